@@ -1,0 +1,61 @@
+// Holds the import rules of the house: which room may import which at run time.
+// `import type` is free; everything else is checked.
+import { readdirSync, readFileSync } from 'node:fs';
+import { dirname, join, relative } from 'node:path';
+
+const SERVER_MAY_USE = [
+  'src/core/transport/protocol.ts',
+  'src/core/transport/crypto.ts',
+  'src/core/transport/octets.ts',
+  'src/core/store/poignee.ts',
+  'src/core/account/legal.ts',
+];
+
+const IMPORT =
+  /(?:^|\n)\s*(?:import|export)\s+(?!type\b)(?:[\w*{][^;'"]*?\sfrom\s+)?['"](\.[^'"]+)['"]|\bimport\(\s*['"](\.[^'"]+)['"]\s*\)/g;
+
+/** "src/core/transport/net.ts" -> ["core", "transport"]; files at the top of src have no room. */
+function place(file) {
+  const parts = file.split('/');
+  if (parts[0] !== 'src') return [parts[0], ''];
+  return parts.length > 3 ? [parts[1], parts[2]] : [parts.length > 2 ? parts[1] : 'top', ''];
+}
+
+function complaint(from, to) {
+  const [floor, room] = place(from);
+  const [toFloor, toRoom] = place(to);
+  if (floor === 'server') {
+    return toFloor === 'server' || SERVER_MAY_USE.includes(to)
+      ? null
+      : 'the server shares only the pure rule modules with the client';
+  }
+  if (toFloor === 'server') return 'the client never imports the server';
+  if (floor === 'core') {
+    if (toFloor !== 'core') return 'core imports core only';
+    if (toRoom === room) return null;
+    if (room === 'transport') return 'core/transport imports no other room';
+    if (toRoom === 'store') return 'core/store is imported in core as a type only';
+    if (room !== 'store' && toRoom !== 'transport') return 'a feature room of core imports core/transport only';
+    return null;
+  }
+  if (floor === 'ui' && room === 'kit') {
+    return toRoom === 'kit' || toFloor === 'i18n' ? null : 'ui/kit imports the dictionary only';
+  }
+  if (toFloor === 'ui' && toRoom === 'kit' && to !== 'src/ui/kit/dom.ts') return 'import the view kit from ui/kit/dom.ts';
+  if (floor === 'i18n' && toFloor !== 'i18n') return 'the dictionary imports nothing';
+  return null;
+}
+
+const faults = [];
+const files = ['src', 'server'].flatMap(folder => readdirSync(folder, { recursive: true }).map(name => join(folder, name)));
+for (const file of files) {
+  if (!file.endsWith('.ts') || file.endsWith('.test.ts')) continue;
+  const text = readFileSync(file, 'utf8');
+  for (const match of text.matchAll(IMPORT)) {
+    const to = relative('.', join(dirname(file), match[1] ?? match[2]));
+    const why = complaint(file, to);
+    if (why) faults.push(`${file}: imports ${to} (${why})`);
+  }
+}
+for (const fault of faults) console.error(fault);
+process.exit(faults.length ? 1 : 0);

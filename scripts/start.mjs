@@ -1,0 +1,5 @@
+import { bin, ensurePackages } from './setup.mjs';
+
+ensurePackages();
+bin('vite', ['build', '--logLevel', 'warn']);
+bin('tsx', ['server/main.ts']);

@@ -1,0 +1,447 @@
+import type { CallLogDetail } from '../calls/types.ts';
+import type { Disponibilite, Reunion, Sondage, Tache } from '../coordination/types.ts';
+import type { Statut } from '../extras/types.ts';
+import type { GroupPermissions, GroupState, LibraryManifest } from '../groups/types.ts';
+import type { Live, Position } from '../media/types.ts';
+import type { Devoir, Echeance, Paquet, Planning, Quiz } from '../study/types.ts';
+import type { IdentityKeys, PublicJwk } from '../transport/crypto.ts';
+import type { DepositManifest } from '../transport/depot.ts';
+import type { ErrorFrame, ServerConfig, TermsAcceptance } from '../transport/net.ts';
+import type { ChatId, Envelope, EnvelopeType, Kind, UserId } from '../transport/protocol.ts';
+import type { LinkState } from '../transport/rtc.ts';
+import type { Liaison, TrustDecision } from '../transport/trust.ts';
+
+export type { DeviceIdentity, IceServerEntry, ServerConfig, ServerProfile, TermsAcceptance } from '../transport/net.ts';
+
+// ---- store/types.ts
+export interface Account {
+  id: UserId;
+  name: string;
+  avatar: string | null;
+  bio: string;
+  identity: IdentityKeys;
+  createdAt: number;
+  terms?: TermsAcceptance;
+  handle?: string | null;
+  restoredAt?: number;
+}
+export type AppStatus = 'idle' | 'connecting' | 'online' | 'offline' | 'unauthenticated';
+export interface Settings {
+  theme: 'system' | 'light' | 'dark';
+  language: 'fr' | 'en';
+  notifications: boolean;
+  sounds: boolean;
+  sendOnEnter: boolean;
+  compact: boolean;
+  readReceipts: boolean;
+  typingIndicators: boolean;
+  textScale: 'small' | 'normal' | 'large' | 'xlarge';
+  chatBackground: 'none' | 'dots' | 'grid' | 'waves' | 'sable' | 'foret' | 'nuit';
+  albumsMedia: boolean;
+  albumsFenetre: 1 | 2 | 5 | 10;
+  albumsEntete: boolean;
+  imagesHD: boolean;
+  accent: 'vert' | 'bleu' | 'violet' | 'orange' | 'rose' | 'turquoise';
+  incomingCallScreen: 'banniere' | 'plein-ecran';
+  dataSaver: 'auto' | 'on' | 'off';
+  // no default here, written by other rooms; shapes theirs:
+  push?: boolean;
+  listWidth?: number;
+  statutsAccueil?: boolean;
+  appLock?: unknown;
+  appLockHash?: string | null;
+  appLockSalt?: string | null;
+  appLockTimeout?: unknown;
+  audioInputId?: string;
+  videoInputId?: string;
+  audioOutputId?: string;
+}
+export interface DirectoryProfile {
+  id: UserId;
+  name: string;
+  avatar: string | null;
+  bio: string;
+  handle: string | null;
+  signPub: PublicJwk;
+  ecdhPub: PublicJwk;
+  ecdhProof?: string | null;
+}
+
+export interface KeyChange {
+  signPub: PublicJwk;
+  ecdhPub: PublicJwk;
+  ecdhProof: string | null;
+  at: number;
+  liaison: Liaison;
+  raison: TrustDecision['raison'];
+  source: 'contact' | 'annuaire';
+}
+export interface Contact {
+  id: UserId;
+  name: string;
+  avatar: string | null;
+  bio: string;
+  handle?: string | null;
+  signPub?: PublicJwk;
+  ecdhPub?: PublicJwk;
+  ecdhProof?: string | null;
+  binding?: Liaison;
+  verifiedByUser?: number | null;
+  keyPinned?: boolean;
+  keysVerified?: boolean;
+  directoryMismatch?: number;
+  keyChange?: KeyChange | null;
+  added?: boolean;
+  addedAt?: number | null;
+  outgoingRequest?: boolean;
+  incomingRequest?: boolean;
+  requestedAt?: number;
+  requestMessage?: string;
+  online?: boolean;
+  lastSeen?: number | null;
+  favorite?: boolean;
+  blocked?: boolean;
+}
+export interface SecurityEntry {
+  peerId: UserId;
+  name: string;
+  safetyNumber: string;
+  verified: boolean;
+  verifiedByUser: number | null;
+  binding: Liaison;
+  keyChange: KeyChange | null;
+  online: boolean;
+  direct: boolean;
+}
+export interface ContactCard {
+  id: UserId;
+  name: string;
+  bio: string;
+} // 80 and 200 characters
+export interface CallIntent {
+  action: 'answer' | 'decline';
+  callId: string;
+  at: number;
+}
+
+export interface Pin {
+  msgId: string;
+  by: UserId;
+  ts: number;
+}
+export interface LastMessage {
+  text: string;
+  kind: Kind;
+  ts: number;
+  senderId: UserId;
+  attachment: { name: string; mime: string } | null;
+  contact: { id: UserId; name: string } | null;
+  position: { lat: number; lon: number; label: string } | null;
+  mentions: Mention[] | null;
+  deleted: boolean;
+}
+export interface Chat {
+  id: ChatId;
+  type: 'dm' | 'group';
+  peerId?: UserId;
+  groupId?: string;
+  name: string;
+  avatar: string | null;
+  createdAt: number;
+  updatedAt: number;
+  unread: number;
+  members: UserId[];
+  lastMessage?: LastMessage | null;
+  pinned?: boolean;
+  muted?: boolean;
+  draft?: string;
+  archived?: boolean;
+  archivedAt?: number | null;
+  pins?: Pin[];
+  pinnedMessageId?: string | null;
+  ephemere?: { duree: 86400000 | 604800000 | 7776000000; depuis: number };
+  etiquette?: 'etudes' | 'travail' | 'perso';
+  votesPrives?: Record<string, string[]>;
+  ballotsPrives?: Record<string, Record<UserId, string[]>>;
+  // groups only, owned by room groups:
+  admins?: UserId[];
+  owner?: UserId;
+  state?: GroupState;
+  genesis?: object;
+  genesisHash?: string;
+  roles?: Record<UserId, 'admin' | 'moderator' | 'member'>;
+  permissions?: GroupPermissions;
+  caps?: Record<UserId, number>;
+  helloEnvoyes?: Record<UserId, number>;
+  joinRequests?: { id: string; fromId: UserId; at: number; jeton: string | null }[];
+  library?: LibraryManifest;
+}
+
+export interface Mention {
+  id: UserId;
+  nom: string;
+}
+export interface ReplyQuote {
+  id: string;
+  text: string;
+  senderId: UserId;
+}
+export type MessageState = 'sending' | 'sent' | 'queued' | 'failed' | 'delivered' | 'read';
+export interface Attachment {
+  id: string;
+  name: string;
+  mime: string;
+  size: number;
+  duration: number | null;
+  width: number | null;
+  height: number | null;
+  peaks: number[] | null;
+  groupe: string | null;
+  inline?: boolean;
+  data?: string; // wire only; `data` never stored
+  pending?: boolean;
+  depot?: DepositManifest & { pret?: boolean; recu?: boolean; echec?: boolean; economie?: boolean };
+}
+export interface MessagePayloads {
+  // same names in `Message` and in the body
+  contact?: ContactCard | null;
+  position?: Position | null;
+  live?: Live | null;
+  echeance?: Echeance | null;
+  sondage?: Sondage | null;
+  sondageId?: string | null;
+  vote?: { sondageId: string; choix: string[] } | null;
+  agregat?: { comptes: Record<string, number>; total: number; clos: boolean; anonyme: true } | null;
+  quiz?: Quiz | null;
+  quizId?: string | null;
+  reponses?: Record<string, string> | null;
+  disponibilite?: Disponibilite | null;
+  disponibiliteId?: string | null;
+  creneaux?: string[] | null;
+  planning?: Planning | null;
+  statut?: Statut | null;
+  capsule?: { texte: string; openAt: number } | null;
+  devoir?: Devoir | null;
+  devoirId?: string | null;
+  paquet?: Paquet | null;
+  tache?: Tache | null;
+  tacheId?: string | null;
+  etatTache?: 'a-faire' | 'en-cours' | 'termine' | null;
+  reunion?: Reunion | null;
+  reunionId?: string | null;
+  decision?: string | null;
+  presence?: 'present' | 'retard' | 'absent' | null;
+}
+export interface Message extends MessagePayloads {
+  id: string;
+  chatId: ChatId;
+  senderId: UserId;
+  ts: number;
+  kind: Kind;
+  text: string;
+  attachment?: Attachment | null;
+  mentions?: Mention[];
+  threadId?: string | null;
+  replyTo?: ReplyQuote | null;
+  reactions?: Record<string, UserId[]>;
+  receipts?: Record<UserId, 'delivered' | 'read'>;
+  state: MessageState;
+  outgoing?: boolean;
+  via?: 'p2p' | 'relay' | 'mailbox' | null;
+  system?: boolean;
+  deleted?: boolean;
+  editedAt?: number;
+  readByMe?: boolean; // memory only
+  call?: CallLogDetail;
+}
+
+// plaintext bodies; `from` and `sentAt` are added by `_emit`
+export interface BodyCommon {
+  from: UserId;
+  sentAt: number;
+  chatId?: ChatId;
+  groupId?: string | null;
+}
+export interface MessageBody extends Partial<BodyCommon>, MessagePayloads {
+  kind: Kind | 'vote-prive';
+  text?: string;
+  msgId?: string;
+  replyTo?: ReplyQuote | null;
+  threadId?: string;
+  mentions?: Mention[];
+  attachment?: Attachment;
+  chatName?: string;
+  choix?: string[];
+} // "vote-prive": sondageId, choix, no msgId, no text
+export interface ReceiptBody {
+  kind: 'receipt';
+  state: 'delivered' | 'read';
+  ids: string[];
+  chatId?: ChatId;
+  ack?: 'contact-request';
+}
+export interface TypingBody {
+  kind: 'typing';
+  state: boolean;
+  chatId: ChatId;
+  groupId?: string;
+}
+export interface ContactRequestBody {
+  kind: 'contact-request';
+  name: string;
+  avatar: string | null;
+  bio: string;
+  signPub: PublicJwk;
+  ecdhPub: PublicJwk;
+  ecdhProof: string;
+  message: string;
+}
+export type ContactAcceptBody = Omit<ContactRequestBody, 'kind' | 'message'> & { kind: 'contact-accept' };
+export interface ContactEndBody {
+  kind: 'contact-reject' | 'contact-remove';
+}
+export interface ProfileBody {
+  kind: 'profile';
+  name: string;
+  avatar: string | null;
+  bio: string;
+}
+export interface ReactionBody {
+  kind: 'reaction';
+  targetId: string;
+  emoji: string;
+  op: 'add' | 'remove';
+  chatId: ChatId;
+  groupId?: string;
+}
+export interface EditBody {
+  kind: 'edit';
+  targetId: string;
+  chatId: ChatId;
+  groupId?: string;
+  text?: string;
+  position?: Position;
+  live?: Live;
+}
+export interface DeleteBody {
+  kind: 'delete';
+  targetId: string;
+  chatId: ChatId;
+  groupId?: string;
+}
+export interface EphemeralBody {
+  kind: 'ephemere';
+  chatId: ChatId;
+  groupId: string | null;
+  duree: number;
+  depuis: number | null;
+}
+// "call": CallSignal with kind 'call'; "group-update", "group-sync": room groups
+
+export interface EmitOptions {
+  chatId?: ChatId | null;
+  msgId?: string | null;
+  queue?: boolean /* true */;
+  mirror?: boolean /* false */;
+  fallback?: boolean /* false */;
+}
+export type EmitResult = 'p2p' | 'delivered' | 'mailbox' | 'sent' | 'queued' | 'failed' | 'blocked' | `quota_${string}`;
+export interface OutboxEntry {
+  id: string;
+  envelope: Envelope;
+  peerId: UserId;
+  chatId: ChatId | null;
+  msgId: string | null;
+  createdAt: number;
+  attempts: number;
+  type: EnvelopeType;
+  nextAttemptAt?: number;
+}
+// mended, see below: refId?: string; corps?: object, in place of `envelope`
+export interface EnvelopeDrop {
+  from: string;
+  type: string;
+  extra: string;
+  at: number;
+  reason:
+    | 'enveloppe_invalide'
+    | 'cle_publique_absente'
+    | 'accord_de_cle_impossible'
+    | 'dechiffrement_impossible'
+    | 'expediteur_inconnu'
+    | 'expediteur_bloque';
+}
+
+export interface EconomyState {
+  actif: boolean;
+  mode: 'auto' | 'on' | 'off';
+  raisons: ('force' | 'manuel' | 'save-data' | 'mobile' | 'memoire' | 'batterie' | 'ressources')[];
+}
+export interface PurgeResult {
+  examines: number;
+  supprimes: number;
+  octets: number;
+  conserves: number;
+}
+export interface StorageSummary {
+  usage: number;
+  quota: number;
+  messages: number;
+  chats: number;
+  files: number;
+  fileBytes: number;
+  fileLimitBytes: number;
+}
+export interface StoreError extends Error {
+  code?: string;
+  retryAfter?: number;
+} // texts and codes: the Parts' failure tables
+
+export type ToastLevel = 'info' | 'success' | 'warning' | 'error';
+export interface AppEvents {
+  state: undefined;
+  settings: Settings;
+  economie: EconomyState;
+  legal: { legal: ServerConfig['legal'] | null; terms: TermsAcceptance | null };
+  profile: undefined;
+  suspended: ErrorFrame;
+  limited: ErrorFrame;
+  presence: { id: UserId; online: boolean; lastSeen?: number | null };
+  'call-declined': { callId: string; from: UserId };
+  'pair-join': object;
+  link: { peerId: UserId; state?: LinkState };
+  transfer: {
+    phase: 'progress' | 'error' | 'complete';
+    id: string;
+    peerId?: UserId;
+    sent?: number;
+    total?: number;
+    direction?: 'in' | 'out';
+    done?: true;
+    reason?: string;
+    meta?: object;
+  };
+  toast: { level: ToastLevel; code: string; params: Record<string, string | number> };
+  contacts: undefined;
+  chats: undefined | { chatId: ChatId; supprime?: true } | { chatIds: ChatId[]; supprime: true };
+  message: { chatId: ChatId; message: Message };
+  'message-update': { chatId: ChatId; message: Message };
+  outbox: { count: number };
+  typing: { chatId: ChatId };
+  'key-change': { peerId: UserId; name: string };
+  'contact-request': { contact: Contact };
+  notify: { chatId: ChatId; message: Message };
+  rappels: { chatId: ChatId; messageId: string };
+  echeance: { chatId: ChatId; messageId: string };
+  'envelope-in': { from: UserId; type: EnvelopeType; via: string };
+  'call-signal': object;
+  mailbox: { count: number };
+  ephemere: { chatId: ChatId; duree: number };
+  'messages-purges': { chatId: ChatId; n: number };
+  'depot-erreur': { chatId: ChatId; msgId: string | null; erreur: string };
+  storage: StorageSummary;
+  'group-join-request': { chatId: ChatId; groupId: string; fromId: UserId; name: string };
+  'group-join-denied': { groupId: string };
+  'group-state': { chatId: ChatId };
+  library: { chatId: ChatId };
+}

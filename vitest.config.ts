@@ -1,0 +1,38 @@
+import { playwright } from '@vitest/browser-playwright';
+import { defineConfig } from 'vitest/config';
+import { launchOptions } from './tests/support/browser.ts';
+import { freePort } from './tests/support/server.ts';
+
+process.env.KELVA_TEST_PORT ??= String(await freePort());
+const server = `http://127.0.0.1:${process.env.KELVA_TEST_PORT}`;
+
+export default defineConfig({
+  test: {
+    projects: [
+      {
+        server: { proxy: { '/api': server, '/ws': { target: server, ws: true } } },
+        test: {
+          name: 'modules',
+          include: ['src/**/*.test.ts'],
+          globalSetup: 'tests/support/run-server.ts',
+          setupFiles: 'tests/support/fresh-page.ts',
+          browser: {
+            enabled: true,
+            headless: true,
+            screenshotFailures: false,
+            provider: playwright({ launchOptions }),
+            instances: [{ browser: 'chromium' }],
+          },
+        },
+      },
+      {
+        test: {
+          name: 'journeys',
+          include: ['tests/**/*.test.ts', 'server/**/*.test.ts'],
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
+        },
+      },
+    ],
+  },
+});
