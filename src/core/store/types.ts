@@ -445,3 +445,92 @@ export interface AppEvents {
   'group-state': { chatId: ChatId };
   library: { chatId: ChatId };
 }
+
+export interface NewAccount {
+  name: string;
+  avatar?: string | null;
+  bio?: string;
+  inviteCode?: string;
+  age18?: true | null;
+  termsVersion?: string;
+  /** The person agrees that another account's data on this device are erased. */ effacer?: boolean;
+}
+export interface BackupPayload {
+  id: UserId;
+  name: string;
+  avatar: string | null;
+  bio: string;
+  identity: IdentityKeys;
+  createdAt: number;
+  exportedAt: number;
+  contacts: Contact[];
+}
+export interface ImportCounts {
+  messages: number;
+  chats: number;
+  contacts: number;
+  files: number;
+  skippedFiles: number;
+}
+export interface VaultInfo {
+  updatedAt: number;
+  size: number;
+}
+export interface PasskeyEntry {
+  id: string;
+  label: string;
+  createdAt: number;
+  wrap?: unknown;
+}
+export interface LinkedDevice {
+  id: string;
+  nom: string;
+  plateforme: string;
+  lastSeen: number;
+  push?: unknown;
+  fcm?: unknown;
+}
+/** A direct send that the relay has not seen yet. */
+export interface DeliveryWatch {
+  peerId: UserId;
+  envelope: Envelope;
+  chatId: ChatId | null;
+  msgId: string | null;
+  queue: boolean;
+  refId: string | null;
+  timer: ReturnType<typeof setTimeout> | null;
+}
+export interface TextOptions {
+  replyTo?: ReplyQuote | null;
+  threadId?: string | null;
+}
+export interface AttachmentMeta {
+  kind?: Kind;
+  name?: string;
+  mime?: string;
+  duration?: number | null;
+  width?: number | null;
+  height?: number | null;
+  peaks?: number[] | null;
+  groupe?: string | null;
+  caption?: string;
+  devoirId?: string | null;
+  forcerDepot?: boolean;
+}
+export interface ReportDetails {
+  message: Record<string, unknown>;
+  context: Record<string, unknown>[];
+}
+export interface GroupSeed {
+  groupId: string;
+  name?: string;
+  avatar?: string | null;
+  members?: UserId[];
+  admins?: UserId[];
+}
+export interface GroupUpdateBody extends GroupSeed {
+  kind: 'group-update';
+  action: 'create' | 'update' | 'member-left' | 'join-request';
+  who?: UserId;
+  jeton?: string | null;
+}

@@ -1,0 +1,1105 @@
+import type { CallLogDetail } from '../calls/types.ts';
+import type { HistoryArchive, PublicJwk, SealedBackup } from '../transport/crypto.ts';
+import type { DepositManifest } from '../transport/depot.ts';
+import type { Net } from '../transport/net.ts';
+import type { ChatId, Envelope, EnvelopeType, UserId } from '../transport/protocol.ts';
+import type { PeerManager } from '../transport/rtc.ts';
+import type { TransferManager } from '../transport/transfer.ts';
+import type { KeySet, TrustDecision } from '../transport/trust.ts';
+import * as account from './account.ts';
+import * as actions from './actions.ts';
+import * as attachments from './attachments.ts';
+import * as chats from './chats.ts';
+import * as connection from './connection.ts';
+import * as contacts from './contacts.ts';
+import * as delivery from './delivery.ts';
+import * as deposits from './deposits.ts';
+import * as economie from './economie.ts';
+import * as ephemereStore from './ephemere-store.ts';
+import * as etiquettesStore from './etiquettes-store.ts';
+import * as groupeLegacy from './groupe-legacy.ts';
+import * as keys from './keys.ts';
+import * as outbox from './outbox.ts';
+import * as pins from './pins.ts';
+import * as poigneeStore from './poignee-store.ts';
+import * as receipts from './receipts.ts';
+import * as receiveMessage from './receive-message.ts';
+import * as reception from './reception.ts';
+import * as report from './report.ts';
+import * as sendText from './send-text.ts';
+import * as session from './session.ts';
+import * as settings from './settings.ts';
+import { DEFAULT_SETTINGS } from './settings.ts';
+import * as storage from './storage.ts';
+import * as transfers from './transfers.ts';
+import type {
+  Account,
+  AppEvents,
+  AppStatus,
+  Attachment,
+  AttachmentMeta,
+  BackupPayload,
+  CallIntent,
+  Chat,
+  Contact,
+  ContactAcceptBody,
+  ContactRequestBody,
+  DeleteBody,
+  DeliveryWatch,
+  DeviceIdentity,
+  DirectoryProfile,
+  EconomyState,
+  EditBody,
+  EmitOptions,
+  EmitResult,
+  EnvelopeDrop,
+  EphemeralBody,
+  GroupSeed,
+  GroupUpdateBody,
+  IceServerEntry,
+  ImportCounts,
+  LastMessage,
+  LinkedDevice,
+  Message,
+  MessageBody,
+  NewAccount,
+  PasskeyEntry,
+  ProfileBody,
+  PurgeResult,
+  ReactionBody,
+  ReceiptBody,
+  ReportDetails,
+  SecurityEntry,
+  ServerConfig,
+  ServerProfile,
+  Settings,
+  StorageSummary,
+  TermsAcceptance,
+  TextOptions,
+  ToastLevel,
+  TypingBody,
+  VaultInfo,
+} from './types.ts';
+import * as vault from './vault.ts';
+
+/** Everything that the store announces: the new state is in memory before an event is heard. */
+type Listener<K extends keyof AppEvents> = (event: CustomEvent<AppEvents[K]>) => unknown;
+
+/**
+ * The application store: one for each page, from load to reload. It holds all state and every operation on it; it never draws.
+ * Screens read the public fields, call the methods and listen to the events. Each method's work stands in the module imported above.
+ */
+export class App extends EventTarget {
+  me: Account | null = null;
+  token: string | null = null;
+  contacts = new Map<UserId, Contact>();
+  chats = new Map<ChatId, Chat>();
+  /** Loaded messages in ascending order; a conversation without an entry is not loaded. */
+  messages = new Map<ChatId, Message[]>();
+  presence = new Map<UserId, { online: boolean; lastSeen: number | null }>();
+  /** Who types where, with the time at which the mark ends. */
+  typing = new Map<ChatId, Map<UserId, number>>();
+  settings: Settings = { ...DEFAULT_SETTINGS };
+  status: AppStatus = 'idle';
+  net: Net | null = null;
+  peers: PeerManager | null = null;
+  transfers: TransferManager | null = null;
+  serverConfig: ServerConfig | null = null;
+  legal: ServerConfig['legal'] | null = null;
+  terms: TermsAcceptance | null = null;
+  outboxCount = 0;
+  envelopeDrops: EnvelopeDrop[] = [];
+  device: DeviceIdentity | null = null;
+  pendingInviteCode = '';
+  mailboxSeq = 0;
+  iceFetchedAt = 0;
+  /** The former id, after the server made the account anew under another one. */
+  recreatedFrom?: UserId;
+  activeChatId: ChatId | null = null;
+  pendingCallIntent: CallIntent | null = null;
+
+  // Set by other rooms
+  /** The server's public configuration, read before any account exists. */
+  publicConfig: Record<string, unknown> | null = null;
+  /** Participants of the current call, without the own id. */
+  callPeers = new Set<UserId>();
+  /** Takes each received call signal; installed before any connection. */
+  onCallSignal?: (signal: { from: UserId } & Record<string, unknown>) => Promise<unknown>;
+
+  // Kept by the modules of the store
+  _envelopeSeen = new Set<string>();
+  _quotaAlerte: { code: string; at: number } | null = null;
+  _typingTimers = new Map<string, ReturnType<typeof setTimeout>>();
+  _livraisons = new Map<string, DeliveryWatch>();
+  _octetsFichiers = 0;
+  _bindingSynced = false;
+  _keysRefreshedAt = 0;
+  _verifications = new Map<UserId, Promise<unknown> | number>();
+  _alertesCles = new Map<UserId, number>();
+  _batterie: { level: number; charging: boolean } | null = null;
+  _ecoSuivi = false;
+  _minuteurEphemeres?: ReturnType<typeof setInterval>;
+  _transfersWired = false;
+  _depotsEnCours = new Map<string, Promise<unknown>>();
+  _lastTypingSent = new Map<ChatId, number>();
+
+  override addEventListener<K extends keyof AppEvents>(
+    type: K,
+    listener: Listener<K>,
+    options?: AddEventListenerOptions | boolean,
+  ): void;
+  override addEventListener(
+    type: string,
+    listener: EventListenerOrEventListenerObject | null,
+    options?: AddEventListenerOptions | boolean,
+  ): void;
+  override addEventListener(type: string, listener: any, options?: AddEventListenerOptions | boolean): void {
+    super.addEventListener(type, listener, options);
+  }
+
+  override removeEventListener<K extends keyof AppEvents>(
+    type: K,
+    listener: Listener<K>,
+    options?: EventListenerOptions | boolean,
+  ): void;
+  override removeEventListener(
+    type: string,
+    listener: EventListenerOrEventListenerObject | null,
+    options?: EventListenerOptions | boolean,
+  ): void;
+  override removeEventListener(type: string, listener: any, options?: EventListenerOptions | boolean): void {
+    super.removeEventListener(type, listener, options);
+  }
+
+  /** Announces a change; every listener runs before this returns. */
+  _announce<K extends keyof AppEvents>(
+    type: K,
+    ...detail: undefined extends AppEvents[K] ? [detail?: AppEvents[K]] : [detail: AppEvents[K]]
+  ): void {
+    this.dispatchEvent(new CustomEvent(type, { detail: detail[0] }));
+  }
+
+  get isReady(): boolean {
+    return this.me !== null;
+  }
+
+  /** Loads what this device keeps; resolves with the account, or null. Called once, before anything else. */
+  init(): Promise<Account | null> {
+    return settings.init(this);
+  }
+
+  /** Changes the connection status and announces it. */
+  _setStatus(status: AppStatus): void {
+    if (this.status === status) return;
+    this.status = status;
+    this._announce('state');
+  }
+
+  /** Raises a notice; the screen looks up its text. */
+  _toast(level: ToastLevel, code: string, params: Record<string, string | number> = {}): void {
+    this._announce('toast', { level, code, params });
+  }
+
+  // Settings
+
+  /** Merges a partial record into the settings, writes it and emits `settings`. */
+  saveSettings(patch: Partial<Settings>): Promise<void> {
+    return settings.saveSettings(this, patch);
+  }
+
+  // Data saver
+
+  /** The data-saving state now; never cached. */
+  etatEconomie(): EconomyState {
+    return economie.etatEconomie(this);
+  }
+
+  /** Whether data saving is on now. */
+  economieActif(): boolean {
+    return economie.economieActif(this);
+  }
+
+  /** Announces the data-saving state. */
+  _majEconomie(): void {
+    economie._majEconomie(this);
+  }
+
+  /** Watches what the data-saving state depends on; once per store. */
+  _surveillerEconomie(): void {
+    economie._surveillerEconomie(this);
+  }
+
+  // Account, login and terms
+
+  /** Makes the keys, registers them with the server and keeps the account. */
+  createAccount(options: NewAccount): Promise<Account> {
+    return account.createAccount(this, options);
+  }
+
+  /** Proves the identity to the server; resolves with the token. */
+  login(): Promise<string> {
+    return account.login(this);
+  }
+
+  /** Reads the terms in force and the recorded acceptance. */
+  chargerLegal(): Promise<{ legal: ServerConfig['legal'] | null; terms: TermsAcceptance | null }> {
+    return account.chargerLegal(this);
+  }
+
+  /** Accepts the terms in force. */
+  accepterConditions(version?: string): Promise<TermsAcceptance> {
+    return account.accepterConditions(this, version);
+  }
+
+  /** Whether the recorded acceptance is of the terms in force. */
+  consentementAJour(): boolean {
+    return account.consentementAJour(this);
+  }
+
+  // Public handle
+
+  /** Reserves a public handle, in place of the former one. */
+  reserverPoignee(valeur: string): Promise<string> {
+    return poigneeStore.reserverPoignee(this, valeur);
+  }
+
+  /** Gives the public handle back. */
+  libererPoignee(): Promise<true> {
+    return poigneeStore.libererPoignee(this);
+  }
+
+  /** The public account that holds a handle. */
+  resoudrePoignee(valeur: string): Promise<DirectoryProfile> {
+    return poigneeStore.resoudrePoignee(this, valeur);
+  }
+
+  // Connection
+
+  /** The server link, created and wired on first use. */
+  _net(): Net {
+    return connection._net(this);
+  }
+
+  /** Signs in when needed and opens the socket. */
+  connect(): Promise<App> {
+    return connection.connect(this);
+  }
+
+  /** ICE servers no older than `maxAge`; never fails. */
+  refreshIceServers(options: { maxAge?: number } = {}): Promise<IceServerEntry[]> {
+    return connection.refreshIceServers(this, options);
+  }
+
+  // Conversations and messages
+
+  /** Reads every conversation record. */
+  _loadChats(): Promise<void> {
+    return chats._loadChats(this);
+  }
+
+  /** Conversations for the home list, in its order. */
+  chatsList(options: { archived?: boolean } = {}): Chat[] {
+    return chats.chatsList(this, options);
+  }
+
+  /** Archived conversations without unread messages. */
+  archivedChats(): Chat[] {
+    return chats.archivedChats(this);
+  }
+
+  /** Unread messages over all conversations. */
+  unreadTotal(): number {
+    return chats.unreadTotal(this);
+  }
+
+  /** Keeps a conversation record in memory and on disk. */
+  _persistChat(chat: Chat): Promise<void> {
+    return chats._persistChat(this, chat);
+  }
+
+  /** The conversation with a person, created when missing. */
+  _ensureDmChat(peerId: UserId): Chat {
+    return chats._ensureDmChat(this, peerId);
+  }
+
+  /** Deletes a conversation from this device. */
+  deleteChat(chatId: ChatId): Promise<boolean> {
+    return chats.deleteChat(this, chatId);
+  }
+
+  /** Deletes several conversations from this device. */
+  deleteChats(chatIds: ChatId[]): Promise<number> {
+    return chats.deleteChats(this, chatIds);
+  }
+
+  /** Erases all that this device holds of a conversation. */
+  _purgerConversation(chatId: ChatId): Promise<void> {
+    return chats._purgerConversation(this, chatId);
+  }
+
+  /** Loads the newest messages of a conversation on first use. */
+  openChat(chatId: ChatId): Promise<Message[]> {
+    return chats.openChat(this, chatId);
+  }
+
+  /** The loaded messages; never loads. */
+  messagesOf(chatId: ChatId): Message[] {
+    return chats.messagesOf(this, chatId);
+  }
+
+  /** The newest loaded message, else the preview. */
+  lastMessageOf(chatId: ChatId): Message | LastMessage | null {
+    return chats.lastMessageOf(this, chatId);
+  }
+
+  /** Puts older messages in front of the loaded ones. */
+  loadOlder(chatId: ChatId, beforeTs: number, limit = 100): Promise<number> {
+    return chats.loadOlder(this, chatId, beforeTs, limit);
+  }
+
+  /** Searches conversation names and all stored messages. */
+  search(query: string, limit = 60): Promise<{ chat: Chat; message: Message | null }[]> {
+    return chats.search(this, query, limit);
+  }
+
+  /** Adds or replaces a message, refreshes its conversation and announces it. */
+  _appendMessage(message: Message): Promise<Message> {
+    return chats._appendMessage(this, message);
+  }
+
+  /** Changes fields of a stored message. */
+  _patchMessage(chatId: ChatId, msgId: string, patch: Partial<Message>): Promise<Message | null> {
+    return chats._patchMessage(this, chatId, msgId, patch);
+  }
+
+  /** Writes a local note into a conversation. */
+  _systemMessage(
+    chat: Chat,
+    text: string,
+    options: { silent?: boolean; kind?: 'system' | 'call'; call?: CallLogDetail } = {},
+  ): Message {
+    return chats._systemMessage(this, chat, text, options);
+  }
+
+  // Contacts
+
+  /** Reads every contact record. */
+  _loadContacts(): Promise<void> {
+    return contacts._loadContacts(this);
+  }
+
+  /** All contacts in the order of the contacts page. */
+  contactsList(): Contact[] {
+    return contacts.contactsList(this);
+  }
+
+  /** People who wait for the user's answer. */
+  pendingRequests(): Contact[] {
+    return contacts.pendingRequests(this);
+  }
+
+  /** Asks the server's directory for an account. */
+  lookup(id: string): Promise<DirectoryProfile> {
+    return contacts.lookup(this, id);
+  }
+
+  /** A held contact, whatever the case of the id. */
+  findContact(id: string): Contact | null {
+    return contacts.findContact(this, id);
+  }
+
+  /** Asks someone to become a contact; null when the server's quota refused it. */
+  requestContact(id: string, message = ''): Promise<Contact | null> {
+    return contacts.requestContact(this, id, message);
+  }
+
+  /** Accepts a request. */
+  acceptContact(id: UserId): Promise<Contact> {
+    return contacts.acceptContact(this, id);
+  }
+
+  /** Declines a request. */
+  rejectContact(id: UserId): Promise<void> {
+    return contacts.rejectContact(this, id);
+  }
+
+  /** Withdraws an own request. */
+  cancelContactRequest(id: UserId): Promise<void> {
+    return contacts.cancelContactRequest(this, id);
+  }
+
+  /** Ends the contact on both sides. */
+  removeContact(id: UserId): Promise<void> {
+    return contacts.removeContact(this, id);
+  }
+
+  /** Blocks or unblocks someone. */
+  blockContact(id: UserId, blocked = true): Promise<void> {
+    return contacts.blockContact(this, id, blocked);
+  }
+
+  /** Marks a favourite or takes the mark away. */
+  toggleFavorite(id: UserId): Promise<void> {
+    return contacts.toggleFavorite(this, id);
+  }
+
+  /** Whether someone is known to be online. */
+  isOnline(id: UserId): boolean {
+    return contacts.isOnline(this, id);
+  }
+
+  /** Changes the own profile, on the server and for all contacts. */
+  setProfile(profile: { name: string; avatar?: string | null; bio?: string; broadcast?: boolean }): Promise<Account> {
+    return contacts.setProfile(this, profile);
+  }
+
+  /** Notes the answer chosen on a call notification. */
+  setCallIntent(action: string, callId = ''): void {
+    contacts.setCallIntent(this, action, callId);
+  }
+
+  /** The noted answer to an arriving invitation, once. */
+  takeCallIntent(callId = ''): CallIntent['action'] | null {
+    return contacts.takeCallIntent(this, callId);
+  }
+
+  /** Keeps a contact record in memory and on disk. */
+  _putContact(contact: Contact): Promise<void> {
+    return contacts._putContact(this, contact);
+  }
+
+  /** Forgets a contact record. */
+  _deleteContact(id: UserId): Promise<void> {
+    return contacts._deleteContact(this, id);
+  }
+
+  /** Takes over a profile announced by the server. */
+  _applyProfile(profile: ServerProfile, isSelf: boolean): Promise<void> {
+    return contacts._applyProfile(this, profile, isSelf);
+  }
+
+  /** Handles a received contact request. */
+  _receiveContactRequest(fromId: UserId, body: ContactRequestBody): Promise<void> {
+    return contacts._receiveContactRequest(this, fromId, body);
+  }
+
+  /** Handles a received acceptance. */
+  _receiveContactAccept(fromId: UserId, body: ContactAcceptBody, key?: PublicJwk): Promise<void> {
+    return contacts._receiveContactAccept(this, fromId, body, key);
+  }
+
+  /** Handles a contact's new profile. */
+  _receiveProfile(fromId: UserId, body: ProfileBody): Promise<void> {
+    return contacts._receiveProfile(this, fromId, body);
+  }
+
+  // Contact keys
+
+  /** Deposits the own key-binding proof, once a page load. */
+  _syncBinding(): Promise<boolean> {
+    return keys._syncBinding(this);
+  }
+
+  /** Compares the contacts' keys with the server's; resolves with the number of new quarantines. */
+  refreshContactKeys(options: { maxAge?: number; force?: boolean } = {}): Promise<number> {
+    return keys.refreshContactKeys(this, options);
+  }
+
+  /** Judges announced keys and acts on the verdict. */
+  _appliquerCles(
+    contact: Contact,
+    propose: KeySet,
+    options: { source?: 'contact' | 'annuaire'; verifie?: boolean } = {},
+  ): Promise<TrustDecision> {
+    return keys._appliquerCles(this, contact, propose, options);
+  }
+
+  /** Warns of a changed key, at most once a minute a person. */
+  _signalerChangementCle(contact: Contact): void {
+    keys._signalerChangementCle(this, contact);
+  }
+
+  /** Checks a contact's keys with the directory. */
+  _verifyKeys(peerId: UserId): Promise<boolean> {
+    return keys._verifyKeys(this, peerId);
+  }
+
+  /** Starts such a check after an unreadable envelope. */
+  _declencherVerificationCles(peerId: UserId): void {
+    keys._declencherVerificationCles(this, peerId);
+  }
+
+  /** Notes that the user compared the safety number. */
+  markKeyVerified(peerId: UserId, verified = true): Promise<Contact | null> {
+    return keys.markKeyVerified(this, peerId, verified);
+  }
+
+  /** Adopts a contact's new key. */
+  acceptKeyChange(peerId: UserId): Promise<Contact | null> {
+    return keys.acceptKeyChange(this, peerId);
+  }
+
+  /** Takes the keys of a contact request or acceptance. */
+  _adopterClesDuMessage(
+    existant: Contact | null,
+    fromId: UserId,
+    body: ContactRequestBody | ContactAcceptBody,
+  ): Promise<{ contact: Contact; enAttente: boolean }> {
+    return keys._adopterClesDuMessage(this, existant, fromId, body);
+  }
+
+  /** Safety numbers and key states of a conversation's people. */
+  securityInfo(chat: Pick<Chat, 'type' | 'peerId' | 'members'>): Promise<SecurityEntry[]> {
+    return keys.securityInfo(this, chat);
+  }
+
+  // Backups and vault
+
+  /** The key backup, sealed with a password. */
+  exportBackup(password: string): Promise<SealedBackup> {
+    return vault.exportBackup(this, password);
+  }
+
+  /** All conversations, sealed with a password. */
+  exportHistory(password: string, options: { includeFiles?: boolean; maxBytes?: number } = {}): Promise<HistoryArchive> {
+    return vault.exportHistory(this, password, options);
+  }
+
+  /** Merges a history archive into this device. */
+  importHistory(
+    archive: HistoryArchive,
+    password: string,
+    inviteCode = '',
+    options: { effacer?: boolean } = {},
+  ): Promise<ImportCounts> {
+    return vault.importHistory(this, archive, password, inviteCode, options);
+  }
+
+  /** Restores an account from its key backup or history archive. */
+  restoreBackup(
+    backup: SealedBackup | HistoryArchive,
+    password: string,
+    inviteCode = '',
+    options: { effacer?: boolean } = {},
+  ): Promise<Account | ImportCounts> {
+    return vault.restoreBackup(this, backup, password, inviteCode, options);
+  }
+
+  /** Takes over an opened key backup. */
+  applyBackupPayload(payload: BackupPayload, options: { effacer?: boolean } = {}): Promise<Account> {
+    return vault.applyBackupPayload(this, payload, options);
+  }
+
+  /** Deposits the sealed key backup on the server. */
+  saveVault(password: string, options: { recoveryCode?: string } = {}): Promise<VaultInfo> {
+    return vault.saveVault(this, password, options);
+  }
+
+  /** Fetches the sealed key backup with its recovery code. */
+  openVault(recoveryCode: string): Promise<{ blob?: SealedBackup }> {
+    return vault.openVault(this, recoveryCode);
+  }
+
+  /** Restores an account from the server's vault. */
+  restoreFromVault(
+    recoveryCode: string,
+    password: string,
+    inviteCode = '',
+    options: { effacer?: boolean } = {},
+  ): Promise<Account | ImportCounts> {
+    return vault.restoreFromVault(this, recoveryCode, password, inviteCode, options);
+  }
+
+  /** What the server's vault holds of this account. */
+  vaultInfo(): Promise<VaultInfo | null> {
+    return vault.vaultInfo(this);
+  }
+
+  /** Empties the server's vault. */
+  deleteVault(): Promise<unknown> {
+    return vault.deleteVault(this);
+  }
+
+  // Passkeys, devices, end of a session
+
+  /** Whether passkeys can be used here. */
+  passkeyDisponible(): boolean {
+    return session.passkeyDisponible(this);
+  }
+
+  /** Makes a passkey for this account. */
+  enrollPasskey(options: { label?: string } = {}): Promise<{ passkeys: PasskeyEntry[]; wrap: boolean }> {
+    return session.enrollPasskey(this, options);
+  }
+
+  /** The account's passkeys. */
+  listPasskeys(): Promise<PasskeyEntry[]> {
+    return session.listPasskeys(this);
+  }
+
+  /** Removes a passkey. */
+  removePasskey(credentialId: string): Promise<{ passkeys?: PasskeyEntry[] }> {
+    return session.removePasskey(this, credentialId);
+  }
+
+  /** Signs in with a passkey and opens its key backup. */
+  loginWithPasskey(): Promise<{ id: UserId; payload: BackupPayload | null }> {
+    return session.loginWithPasskey(this);
+  }
+
+  /** The vault's content, read with the account token. */
+  vaultAuthentifie(): Promise<SealedBackup | null> {
+    return session.vaultAuthentifie(this);
+  }
+
+  /** The account's devices. */
+  listDevices(): Promise<LinkedDevice[]> {
+    return session.listDevices(this);
+  }
+
+  /** Signs a device out. */
+  removeDevice(deviceId: string): Promise<{ token?: string; devices?: LinkedDevice[] }> {
+    return session.removeDevice(this, deviceId);
+  }
+
+  /** Signs all other devices out. */
+  revokeOtherDevices(): Promise<{ token?: string }> {
+    return session.revokeOtherDevices(this);
+  }
+
+  /** Forgets the account here; its data stay on the device. */
+  logout(): Promise<void> {
+    return session.logout(this);
+  }
+
+  /** Erases everything on this device. */
+  wipeAll(): Promise<void> {
+    return session.wipeAll(this);
+  }
+
+  /** Deletes the account on the server, then everything here. */
+  deleteAccount(): Promise<true> {
+    return session.deleteAccount(this);
+  }
+
+  // Sending
+
+  /** Seals a body for one person and sends it by the best open road. */
+  _emit(peerId: UserId, type: EnvelopeType, body: object, options: EmitOptions = {}): Promise<EmitResult> {
+    return delivery._emit(this, peerId, type, body, options);
+  }
+
+  /** Sends a stored message to everyone in its conversation. */
+  _dispatchMessage(chat: Chat, message: Message, body: MessageBody): Promise<void> {
+    return delivery._dispatchMessage(this, chat, message, body);
+  }
+
+  /** Who gets what is written in a conversation. */
+  _recipients(chat: Chat): UserId[] {
+    return delivery._recipients(this, chat);
+  }
+
+  /** The members of a conversation with their names. */
+  _membresNommes(chat: Chat): { id: UserId; nom: string }[] {
+    return delivery._membresNommes(this, chat);
+  }
+
+  /** Adds the group's id and name to a body. */
+  _bodyForChat<B extends object>(chat: Chat, body: B): B {
+    return delivery._bodyForChat(this, chat, body);
+  }
+
+  /** Sends a copy to the account's other devices. */
+  _diffuserVersMesAppareils(type: EnvelopeType, body: object): Promise<'delivered' | 'mailbox' | 'queued'> {
+    return delivery._diffuserVersMesAppareils(this, type, body);
+  }
+
+  /** Tells the account's other devices what became of a call. */
+  notifyMyDevices(body: object): Promise<'delivered' | 'mailbox' | 'queued'> {
+    return delivery.notifyMyDevices(this, body);
+  }
+
+  /** Sends a call signal. */
+  sendCall(peerId: UserId, payload: object, options: EmitOptions = {}): Promise<EmitResult> {
+    return delivery.sendCall(this, peerId, payload, options);
+  }
+
+  /** Follows a direct send that the relay has not seen yet. */
+  _watchDelivery(
+    peerId: UserId,
+    envelope: Envelope,
+    options: { chatId?: ChatId | null; msgId?: string | null; queue?: boolean; refId?: string | null },
+  ): void {
+    delivery._watchDelivery(this, peerId, envelope, options);
+  }
+
+  /** Ends all such watches. */
+  _stopDeliveryWatch(): void {
+    delivery._stopDeliveryWatch(this);
+  }
+
+  /** Hands a watched envelope to the relay. */
+  _rattraperLivraison(entry: DeliveryWatch): Promise<void> {
+    return delivery._rattraperLivraison(this, entry);
+  }
+
+  /** Tells the user of the server's anti-spam limit. */
+  _signalerQuota(statut: string): void {
+    delivery._signalerQuota(this, statut);
+  }
+
+  // Outbox
+
+  /** Sends what waits, to everyone or to one person. */
+  _flushOutbox(onlyPeer: UserId | null = null, options: { force?: boolean } = {}): Promise<void> {
+    return outbox._flushOutbox(this, onlyPeer, options);
+  }
+
+  /** Sends a failed message again. */
+  retryMessage(chatId: ChatId, msgId: string): Promise<void> {
+    return outbox.retryMessage(this, chatId, msgId);
+  }
+
+  // Reception
+
+  /** Takes in an envelope from the socket or a direct link. */
+  _onEnvelope(env: Envelope, viaP2P: UserId | null = null, seq: number | null = null): Promise<void> {
+    return reception._onEnvelope(this, env, viaP2P, seq);
+  }
+
+  /** Checks, opens and dispatches an envelope. */
+  _traiterEnveloppe(env: Envelope, viaP2P: UserId | null = null): Promise<void> {
+    return reception._traiterEnveloppe(this, env, viaP2P);
+  }
+
+  /** Moves this device's position in the mailbox forward. */
+  _avancerCurseur(seq: number): Promise<void> {
+    return reception._avancerCurseur(this, seq);
+  }
+
+  /** Notes a refused envelope. */
+  _drop(env: Envelope, reason: EnvelopeDrop['reason'], extra = ''): void {
+    reception._drop(this, env, reason, extra);
+  }
+
+  /** Fetches what arrived while this device was away. */
+  pullMailbox(): Promise<void> {
+    return reception.pullMailbox(this);
+  }
+
+  /** The conversation that a received body belongs to. */
+  _chatIdFor(fromId: UserId, body: { groupId?: string | null }): ChatId {
+    return reception._chatIdFor(this, fromId, body);
+  }
+
+  // Received messages
+
+  /** Stores a received message and announces it. */
+  _receiveMessage(fromId: UserId, body: MessageBody, env: Envelope): Promise<void> {
+    return receiveMessage._receiveMessage(this, fromId, body, env);
+  }
+
+  // Receipts, typing, read marks
+
+  /** Tells someone that messages arrived or were read. */
+  _sendReceipt(peerId: UserId, chat: Chat, ids: string[], state: 'delivered' | 'read'): Promise<void> {
+    return receipts._sendReceipt(this, peerId, chat, ids, state);
+  }
+
+  /** Moves own messages forward after a receipt. */
+  _receiveReceipt(fromId: UserId, body: ReceiptBody): Promise<void> {
+    return receipts._receiveReceipt(this, fromId, body);
+  }
+
+  /** Tells a conversation that the user types or stopped. */
+  setTyping(chatId: ChatId, state: boolean): Promise<void> {
+    return receipts.setTyping(this, chatId, state);
+  }
+
+  /** Notes who is typing. */
+  _receiveTyping(fromId: UserId, body: TypingBody): void {
+    receipts._receiveTyping(this, fromId, body);
+  }
+
+  /** Who is typing in a conversation. */
+  typingIn(chatId: ChatId): UserId[] {
+    return receipts.typingIn(this, chatId);
+  }
+
+  /** Marks a conversation read. */
+  markRead(chatId: ChatId): Promise<void> {
+    return receipts.markRead(this, chatId);
+  }
+
+  /** Notes the conversation on screen. */
+  setActiveChat(chatId: ChatId | null): void {
+    receipts.setActiveChat(this, chatId);
+  }
+
+  // Texts and contact cards
+
+  /** Sends a text; null when it is empty. */
+  sendText(chatId: ChatId, text: string, options: TextOptions = {}): Promise<Message | null> {
+    return sendText.sendText(this, chatId, text, options);
+  }
+
+  /** Sends a contact's card. */
+  sendContact(chatId: ChatId, contactId: UserId): Promise<Message> {
+    return sendText.sendContact(this, chatId, contactId);
+  }
+
+  /** Sends any contact card. */
+  _envoyerFiche(chatId: ChatId, fiche: { id: UserId; name?: string; bio?: string }): Promise<Message> {
+    return sendText._envoyerFiche(this, chatId, fiche);
+  }
+
+  // Labels
+
+  /** Sets or removes a conversation's label. */
+  etiqueterChat(chatId: ChatId, etiquette: string | null | undefined): Promise<Chat['etiquette'] | null> {
+    return etiquettesStore.etiqueterChat(this, chatId, etiquette);
+  }
+
+  // Attachments
+
+  /** Sends a file by the road that fits its size. */
+  sendAttachment(chatId: ChatId, blob: Blob, meta: AttachmentMeta = {}): Promise<Message> {
+    return attachments.sendAttachment(this, chatId, blob, meta);
+  }
+
+  /** A message's file, when it is on this device. */
+  getAttachmentBlob(message: Pick<Message, 'attachment'>): Promise<Blob | null> {
+    return attachments.getAttachmentBlob(this, message);
+  }
+
+  /** The newest photos of all conversations. */
+  recentPhotos(limit = 4, scan = 4000): Promise<{ total: number; photos: Message[] }> {
+    return attachments.recentPhotos(this, limit, scan);
+  }
+
+  /** Whether every recipient can take a file directly. */
+  _transfertDirectPossible(chat: Chat): boolean {
+    return attachments._transfertDirectPossible(this, chat);
+  }
+
+  /** Completes the message whose file has arrived. */
+  _attachBlobToMessage(peerId: UserId, attachmentId: string): Promise<void> {
+    return attachments._attachBlobToMessage(this, peerId, attachmentId);
+  }
+
+  // Deposited attachments
+
+  /** Fetches an attachment that data saving held back. */
+  demanderTelechargement(message: Message): Promise<boolean> {
+    return deposits.demanderTelechargement(this, message);
+  }
+
+  /** Goes on with interrupted uploads and downloads. */
+  reprendreDepots(): Promise<number> {
+    return deposits.reprendreDepots(this);
+  }
+
+  /** Sends a file through the server's sealed blocks. */
+  _deposerPieceJointe(chat: Chat, message: Message, blob: Blob): Promise<Message> {
+    return deposits._deposerPieceJointe(this, chat, message, blob);
+  }
+
+  /** Plans the download of a received deposit. */
+  _preparerReception(chatId: ChatId, message: Message, depot: DepositManifest): Promise<void> {
+    return deposits._preparerReception(this, chatId, message, depot);
+  }
+
+  /** Ends the file work of a deleted message. */
+  _oublierTravauxDeMessage(msgId: string): Promise<void> {
+    return deposits._oublierTravauxDeMessage(this, msgId);
+  }
+
+  // Reactions, edits, deletions, forwarding
+
+  /** Adds or takes back a reaction. */
+  react(chatId: ChatId, msgId: string, emoji: string): Promise<void> {
+    return actions.react(this, chatId, msgId, emoji);
+  }
+
+  /** Changes the text of an own message for everyone. */
+  editMessage(chatId: ChatId, msgId: string, text: string): Promise<Message | null> {
+    return actions.editMessage(this, chatId, msgId, text);
+  }
+
+  /** Deletes a message here or for everyone. */
+  deleteMessage(chatId: ChatId, msgId: string, forEveryone = false): Promise<void> {
+    return actions.deleteMessage(this, chatId, msgId, forEveryone);
+  }
+
+  /** Sends a copy of a message into another conversation. */
+  forwardMessage(targetChatId: ChatId, message: Message, options: { groupe?: string | null } = {}): Promise<Message | null> {
+    return actions.forwardMessage(this, targetChatId, message, options);
+  }
+
+  /** Applies a received reaction. */
+  _receiveReaction(fromId: UserId, body: ReactionBody): Promise<void> {
+    return actions._receiveReaction(this, fromId, body);
+  }
+
+  /** Applies a received edit to a message of its sender. */
+  _receiveEdit(fromId: UserId, body: EditBody): Promise<void> {
+    return actions._receiveEdit(this, fromId, body);
+  }
+
+  /** Applies a received deletion to a message of its sender. */
+  _receiveDelete(fromId: UserId, body: DeleteBody): Promise<void> {
+    return actions._receiveDelete(this, fromId, body);
+  }
+
+  // Reports
+
+  /** Exactly what a report of this message would carry. */
+  reportDetails(chatId: ChatId, message: Message): ReportDetails {
+    return report.reportDetails(this, chatId, message);
+  }
+
+  /** Signs and sends an abuse report. */
+  reportMessage(details: { chatId: ChatId; msg: Message; reason: string; comment?: string }): Promise<unknown> {
+    return report.reportMessage(this, details);
+  }
+
+  // Pins, slow mode, archive
+
+  /** Pins a message, or unpins it. */
+  pinMessage(chatId: ChatId, msgId?: string | null): Promise<string | null> {
+    return pins.pinMessage(this, chatId, msgId);
+  }
+
+  /** The loaded pinned messages. */
+  pinnedMessagesOf(chatId: ChatId): Message[] {
+    return pins.pinnedMessagesOf(this, chatId);
+  }
+
+  /** The first of them. */
+  pinnedMessageOf(chatId: ChatId): Message | null {
+    return pins.pinnedMessageOf(this, chatId);
+  }
+
+  /** Seconds until the user may write again. */
+  secondesAvantEnvoi(chatId: ChatId): number {
+    return pins.secondesAvantEnvoi(this, chatId);
+  }
+
+  /** Throws while the group's slow mode forbids writing. */
+  _verifierModeLent(chat: Chat): void {
+    pins._verifierModeLent(this, chat);
+  }
+
+  /** Archives a conversation or brings it back. */
+  archiveChat(chatId: ChatId, archived = true): Promise<boolean | null> {
+    return pins.archiveChat(this, chatId, archived);
+  }
+
+  // Disappearing messages
+
+  /** Sets how long messages of a conversation live. */
+  reglerEphemere(chatId: ChatId, dureeMs: number): Promise<Chat['ephemere'] | null> {
+    return ephemereStore.reglerEphemere(this, chatId, dureeMs);
+  }
+
+  /** Applies a participant's setting. */
+  _receiveEphemere(fromId: UserId, body: EphemeralBody): Promise<void> {
+    return ephemereStore._receiveEphemere(this, fromId, body);
+  }
+
+  /** Deletes what has outlived its time. */
+  _purgerEphemeres(now = Date.now()): Promise<number> {
+    return ephemereStore._purgerEphemeres(this, now);
+  }
+
+  // Storage
+
+  /** Deletes files that nothing refers to. */
+  purgeOrphanFiles(options: { minAgeMs?: number; dryRun?: boolean } = {}): Promise<PurgeResult> {
+    return storage.purgeOrphanFiles(this, options);
+  }
+
+  /** What this device stores. */
+  storageInfo(): Promise<StorageSummary> {
+    return storage.storageInfo(this);
+  }
+
+  /** The silent maintenance after each connection. */
+  _entretienStockage(): Promise<void> {
+    return storage._entretienStockage(this);
+  }
+
+  /** Measures the stored files. */
+  _mesurerFichiers(): Promise<{ octets: number; nombre: number }> {
+    return storage._mesurerFichiers(this);
+  }
+
+  /** The files that messages and libraries need. */
+  _fichiersReferencees(): Promise<Set<string>> {
+    return storage._fichiersReferencees(this);
+  }
+
+  // Direct transfers
+
+  /** Connects direct links and transfers to the store, once. */
+  _wireTransfers(): void {
+    transfers._wireTransfers(this);
+  }
+
+  /** Sends a file over a direct link. */
+  _sendBlobToPeer(peerId: UserId, attachment: Attachment, blob: Blob, kind: string): Promise<boolean> {
+    return transfers._sendBlobToPeer(this, peerId, attachment, blob, kind);
+  }
+
+  // Groups
+
+  /** Creates a group and tells its members. */
+  createGroupChat(options: { name?: string; memberIds: UserId[]; avatar?: string | null }): Chat {
+    return groupeLegacy.createGroupChat(this, options);
+  }
+
+  /** Renames a group. */
+  renameGroup(chatId: ChatId, name: string): Promise<void> {
+    return groupeLegacy.renameGroup(this, chatId, name);
+  }
+
+  /** Changes or removes a group's photo. */
+  setGroupAvatar(chatId: ChatId, dataUrl: string | null): Promise<unknown> {
+    return groupeLegacy.setGroupAvatar(this, chatId, dataUrl);
+  }
+
+  /** Adds members to a group. */
+  addGroupMembersLegacy(chat: Chat, ids: UserId[]): Promise<void> {
+    return groupeLegacy.addGroupMembersLegacy(this, chat, ids);
+  }
+
+  /** Removes a member from a group. */
+  removeGroupMember(chatId: ChatId, id: UserId): Promise<void> {
+    return groupeLegacy.removeGroupMember(this, chatId, id);
+  }
+
+  /** Leaves a group and erases its conversation here. */
+  leaveGroup(chatId: ChatId): Promise<void> {
+    return groupeLegacy.leaveGroup(this, chatId);
+  }
+
+  /** Sends the group's name, photo and lists to its members. */
+  _broadcastGroup(chat: Chat, action: 'create' | 'update' = 'update'): Promise<void> {
+    return groupeLegacy._broadcastGroup(this, chat, action);
+  }
+
+  /** Checks and applies a received group update. */
+  _receiveGroupUpdate(fromId: UserId, body: GroupUpdateBody): Promise<void> {
+    return groupeLegacy._receiveGroupUpdate(this, fromId, body);
+  }
+
+  /** The conversation of a group, created when missing. */
+  _ensureGroupChat(body: GroupSeed): Chat {
+    return groupeLegacy._ensureGroupChat(this, body);
+  }
+
+  /** Takes over the name, photo and lists of an update. */
+  _applyGroupUpdate(chat: Chat, body: GroupUpdateBody, fromId: UserId): void {
+    groupeLegacy._applyGroupUpdate(this, chat, body, fromId);
+  }
+}
