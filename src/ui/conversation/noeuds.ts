@@ -1,0 +1,75 @@
+/** The elements of the conversation's frame, found once by their ids. Those that an older page shell may lack can be null. */
+const IDS = {
+  pane: 'chat-pane',
+  empty: 'empty-state',
+  chat: 'chat',
+  messages: 'messages',
+  input: 'composer-input',
+  send: 'btn-send',
+  emoji: 'btn-emoji',
+  attach: 'btn-attach',
+  voice: 'btn-voice',
+  recorder: 'recorder',
+  recorderTime: 'recorder-time',
+  replyPreview: 'reply-preview',
+  replyName: 'reply-preview-name',
+  replyText: 'reply-preview-text',
+  replyCancel: 'reply-cancel',
+  banner: 'chat-banner',
+  pinned: 'pinned-banner',
+  statutSlot: 'statut-bandeau-slot',
+  scrollDown: 'scroll-down',
+  scrollDownCount: 'scroll-down-count',
+  name: 'chat-name',
+  sub: 'chat-sub',
+  headAvatar: 'chat-avatar',
+  typingLine: 'typing-line',
+  dropzone: 'dropzone',
+  fileInput: 'file-input',
+  imageInput: 'image-input',
+  cameraInput: 'camera-input',
+  brouillon: 'attach-brouillon',
+  back: 'btn-back',
+  call: 'btn-call',
+  video: 'btn-video',
+  info: 'btn-chat-info',
+  more: 'btn-chat-more',
+  searchBtn: 'btn-search-chat',
+  searchBar: 'chat-search',
+  searchInput: 'chat-search-input',
+  searchCount: 'chat-search-count',
+  searchPrev: 'chat-search-prev',
+  searchNext: 'chat-search-next',
+  searchClose: 'chat-search-close',
+} as const;
+
+type Requis =
+  | 'messages'
+  | 'input'
+  | 'send'
+  | 'emoji'
+  | 'attach'
+  | 'voice'
+  | 'replyCancel'
+  | 'chat'
+  | 'empty'
+  | 'dropzone'
+  | 'fileInput'
+  | 'imageInput'
+  | 'name'
+  | 'sub'
+  | 'headAvatar'
+  | 'typingLine';
+type Champ<K> = K extends 'input'
+  ? HTMLTextAreaElement
+  : K extends 'cameraInput' | 'fileInput' | 'imageInput' | 'searchInput'
+    ? HTMLInputElement
+    : HTMLElement;
+export type Noeuds = { [K in keyof typeof IDS]: K extends Requis ? Champ<K> : Champ<K> | null } & {
+  composer: HTMLElement | null;
+};
+
+export function trouverNoeuds(): Noeuds {
+  const found = Object.entries(IDS).map(([key, id]) => [key, document.getElementById(id)]);
+  return { ...Object.fromEntries(found), composer: document.querySelector('.composer') } as Noeuds;
+}

@@ -1,0 +1,328 @@
+import type { App } from '../../core/store/store.ts';
+import type { Chat, Message, Settings } from '../../core/store/types.ts';
+import type { Langue } from '../../i18n/index.ts';
+import type { ChatView } from '../conversation/chat.ts';
+import * as actions from './actions.ts';
+import * as apparence from './apparence.ts';
+import * as badges from './badges.ts';
+import { bind, bindApp } from './cablage.ts';
+import * as compose from './compose.ts';
+import * as navigation from './navigation.ts';
+import * as selection from './selection.ts';
+import type { ContactsTab, Onglet, Pane } from './types.ts';
+
+/**
+ * The controller of the main screen: one for each page, built once an account is there and never torn down.
+ * It holds the navigation state, owns the conversation view and turns the store's events into redraws.
+ */
+export class Ui {
+  static readonly LIST_MIN = 260;
+  static readonly LIST_MAX = 560;
+
+  readonly app: App;
+  nav: Onglet = 'chats';
+  query = '';
+  activeChatId: string | null = null;
+  highlightId: string | null = null;
+  pane: Pane = 'list';
+  contactsTab: ContactsTab = 'amis';
+  selectionMode = false;
+  selection = new Set<string>();
+  /** The single conversation view; null until the first conversation opens. */
+  chat: ChatView | null = null;
+  _chatPromesse: Promise<ChatView> | null = null;
+
+  _bannerKey: string | null = null;
+  _fabMenuCleanup: (() => void) | null = null;
+  audioCtx?: AudioContext;
+  _rechercheJeton = 0;
+  _rowPress: number | null = null;
+  _rowPressFired = false;
+  _contactPress: number | null = null;
+  _contactPressFired = false;
+
+  constructor(app: App) {
+    this.app = app;
+    bind(this);
+    bindApp(this);
+  }
+
+  /** Redraws everything. */
+  renderAll(): void {
+    throw new Error('renderAll: under construction');
+  }
+
+  /** Redraws the list pane. */
+  renderList(): void {
+    throw new Error('renderList: under construction');
+  }
+
+  /** Accepts a contact request and redraws. */
+  async acceptContact(id: string): Promise<void> {
+    await this.app.acceptContact(id);
+    this.renderAll();
+  }
+
+  /** Declines a contact request and redraws. */
+  async rejectContact(id: string): Promise<void> {
+    await this.app.rejectContact(id);
+    this.renderAll();
+  }
+
+  // Tabs, panes, conversations
+
+  /** Shows a tab. */
+  setNav(tab: Onglet): void {
+    navigation.setNav(this, tab);
+  }
+
+  /** Shows an inner tab of the contacts page. */
+  setContactsTab(tab: string): void {
+    navigation.setContactsTab(this, tab);
+  }
+
+  /** Opens or closes the list search. */
+  setListSearchOpen(open: boolean): void {
+    navigation.setListSearchOpen(this, open);
+  }
+
+  /** Shows the list or the conversation where only one fits. */
+  showPane(pane: Pane): void {
+    navigation.showPane(this, pane);
+  }
+
+  /** Opens a conversation, at a message when one is named. */
+  openChat(chatId: string, highlightId: string | null = null): Promise<void> {
+    return navigation.openChat(this, chatId, highlightId);
+  }
+
+  /** Opens the conversation with a person. */
+  openChatWithContact(peerId: string): Promise<void> {
+    return navigation.openChatWithContact(this, peerId);
+  }
+
+  /** The platform's back action; false when there is nothing to go back from. */
+  fermerSiPossible(): boolean {
+    return navigation.fermerSiPossible(this);
+  }
+
+  /** Redraws the panel shown without a conversation. */
+  renderWelcome(): void {
+    navigation.renderWelcome(this);
+  }
+
+  /** The conversation view, loaded on first need. */
+  _assurerChat(): Promise<ChatView> {
+    return navigation._assurerChat(this);
+  }
+
+  /** Tells the store which conversation can be seen. */
+  _syncActiveChat(): void {
+    navigation._syncActiveChat(this);
+  }
+
+  // Badges, connection, version
+
+  /** Redraws the unread and request counts. */
+  renderBadges(): void {
+    badges.renderBadges(this);
+  }
+
+  /** Redraws the connection line. */
+  renderConn(): void {
+    badges.renderConn(this);
+  }
+
+  /** Asks whether the server has a newer build. */
+  recheckServerBuild(): Promise<void> {
+    return badges.recheckServerBuild(this);
+  }
+
+  // Creating, incoming links
+
+  /** Fits the create button to the tab. */
+  applyComposeButton(): void {
+    compose.applyComposeButton(this);
+  }
+
+  /** What the create button does on this tab. */
+  composeAction(): void {
+    compose.composeAction(this);
+  }
+
+  /** Closes the floating menu. */
+  closeFabMenu(): void {
+    compose.closeFabMenu(this);
+  }
+
+  /** Asks to join a group from its invitation. */
+  joinGroupFromLink(groupId: string, inviterId: string, jeton: string | null = null): Promise<void> {
+    return compose.joinGroupFromLink(this, groupId, inviterId, jeton);
+  }
+
+  /** Opens the dialog that adds a contact. */
+  openAddContact(id: string): void {
+    compose.openAddContact(this, id);
+  }
+
+  /** Adds the contact of an incoming link. */
+  addContactById(id: string): void {
+    compose.addContactById(this, id);
+  }
+
+  // Selection, conversation menu
+
+  /** Begins to select conversations. */
+  startSelection(chatId: string | null = null): void {
+    selection.startSelection(this, chatId);
+  }
+
+  /** Ends the selection. */
+  exitSelection(): void {
+    selection.exitSelection(this);
+  }
+
+  /** Selects a conversation or leaves it out. */
+  toggleSelection(chatId: string): void {
+    selection.toggleSelection(this, chatId);
+  }
+
+  /** Selects all conversations or none. */
+  toggleSelectAll(): void {
+    selection.toggleSelectAll(this);
+  }
+
+  /** Deletes the selected conversations after asking. */
+  deleteSelection(): Promise<void> {
+    return selection.deleteSelection(this);
+  }
+
+  /** Redraws the selection bar. */
+  renderSelectionBar(): void {
+    selection.renderSelectionBar(this);
+  }
+
+  /** Opens a conversation's menu. */
+  chatContextMenu(event: unknown, chat: Chat): void {
+    selection.chatContextMenu(this, event, chat);
+  }
+
+  /** Lets the user choose how long messages live. */
+  reglerEphemere(chat: Chat): void {
+    selection.reglerEphemere(this, chat);
+  }
+
+  // Settings in force
+
+  /** Saves a setting and applies it. */
+  setSetting<K extends keyof Settings>(key: K, value: Settings[K]): Promise<void> {
+    return apparence.setSetting(this, key, value);
+  }
+
+  /** Turns push notifications on or off. */
+  setPush(value: boolean): Promise<void> {
+    return apparence.setPush(this, value);
+  }
+
+  /** Changes the language. */
+  setLanguage(code: Langue): void {
+    apparence.setLanguage(this, code);
+  }
+
+  /** Changes to the other language. */
+  toggleLanguage(): void {
+    apparence.toggleLanguage(this);
+  }
+
+  /** Goes to the next theme. */
+  cycleTheme(): void {
+    apparence.cycleTheme(this);
+  }
+
+  /** Applies the theme. */
+  applyTheme(): void {
+    apparence.applyTheme(this);
+  }
+
+  /** Applies the list density. */
+  applyDensity(): void {
+    apparence.applyDensity(this);
+  }
+
+  /** Applies the size of message texts. */
+  applyTextScale(): void {
+    apparence.applyTextScale(this);
+  }
+
+  /** Applies the conversation background. */
+  applyChatBackground(): void {
+    apparence.applyChatBackground(this);
+  }
+
+  /** Applies the accent colour. */
+  applyAccent(): void {
+    apparence.applyAccent(this);
+  }
+
+  /** Applies the list's width. */
+  applyListWidth(): void {
+    apparence.applyListWidth(this);
+  }
+
+  /** Lets the user drag the list's width. */
+  bindListResizer(): void {
+    apparence.bindListResizer(this);
+  }
+
+  // Forwarding, reports, end of a session, notifications
+
+  /** Lets the user choose where a message goes. */
+  forwardMessage(fromChatId: string, msg: Message): void {
+    actions.forwardMessage(this, fromChatId, msg);
+  }
+
+  /** Opens the report dialog. */
+  reportMessage(chatId: string, msg: Message): void {
+    actions.reportMessage(this, chatId, msg);
+  }
+
+  /** Deletes a message after asking. */
+  confirmDeleteMessage(chatId: string, msg: Message): Promise<void> {
+    return actions.confirmDeleteMessage(this, chatId, msg);
+  }
+
+  /** Signs out after asking. */
+  logout(): Promise<void> {
+    return actions.logout(this);
+  }
+
+  /** Erases everything here after asking. */
+  wipeAll(): Promise<void> {
+    return actions.wipeAll(this);
+  }
+
+  /** Copies the own id. */
+  copyMyId(): Promise<void> {
+    return actions.copyMyId(this);
+  }
+
+  /** Opens the key backup dialog. */
+  exportBackup(): void {
+    actions.exportBackup(this);
+  }
+
+  /** Shows a system notification. */
+  notify(
+    title: string,
+    body: string,
+    onClick: (() => void) | null = null,
+    data: Record<string, unknown> | null = null,
+  ): Promise<void> {
+    return actions.notify(this, title, body, onClick, data);
+  }
+
+  /** Plays the message tone. */
+  beep(): void {
+    actions.beep(this);
+  }
+}
