@@ -1,10 +1,11 @@
 import { type Browser, type BrowserContextOptions, chromium, type LaunchOptions, type Page } from 'playwright';
 import { createServer, type ViteDevServer } from 'vite';
+import { findChromium } from '../../scripts/setup.mjs';
 import type { TestServer } from './server.ts';
 
 /** How every test starts Chromium: nothing fetched in the background, a fake camera and microphone, local addresses in ICE. */
 export const launchOptions: LaunchOptions = {
-  executablePath: process.env.CHROMIUM || undefined,
+  executablePath: findChromium() ?? undefined,
   args: [
     '--disable-background-networking',
     '--disable-component-update',

@@ -47,6 +47,9 @@ export class TestServer {
         stdio: ['ignore', 'pipe', 'inherit'],
       });
       this.process = child;
+      const endWithTests = () => child.kill('SIGKILL');
+      process.once('exit', endWithTests);
+      child.once('exit', () => process.off('exit', endWithTests));
       child.stdout.on('data', text => {
         if (String(text).includes('Kelva is ready')) resolve();
       });

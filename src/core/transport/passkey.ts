@@ -1,3 +1,12 @@
+/**
+ * The device side of passkeys: one ceremony that creates, one that signs. The server verifies; nothing here is trusted.
+ * Where the authenticator offers PRF, the passkey also yields a stable secret that keys the wrap of the account's keys.
+ * Ceremonies that the user cancels or the platform refuses reject with the platform's own error.
+ */
+import { b64url, fromB64url, randomBytes, utf8 } from './octets.ts';
+
+export { decryptWithPasskey, encryptWithPasskey } from './seal.ts';
+
 export interface PasskeyCreation {
   credentialId: string;
   clientDataJSON: string;
@@ -10,4 +19,94 @@ export interface PasskeyAssertion {
   authenticatorData: string;
   signature: string;
   prf: Uint8Array | null;
+}
+/** As the server sends it, byte values in base64url. */
+export interface PasskeyCreationRequest {
+  challenge: string;
+  rpId: string;
+  user: { id: string; name: string; displayName: string };
+  excludeCredentials?: string[];
+}
+
+const TIMEOUT = 60_000;
+
+/** One salt for every device and credential, for ever: another one gives another secret, and the wraps stay shut. */
+export const prfSalt = (): Uint8Array<ArrayBuffer> => utf8('kelvo/v1/passkey-salt');
+
+export function passkeySupport(): boolean {
+  return (
+    globalThis.isSecureContext === true &&
+    typeof PublicKeyCredential === 'function' &&
+    typeof navigator.credentials?.create === 'function'
+  );
+}
+
+const allowed = (id: string): PublicKeyCredentialDescriptor => ({ type: 'public-key', id: fromB64url(id) });
+
+const extensionsOf = (credential: PublicKeyCredential): AuthenticationExtensionsClientOutputs =>
+  credential.getClientExtensionResults?.() ?? {};
+
+export async function creerPasskey({
+  challenge,
+  rpId,
+  user,
+  excludeCredentials = [],
+}: PasskeyCreationRequest): Promise<PasskeyCreation> {
+  const credential = (await navigator.credentials.create({
+    publicKey: {
+      challenge: fromB64url(challenge),
+      rp: { id: rpId, name: 'Kelva' },
+      user: { id: fromB64url(user.id), name: user.name, displayName: user.displayName },
+      pubKeyCredParams: [{ type: 'public-key', alg: -7 }],
+      authenticatorSelection: { userVerification: 'required', residentKey: 'required', requireResidentKey: true },
+      excludeCredentials: excludeCredentials.map(allowed),
+      extensions: { prf: {} },
+      timeout: TIMEOUT,
+      attestation: 'none',
+    },
+  })) as PublicKeyCredential;
+  const response = credential.response as AuthenticatorAttestationResponse;
+  const { prf } = extensionsOf(credential);
+  return {
+    credentialId: b64url(credential.rawId),
+    clientDataJSON: b64url(response.clientDataJSON),
+    attestationObject: b64url(response.attestationObject),
+    // Many authenticators only report the extension here and give its output from the first assertion on.
+    prf: prf ? (prf.enabled ?? true) : false,
+  };
+}
+
+async function assertion(
+  options: Pick<PublicKeyCredentialRequestOptions, 'challenge' | 'rpId' | 'allowCredentials'>,
+): Promise<{ credential: PublicKeyCredential; prf: Uint8Array<ArrayBuffer> | null }> {
+  const credential = (await navigator.credentials.get({
+    publicKey: {
+      ...options,
+      userVerification: 'required',
+      extensions: { prf: { eval: { first: prfSalt() } } },
+      timeout: TIMEOUT,
+    },
+  })) as PublicKeyCredential;
+  const output = extensionsOf(credential).prf?.results?.first;
+  return { credential, prf: output ? new Uint8Array(output as ArrayBuffer).slice() : null };
+}
+
+/** The passkey's secret, or null where the authenticator has none to give. */
+export async function evaluerPrf({ credentialId, rpId }: { credentialId: string; rpId: string }): Promise<Uint8Array | null> {
+  // Nobody checks this signature: only the secret matters.
+  const { prf } = await assertion({ challenge: randomBytes(32), rpId, allowCredentials: [allowed(credentialId)] });
+  return prf;
+}
+
+/** Signs in with whichever passkey the user picks: a new device knows nothing of the account yet. */
+export async function signerPasskey({ challenge, rpId }: { challenge: string; rpId: string }): Promise<PasskeyAssertion> {
+  const { credential, prf } = await assertion({ challenge: fromB64url(challenge), rpId });
+  const response = credential.response as AuthenticatorAssertionResponse;
+  return {
+    credentialId: b64url(credential.rawId),
+    clientDataJSON: b64url(response.clientDataJSON),
+    authenticatorData: b64url(response.authenticatorData),
+    signature: b64url(response.signature),
+    prf,
+  };
 }
