@@ -1,3 +1,7 @@
+import type { Chat, Contact, Message, OutboxEntry } from '../store/types.ts';
+import type { DepositJob } from './depot.ts';
+import type { ChatId } from './protocol.ts';
+
 export const STORES = {
   KV: 'kv',
   CONTACTS: 'contacts',
@@ -6,12 +10,301 @@ export const STORES = {
   OUTBOX: 'outbox',
   FILES: 'files',
   DEPOTS: 'depots',
-} as const; // indexes: chats updatedAt; messages chat, chatTs, ts; outbox createdAt
+} as const;
+export type StoreName = (typeof STORES)[keyof typeof STORES];
+
+/** One file kept on the device, under its attachment id or its library entry id. */
 export interface StoredFile {
   id: string;
   blob: Blob;
   name: string;
   mime: string;
   size: number;
+  /** Time of writing. */
   at: number;
 }
+
+/** What each store holds. */
+export interface StoreRecords {
+  kv: { k: string; v: any };
+  contacts: Contact;
+  chats: Chat;
+  messages: Message;
+  outbox: OutboxEntry;
+  files: StoredFile;
+  depots: DepositJob;
+}
+
+export type Query = IDBValidKey | IDBKeyRange | null;
+
+const NAME = 'kelvo';
+const VERSION = 2;
+const SCHEMA: { store: StoreName; keyPath: string; indexes?: Record<string, string | string[]> }[] = [
+  { store: STORES.KV, keyPath: 'k' },
+  { store: STORES.CONTACTS, keyPath: 'id' },
+  { store: STORES.CHATS, keyPath: 'id', indexes: { updatedAt: 'updatedAt' } },
+  { store: STORES.MESSAGES, keyPath: 'id', indexes: { chat: 'chatId', chatTs: ['chatId', 'ts'], ts: 'ts' } },
+  { store: STORES.OUTBOX, keyPath: 'id', indexes: { createdAt: 'createdAt' } },
+  { store: STORES.FILES, keyPath: 'id' },
+  { store: STORES.DEPOTS, keyPath: 'id' },
+];
+
+/** The page's one connection, shared by all operations. A failed opening stays: it is every later operation's error. */
+let opening: Promise<IDBDatabase> | null = null;
+
+function connection(): Promise<IDBDatabase> {
+  opening ??= open();
+  return opening;
+}
+
+function open(): Promise<IDBDatabase> {
+  const pending = new Promise<IDBDatabase>((resolve, reject) => {
+    const request = indexedDB.open(NAME, VERSION);
+    request.onupgradeneeded = () => upgrade(request.result);
+    request.onblocked = () => console.warn('[kelvo] mise à jour de la base bloquée par un autre onglet');
+    request.onerror = () => reject(request.error);
+    request.onsuccess = () => {
+      const database = request.result;
+      database.onversionchange = () => abandon(database);
+      // The browser ended the connection by itself: the next operation opens another one.
+      database.onclose = () => {
+        if (opening === pending) opening = null;
+      };
+      resolve(database);
+    };
+  });
+  return pending;
+}
+
+/** Adds what is missing; what exists is left as it is, whatever its version. */
+function upgrade(database: IDBDatabase): void {
+  for (const { store, keyPath, indexes = {} } of SCHEMA) {
+    if (database.objectStoreNames.contains(store)) continue;
+    const created = database.createObjectStore(store, { keyPath });
+    for (const [name, path] of Object.entries(indexes)) created.createIndex(name, path);
+  }
+}
+
+/**
+ * Another page erases or upgrades the database. It can only do so once this page lets go, and nothing that this page still
+ * holds in memory may be written into the new one.
+ */
+function abandon(database: IDBDatabase): void {
+  database.close();
+  opening = Promise.reject(new Error('base effacée ou mise à jour par un autre onglet'));
+  opening.catch(() => {});
+  location.reload();
+}
+
+/**
+ * One transaction on one store. `work` issues its requests at once; resolves with the result of the request that it returns
+ * (null without one) when everything is committed. If `work` or one of its callbacks throws, nothing is written.
+ */
+async function transact<T>(
+  store: StoreName,
+  mode: IDBTransactionMode,
+  work: (records: IDBObjectStore, guard: (step: () => void) => void) => IDBRequest<T> | null,
+): Promise<T | null> {
+  const database = await connection();
+  return new Promise((resolve, reject) => {
+    const transaction = database.transaction(store, mode);
+    let request: IDBRequest<T> | null = null;
+    const guard = (step: () => void) => {
+      try {
+        step();
+      } catch (error) {
+        reject(error);
+        transaction.abort();
+      }
+    };
+    transaction.oncomplete = () => resolve(request ? request.result : null);
+    // A failed request aborts its transaction, and only then is the transaction's error known.
+    transaction.onabort = () => reject(transaction.error ?? new Error('transaction interrompue'));
+    guard(() => {
+      request = work(transaction.objectStore(store), guard);
+    });
+  });
+}
+
+/** Walks a store or an index inside one transaction; `step` returning false ends the walk. */
+function walk<S extends StoreName>(
+  store: S,
+  mode: IDBTransactionMode,
+  { indexName, query, direction }: { indexName: string | null; query?: Query; direction?: IDBCursorDirection },
+  step: (record: StoreRecords[S], cursor: IDBCursorWithValue) => unknown,
+): Promise<null> {
+  return transact<null>(store, mode, (records, guard) => {
+    const request = (indexName === null ? records : records.index(indexName)).openCursor(query, direction);
+    request.onsuccess = () =>
+      guard(() => {
+        const cursor = request.result;
+        if (cursor && step(cursor.value, cursor) !== false) cursor.continue();
+      });
+    return null;
+  });
+}
+
+/** The record, or undefined. */
+function get<S extends StoreName>(store: S, key: IDBValidKey): Promise<StoreRecords[S] | undefined> {
+  return transact(store, 'readonly', records => records.get(key)) as Promise<StoreRecords[S] | undefined>;
+}
+
+/** Every record, in key order. */
+function getAll<S extends StoreName>(store: S): Promise<StoreRecords[S][]> {
+  return transact(store, 'readonly', records => records.getAll()) as Promise<StoreRecords[S][]>;
+}
+
+/** Inserts or replaces a record; resolves with its key. */
+function put<S extends StoreName>(store: S, value: StoreRecords[S]): Promise<IDBValidKey> {
+  return transact(store, 'readwrite', records => records.put(value)) as Promise<IDBValidKey>;
+}
+
+/** Writes all the records or none. */
+function putMany<S extends StoreName>(store: S, values: Iterable<StoreRecords[S]>): Promise<null> {
+  return transact<null>(store, 'readwrite', records => {
+    for (const value of values) records.put(value);
+    return null;
+  });
+}
+
+async function del(store: StoreName, key: IDBValidKey): Promise<void> {
+  await transact(store, 'readwrite', records => records.delete(key));
+}
+
+/** Deletes the records whose index key matches, each handed to `onItem` first. */
+function deleteByIndex<S extends StoreName>(
+  store: S,
+  indexName: string,
+  query: Query,
+  onItem?: (record: StoreRecords[S]) => void,
+): Promise<null> {
+  return walk(store, 'readwrite', { indexName, query }, (record, cursor) => {
+    onItem?.(record);
+    cursor.delete();
+  });
+}
+
+async function clear(store: StoreName): Promise<void> {
+  await transact(store, 'readwrite', records => records.clear());
+}
+
+function count(store: StoreName): Promise<number> {
+  return transact(store, 'readonly', records => records.count()) as Promise<number>;
+}
+
+/** The records whose index key matches, ascending; at most `limit` when it is above 0. */
+function range<S extends StoreName>(store: S, indexName: string, query?: Query, limit?: number): Promise<StoreRecords[S][]> {
+  return transact(store, 'readonly', records =>
+    records.index(indexName).getAll(query, limit && limit > 0 ? limit : undefined),
+  ) as Promise<StoreRecords[S][]>;
+}
+
+/** Hands over the matching records in descending index order; at most `limit` when it is above 0. */
+function openCursorReverse<S extends StoreName>(
+  store: S,
+  indexName: string,
+  query: Query,
+  limit: number | null | undefined,
+  onItem: (record: StoreRecords[S]) => void,
+): Promise<null> {
+  let walked = 0;
+  return walk(store, 'readonly', { indexName, query, direction: 'prev' }, record => {
+    onItem(record);
+    walked += 1;
+    return !(limit && limit > 0 && walked >= limit);
+  });
+}
+
+/** The value kept under `key`; `fallback` when there is none (a stored null is returned as null). */
+function kvGet<T = any>(key: string, fallback?: null): Promise<T | null>;
+function kvGet<T>(key: string, fallback: T): Promise<T>;
+async function kvGet(key: string, fallback: unknown = null): Promise<unknown> {
+  const record = await get(STORES.KV, key);
+  return record ? record.v : fallback;
+}
+
+function kvSet(key: string, value: unknown): Promise<IDBValidKey> {
+  return put(STORES.KV, { k: key, v: value });
+}
+
+function kvDel(key: string): Promise<void> {
+  return del(STORES.KV, key);
+}
+
+/** The latest messages of a conversation, oldest first. */
+async function lastMessages(chatId: ChatId, limit = 40): Promise<Message[]> {
+  const messages: Message[] = [];
+  const all = IDBKeyRange.bound([chatId, 0], [chatId, Number.MAX_SAFE_INTEGER]);
+  await openCursorReverse(STORES.MESSAGES, 'chatTs', all, limit, message => messages.push(message));
+  return messages.reverse();
+}
+
+/** Walks a whole store, or the named index, until `onItem` returns exactly false. */
+async function scan<S extends StoreName>(
+  store: S,
+  onItem: (record: StoreRecords[S]) => unknown,
+  { reverse = false, indexName = null }: { reverse?: boolean; indexName?: string | null } = {},
+): Promise<void> {
+  await walk(store, 'readonly', { indexName, direction: reverse ? 'prev' : 'next' }, onItem);
+}
+
+/** Keeps a file's bytes under `id`. */
+function putFile(id: string, blob: Blob, meta: Partial<Pick<StoredFile, 'name' | 'mime' | 'size'>> = {}): Promise<IDBValidKey> {
+  return put(STORES.FILES, { name: '', mime: blob.type, size: blob.size, ...meta, id, blob, at: Date.now() });
+}
+
+function getFile(id: string): Promise<StoredFile | undefined> {
+  return get(STORES.FILES, id);
+}
+
+function deleteFile(id: string): Promise<void> {
+  return del(STORES.FILES, id);
+}
+
+/** Bytes used and allowed on this device; null when the platform does not say. */
+async function estimate(): Promise<{ usage: number; quota: number } | null> {
+  try {
+    const { usage = 0, quota = 0 } = await navigator.storage.estimate();
+    return { usage, quota };
+  } catch {
+    return null; // a figure to show, never a reason to fail
+  }
+}
+
+/** Deletes the whole database. The other pages let go of it and reload; a sleeping one lets the deletion end when it wakes. */
+async function wipe(): Promise<void> {
+  (await connection()).close();
+  opening = null;
+  await new Promise<void>((resolve, reject) => {
+    const request = indexedDB.deleteDatabase(NAME);
+    request.onsuccess = request.onblocked = () => resolve();
+    request.onerror = () => reject(request.error);
+  });
+}
+
+/**
+ * The local database: everything the device knows. An operation that resolved is committed; one that failed has written
+ * nothing. Two operations are two transactions, and another page's write may land between them.
+ */
+export const db = {
+  get,
+  getAll,
+  put,
+  putMany,
+  del,
+  deleteByIndex,
+  clear,
+  count,
+  range,
+  openCursorReverse,
+  kvGet,
+  kvSet,
+  kvDel,
+  lastMessages,
+  scan,
+  putFile,
+  getFile,
+  deleteFile,
+  estimate,
+  wipe,
+};

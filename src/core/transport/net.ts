@@ -1,3 +1,5 @@
+import * as socket from './net-socket.ts';
+import * as traffic from './net-traffic.ts';
 import type { Envelope, UserId } from './protocol.ts';
 import type { LinkSignal } from './rtc.ts';
 
@@ -36,6 +38,7 @@ export interface DeviceIdentity {
   nom: string;
   plateforme: 'android' | 'ios' | 'web';
 }
+/** A request that failed: `offline` when the server was not reached, else `status` and `data`, the server's answer. */
 export interface ApiError extends Error {
   offline?: true;
   cause?: unknown;
@@ -44,11 +47,17 @@ export interface ApiError extends Error {
   definitive?: true;
 }
 export type LinkStatus = 'idle' | 'connecting' | 'online' | 'offline';
-export type RelayResult = string; // "delivered"|"mailbox"|"sent"|"failed"|"quota_…[:s]"|other server code[":s"]
+/**
+ * "delivered", "mailbox" and "sent": the server has the envelope. "failed" or a server code, with ":" and the seconds to wait
+ * when the server gave them: it has not.
+ */
+export type RelayResult = string;
 export interface MailboxAnswer {
   envelopes: Envelope[];
+  /** Mailbox position reached. */
   seq: number;
   count: number;
+  /** Envelopes left for the next pull. */
   pending: number;
 }
 export interface DataUsage {
@@ -86,4 +95,278 @@ export interface NetEvents {
   suspended: ErrorFrame;
   'auth-required': undefined;
   error: ErrorFrame;
+}
+type Listener<K extends keyof NetEvents> = (event: CustomEvent<NetEvents[K]>) => void;
+
+/** What the server writes on the socket. */
+export type ServerFrame =
+  | ({ t: 'ready' } & ServerConfig)
+  | ({ t: 'presence' } & PresenceFrame)
+  | { t: 'presence:list'; items?: PresenceFrame[] }
+  | { t: 'signal'; from: UserId; data: LinkSignal }
+  | { t: 'signal:undeliverable' }
+  | { t: 'call-declined'; callId: string; from: UserId }
+  | { t: 'pair:join' }
+  | { t: 'envelope'; env: Envelope; seq?: number }
+  | { t: 'profile'; profile: ServerProfile }
+  | { t: 'relay:ack'; id: string; status: RelayResult }
+  | { t: 'pong' }
+  | ErrorFrame;
+export interface SignalFrame {
+  t: 'signal';
+  to: UserId;
+  data: LinkSignal;
+}
+/** What the client writes. */
+export type ClientFrame =
+  | { t: 'auth'; token: string | null; deviceId?: string; deviceNom?: string; plateforme?: string }
+  | { t: 'ping' }
+  | { t: 'relay'; env: Envelope }
+  | { t: 'presence:sub'; ids: UserId[] }
+  | SignalFrame;
+export type Timer = ReturnType<typeof setTimeout>;
+
+/**
+ * The page's one link to the server: an authenticated socket that proves that it is alive and comes back by itself, and the
+ * HTTP requests beside it. Every frame of the server becomes an event, emitted in the order of the frames.
+ */
+export class Net extends EventTarget {
+  readonly baseUrl: string;
+  /** What stands before the path of each request; empty for the page's own origin. */
+  readonly httpBase: string;
+  ws: WebSocket | null = null;
+  token: string | null = null;
+  id: UserId | null = null;
+  device: DeviceIdentity | null = null;
+  status: LinkStatus = 'idle';
+  /** Reconnections tried since a socket last opened. */
+  attempts = 0;
+  usage = { sent: 0, received: 0, since: Date.now() };
+  /** How often the server has refused with each code. */
+  refus = new Map<string, number>();
+
+  /** While true, nothing but `connect` opens a socket. */
+  _manualClose = false;
+  _authTimer: Timer | undefined;
+  _pingTimer: Timer | undefined;
+  _reconnectTimer: Timer | undefined;
+  /** The liveness probes that wait for a "pong", each as the function that settles it. */
+  _probes = new Set<(alive: boolean) => void>();
+  _openedAt = 0;
+
+  /** Frames written while the socket was down. */
+  queue: ClientFrame[] = [];
+  /** Relays that wait for the server's word, by envelope id. */
+  pendingRelays = new Map<string, { settle: (result: RelayResult) => void; timer: Timer }>();
+  /** Offers and answers that are sent again, by the timer that does it. */
+  retryingSignals = new Map<Timer, SignalFrame>();
+  /** The latest offers and answers written while the socket was down. */
+  pendingSignals: SignalFrame[] = [];
+
+  constructor({ baseUrl }: { baseUrl?: string } = {}) {
+    super();
+    this.baseUrl = baseUrl ?? `${location.protocol === 'https:' ? 'wss:' : 'ws:'}//${location.host}/ws`;
+    this.httpBase = baseUrl ? baseUrl.replace(/^ws/, 'http').replace(/\/ws$/, '') : '';
+    addEventListener('online', () => this._reconnectNow('réseau de retour'));
+    addEventListener('visibilitychange', event => {
+      if ((event.target as Document).visibilityState === 'visible') this._reconnectNow('onglet réactivé');
+    });
+  }
+
+  override addEventListener<K extends keyof NetEvents>(
+    type: K,
+    listener: Listener<K>,
+    options?: AddEventListenerOptions | boolean,
+  ): void;
+  override addEventListener(
+    type: string,
+    listener: EventListenerOrEventListenerObject | null,
+    options?: AddEventListenerOptions | boolean,
+  ): void;
+  override addEventListener(type: string, listener: any, options?: AddEventListenerOptions | boolean): void {
+    super.addEventListener(type, listener, options);
+  }
+
+  override removeEventListener<K extends keyof NetEvents>(
+    type: K,
+    listener: Listener<K>,
+    options?: EventListenerOptions | boolean,
+  ): void;
+  override removeEventListener(
+    type: string,
+    listener: EventListenerOrEventListenerObject | null,
+    options?: EventListenerOptions | boolean,
+  ): void;
+  override removeEventListener(type: string, listener: any, options?: EventListenerOptions | boolean): void {
+    super.removeEventListener(type, listener, options);
+  }
+
+  _announce<K extends keyof NetEvents>(type: K, detail: NetEvents[K]): void {
+    this.dispatchEvent(new CustomEvent(type, { detail }));
+  }
+
+  // The socket
+
+  /** Goes online. False: the present link answered and stays (no "ready" follows). True: a new attempt has begun. */
+  connect(account: { token: string | null; id: UserId | null; device?: DeviceIdentity | null }): Promise<boolean> {
+    return socket.connect(this, account);
+  }
+
+  /** Authenticated, on an open socket. */
+  get isOnline(): boolean {
+    return this.status === 'online' && socket.isOpen(this);
+  }
+
+  /** Whether the link answers now; one that does not is replaced. */
+  verify(timeout = 3000): Promise<boolean> {
+    return socket.verify(this, timeout);
+  }
+
+  /** Closes the link until the next `connect`. Queued frames and waiting relays stay. */
+  disconnect(): void {
+    socket.disconnect(this);
+  }
+
+  /** Opens a socket unless one is alive; `force` replaces even that one. */
+  _open(options: { force?: boolean } = {}): void {
+    socket.open(this, options);
+  }
+
+  /** Whether the current socket may still serve. */
+  _isLive(): boolean {
+    return socket.isLive(this);
+  }
+
+  /** Asks the server for a sign of life on the current socket. */
+  _probe(timeout = 3000): Promise<boolean> {
+    return socket.probe(this, timeout);
+  }
+
+  _satisfyProbes(): void {
+    socket.settleProbes(this, true);
+  }
+
+  _failProbes(): void {
+    socket.settleProbes(this, false);
+  }
+
+  /** Gives up the current socket without waiting for it to close. */
+  _dropSocket(ws: WebSocket | null, raison = ''): void {
+    socket.dropSocket(this, ws, raison);
+  }
+
+  /** Tries again later, each time after a longer wait. */
+  _scheduleReconnect(): void {
+    socket.scheduleReconnect(this);
+  }
+
+  /** Tries again at once, unless the link is up or was closed on purpose. */
+  _reconnectNow(raison = ''): void {
+    socket.reconnectNow(this, raison);
+  }
+
+  _clearReconnect(): void {
+    clearTimeout(this._reconnectTimer);
+    this._reconnectTimer = undefined;
+  }
+
+  _startPing(): void {
+    socket.startPing(this);
+  }
+
+  _stopPing(): void {
+    clearInterval(this._pingTimer);
+  }
+
+  _setStatus(status: LinkStatus): void {
+    if (status === this.status) return;
+    this.status = status;
+    this._announce('status', { status });
+  }
+
+  /** Writes a frame, or queues it for the next "ready"; says which. */
+  _send(frame: ClientFrame): boolean {
+    return socket.send(this, frame);
+  }
+
+  _handleFrame(frame: ServerFrame): void {
+    socket.handleFrame(this, frame);
+  }
+
+  // Requests
+
+  /** JSON request; resolves with the parsed answer, or null. Fails with an `ApiError`. */
+  api<T = any>(path: string, options: { method?: string; body?: unknown; token?: string | null } = {}): Promise<T> {
+    return traffic.api(this, path, options);
+  }
+
+  /** Binary request; resolves with the unread response. Fails with an `ApiError`. */
+  brut(path: string, options: traffic.BinaryRequest = {}): Promise<Response> {
+    return traffic.brut(this, path, options);
+  }
+
+  /** The envelopes of the mailbox above position `since`; the server keeps them. */
+  pullMailbox(since = 0): Promise<MailboxAnswer> {
+    return this.api('/api/mailbox/pull', { method: 'POST', body: { since } });
+  }
+
+  // Relay, signals, presence
+
+  /** Hands an envelope to the server, by the socket or else by HTTP; never rejects. */
+  relay(envelope: Envelope): Promise<RelayResult> {
+    return traffic.relay(this, envelope);
+  }
+
+  _resolveRelay(id: string, result: RelayResult): void {
+    traffic.resolveRelay(this, id, result);
+  }
+
+  _statutRelaisDepuisErreur(error: ApiError): RelayResult {
+    return traffic.statutRelaisDepuisErreur(error);
+  }
+
+  /** Sends signalling data to a peer. Offers and answers are repeated until `settleSignal`, at most four times. */
+  signalTo(peerId: UserId, data: LinkSignal): boolean {
+    return traffic.signalTo(this, peerId, data);
+  }
+
+  /** Forgets the offers and answers on their way to a peer (to everyone without an id): they arrived or are out of date. */
+  settleSignal(peerId?: UserId | null): void {
+    traffic.settleSignal(this, peerId);
+  }
+
+  _retrySignal(frame: SignalFrame): void {
+    traffic.retrySignal(this, frame);
+  }
+
+  _resendSignals(): void {
+    traffic.resendSignals(this);
+  }
+
+  _flushQueue(): void {
+    traffic.flushQueue(this);
+  }
+
+  /** Asks to be told when these people come and go. */
+  subscribePresence(ids: UserId[]): void {
+    if (ids.length) this._send({ t: 'presence:sub', ids });
+  }
+
+  // Data usage
+
+  /** Bytes that this page has exchanged with the server. */
+  dataUsage(): DataUsage {
+    const { sent, received, since } = this.usage;
+    return { sent, received, total: sent + received, since };
+  }
+
+  resetUsage(): DataUsage {
+    this.usage = { sent: 0, received: 0, since: Date.now() };
+    return this.dataUsage();
+  }
+
+  _compter(sent: number, received: number): void {
+    if (Number.isFinite(sent) && sent > 0) this.usage.sent += sent;
+    if (Number.isFinite(received) && received > 0) this.usage.received += received;
+  }
 }

@@ -1,0 +1,249 @@
+import type { ClientFrame, DeviceIdentity, ErrorFrame, Net, ServerFrame } from './net.ts';
+import type { UserId } from './protocol.ts';
+
+/** A socket still connecting after this is lost. */
+const CONNECT_GRACE = 12_000;
+/** An open socket whose authentication gets no answer is useless. */
+const AUTH_TIMEOUT = 8_000;
+const PING_INTERVAL = 25_000;
+const RECONNECT_BASE = 500;
+const RECONNECT_MAX = 30_000;
+
+const utf8 = new TextEncoder();
+
+export async function connect(
+  net: Net,
+  { token, id, device = null }: { token: string | null; id: UserId | null; device?: DeviceIdentity | null },
+): Promise<boolean> {
+  // Before any wait: an old socket may close meanwhile, and its successor needs the new token.
+  net.token = token;
+  net.id = id;
+  if (device) net.device = device;
+  net._manualClose = false;
+  if (net.isOnline) {
+    const probed = net.ws;
+    if (await net._probe()) return false;
+    if (net._manualClose) return false;
+    if (net.ws !== probed && net._isLive()) return true;
+  }
+  net._open({ force: true });
+  return true;
+}
+
+export async function verify(net: Net, timeout: number): Promise<boolean> {
+  if (!net.isOnline) {
+    net._reconnectNow('vérification : liaison hors ligne');
+    return false;
+  }
+  const { ws } = net;
+  if (await net._probe(timeout)) return true;
+  net._dropSocket(ws, 'sonde sans réponse pendant un appel');
+  return false;
+}
+
+export function disconnect(net: Net): void {
+  net._manualClose = true;
+  net._clearReconnect();
+  net._stopPing();
+  net.settleSignal();
+  net.ws?.close();
+}
+
+export function open(net: Net, { force = false }: { force?: boolean }): void {
+  if (!net.token || (!force && net._isLive())) return;
+  net._clearReconnect();
+  release(net);
+  net._setStatus('connecting');
+  let ws: WebSocket;
+  try {
+    ws = new WebSocket(net.baseUrl);
+  } catch {
+    net._scheduleReconnect(); // an address or a policy that forbids the socket; the status says that there is none
+    return;
+  }
+  net.ws = ws;
+  net._openedAt = Date.now();
+  // A socket that has been replaced says nothing any more.
+  const whileCurrent =
+    <E>(listener: (event: E) => void) =>
+    (event: E) => {
+      if (net.ws === ws) listener(event);
+    };
+  ws.onopen = whileCurrent(() => authenticate(net, ws));
+  ws.onmessage = whileCurrent(event => receive(net, event.data));
+  ws.onclose = whileCurrent(() => abandon(net));
+}
+
+function authenticate(net: Net, ws: WebSocket): void {
+  net.attempts = 0;
+  const { token, device } = net;
+  net._send({
+    t: 'auth',
+    token,
+    ...(device && { deviceId: device.id, deviceNom: device.nom, plateforme: device.plateforme }),
+  });
+  clearTimeout(net._authTimer);
+  net._authTimer = setTimeout(() => {
+    if (net.ws !== ws || net.status === 'online') return;
+    console.warn('[kelvo] aucune réponse à l’authentification : nouvelle tentative');
+    net._dropSocket(ws, 'auth sans réponse');
+  }, AUTH_TIMEOUT);
+}
+
+/** Ends everything that hangs on the current socket. */
+function release(net: Net): void {
+  const { ws } = net;
+  net.ws = null;
+  clearTimeout(net._authTimer);
+  net._stopPing();
+  net._failProbes();
+  ws?.close();
+}
+
+function abandon(net: Net): void {
+  release(net);
+  net._setStatus('offline');
+  net._scheduleReconnect();
+}
+
+export function dropSocket(net: Net, ws: WebSocket | null, raison: string): void {
+  if (!ws || ws !== net.ws) return;
+  if (raison) console.warn('[kelvo] liaison abandonnée :', raison);
+  abandon(net);
+}
+
+export function scheduleReconnect(net: Net): void {
+  if (net._reconnectTimer !== undefined || net._manualClose) return;
+  net.attempts += 1;
+  const delay = Math.min(RECONNECT_MAX, RECONNECT_BASE * 2 ** Math.min(net.attempts, 6)) + Math.random() * 400;
+  net._reconnectTimer = setTimeout(() => {
+    net._reconnectTimer = undefined;
+    if (!net._manualClose) net._open();
+  }, delay);
+}
+
+export function reconnectNow(net: Net, raison: string): void {
+  // An open socket that waits for its authentication has a timer of its own.
+  if (net._manualClose || isOpen(net)) return;
+  if (raison) console.warn('[kelvo] reprise immédiate :', raison);
+  net._open({ force: true });
+}
+
+export function isOpen(net: Net): boolean {
+  return net.ws?.readyState === WebSocket.OPEN;
+}
+
+export function isLive(net: Net): boolean {
+  if (net.ws?.readyState === WebSocket.CONNECTING) return Date.now() - net._openedAt < CONNECT_GRACE;
+  return isOpen(net);
+}
+
+export function probe(net: Net, timeout: number): Promise<boolean> {
+  const { ws } = net;
+  if (!ws || !isOpen(net)) return Promise.resolve(false);
+  return new Promise(resolve => {
+    const settle = (alive: boolean) => {
+      clearTimeout(timer);
+      net._probes.delete(settle);
+      resolve(alive);
+    };
+    const timer = setTimeout(settle, timeout, false);
+    net._probes.add(settle);
+    // Never through the queue: an answer would say nothing about this socket.
+    ws.send(JSON.stringify({ t: 'ping' }));
+  });
+}
+
+export function settleProbes(net: Net, alive: boolean): void {
+  for (const settle of [...net._probes]) settle(alive);
+}
+
+export function startPing(net: Net): void {
+  net._stopPing();
+  net._pingTimer = setInterval(() => net._send({ t: 'ping' }), PING_INTERVAL);
+}
+
+export function send(net: Net, frame: ClientFrame): boolean {
+  if (!net.ws || !isOpen(net)) {
+    net.queue.push(frame);
+    return false;
+  }
+  const text = JSON.stringify(frame);
+  net.ws.send(text);
+  net._compter(utf8.encode(text).length, 0);
+  return true;
+}
+
+function receive(net: Net, text: unknown): void {
+  if (typeof text !== 'string') return;
+  net._compter(0, utf8.encode(text).length);
+  let frame: ServerFrame | null;
+  try {
+    frame = JSON.parse(text);
+  } catch {
+    return; // not a frame of ours
+  }
+  if (frame) net._handleFrame(frame);
+}
+
+export function handleFrame(net: Net, frame: ServerFrame): void {
+  switch (frame.t) {
+    case 'ready':
+      clearTimeout(net._authTimer);
+      net._setStatus('online');
+      net._startPing();
+      // The backlog goes out before whatever the listeners of "ready" write.
+      net._flushQueue();
+      net._resendSignals();
+      net._announce('ready', frame);
+      break;
+    case 'presence':
+      net._announce('presence', frame);
+      break;
+    case 'presence:list':
+      if (!Array.isArray(frame.items)) break;
+      for (const item of frame.items) net._announce('presence', { ...item, initial: true });
+      break;
+    case 'signal':
+      net._announce('signal', { from: frame.from, data: frame.data });
+      break;
+    case 'signal:undeliverable':
+      net._announce('signal-undeliverable', frame);
+      break;
+    case 'call-declined':
+      net._announce('call-declined', frame);
+      break;
+    case 'pair:join':
+      net._announce('pair-join', frame);
+      break;
+    case 'envelope':
+      net._announce('envelope', { env: frame.env, seq: (typeof frame.seq === 'number' && frame.seq) || null });
+      break;
+    case 'profile':
+      net._announce('profile', frame.profile);
+      break;
+    case 'relay:ack':
+      net._resolveRelay(frame.id, frame.status);
+      break;
+    case 'error':
+      refuse(net, frame);
+      break;
+    case 'pong':
+      net._satisfyProbes();
+      break;
+  }
+}
+
+function refuse(net: Net, frame: ErrorFrame): void {
+  const { code, envId, retryAfter = 0 } = frame;
+  if (envId) net._resolveRelay(envId, `${code || 'failed'}${retryAfter > 0 ? `:${retryAfter}` : ''}`);
+  console.warn('[kelvo] erreur serveur', code);
+  if (code) net.refus.set(code, (net.refus.get(code) ?? 0) + 1);
+  if (code === 'account_limited') net._announce('limited', frame);
+  if (code === 'account_suspended') {
+    net._manualClose = true;
+    net._announce('suspended', frame);
+  }
+  if (code === 'auth_failed' || code === 'auth_timeout') net._announce('auth-required', undefined);
+  net._announce('error', frame);
+}

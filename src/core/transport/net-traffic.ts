@@ -1,0 +1,162 @@
+import type { ApiError, ClientFrame, Net, RelayResult, SignalFrame } from './net.ts';
+import type { Envelope, UserId } from './protocol.ts';
+import type { LinkSignal } from './rtc.ts';
+
+const RELAY_TIMEOUT = 4_000;
+const SIGNAL_RETRY_INTERVAL = 2_500;
+const SIGNAL_RETRIES = 4;
+const HELD_SIGNALS_MAX = 16;
+
+const utf8 = new TextEncoder();
+
+export interface BinaryRequest {
+  method?: string;
+  body?: Blob | BufferSource;
+  token?: string | null;
+  contentType?: string;
+}
+
+export async function api(
+  net: Net,
+  path: string,
+  { method = 'GET', body, token }: { method?: string; body?: unknown; token?: string | null },
+): Promise<any> {
+  const text = body === undefined ? undefined : JSON.stringify(body);
+  const headers = { 'content-type': 'application/json', ...authorization(net, token) };
+  const response = await request(net, path, { method, headers, body: text }, text ? utf8.encode(text).length : 0);
+  const answer = parse(await response.text().catch(cause => (response.ok ? unreachable(cause) : '')));
+  if (!response.ok) throw refusal(response, answer);
+  return answer;
+}
+
+export async function brut(
+  net: Net,
+  path: string,
+  { method = 'GET', body, token, contentType = 'application/octet-stream' }: BinaryRequest,
+): Promise<Response> {
+  const headers = { ...(body && { 'content-type': contentType }), ...authorization(net, token) };
+  const size = body ? (body instanceof Blob ? body.size : body.byteLength) : 0;
+  const response = await request(net, path, { method, headers, body }, size);
+  if (!response.ok) throw refusal(response, parse(await response.text().catch(() => '')));
+  return response;
+}
+
+function authorization(net: Net, token?: string | null): Record<string, string> {
+  const bearer = token || net.token;
+  return bearer ? { authorization: `Bearer ${bearer}` } : {};
+}
+
+async function request(net: Net, path: string, init: RequestInit, size: number): Promise<Response> {
+  const response = await fetch(net.httpBase + path, init).catch(unreachable);
+  net._compter(size, Number(response.headers.get('content-length')));
+  return response;
+}
+
+function unreachable(cause: unknown): never {
+  throw Object.assign(new Error('serveur injoignable', { cause }), { offline: true as const }) satisfies ApiError;
+}
+
+function parse(text: string): any {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return null; // empty, or the page of a proxy
+  }
+}
+
+function refusal(response: Response, data: any): ApiError {
+  return Object.assign(new Error(data?.error || data?.message || `HTTP ${response.status}`), { status: response.status, data });
+}
+
+export function relay(net: Net, envelope: Envelope): Promise<RelayResult> {
+  if (net.ws?.readyState !== WebSocket.OPEN) return relayOverHttp(net, envelope);
+  return new Promise(settle => {
+    const timer = setTimeout(() => {
+      if (net.pendingRelays.get(envelope.id)?.timer === timer) net.pendingRelays.delete(envelope.id);
+      settle(relayOverHttp(net, envelope));
+    }, RELAY_TIMEOUT);
+    net.pendingRelays.set(envelope.id, { settle, timer });
+    net._send({ t: 'relay', env: envelope });
+  });
+}
+
+async function relayOverHttp(net: Net, envelope: Envelope): Promise<RelayResult> {
+  try {
+    const answer = await net.api('/api/relay', { method: 'POST', body: { envelope } });
+    // Without JSON it was not the server that answered, but a proxy or a network's sign-in page.
+    return answer ? answer.status || 'sent' : 'failed';
+  } catch (error) {
+    return net._statutRelaisDepuisErreur(error as ApiError);
+  }
+}
+
+export function statutRelaisDepuisErreur({ message, data }: ApiError): RelayResult {
+  const code = String(data?.error || message);
+  if (!code.startsWith('quota_')) return 'failed';
+  return data?.retryAfter > 0 ? `${code}:${data.retryAfter}` : code;
+}
+
+export function resolveRelay(net: Net, id: string, result: RelayResult): void {
+  const waiting = net.pendingRelays.get(id);
+  if (!waiting) return;
+  clearTimeout(waiting.timer);
+  net.pendingRelays.delete(id);
+  waiting.settle(result);
+}
+
+function isRepeated(frame: ClientFrame): frame is SignalFrame {
+  return frame.t === 'signal' && (frame.data.kind === 'offer' || frame.data.kind === 'answer');
+}
+
+export function signalTo(net: Net, peerId: UserId, data: LinkSignal): boolean {
+  const frame: SignalFrame = { t: 'signal', to: peerId, data };
+  // A repeated candidate describes a path that no longer exists; only offers and answers are worth it.
+  if (!isRepeated(frame)) return net._send(frame);
+  if (net.ws?.readyState === WebSocket.OPEN) {
+    net._send(frame);
+    net._retrySignal(frame);
+  } else {
+    net.pendingSignals = [...net.pendingSignals, frame].slice(-HELD_SIGNALS_MAX);
+  }
+  return true;
+}
+
+export function retrySignal(net: Net, frame: SignalFrame): void {
+  let tries = 0;
+  const timer = setInterval(() => {
+    tries += 1;
+    if (net.retryingSignals.has(timer) && tries <= SIGNAL_RETRIES) {
+      net._send(frame);
+    } else {
+      clearInterval(timer);
+      net.retryingSignals.delete(timer);
+    }
+  }, SIGNAL_RETRY_INTERVAL);
+  net.retryingSignals.set(timer, frame);
+}
+
+export function resendSignals(net: Net): void {
+  const held = net.pendingSignals;
+  net.pendingSignals = [];
+  for (const frame of held) {
+    if (net._send(frame)) net._retrySignal(frame);
+  }
+}
+
+export function settleSignal(net: Net, peerId?: UserId | null): void {
+  const concerns = (frame: SignalFrame) => !peerId || frame.to === peerId;
+  for (const [timer, frame] of net.retryingSignals) {
+    if (!concerns(frame)) continue;
+    clearInterval(timer);
+    net.retryingSignals.delete(timer);
+  }
+  net.pendingSignals = net.pendingSignals.filter(frame => !concerns(frame));
+  // Repeats that fell due while the socket was down.
+  net.queue = net.queue.filter(frame => !(isRepeated(frame) && concerns(frame)));
+}
+
+export function flushQueue(net: Net): void {
+  const waiting = net.queue;
+  net.queue = [];
+  for (const frame of waiting) net._send(frame);
+}
