@@ -1,22 +1,28 @@
-import { createReadStream, existsSync, statSync } from 'node:fs';
-import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { join, normalize } from 'node:path';
+import { createServer } from './app.ts';
+import { readSettings, Unusable } from './settings.ts';
 
-const types: Record<string, string> = {
-  html: 'text/html',
-  js: 'text/javascript',
-  css: 'text/css',
-  svg: 'image/svg+xml',
-  png: 'image/png',
-};
-const server = createServer((request, response) => {
-  const path = normalize(decodeURIComponent(new URL(request.url ?? '/', 'http://localhost').pathname));
-  const file = join('dist', path.endsWith('/') ? `${path}index.html` : path);
-  if (!existsSync(file) || !statSync(file).isFile()) return response.writeHead(404).end();
-  response.writeHead(200, { 'content-type': types[file.split('.').at(-1) ?? ''] ?? 'application/octet-stream' });
-  return createReadStream(file).pipe(response);
-});
-server.listen(Number(process.env.PORT ?? 8080), process.env.HOST ?? '127.0.0.1', () => {
-  console.log(`Kelva is ready: http://localhost:${(server.address() as AddressInfo).port}`);
-});
+/** What the operator can mend, in a sentence; null for a fault of the program. */
+function sentence(error: NodeJS.ErrnoException): string | null {
+  if (error instanceof Unusable) return error.message;
+  if (error.code === 'EADDRINUSE')
+    return `Port ${process.env.PORT || 8080} is taken: end the other program, or choose another PORT.`;
+  if (error.code === 'EACCES' && error.syscall === 'listen') return 'This port is not allowed here: choose a PORT above 1023.';
+  if (error.code === 'EADDRNOTAVAIL' || error.code === 'ENOTFOUND')
+    return `HOST ${process.env.HOST} is no address of this machine.`;
+  if (/^(E[A-Z]+|SQLITE_\w+)$/.test(error.code ?? '')) {
+    return `The data folder "${process.env.KELVA_DATA || 'data'}" can't be used: ${error.message}`;
+  }
+  return null;
+}
+
+try {
+  const settings = readSettings(process.env);
+  const server = await createServer(settings);
+  await server.listen({ port: settings.port, host: settings.host });
+  console.log(`Kelva is ready: ${settings.tls ? 'https' : 'http'}://localhost:${(server.server.address() as AddressInfo).port}`);
+  for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, () => server.close().then(() => process.exit(0)));
+} catch (error) {
+  console.error(sentence(error as Error) ?? error);
+  process.exit(1);
+}

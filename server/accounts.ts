@@ -1,0 +1,284 @@
+import { randomInt } from 'node:crypto';
+import type { FastifyInstance } from 'fastify';
+import { LEGAL_VERSION } from '../src/core/account/legal.ts';
+import { importEcdhPublic, keyThumbprint, type PublicJwk, verify, verifyKeyBinding } from '../src/core/transport/crypto.ts';
+import type { UserId } from '../src/core/transport/protocol.ts';
+import { Challenges, canonicalId, type Fields, fieldsOf, hashOf, Refusal, secret, text } from './border.ts';
+import type { Database } from './database.ts';
+import type { House } from './house.ts';
+
+const REGISTRATION_LABEL = 'kelvo/register/v1:';
+const ID_ALPHABET = '23456789ABCDEFGHJKMNPQRSTUVWXYZ';
+export const AVATAR_MAX = 400_000;
+const TOKEN_LIFE = 365 * 24 * 3_600_000;
+
+export interface Profile {
+  id: UserId;
+  name: string;
+  avatar: string | null;
+  bio: string;
+  handle: string | null;
+}
+
+/** Who makes a request: the account and the hash of its token. */
+export interface Session {
+  account: UserId;
+  token: string;
+}
+
+const newId = (): UserId => {
+  const body = Array.from({ length: 8 }, () => ID_ALPHABET[randomInt(ID_ALPHABET.length)]).join('');
+  return `kl-${body.slice(0, 4)}-${body.slice(4)}`;
+};
+
+export function profileOf(db: Database, id: UserId): Profile & { createdAt: number } {
+  const row = db.get<Profile & { created: number }>(
+    'SELECT name, avatar, bio, handle, created FROM accounts WHERE id = ? AND deleted IS NULL',
+    id,
+  );
+  if (!row) throw new Refusal(404, 'account_unknown');
+  return { id, name: row.name, avatar: row.avatar, bio: row.bio, handle: row.handle, createdAt: row.created };
+}
+
+export function termsOf(db: Database, id: UserId): { version: string; acceptedAt: number } | null {
+  const row = db.get<{ version: string | null; at: number }>(
+    'SELECT terms_version AS version, terms_at AS at FROM accounts WHERE id = ?',
+    id,
+  );
+  return row?.version ? { version: row.version, acceptedAt: row.at } : null;
+}
+
+/** Throws what a suspended account is told; a limited one is told when it wants to send. */
+export function requireNoSanction(db: Database, id: UserId, sending = true): void {
+  const row = db.get<{ since: number | null; until: number | null; reason: string | null }>(
+    'SELECT suspended_since AS since, limited_until AS until, sanction_reason AS reason FROM accounts WHERE id = ?',
+    id,
+  );
+  const reason = row?.reason ?? '';
+  if (row?.since) throw new Refusal(403, 'account_suspended', { reason, since: row.since });
+  if (sending && row?.until && row.until > Date.now()) throw new Refusal(403, 'account_limited', { reason, until: row.until });
+}
+
+export function newToken(db: Database, account: UserId): string {
+  const token = secret();
+  db.run('INSERT INTO tokens SELECT ?, id, token_version, ? FROM accounts WHERE id = ?', ...[hashOf(token), Date.now(), account]);
+  return token;
+}
+
+export function sessionOf(db: Database, token: unknown): Session | null {
+  if (typeof token !== 'string') return null;
+  const hash = hashOf(token);
+  const row = db.get<{ id: UserId }>(
+    `SELECT id FROM tokens JOIN accounts ON accounts.id = tokens.account
+     WHERE hash = ? AND version = token_version AND deleted IS NULL`,
+    hash,
+  );
+  return row ? { account: row.id, token: hash } : null;
+}
+
+/** Refuses every token so far; the caller goes on with the one returned. */
+export function renewTokens({ db, links }: House, { account, token }: Session, meanwhile = () => {}): string {
+  const successor = db.transaction(() => {
+    meanwhile();
+    db.run('UPDATE accounts SET token_version = token_version + 1 WHERE id = ?', account);
+    db.run('DELETE FROM tokens WHERE account = ?', account);
+    return newToken(db, account);
+  });
+  links.renew(account, token, hashOf(successor));
+  return successor;
+}
+
+export function expireTokens(db: Database): void {
+  db.run('DELETE FROM tokens WHERE created < ?', Date.now() - TOKEN_LIFE);
+}
+
+function profileFields(body: Fields): { name: string; avatar: string | null; bio: string } {
+  return {
+    name: text(body.name, 200),
+    avatar: body.avatar ? text(body.avatar, AVATAR_MAX, 'avatar_too_large') : null,
+    bio: text(body.bio ?? '', 1000),
+  };
+}
+
+async function publicKey(value: unknown): Promise<PublicJwk> {
+  const { kty, crv, x, y } = fieldsOf(value);
+  const key = { kty, crv, x: text(x, 64, 'invalid_key'), y: text(y, 64, 'invalid_key') } as PublicJwk;
+  await importEcdhPublic(key).catch(() => {
+    throw new Refusal(400, 'invalid_key');
+  });
+  return { kty: 'EC', crv: 'P-256', x: key.x, y: key.y };
+}
+
+const isBound = async (signPub: PublicJwk, ecdhPub: PublicJwk, proof: unknown): Promise<boolean> =>
+  typeof proof === 'string' && (await verifyKeyBinding(signPub, ecdhPub, proof));
+
+interface Known {
+  id: UserId;
+  deleted: number | null;
+  sign_pub: string;
+  ecdh_pub: string;
+}
+
+/** A deleted account is not an unknown one: its other devices would create an unknown one again. */
+function requireAccount(row: Known | undefined): Known {
+  if (!row) throw new Refusal(404, 'account_unknown');
+  if (row.deleted) throw new Refusal(410, 'account_deleted');
+  return row;
+}
+
+export function accountRoutes(app: FastifyInstance, house: House): void {
+  const { db, links, settings } = house;
+  const nonces = new Challenges<UserId>();
+  const open = { config: { open: true } } as const;
+  const known = (id: UserId | null) =>
+    requireAccount(id ? db.get<Known>('SELECT id, deleted, sign_pub, ecdh_pub FROM accounts WHERE id = ?', id) : undefined);
+  const legal = { termsVersion: LEGAL_VERSION };
+
+  app.post('/accounts', open, async request => {
+    const body = fieldsOf(request.body);
+    const signPub = await publicKey(body.signPub);
+    const thumbprint = await keyThumbprint(signPub);
+    // This proof is always the same text and earns a token: it is never stored or logged.
+    if (!(await verify(signPub, REGISTRATION_LABEL + thumbprint, text(body.proof, 200, 'invalid_signature')))) {
+      throw new Refusal(403, 'invalid_signature');
+    }
+    const answer = (id: UserId) => ({ id, token: newToken(db, id), profile: profileOf(db, id), terms: termsOf(db, id) });
+    const holder = () => db.get<Known>('SELECT id, deleted, sign_pub, ecdh_pub FROM accounts WHERE thumbprint = ?', thumbprint);
+    const existing = holder();
+    if (existing) {
+      requireAccount(existing);
+      requireNoSanction(db, existing.id, false);
+      return answer(existing.id);
+    }
+
+    if (body.age18 === false) throw new Refusal(400, 'age_required');
+    if (!body.termsVersion) throw new Refusal(400, 'terms_required');
+    if (body.termsVersion !== LEGAL_VERSION) throw new Refusal(400, 'terms_version');
+    if (settings.invites.length && !settings.invites.includes(String(body.inviteCode ?? '').trim())) {
+      throw new Refusal(403, 'invite_required');
+    }
+    const { name, avatar, bio } = profileFields(body);
+    const ecdhPub = await publicKey(body.ecdhPub);
+    const proof = (await isBound(signPub, ecdhPub, body.ecdhProof)) ? (body.ecdhProof as string) : null;
+    return db.transaction(() => {
+      // Another device may have created the same account while the keys were checked.
+      let id = holder()?.id;
+      if (!id) {
+        do id = newId();
+        while (db.get('SELECT 1 FROM accounts WHERE id = ?', id));
+        const now = Date.now();
+        db.run(
+          `INSERT INTO accounts (id, thumbprint, created, sign_pub, ecdh_pub, ecdh_proof, name, avatar, bio, terms_version, terms_at)
+           VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+          ...[
+            id,
+            thumbprint,
+            now,
+            JSON.stringify(signPub),
+            JSON.stringify(ecdhPub),
+            proof,
+            name,
+            avatar,
+            bio,
+            LEGAL_VERSION,
+            now,
+          ],
+        );
+      }
+      return answer(id);
+    });
+  });
+
+  app.post('/auth/challenge', open, async request => ({
+    nonce: nonces.issue(known(canonicalId(fieldsOf(request.body).id)).id),
+  }));
+
+  app.post('/auth/verify', open, async request => {
+    const { nonce, signature } = fieldsOf(request.body);
+    const id = nonces.take(nonce);
+    if (!id) throw new Refusal(401, 'invalid_nonce');
+    const account = known(id);
+    if (!(await verify(JSON.parse(account.sign_pub), nonce as string, text(signature, 200, 'invalid_signature')))) {
+      throw new Refusal(403, 'invalid_signature');
+    }
+    requireNoSanction(db, id, false);
+    return { token: newToken(db, id), profile: profileOf(db, id) };
+  });
+
+  app.get('/me', async ({ session: { account } }) => {
+    const { createdAt: _, ...profile } = profileOf(db, account);
+    const vault = db.get<{ updated: number; size: number }>('SELECT updated, size FROM vaults WHERE account = ?', account);
+    return { ...profile, legal, terms: termsOf(db, account), vault: vault && { updatedAt: vault.updated, size: vault.size } };
+  });
+
+  app.patch('/me', async ({ body, session: { account } }) => {
+    const { name, avatar, bio } = profileFields({ ...profileOf(db, account), ...fieldsOf(body) });
+    db.run('UPDATE accounts SET name = ?, avatar = ?, bio = ? WHERE id = ?', name, avatar, bio, account);
+    return { profile: tellProfile(house, account) };
+  });
+
+  app.post('/me/terms', async ({ body, session: { account } }) => {
+    if (fieldsOf(body).version !== LEGAL_VERSION) throw new Refusal(400, 'terms_version');
+    db.run('UPDATE accounts SET terms_version = ?, terms_at = ? WHERE id = ?', LEGAL_VERSION, Date.now(), account);
+    return { legal, terms: termsOf(db, account) };
+  });
+
+  app.post('/me/binding', async ({ body, session: { account } }) => {
+    const { proof } = fieldsOf(body);
+    const { sign_pub, ecdh_pub } = known(account);
+    if (!(await isBound(JSON.parse(sign_pub), JSON.parse(ecdh_pub), proof))) throw new Refusal(400, 'invalid_proof');
+    db.run('UPDATE accounts SET ecdh_proof = ? WHERE id = ?', proof as string, account);
+    return {};
+  });
+
+  const devices = (account: UserId) =>
+    db
+      .all<{ id: string; nom: string; plateforme: string; lastSeen: number }>(
+        'SELECT id, nom, plateforme, last_seen AS lastSeen FROM devices WHERE account = ? ORDER BY last_seen DESC',
+        account,
+      )
+      .map(({ id, nom, plateforme, lastSeen }) => ({ id, nom, plateforme, lastSeen, push: false, fcm: false }));
+
+  app.get('/me/devices', async ({ session }) => ({ devices: devices(session.account) }));
+
+  app.post('/me/devices/remove', async ({ body, session }) => {
+    const device = text(fieldsOf(body).deviceId, 200);
+    const token = renewTokens(house, session, () =>
+      db.run('DELETE FROM devices WHERE account = ? AND id = ?', session.account, device),
+    );
+    return { token, devices: devices(session.account) };
+  });
+
+  app.post('/me/revoke-tokens', async ({ session }) => ({ token: renewTokens(house, session) }));
+
+  // The one thing that a suspended account can still ask for.
+  app.post('/account/delete', { config: { whenSuspended: true } }, async ({ body, session: { account, token } }) => {
+    if (canonicalId(fieldsOf(body).confirm) !== account) throw new Refusal(400, 'confirmation_required');
+    db.transaction(() => {
+      for (const table of ['tokens', 'devices', 'mailbox', 'vaults', 'passkeys', 'blobs']) {
+        db.run(`DELETE FROM ${table} WHERE account = ?`, account);
+      }
+      db.run('DELETE FROM requests WHERE sender = ? OR recipient = ?', account, account);
+      db.run('DELETE FROM contacts WHERE account = ? OR contact = ?', account, account);
+      db.run('DELETE FROM blocks WHERE account = ? OR blocked = ?', account, account);
+      db.run(
+        `UPDATE accounts SET deleted = ?, sign_pub = NULL, ecdh_pub = NULL, ecdh_proof = NULL, name = NULL, avatar = NULL,
+         bio = NULL, handle = NULL, terms_version = NULL, terms_at = NULL, last_seen = NULL WHERE id = ?`,
+        ...[Date.now(), account],
+      );
+    });
+    links.end(account, token);
+    house.blobs.sweep();
+    return {};
+  });
+}
+
+/** Tells everyone who has this person among their contacts how it now appears. */
+export function tellProfile({ db, links }: House, account: UserId): Profile {
+  const { createdAt: _, ...profile } = profileOf(db, account);
+  const frame = JSON.stringify({ t: 'profile', profile });
+  for (const { contact } of db.all<{ contact: UserId }>('SELECT contact FROM contacts WHERE account = ?', account)) {
+    links.send(contact, frame);
+  }
+  return profile;
+}

@@ -1,0 +1,115 @@
+import type { Server } from 'node:http';
+import Fastify, { type FastifyInstance, type FastifyReply, type FastifyRequest } from 'fastify';
+import { accountRoutes, expireTokens, requireNoSanction, type Session, sessionOf } from './accounts.ts';
+import { Blobs, blobRoutes } from './blobs.ts';
+import { fieldsOf, Refusal } from './border.ts';
+import { Database } from './database.ts';
+import { fileRoutes, PROTECTION } from './files.ts';
+import { configuration, type House } from './house.ts';
+import { Links } from './links.ts';
+import { Mailbox } from './mailbox.ts';
+import { pairingRoutes } from './pairing.ts';
+import { passkeyRoutes } from './passkeys.ts';
+import { peopleRoutes } from './people.ts';
+import type { Settings } from './settings.ts';
+import { openSockets } from './sockets.ts';
+import { vaultRoutes } from './vault.ts';
+
+declare module 'fastify' {
+  interface FastifyRequest {
+    /** Who asks. Present on every route that is not `open`. */
+    session: Session;
+  }
+  interface FastifyContextConfig {
+    /** Needs no token. */
+    open?: boolean;
+    /** Answers a suspended account too. */
+    whenSuspended?: boolean;
+  }
+}
+
+const tokenOf = ({ headers }: FastifyRequest) => headers.authorization?.match(/^Bearer (.+)$/i)?.[1];
+
+function apiRoutes(api: FastifyInstance, house: House): void {
+  const { db, mailbox } = house;
+  // A request without a token is turned away before its body is read.
+  api.addHook('onRequest', async (request, reply) => {
+    reply.header('cache-control', 'no-store');
+    const { open, whenSuspended } = request.routeOptions.config;
+    if (open) return;
+    const session = sessionOf(db, tokenOf(request));
+    if (!session) throw new Refusal(401, 'auth_failed');
+    if (!whenSuspended) requireNoSanction(db, session.account, false);
+    request.session = session;
+  });
+  // Clients announce JSON on every request, also on those without a body.
+  api.addContentTypeParser('application/json', { parseAs: 'string' }, (_request, body, done) => {
+    try {
+      done(null, body ? JSON.parse(body as string) : {});
+    } catch {
+      done(new Refusal(400, 'bad_json'));
+    }
+  });
+
+  api.get('/config', { config: { open: true } }, async request => configuration(house, !!sessionOf(db, tokenOf(request))));
+  api.get('/apk', { config: { open: true } }, async () => ({ disponible: false }));
+  api.post('/relay', { bodyLimit: 8 * 1024 * 1024 }, async ({ body, session }) => ({
+    status: await mailbox.relay(session.account, fieldsOf(body).envelope),
+  }));
+  api.post('/mailbox/pull', async ({ body, session }, reply) => {
+    const { since = 0 } = fieldsOf(body);
+    if (!Number.isSafeInteger(since)) throw new Refusal(400, 'bad_request');
+    return reply.type('application/json').send(mailbox.pull(session.account, since as number));
+  });
+  accountRoutes(api, house);
+  peopleRoutes(api, house);
+  vaultRoutes(api, house);
+  passkeyRoutes(api, house);
+  blobRoutes(api, house);
+  pairingRoutes(api, house);
+}
+
+/** The whole server, ready to listen. */
+export async function createServer(settings: Settings): Promise<FastifyInstance> {
+  const db = new Database(settings.data);
+  const links = new Links(db);
+  const house: House = { settings, db, links, mailbox: new Mailbox(db, links), blobs: new Blobs(db, settings.data) };
+
+  const app = Fastify({
+    https: settings.tls,
+    bodyLimit: 1024 * 1024,
+    forceCloseConnections: true,
+    frameworkErrors: (_error: Error, _request: FastifyRequest, reply: FastifyReply) =>
+      reply.code(400).send({ error: 'bad_request' }),
+  } as object) as unknown as FastifyInstance;
+  app.addHook('onRequest', async (_request, reply) => {
+    reply.headers(PROTECTION);
+  });
+  app.setNotFoundHandler(() => {
+    throw new Refusal(404, 'not_found');
+  });
+  app.setErrorHandler((error: Error & { statusCode?: number }, _request, reply) => {
+    if (error instanceof Refusal) return reply.code(error.status).send({ error: error.message, ...error.details });
+    const status = error.statusCode ?? 500;
+    if (status < 500) return reply.code(status).send({ error: status === 413 ? 'too_large' : 'bad_request' });
+    console.error(error);
+    return reply.code(500).send({ error: 'server_error' });
+  });
+  await app.register(async api => apiRoutes(api, house), { prefix: '/api' });
+  await app.register(fileRoutes);
+
+  const expire = () => {
+    house.mailbox.expire();
+    house.blobs.sweep();
+    expireTokens(db);
+  };
+  expire();
+  const expiry = setInterval(expire, 3_600_000);
+  const closeSockets = openSockets(app.server as Server, house);
+  app.addHook('preClose', async () => {
+    clearInterval(expiry);
+    closeSockets();
+  });
+  app.addHook('onClose', async () => db.close());
+  return app;
+}

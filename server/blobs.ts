@@ -1,0 +1,166 @@
+import { createReadStream, mkdirSync, readdirSync, rmSync } from 'node:fs';
+import { open, readdir, rename, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { FastifyInstance } from 'fastify';
+import {
+  CLASSE_BIBLIOTHEQUE,
+  CLASSE_DEPOT,
+  LIB_QUOTA_COMPTE,
+  MAX_FILE_SIZE,
+  type UserId,
+} from '../src/core/transport/protocol.ts';
+import { fieldsOf, Refusal } from './border.ts';
+import type { Database } from './database.ts';
+import type { House } from './house.ts';
+
+const BLOCK = 8 * 1024 * 1024;
+const TAG = 16;
+const DAY = 24 * 3_600_000;
+const CLASSES: Record<string, { kept: number; quota: number }> = {
+  [CLASSE_DEPOT]: { kept: 14 * DAY, quota: 10 * LIB_QUOTA_COMPTE },
+  [CLASSE_BIBLIOTHEQUE]: { kept: 365 * DAY, quota: LIB_QUOTA_COMPTE },
+};
+
+interface Deposit {
+  account: UserId;
+  size: number;
+  blocks: number;
+}
+
+/** Sealed file blocks: a folder for each deposit, a file for each block. */
+export class Blobs {
+  private readonly db: Database;
+  private readonly folder: string;
+
+  constructor(db: Database, data: string) {
+    this.db = db;
+    this.folder = join(data, 'blobs');
+    mkdirSync(this.folder, { recursive: true });
+  }
+
+  /** Removes what has expired and every folder whose deposit is gone. */
+  sweep(): void {
+    this.db.run('DELETE FROM blobs WHERE expires < ?', Date.now());
+    for (const id of readdirSync(this.folder)) {
+      if (!this.db.get('SELECT 1 FROM blobs WHERE id = ?', id)) rmSync(join(this.folder, id), { recursive: true, force: true });
+    }
+  }
+
+  open(account: UserId, id: string, size: number, blocks: number, name: string): void {
+    const kind = CLASSES[name];
+    if (!kind || !Number.isSafeInteger(size) || size < 0 || blocks !== Math.max(1, Math.ceil(size / BLOCK))) {
+      throw new Refusal(400, 'bad_request');
+    }
+    if (size > MAX_FILE_SIZE) throw new Refusal(413, 'blob_too_large');
+    this.db.transaction(() => {
+      const held = this.db.get<Deposit>('SELECT account, size, blocks FROM blobs WHERE id = ?', id);
+      if (held && (held.account !== account || held.size !== size)) throw new Refusal(409, 'blob_taken');
+      const used = this.db.get<{ total: number | null }>(
+        'SELECT sum(size) AS total FROM blobs WHERE account = ? AND class = ? AND id <> ?',
+        ...[account, name, id],
+      );
+      if ((used?.total ?? 0) + size > kind.quota) throw new Refusal(413, 'blob_quota');
+      this.db.run(
+        'INSERT INTO blobs VALUES (?, ?, ?, ?, ?, ?) ON CONFLICT (id) DO UPDATE SET expires = excluded.expires',
+        ...[id, account, size, blocks, name, Date.now() + kind.kept],
+      );
+    });
+    mkdirSync(join(this.folder, id), { recursive: true });
+  }
+
+  /** The deposit of a well-formed id; with an account, only when it is that account's own. */
+  find(id: string, owner?: UserId): Deposit {
+    const deposit = this.db.get<Deposit>('SELECT account, size, blocks FROM blobs WHERE id = ?', id);
+    if (!deposit) throw new Refusal(404, 'blob_unknown');
+    if (owner && deposit.account !== owner) throw new Refusal(403, 'not_owner');
+    return deposit;
+  }
+
+  async held(id: string): Promise<number[]> {
+    const names = await readdir(join(this.folder, id));
+    return names
+      .filter(name => /^\d+$/.test(name))
+      .map(Number)
+      .sort((a, b) => a - b);
+  }
+
+  /** A block is there whole or not at all. */
+  async write(id: string, { size, blocks }: Deposit, index: number, bytes: Buffer): Promise<void> {
+    if (bytes.length !== Math.min(BLOCK, size - index * BLOCK) + TAG || index >= blocks) throw new Refusal(400, 'bad_block');
+    const path = join(this.folder, id, String(index));
+    const part = `${path}.${process.hrtime.bigint()}.part`;
+    const file = await open(part, 'w');
+    try {
+      await file.writeFile(bytes);
+      await file.datasync();
+    } finally {
+      await file.close();
+    }
+    await rename(part, path);
+  }
+
+  async read(id: string, index: number) {
+    const path = join(this.folder, id, String(index));
+    const found = await stat(path).catch(() => null);
+    if (!found) throw new Refusal(404, 'block_unknown');
+    return { size: found.size, stream: createReadStream(path) };
+  }
+
+  forget(id: string): void {
+    this.db.run('DELETE FROM blobs WHERE id = ?', id);
+    rmSync(join(this.folder, id), { recursive: true, force: true });
+  }
+}
+
+/** Both name a file here, so nothing but these forms passes. */
+function blobId(value: unknown): string {
+  if (typeof value !== 'string' || !/^[0-9a-f]{32}$/.test(value)) throw new Refusal(400, 'bad_request');
+  return value;
+}
+function blockIndex(value: string, { blocks }: Deposit): number {
+  if (!/^\d{1,6}$/.test(value) || Number(value) >= blocks) throw new Refusal(400, 'bad_request');
+  return Number(value);
+}
+
+export function blobRoutes(app: FastifyInstance, { blobs }: House): void {
+  app.addContentTypeParser('application/octet-stream', { parseAs: 'buffer', bodyLimit: BLOCK + TAG }, (_request, body, done) =>
+    done(null, body),
+  );
+
+  app.post('/blobs', async ({ body, session }) => {
+    const { id, taille, nbBlocs, classe = CLASSE_DEPOT } = fieldsOf(body);
+    blobs.open(session.account, blobId(id), taille as number, nbBlocs as number, String(classe));
+    return {};
+  });
+
+  app.head<{ Params: { id: string } }>('/blobs/:id', async ({ params, session }, reply) => {
+    const id = blobId(params.id);
+    blobs.find(id, session.account);
+    return reply.header('x-kelvo-blocs', (await blobs.held(id)).join()).send();
+  });
+
+  app.put<{ Params: { id: string; index: string }; Body: Buffer }>(
+    '/blobs/:id/:index',
+    { bodyLimit: BLOCK + TAG },
+    async ({ params, body, session }) => {
+      const id = blobId(params.id);
+      const deposit = blobs.find(id, session.account);
+      if (!Buffer.isBuffer(body)) throw new Refusal(415, 'bad_request');
+      await blobs.write(id, deposit, blockIndex(params.index, deposit), body);
+      return {};
+    },
+  );
+
+  app.get<{ Params: { id: string; index: string } }>('/blobs/:id/:index', async ({ params }, reply) => {
+    const id = blobId(params.id);
+    const { size, stream } = await blobs.read(id, blockIndex(params.index, blobs.find(id)));
+    return reply.type('application/octet-stream').header('content-length', size).send(stream);
+  });
+
+  app.delete<{ Params: { id: string } }>('/blobs/:id', async ({ params, session }) => {
+    const id = blobId(params.id);
+    blobs.find(id, session.account);
+    blobs.forget(id);
+    return {};
+  });
+}

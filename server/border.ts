@@ -1,0 +1,84 @@
+import { createHash, randomBytes } from 'node:crypto';
+import { normalizeKelvoId, type UserId } from '../src/core/transport/protocol.ts';
+
+/** What the client is told instead of an answer: a status, a snake-case code and sometimes details. */
+export class Refusal extends Error {
+  readonly status: number;
+  readonly details: Record<string, string | number>;
+
+  constructor(status: number, code: string, details: Record<string, string | number> = {}) {
+    super(code);
+    this.status = status;
+    this.details = details;
+  }
+}
+
+export type Fields = Record<string, unknown>;
+
+export const isRecord = (value: unknown): value is Fields => typeof value === 'object' && value !== null && !Array.isArray(value);
+
+/** The members of a JSON object; none for any other value. */
+export const fieldsOf = (value: unknown): Fields => (isRecord(value) ? value : {});
+
+/** A text of at most `max` characters. The database would cut it at a NUL, so that one is refused. */
+export function text(value: unknown, max: number, code = 'bad_request'): string {
+  if (typeof value !== 'string' || value.length > max || value.includes('\0')) throw new Refusal(400, code);
+  return value;
+}
+
+/** The written form of an id that the server assigns, whatever form was typed; null when it can be none. */
+export function canonicalId(value: unknown): UserId | null {
+  const typed = normalizeKelvoId(value);
+  return typed && `kl-${typed.slice(3)}`;
+}
+
+export const secret = (): string => randomBytes(32).toString('base64url');
+
+/** What the database keeps of a secret that opens something. */
+export const hashOf = (value: string): string => createHash('sha256').update(value).digest('base64url');
+
+/** Counts in windows of `period` ms that open with the first use. */
+export class Quota {
+  private readonly limit: number;
+  private readonly period: number;
+  private readonly windows = new Map<string, { used: number; until: number }>();
+
+  constructor(limit: number, period: number) {
+    this.limit = limit;
+    this.period = period;
+  }
+
+  /** Uses one; answers the seconds to wait when none is left, else 0. */
+  take(key: string): number {
+    const now = Date.now();
+    const open = this.windows.get(key);
+    if (open && open.until > now) return open.used++ < this.limit ? 0 : Math.ceil((open.until - now) / 1000);
+    for (const [old, { until }] of this.windows) if (until <= now) this.windows.delete(old);
+    this.windows.set(key, { used: 1, until: now + this.period });
+    return 0;
+  }
+}
+
+/** Random texts that can be handed back once, within two minutes. */
+export class Challenges<Purpose> {
+  private readonly open = new Map<string, { purpose: Purpose; until: number }>();
+
+  issue(purpose: Purpose): string {
+    const now = Date.now();
+    // The oldest come first, so the first that still holds ends the search.
+    for (const [old, { until }] of this.open) {
+      if (until > now) break;
+      this.open.delete(old);
+    }
+    const challenge = secret();
+    this.open.set(challenge, { purpose, until: now + 120_000 });
+    return challenge;
+  }
+
+  take(challenge: unknown): Purpose | null {
+    const found = typeof challenge === 'string' ? this.open.get(challenge) : undefined;
+    if (!found) return null;
+    this.open.delete(challenge as string);
+    return found.until > Date.now() ? found.purpose : null;
+  }
+}

@@ -1,0 +1,94 @@
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import Libsql from 'libsql';
+
+type Value = string | number | null;
+
+const SCHEMA = `
+CREATE TABLE IF NOT EXISTS accounts (
+  id TEXT PRIMARY KEY,
+  thumbprint TEXT NOT NULL UNIQUE,
+  created INTEGER NOT NULL,
+  deleted INTEGER,                       -- a deleted account keeps only this line
+  sign_pub TEXT, ecdh_pub TEXT, ecdh_proof TEXT,
+  name TEXT, avatar TEXT, bio TEXT,
+  handle TEXT UNIQUE,
+  terms_version TEXT, terms_at INTEGER,
+  token_version INTEGER NOT NULL DEFAULT 1,
+  last_seen INTEGER,
+  suspended_since INTEGER, limited_until INTEGER, sanction_reason TEXT
+);
+CREATE TABLE IF NOT EXISTS tokens (hash TEXT PRIMARY KEY, account TEXT NOT NULL, version INTEGER NOT NULL, created INTEGER NOT NULL);
+CREATE TABLE IF NOT EXISTS devices (
+  account TEXT NOT NULL, id TEXT NOT NULL, nom TEXT NOT NULL, plateforme TEXT NOT NULL, last_seen INTEGER NOT NULL,
+  PRIMARY KEY (account, id)
+);
+CREATE TABLE IF NOT EXISTS mailbox (
+  seq INTEGER PRIMARY KEY AUTOINCREMENT,
+  account TEXT NOT NULL, sender TEXT NOT NULL, envelope_id TEXT NOT NULL, size INTEGER NOT NULL, envelope TEXT NOT NULL
+);
+CREATE INDEX IF NOT EXISTS mailbox_account ON mailbox (account);
+CREATE UNIQUE INDEX IF NOT EXISTS mailbox_envelope ON mailbox (account, sender, envelope_id);
+CREATE TABLE IF NOT EXISTS requests (sender TEXT NOT NULL, recipient TEXT NOT NULL, PRIMARY KEY (sender, recipient));
+CREATE TABLE IF NOT EXISTS contacts (account TEXT NOT NULL, contact TEXT NOT NULL, PRIMARY KEY (account, contact));
+CREATE TABLE IF NOT EXISTS blocks (account TEXT NOT NULL, blocked TEXT NOT NULL, PRIMARY KEY (account, blocked));
+CREATE TABLE IF NOT EXISTS vaults (account TEXT PRIMARY KEY, recovery TEXT NOT NULL, updated INTEGER NOT NULL, size INTEGER NOT NULL, blob TEXT NOT NULL);
+CREATE INDEX IF NOT EXISTS vaults_recovery ON vaults (recovery);
+CREATE TABLE IF NOT EXISTS passkeys (
+  id TEXT PRIMARY KEY, account TEXT NOT NULL, label TEXT NOT NULL, created INTEGER NOT NULL,
+  rp TEXT NOT NULL, public_key TEXT NOT NULL, counter INTEGER NOT NULL, wrap TEXT
+);
+CREATE TABLE IF NOT EXISTS blobs (
+  id TEXT PRIMARY KEY, account TEXT NOT NULL, size INTEGER NOT NULL, blocks INTEGER NOT NULL, class TEXT NOT NULL, expires INTEGER NOT NULL
+);
+CREATE TABLE IF NOT EXISTS reports (id TEXT PRIMARY KEY, reporter TEXT NOT NULL, received INTEGER NOT NULL, payload TEXT NOT NULL, signature TEXT NOT NULL);
+`;
+
+/** The one SQLite file of the data folder. Every statement is prepared once, by its text. */
+export class Database {
+  private readonly file: Libsql.Database;
+  private readonly statements = new Map<string, Libsql.Statement>();
+
+  constructor(folder: string) {
+    mkdirSync(folder, { recursive: true });
+    this.file = new Libsql(join(folder, 'kelva.db'));
+    // What has been committed survives a power cut too; envelopes are committed in batches, so this costs little.
+    this.file.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; PRAGMA busy_timeout = 5000;');
+    this.file.exec(SCHEMA);
+  }
+
+  get<Row>(statement: string, ...values: Value[]): Row | undefined {
+    return this.prepare(statement, values).get(...values) as Row | undefined;
+  }
+
+  all<Row>(statement: string, ...values: Value[]): Row[] {
+    return this.prepare(statement, values).all(...values) as Row[];
+  }
+
+  /** Answers how many rows changed. */
+  run(statement: string, ...values: Value[]): number {
+    return this.prepare(statement, values).run(...values).changes;
+  }
+
+  /** All of `work` or nothing of it. */
+  transaction<Result>(work: () => Result): Result {
+    return this.file.transaction(work).immediate();
+  }
+
+  close(): void {
+    this.file.close();
+  }
+
+  private prepare(statement: string, values: Value[]): Libsql.Statement {
+    // The binding ends the whole process on any other type.
+    for (const value of values) {
+      if (value !== null && typeof value !== 'string' && typeof value !== 'number') throw new TypeError('not a database value');
+    }
+    let prepared = this.statements.get(statement);
+    if (!prepared) {
+      prepared = this.file.prepare(statement);
+      this.statements.set(statement, prepared);
+    }
+    return prepared;
+  }
+}

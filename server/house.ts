@@ -1,0 +1,31 @@
+import { LEGAL_VERSION } from '../src/core/account/legal.ts';
+import { APP_BUILD } from '../src/core/transport/protocol.ts';
+import type { Blobs } from './blobs.ts';
+import type { Database } from './database.ts';
+import type { Links } from './links.ts';
+import type { Mailbox } from './mailbox.ts';
+import type { Settings } from './settings.ts';
+
+/** What all parts of the server share. */
+export interface House {
+  settings: Settings;
+  db: Database;
+  links: Links;
+  mailbox: Mailbox;
+  blobs: Blobs;
+}
+
+/** What a client has to know of this server. ICE entries may hold a password, so they are for accounts only. */
+export function configuration({ settings }: House, signedIn: boolean): object {
+  const { iceServers, invites, publicUrl } = settings;
+  return {
+    ...(signedIn && { iceServers }),
+    turn: iceServers.some(server => [server.urls].flat().some(url => /^turns?:/.test(url))),
+    push: false,
+    version: APP_BUILD,
+    publicUrl,
+    android: { disponible: false, taille: 0, version: '' },
+    legal: { termsVersion: LEGAL_VERSION },
+    registration: invites.length ? 'invite' : 'open',
+  };
+}

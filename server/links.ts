@@ -1,0 +1,147 @@
+import type { WebSocket } from 'ws';
+import type { UserId } from '../src/core/transport/protocol.ts';
+import type { Database } from './database.ts';
+
+/** An authenticated socket: one page or device of an account. */
+export interface Link {
+  readonly socket: WebSocket;
+  readonly account: UserId;
+  readonly device: string | null;
+  /** Hash of the token that it is signed in with. */
+  token: string;
+  readonly watched: Set<UserId>;
+  /** The one device of each other account that it exchanges signals with. */
+  readonly partners: Map<UserId, Link>;
+}
+
+/** A reader this far behind is cut off; the mailbox has what it misses. */
+const BACKLOG_MAX = 64 * 1024 * 1024;
+
+/** Everyone who is connected: frames to an account, presence, and the signals of direct links. */
+export class Links {
+  private readonly db: Database;
+  private readonly accounts = new Map<UserId, Set<Link>>();
+  private readonly watchers = new Map<UserId, Set<Link>>();
+
+  constructor(db: Database) {
+    this.db = db;
+  }
+
+  open(socket: WebSocket, account: UserId, token: string, device: string | null): Link {
+    const link: Link = { socket, account, token, device, watched: new Set(), partners: new Map() };
+    const links = this.accounts.get(account) ?? new Set();
+    this.accounts.set(account, links.add(link));
+    this.seen(link);
+    if (links.size === 1) this.announce(account);
+    return link;
+  }
+
+  close(link: Link): void {
+    const links = this.accounts.get(link.account);
+    if (!links?.delete(link)) return;
+    for (const partner of link.partners.values()) partner.partners.delete(link.account);
+    for (const id of link.watched) this.watchers.get(id)?.delete(link);
+    this.seen(link);
+    if (links.size) return;
+    this.accounts.delete(link.account);
+    this.announce(link.account);
+  }
+
+  isOnline(account: UserId): boolean {
+    return this.accounts.has(account);
+  }
+
+  /** Hands a frame to every connected device; answers whether there was one. */
+  send(account: UserId, frame: object | string): boolean {
+    const links = this.accounts.get(account);
+    if (!links) return false;
+    const text = typeof frame === 'string' ? frame : JSON.stringify(frame);
+    for (const { socket } of links) {
+      if (socket.bufferedAmount > BACKLOG_MAX) socket.terminate();
+      else socket.send(text);
+    }
+    return true;
+  }
+
+  /** Makes the other devices of an account sign in again; those on the token `kept` go on with its successor. */
+  renew(account: UserId, kept: string | null, successor: string): void {
+    for (const link of this.accounts.get(account) ?? []) {
+      if (link.token === kept) link.token = successor;
+      else this.refuse(link, 'auth_failed');
+    }
+  }
+
+  /** Closes every link of an account that is gone; the device that asked for it needs no telling. */
+  end(account: UserId, asking: string): void {
+    for (const link of this.accounts.get(account) ?? []) {
+      if (link.token === asking) link.socket.close();
+      else this.refuse(link, 'auth_failed');
+    }
+  }
+
+  watch(link: Link, ids: UserId[]): void {
+    for (const id of ids) {
+      link.watched.add(id);
+      this.watchers.set(id, (this.watchers.get(id) ?? new Set()).add(link));
+    }
+    link.socket.send(JSON.stringify({ t: 'presence:list', items: ids.map(id => this.presence(id, link.account)) }));
+  }
+
+  /** Tells those who watch an account, or only one of them, whether it is there. */
+  announce(account: UserId, only?: UserId): void {
+    const watchers = this.watchers.get(account);
+    if (!watchers) return;
+    if (!watchers.size) this.watchers.delete(account);
+    for (const { account: watcher, socket } of watchers) {
+      if (only && watcher !== only) continue;
+      socket.send(JSON.stringify({ t: 'presence', ...this.presence(account, watcher) }));
+    }
+  }
+
+  /** Two accounts see each other anew: one has blocked the other, or no longer does. */
+  announceBetween(a: UserId, b: UserId): void {
+    this.announce(a, b);
+    this.announce(b, a);
+  }
+
+  /**
+   * Passes a signal on. Between two accounts all signals run between one device of each, chosen by the first:
+   * an offer that several devices answered would never become a link.
+   */
+  signal(from: Link, to: UserId, data: unknown): void {
+    const speaking = [...(this.accounts.get(from.account) ?? [])].find(link => link.partners.has(to));
+    if (speaking && speaking !== from) return;
+    const partner = from.partners.get(to) ?? [...(this.accounts.get(to) ?? [])].at(-1);
+    if (!partner || to === from.account || this.blocked(from.account, to)) {
+      from.socket.send(JSON.stringify({ t: 'signal:undeliverable', to }));
+      return;
+    }
+    from.partners.set(to, partner);
+    partner.partners.set(from.account, from);
+    partner.socket.send(JSON.stringify({ t: 'signal', from: from.account, data }));
+  }
+
+  private presence(id: UserId, viewer: UserId): { id: UserId; online: boolean; lastSeen: number | null } {
+    if (this.blocked(id, viewer)) return { id, online: false, lastSeen: null };
+    const row = this.db.get<{ last_seen: number | null }>('SELECT last_seen FROM accounts WHERE id = ?', id);
+    return { id, online: this.isOnline(id), lastSeen: row?.last_seen ?? null };
+  }
+
+  private blocked(a: UserId, b: UserId): boolean {
+    return !!this.db.get(
+      'SELECT 1 FROM blocks WHERE (account = ? AND blocked = ?) OR (account = ? AND blocked = ?)',
+      ...[a, b, b, a],
+    );
+  }
+
+  private refuse({ socket }: Link, code: string): void {
+    socket.send(JSON.stringify({ t: 'error', code }));
+    socket.close();
+  }
+
+  private seen({ account, device }: Link): void {
+    const now = Date.now();
+    this.db.run('UPDATE accounts SET last_seen = ? WHERE id = ? AND deleted IS NULL', now, account);
+    if (device) this.db.run('UPDATE devices SET last_seen = ? WHERE account = ? AND id = ?', now, account, device);
+  }
+}

@@ -1,0 +1,135 @@
+import { type Envelope, T, type UserId, validateEnvelope } from '../src/core/transport/protocol.ts';
+import { requireNoSanction } from './accounts.ts';
+import { canonicalId, Quota, Refusal } from './border.ts';
+import type { Database } from './database.ts';
+import type { Links } from './links.ts';
+
+const ENVELOPE_MAX = 2 * 1024 * 1024;
+const ANSWER_MAX = 8 * 1024 * 1024;
+const ANSWER_COUNT = 200;
+const KEPT = 7 * 24 * 3_600_000;
+const HOUR = 3_600_000;
+
+interface Letter {
+  sender: UserId;
+  envelope: Envelope;
+  text: string;
+  settle(status: string): void;
+  refuse(reason: unknown): void;
+}
+
+/** Where a letter went: its number in the mailbox of `to` (0 when it is not kept), or nowhere. */
+type Place = { to: UserId; seq: number } | 'held' | 'dropped' | Refusal;
+
+/** Takes envelopes, keeps each in its recipient's mailbox and hands it to the devices that are connected. */
+export class Mailbox {
+  private readonly db: Database;
+  private readonly links: Links;
+  private readonly quotas: Partial<Record<string, { code: string; quota: Quota }>> = {
+    [T.CONTACT_REQUEST]: { code: 'quota_contact', quota: new Quota(30, HOUR) },
+    [T.GROUP_UPDATE]: { code: 'quota_group', quota: new Quota(5000, HOUR) },
+  };
+  private waiting: Letter[] = [];
+
+  constructor(db: Database, links: Links) {
+    this.db = db;
+    this.links = links;
+  }
+
+  /**
+   * Resolves with "delivered", "mailbox" or "sent" once the envelope is on disk, and rejects with a `Refusal`.
+   * What arrives together is committed together, in the order of arrival.
+   */
+  relay(sender: UserId, envelope: unknown): Promise<string> {
+    return new Promise((settle, refuse) => {
+      if (!validateEnvelope(envelope) || !envelope.id) return refuse(new Refusal(400, 'bad_envelope'));
+      if (envelope.from !== sender) return refuse(new Refusal(403, 'invalid_sender'));
+      const text = JSON.stringify(envelope);
+      if (text.length > ENVELOPE_MAX) return refuse(new Refusal(413, 'bad_envelope'));
+      if (this.waiting.push({ sender, envelope, text, settle, refuse }) === 1) setImmediate(() => this.flush());
+    });
+  }
+
+  /** The answer to a pull, as JSON text: what is kept is never parsed again. */
+  pull(account: UserId, since: number): string {
+    const rows = this.db.all<{ seq: number; size: number }>(
+      'SELECT seq, size FROM mailbox WHERE account = ? AND seq > ? ORDER BY seq LIMIT ?',
+      ...[account, since, ANSWER_COUNT],
+    );
+    let size = 0;
+    let count = 0;
+    for (const row of rows) {
+      size += row.size;
+      if (size > ANSWER_MAX) break;
+      count++;
+    }
+    const seq = rows[count - 1]?.seq ?? since;
+    const envelopes = this.db.all<{ envelope: string }>(
+      'SELECT envelope FROM mailbox WHERE account = ? AND seq > ? AND seq <= ? ORDER BY seq',
+      ...[account, since, seq],
+    );
+    const left = this.db.get<{ n: number }>('SELECT count(*) AS n FROM mailbox WHERE account = ? AND seq > ?', account, seq);
+    return `{"envelopes":[${envelopes.map(row => row.envelope).join()}],"seq":${seq},"count":${count},"pending":${left?.n ?? 0}}`;
+  }
+
+  expire(): void {
+    // Numbers come from the clock and never lag behind it.
+    this.db.run('DELETE FROM mailbox WHERE seq < ?', Date.now() - KEPT);
+  }
+
+  private flush(): void {
+    const letters = this.waiting;
+    this.waiting = [];
+    let places: Place[];
+    try {
+      places = this.db.transaction(() => letters.map(letter => this.file(letter)));
+    } catch (error) {
+      for (const letter of letters) letter.refuse(error);
+      return;
+    }
+    letters.forEach(({ text, settle, refuse }, index) => {
+      const place = places[index] as Place;
+      if (place instanceof Refusal) refuse(place);
+      else if (typeof place === 'string') settle('mailbox');
+      else {
+        const delivered = this.links.send(place.to, `{"t":"envelope","seq":${place.seq},"env":${text}}`);
+        settle(delivered ? 'delivered' : place.seq ? 'mailbox' : 'sent');
+      }
+    });
+  }
+
+  private file({ sender, envelope, text }: Letter): Place {
+    try {
+      requireNoSanction(this.db, sender);
+    } catch (refusal) {
+      return refusal as Refusal;
+    }
+    const to = canonicalId(envelope.to);
+    if (!to || !this.db.get('SELECT 1 FROM accounts WHERE id = ? AND deleted IS NULL', to)) {
+      return new Refusal(404, 'unknown_recipient');
+    }
+    if (this.db.get('SELECT 1 FROM mailbox WHERE account = ? AND sender = ? AND envelope_id = ?', to, sender, envelope.id)) {
+      return 'held';
+    }
+    const limit = to === sender ? undefined : this.quotas[envelope.type];
+    const retryAfter = limit?.quota.take(sender);
+    if (limit && retryAfter) return new Refusal(429, limit.code, { retryAfter });
+
+    if (envelope.type === T.CONTACT_REQUEST || envelope.type === T.CONTACT_ACCEPT) {
+      if (this.db.run('DELETE FROM blocks WHERE account = ? AND blocked = ?', sender, to)) {
+        setImmediate(() => this.links.announceBetween(sender, to));
+      }
+    }
+    if (this.db.get('SELECT 1 FROM blocks WHERE account = ? AND blocked = ?', to, sender)) return 'dropped';
+    if (envelope.type === T.CONTACT_REQUEST) this.db.run('INSERT OR IGNORE INTO requests VALUES (?, ?)', sender, to);
+    if (envelope.type === T.TYPING) return { to, seq: 0 };
+
+    // Numbers follow the clock, so that they never start again, not even with an empty data folder.
+    const row = this.db.get<{ seq: number }>(
+      `INSERT INTO mailbox (seq, account, sender, envelope_id, size, envelope)
+       VALUES (max(coalesce((SELECT seq FROM sqlite_sequence WHERE name = 'mailbox'), 0) + 1, ?), ?, ?, ?, ?, ?) RETURNING seq`,
+      ...[Date.now(), to, sender, envelope.id, text.length, text],
+    );
+    return { to, seq: (row as { seq: number }).seq };
+  }
+}

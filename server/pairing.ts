@@ -1,0 +1,132 @@
+import type { FastifyInstance } from 'fastify';
+import type { UserId } from '../src/core/transport/protocol.ts';
+import { fieldsOf, isRecord, Refusal } from './border.ts';
+import type { House } from './house.ts';
+
+const START_LIFE = 120_000;
+/** Time to build, send and fetch an archive of 20 MB on a slow line. */
+const TRANSFER_LIFE = 5 * 60_000;
+const REFUSED_LIFE = 30_000;
+/** Below the minute after which proxies give a silent request up. */
+const HOLD = 25_000;
+const DEPOSIT_LIMIT = 24 * 1024 * 1024;
+
+interface Pairing {
+  account: UserId;
+  etat: 'attente' | 'rejoint' | 'autorise' | 'depose' | 'refuse';
+  expireAt: number;
+  /** The deposited archive as JSON text. */
+  blob: string | null;
+  /** The waiting device knows that the transfer was authorised. */
+  told: boolean;
+  /** Ends the held requests. */
+  waiting: Set<() => void>;
+}
+
+/** Hands an archive from a signed-in device to a new one; nothing of it outlives the few minutes that this takes. */
+export function pairingRoutes(app: FastifyInstance, { links }: House): void {
+  const pairings = new Map<string, Pairing>();
+  const open = { config: { open: true } } as const;
+
+  const codeOf = (body: unknown): string => {
+    const { code } = fieldsOf(body);
+    if (typeof code !== 'string' || !/^[\w-]{43}$/.test(code)) throw new Refusal(400, 'bad_request');
+    return code;
+  };
+  const find = (code: string): Pairing | undefined => {
+    const pairing = pairings.get(code);
+    return pairing && pairing.expireAt > Date.now() ? pairing : undefined;
+  };
+  const own = (body: unknown, account: UserId): Pairing => {
+    const pairing = find(codeOf(body));
+    if (pairing?.account !== account) throw new Refusal(404, 'pairing_unknown');
+    if (pairing.etat === 'refuse') throw new Refusal(410, 'pairing_cancelled');
+    return pairing;
+  };
+  const move = (pairing: Pairing, etat: Pairing['etat'], life: number): void => {
+    pairing.etat = etat;
+    pairing.expireAt = Date.now() + life;
+    for (const end of pairing.waiting) end();
+  };
+
+  setInterval(() => {
+    for (const [code, { expireAt }] of pairings) if (expireAt <= Date.now()) pairings.delete(code);
+  }, 60_000).unref();
+
+  app.post('/pair/start', async ({ body, session: { account } }) => {
+    const code = codeOf(body);
+    if (find(code)) throw new Refusal(409, 'pairing_used');
+    const expireAt = Date.now() + START_LIFE;
+    pairings.set(code, { account, etat: 'attente', expireAt, blob: null, told: false, waiting: new Set() });
+    return { expireAt };
+  });
+
+  app.post('/pair/join', open, async ({ body }) => {
+    const pairing = find(codeOf(body));
+    if (!pairing) throw new Refusal(404, 'pairing_unknown');
+    if (pairing.etat === 'refuse') throw new Refusal(410, 'pairing_cancelled');
+    if (pairing.etat !== 'attente') throw new Refusal(409, 'pairing_used');
+    pairing.etat = 'rejoint';
+    links.send(pairing.account, { t: 'pair:join' });
+    return { expireAt: pairing.expireAt };
+  });
+
+  // The new device asks again at once after most answers, so the request is held until there is something to say.
+  app.post('/pair/wait', open, async ({ body }, reply) => {
+    const code = codeOf(body);
+    const news = () => {
+      const pairing = find(code);
+      return !pairing || pairing.blob || pairing.etat === 'refuse' || (pairing.etat === 'autorise' && !pairing.told);
+    };
+    const waiting = find(code)?.waiting;
+    if (waiting && !news()) {
+      const held = Math.min(HOLD, (find(code)?.expireAt ?? 0) - Date.now());
+      await new Promise<void>(resolve => {
+        const end = () => {
+          clearTimeout(timer);
+          waiting.delete(end);
+          resolve();
+        };
+        const timer = setTimeout(end, held);
+        waiting.add(end);
+      });
+    }
+    const pairing = find(code);
+    if (!pairing) return { etat: 'inconnu' };
+    const { etat, expireAt, blob } = pairing;
+    if (etat === 'autorise') pairing.told = true;
+    return reply
+      .type('application/json')
+      .send(`{"etat":"${etat}","expireAt":${expireAt}${blob && etat === 'depose' ? `,"blob":${blob}` : ''}}`);
+  });
+
+  app.post('/pair/state', async ({ body, session: { account } }) => {
+    const pairing = find(codeOf(body));
+    return pairing?.account === account ? { etat: pairing.etat, expireAt: pairing.expireAt } : { etat: 'inconnu' };
+  });
+
+  app.post('/pair/authorize', async ({ body, session: { account } }) => {
+    const pairing = own(body, account);
+    if (pairing.etat !== 'depose') move(pairing, 'autorise', TRANSFER_LIFE);
+    return { expireAt: pairing.expireAt };
+  });
+
+  app.post('/pair/deposit', { bodyLimit: DEPOSIT_LIMIT }, async ({ body, session: { account } }) => {
+    const pairing = own(body, account);
+    const { blob } = fieldsOf(body);
+    if (pairing.etat !== 'autorise' && pairing.etat !== 'depose') throw new Refusal(403, 'pairing_not_authorized');
+    if (!isRecord(blob)) throw new Refusal(400, 'bad_request');
+    pairing.blob = JSON.stringify(blob);
+    move(pairing, 'depose', TRANSFER_LIFE);
+    return {};
+  });
+
+  app.post('/pair/cancel', async ({ body, session: { account } }) => {
+    const pairing = find(codeOf(body));
+    if (pairing?.account === account) {
+      pairing.blob = null;
+      move(pairing, 'refuse', REFUSED_LIFE);
+    }
+    return {};
+  });
+}

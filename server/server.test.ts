@@ -1,0 +1,473 @@
+import { execFileSync } from 'node:child_process';
+import { createHash, generateKeyPairSync, randomBytes, sign as signBytes } from 'node:crypto';
+import { writeFileSync } from 'node:fs';
+import { type IncomingMessage, request } from 'node:http';
+import { join } from 'node:path';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { encryptBackup, sign } from '../src/core/transport/crypto.ts';
+import { type Envelope, uuid } from '../src/core/transport/protocol.ts';
+import { Person } from '../tests/support/person.ts';
+import { TestServer } from '../tests/support/server.ts';
+
+let server: TestServer;
+beforeAll(async () => {
+  server = await TestServer.start();
+});
+afterAll(() => server.stop());
+
+const b64 = (data: Buffer | string) => Buffer.from(data).toString('base64url');
+const error = ({ status, body }: { status: number; body: any }) => `${status} ${body?.error}`;
+const texts = (envelopes: Envelope[]) => envelopes.map(envelope => envelope.body.ct);
+
+describe('accounts', () => {
+  test('keys earn an account and, later, a token; only the right ones', async () => {
+    const ada = await Person.create(server, 'Ada');
+    expect(ada.id).toMatch(/^kl-[2-9A-HJKMNP-Z]{4}-[2-9A-HJKMNP-Z]{4}$/);
+    expect((await ada.login()).body).toMatchObject({ token: expect.any(String), profile: { id: ada.id, name: 'Ada' } });
+    expect((await ada.signUp()).body.id).toBe(ada.id);
+
+    const thief = await Person.create(server);
+    thief.id = ada.id.toLowerCase();
+    expect(error(await thief.login())).toBe('403 invalid_signature');
+    expect(error(await ada.request('GET', '/api/me', undefined, 'nonsense'))).toBe('401 auth_failed');
+
+    const { nonce } = (await ada.request('POST', '/api/auth/challenge', { id: ada.id })).body;
+    const proof = { nonce, signature: await sign(ada.keys.sign.private, nonce) };
+    expect((await ada.request('POST', '/api/auth/verify', proof)).status).toBe(200);
+    expect(error(await ada.request('POST', '/api/auth/verify', proof))).toBe('401 invalid_nonce');
+  });
+
+  test.each([
+    ['age_required', { age18: false }],
+    ['terms_required', { termsVersion: undefined }],
+    ['terms_version', { termsVersion: '0.9' }],
+    ['invalid_signature', { proof: 'AAAA' }],
+    ['avatar_too_large', { avatar: 'x'.repeat(400_001) }],
+    ['bad_request', { name: true }],
+  ])('sign-up is refused with "%s"', async (refusal, fields) => {
+    await expect(Person.create(server, 'Ada', fields)).rejects.toThrow(refusal);
+  });
+
+  test('a deleted account is gone for its other devices too, not merely unknown', async () => {
+    const ada = await Person.create(server);
+    const eve = await Person.create(server);
+    expect(error(await ada.request('POST', '/api/account/delete', { confirm: eve.id }))).toBe('400 confirmation_required');
+    expect((await ada.request('GET', '/api/me')).status).toBe(200);
+    expect((await ada.request('POST', '/api/account/delete', { confirm: ada.id })).status).toBe(200);
+    expect(error(await ada.request('GET', '/api/me'))).toBe('401 auth_failed');
+    expect(error(await ada.login())).toBe('410 account_deleted');
+    expect(error(await ada.signUp())).toBe('410 account_deleted');
+    expect((await eve.request('GET', `/api/directory/${ada.id}`)).status).toBe(404);
+  });
+
+  test('removing a device signs out all but the one that asked', async () => {
+    const ada = await Person.create(server);
+    const laptop = await ada.connect('laptop');
+    const stolen = (await ada.login()).body.token;
+    const phone = await Object.assign(Object.create(ada) as Person, { token: stolen }).connect('phone');
+    const { body } = await ada.request('POST', '/api/me/devices/remove', { deviceId: 'phone' });
+    expect(body.devices).toMatchObject([{ id: 'laptop', plateforme: 'web' }]);
+    expect(await phone.next('error')).toMatchObject({ code: 'auth_failed' });
+    await phone.closed;
+    await laptop.settled();
+    for (const token of [ada.token, stolen]) expect((await ada.request('GET', '/api/me', undefined, token)).status).toBe(401);
+    expect((await ada.request('GET', '/api/me', undefined, body.token)).status).toBe(200);
+  });
+});
+
+test('the operator suspends and limits accounts while the server runs, and finds the owner of a backup', async () => {
+  const operator = (words: string[], input = '') =>
+    execFileSync(process.execPath, ['--import', 'tsx', 'server/operator.ts', ...words], {
+      env: { ...process.env, KELVA_DATA: server.data },
+      input,
+      stdio: ['pipe', 'pipe', 'ignore'],
+    }).toString();
+  const [ada, bob] = [await Person.create(server), await Person.create(server)];
+  const device = await ada.connect();
+  const post = () => ada.request('POST', '/api/relay', { envelope: ada.envelope(bob.id, 'x') });
+
+  operator(['limit', ada.id, '2', 'too', 'loud']);
+  expect((await post()).body).toMatchObject({ error: 'account_limited', reason: 'too loud', until: expect.any(Number) });
+  expect((await ada.login()).status).toBe(200);
+
+  operator(['suspend', ada.id, 'spam']);
+  device.send({ t: 'relay', env: ada.envelope(bob.id, 'x') });
+  expect(await device.next('error')).toMatchObject({ code: 'account_suspended', reason: 'spam', since: expect.any(Number) });
+  await device.closed;
+  expect(error(await ada.login())).toBe('403 account_suspended');
+  operator(['lift', ada.id]);
+  expect((await post()).status).toBe(200);
+
+  const backup = join(server.data, 'backup.json');
+  writeFileSync(backup, JSON.stringify(await encryptBackup({ id: bob.id, identity: bob.keys }, 'correct horse')));
+  expect(operator(['check-backup', backup], 'correct horse\n')).toContain(bob.id);
+});
+
+describe('relay and mailbox', () => {
+  test('every device gets every envelope, in order, from its own position', async () => {
+    const [ada, bob] = [await Person.create(server), await Person.create(server)];
+    const sender = await ada.connect();
+    const pull = async (since: number) => (await bob.request('POST', '/api/mailbox/pull', { since })).body;
+    const post = (text: string) => {
+      const env = ada.envelope(bob.id, text);
+      sender.send({ t: 'relay', env });
+      return sender.next('relay:ack', frame => frame.id === env.id);
+    };
+    expect(await post('1')).toMatchObject({ status: 'mailbox' });
+    const first = await pull(0);
+    expect(first).toMatchObject({ count: 1, pending: 0 });
+
+    const phone = await bob.connect('phone');
+    const tablet = await bob.connect('tablet');
+    expect(await post('2')).toMatchObject({ status: 'delivered' });
+    const [live, other] = await Promise.all([phone.next('envelope'), tablet.next('envelope')]);
+    expect(live).toEqual(other);
+    expect(live.seq).toBeGreaterThan(first.seq);
+
+    // Again by HTTP, as a client does that missed the acknowledgement.
+    expect((await ada.request('POST', '/api/relay', { envelope: live.env })).status).toBe(200);
+    expect(texts((await pull(0)).envelopes)).toEqual(['1', '2']);
+    expect(texts((await pull(first.seq)).envelopes)).toEqual(['2']);
+    expect(await pull(live.seq)).toEqual({ envelopes: [], seq: live.seq, count: 0, pending: 0 });
+
+    sender.send({ t: 'relay', env: ada.envelope(ada.id, 'copy') });
+    expect((await sender.next('envelope')).env.body.ct).toBe('copy');
+  });
+
+  test('a long absence is answered in batches that lose nothing', async () => {
+    const [ada, bob] = [await Person.create(server), await Person.create(server)];
+    const sender = await ada.connect();
+    const sent = Array.from({ length: 450 }, (_, index) => String(index));
+    for (const text of sent) sender.send({ t: 'relay', env: ada.envelope(bob.id, text) });
+    await sender.next('relay:ack', () => sender.frames.length === sent.length);
+    const got: string[] = [];
+    const batches: number[] = [];
+    for (let since = 0, pending = 1; pending; ) {
+      const { body } = await bob.request('POST', '/api/mailbox/pull', { since });
+      got.push(...texts(body.envelopes));
+      batches.push(body.count);
+      ({ seq: since, pending } = body);
+    }
+    expect(got).toEqual(sent);
+    expect(batches).toEqual([200, 200, 50]);
+  });
+
+  test('refuses what is forged, malformed or addressed to nobody, and the sender learns which', async () => {
+    const [ada, bob] = [await Person.create(server), await Person.create(server)];
+    const device = await ada.connect();
+    const cases: [object, string][] = [
+      [{ ...ada.envelope(bob.id, 'x'), from: bob.id }, 'invalid_sender'],
+      [{ ...ada.envelope(bob.id, 'x'), v: '1' }, 'bad_envelope'],
+      [ada.envelope(bob.id, 'x'.repeat(2_100_000)), 'bad_envelope'],
+      [ada.envelope('kl-2222-2222', 'x'), 'unknown_recipient'],
+    ];
+    for (const [env, code] of cases) {
+      device.send({ t: 'relay', env });
+      expect(await device.next('error')).toMatchObject({ code, envId: (env as Envelope).id });
+      expect((await ada.request('POST', '/api/relay', { envelope: env })).body.error).toBe(code);
+    }
+  });
+
+  test('holds back the thirty-first contact request of an hour, never a message', async () => {
+    const [ada, bob] = [await Person.create(server), await Person.create(server)];
+    const post = (type: 'contact-request' | 'message') =>
+      ada.request('POST', '/api/relay', { envelope: ada.envelope(bob.id, type, type) });
+    for (let sent = 0; sent < 30; sent++) expect((await post('contact-request')).status).toBe(200);
+    expect((await post('contact-request')).body).toMatchObject({ error: 'quota_contact', retryAfter: expect.any(Number) });
+    expect((await post('message')).status).toBe(200);
+  });
+
+  test('a blocked person notices nothing and reaches nobody, until the other one writes again', async () => {
+    const [ada, bob] = [await Person.create(server), await Person.create(server)];
+    const [phone, laptop] = [await ada.connect(), await bob.connect()];
+    laptop.send({ t: 'presence:sub', ids: [ada.id] });
+    expect((await laptop.next('presence:list')).items).toMatchObject([{ id: ada.id, online: true }]);
+    const post = async (text: string) => (await bob.request('POST', '/api/relay', { envelope: bob.envelope(ada.id, text) })).body;
+
+    await ada.request('POST', '/api/block', { id: bob.id, blocked: true });
+    expect(await laptop.next('presence')).toMatchObject({ id: ada.id, online: false });
+    expect(await post('unwanted')).toEqual({ status: 'mailbox' });
+    laptop.send({ t: 'signal', to: ada.id, data: { kind: 'offer' } });
+    await laptop.next('signal:undeliverable');
+
+    await ada.request('POST', '/api/relay', { envelope: ada.envelope(bob.id, 'sorry', 'contact-request') });
+    expect(await laptop.next('presence')).toMatchObject({ id: ada.id, online: true });
+    expect(await post('welcome')).toEqual({ status: 'delivered' });
+    expect((await phone.next('envelope')).env.body.ct).toBe('welcome');
+    expect(texts((await ada.request('POST', '/api/mailbox/pull', {})).body.envelopes)).toEqual(['welcome']);
+  });
+
+  test('nothing acknowledged is lost when the server is killed in the middle of a burst', async () => {
+    const own = await TestServer.start();
+    try {
+      const [ada, bob] = [await Person.create(own), await Person.create(own)];
+      const device = await ada.connect();
+      for (let sent = 0; sent < 3000; sent++) device.send({ t: 'relay', env: ada.envelope(bob.id, 'x'.repeat(2000)) });
+      await device.next('relay:ack', () => device.frames.length > 300);
+      await own.kill();
+      await device.closed;
+      const acknowledged = device.frames.filter(frame => frame.t === 'relay:ack').map(frame => frame.id);
+      await own.start();
+
+      const kept = new Set<string>();
+      for (let since = 0, pending = 1; pending; ) {
+        const { body } = await bob.request('POST', '/api/mailbox/pull', { since });
+        for (const envelope of body.envelopes) kept.add(envelope.id);
+        ({ seq: since, pending } = body);
+      }
+      expect(acknowledged.length).toBeGreaterThan(300);
+      expect(acknowledged.length).toBeLessThan(3000);
+      expect(acknowledged.filter(id => !kept.has(id))).toEqual([]);
+    } finally {
+      await own.stop();
+    }
+  });
+});
+
+test('signals of two accounts run between one device of each until one of them leaves', async () => {
+  const [ada, bob] = [await Person.create(server), await Person.create(server)];
+  const [phone, laptop] = [await ada.connect('phone'), await ada.connect('laptop')];
+  const other = await bob.connect();
+  const signal = (kind: string) => ({ t: 'signal', to: bob.id, data: { kind } });
+  phone.send(signal('offer'));
+  expect(await other.next('signal')).toEqual({ t: 'signal', from: ada.id, data: { kind: 'offer' } });
+  laptop.send(signal('late'));
+  await laptop.settled();
+  other.send({ t: 'signal', to: ada.id, data: { kind: 'answer' } });
+  await phone.next('signal');
+  await phone.close();
+  await laptop.settled();
+  laptop.send(signal('now'));
+  expect((await other.next('signal')).data.kind).toBe('now');
+});
+
+test('contacts see a changed profile and handle; nobody becomes a contact unasked', async () => {
+  const [ada, bob] = [await Person.create(server), await Person.create(server)];
+  const contacts = async (person: Person) => (await person.request('GET', '/api/keys')).body.contacts;
+  await ada.request('POST', '/api/contacts', { id: bob.id, action: 'accept' });
+  expect(await contacts(ada)).toEqual([]);
+  await ada.request('POST', '/api/relay', { envelope: ada.envelope(bob.id, 'hello', 'contact-request') });
+  await bob.request('POST', '/api/contacts', { id: ada.id, action: 'accept' });
+  expect(await contacts(ada)).toMatchObject([{ id: bob.id, ecdhPub: bob.keys.ecdh.public, ecdhProof: expect.any(String) }]);
+
+  const device = await ada.connect();
+  await bob.request('PATCH', '/api/me', { name: 'Robert' });
+  expect((await device.next('profile')).profile).toMatchObject({ id: bob.id, name: 'Robert', bio: '' });
+  expect((await bob.request('POST', '/api/handles', { handle: ' @Bob.99 ' })).body).toEqual({ handle: 'bob.99' });
+  expect((await device.next('profile')).profile.handle).toBe('bob.99');
+  expect((await ada.request('GET', '/api/handles/bob.99')).body.id).toBe(bob.id);
+  expect(error(await ada.request('POST', '/api/handles', { handle: 'bob.99' }))).toBe('409 handle_pris');
+  expect(error(await ada.request('POST', '/api/handles', { handle: 'admin' }))).toBe('400 handle_invalide');
+
+  await ada.request('POST', '/api/contacts', { id: bob.id, action: 'remove' });
+  expect(await contacts(bob)).toEqual([]);
+});
+
+test('a deposit goes on where it stopped, and only its owner may change it', async () => {
+  const [ada, bob] = [await Person.create(server), await Person.create(server)];
+  const id = randomBytes(16).toString('hex');
+  const size = 8 * 1024 * 1024 + 1;
+  const blocks = [randomBytes(8 * 1024 * 1024 + 16), randomBytes(17)];
+  const open = () => ada.request('POST', '/api/blobs', { id, taille: size, nbBlocs: 2 });
+  const held = async () => (await ada.request('HEAD', `/api/blobs/${id}`)).headers.get('x-kelvo-blocs');
+  expect((await open()).status).toBe(200);
+  expect(await held()).toBe('');
+  expect((await ada.request('PUT', `/api/blobs/${id}/1`, blocks[1])).status).toBe(200);
+  expect((await bob.request('GET', `/api/blobs/${id}/0`)).status).toBe(404);
+  expect((await open()).status).toBe(200);
+  expect(await held()).toBe('1');
+  expect(error(await ada.request('PUT', `/api/blobs/${id}/0`, blocks[1]))).toBe('400 bad_block');
+  expect((await ada.request('PUT', `/api/blobs/${id}/0`, blocks[0])).status).toBe(200);
+  expect(await held()).toBe('0,1');
+  const read = await bob.request('GET', `/api/blobs/${id}/0`);
+  expect(Buffer.compare(Buffer.from(read.body), blocks[0] as Buffer)).toBe(0);
+
+  expect(error(await bob.request('PUT', `/api/blobs/${id}/1`, blocks[1]))).toBe('403 not_owner');
+  expect((await bob.request('DELETE', `/api/blobs/${id}`)).status).toBe(403);
+  expect((await ada.request('POST', '/api/blobs', { id: '../kelva.db', taille: 1, nbBlocs: 1 })).status).toBe(400);
+  expect((await ada.request('GET', `/api/blobs/${id}/..%2f..%2fkelva.db`)).status).toBe(400);
+  expect((await ada.request('DELETE', `/api/blobs/${id}`)).status).toBe(200);
+  expect((await bob.request('GET', `/api/blobs/${id}/0`)).status).toBe(404);
+});
+
+describe('pairing', () => {
+  const visitor = (person: Person) => (path: string, code: string) => person.request('POST', `/api/pair/${path}`, { code }, '');
+  const isHeld = async (answer: Promise<unknown>) =>
+    (await Promise.race([answer.then(() => 'answered'), new Promise(resolve => setTimeout(resolve, 150, 'held'))])) === 'held';
+
+  test('the new device scans: joined, held until consent, held until the archive', async () => {
+    const ada = await Person.create(server);
+    const device = await ada.connect();
+    const code = b64(randomBytes(32));
+    const [old, fresh] = [
+      (path: string, extra = {}) => ada.request('POST', `/api/pair/${path}`, { code, ...extra }),
+      visitor(ada),
+    ];
+    expect(error(await fresh('join', code))).toBe('404 pairing_unknown');
+    const { expireAt } = (await old('start')).body;
+    expect((await fresh('join', code)).body).toEqual({ expireAt });
+    await device.next('pair:join');
+    expect(error(await fresh('join', code))).toBe('409 pairing_used');
+    expect((await old('state')).body.etat).toBe('rejoint');
+    expect(error(await old('deposit', { blob: { data: 'early' } }))).toBe('403 pairing_not_authorized');
+
+    const consent = fresh('wait', code);
+    expect(await isHeld(consent)).toBe(true);
+    await old('authorize');
+    expect((await consent).body.etat).toBe('autorise');
+    expect((await consent).body.expireAt).toBeGreaterThan(expireAt);
+    const archive = fresh('wait', code);
+    expect(await isHeld(archive)).toBe(true);
+    const blob = { format: 'kelvo-pair-v1', data: 'x'.repeat(20_971_400) };
+    expect((await old('deposit', { blob })).status).toBe(200);
+    expect((await archive).body).toMatchObject({ etat: 'depose', blob });
+    expect((await fresh('wait', code)).body.blob.format).toBe('kelvo-pair-v1');
+  });
+
+  test('the old device scans: unknown until it has, and a cancellation is told as one', async () => {
+    const [ada, eve] = [await Person.create(server), await Person.create(server)];
+    const code = b64(randomBytes(32));
+    const fresh = visitor(ada);
+    expect((await fresh('wait', code)).body).toEqual({ etat: 'inconnu' });
+    await ada.request('POST', '/api/pair/start', { code });
+    const waiting = fresh('wait', code);
+    expect((await eve.request('POST', '/api/pair/state', { code })).body).toEqual({ etat: 'inconnu' });
+    await eve.request('POST', '/api/pair/cancel', { code });
+    expect(await isHeld(waiting)).toBe(true);
+    await ada.request('POST', '/api/pair/cancel', { code });
+    expect((await waiting).body.etat).toBe('refuse');
+    expect((await fresh('wait', code)).body.etat).toBe('refuse');
+    expect(error(await fresh('join', code))).toBe('410 pairing_cancelled');
+  });
+});
+
+test('the vault opens with its recovery code alone, and keeps it until a new one comes', async () => {
+  const ada = await Person.create(server);
+  expect(error(await ada.request('PUT', '/api/vault', { blob: { data: '1' } }))).toBe('400 recovery_hash_required');
+  expect((await ada.request('PUT', '/api/vault', { blob: { data: '1' }, recoveryHash: ada.id })).body.size).toBeGreaterThan(0);
+  await ada.request('PUT', '/api/vault', { blob: { data: '2' } });
+  const open = (recoveryHash: string) => ada.request('POST', '/api/vault/open', { recoveryHash }, '');
+  expect((await open(ada.id)).body).toEqual({ blob: { data: '2' } });
+  expect(error(await open('other'))).toBe('404 vault_unknown');
+  expect((await ada.request('GET', '/api/me')).body.vault).toEqual({ updatedAt: expect.any(Number), size: 12 });
+});
+
+test('a report counts only as signed by its reporter', async () => {
+  const [ada, bob] = [await Person.create(server), await Person.create(server)];
+  const message = { id: 'm_1', senderId: bob.id, ts: 1, kind: 'text', text: 'hey' };
+  const chat = { id: 'dm_x', type: 'direct', groupId: null };
+  const report = {
+    v: 1,
+    reportId: uuid(),
+    createdAt: 1,
+    reporter: ada.id,
+    reason: 'spam',
+    comment: '',
+    chat,
+    message,
+    context: [],
+  };
+  const payload = JSON.stringify(report);
+  const signature = await sign(ada.keys.sign.private, payload);
+  const post = (fields: object) => ada.request('POST', '/api/report', { payload, signature, ...fields });
+  expect((await post({})).status).toBe(200);
+  expect(error(await post({ payload: `${payload} ` }))).toBe('403 invalid_signature');
+  expect(error(await post({ payload: JSON.stringify({ ...report, reportId: '../1' }) }))).toBe('400 invalid_report');
+});
+
+describe('passkeys', () => {
+  const hash = (data: Buffer | string) => createHash('sha256').update(data).digest();
+  const uint16 = (value: number) => Buffer.from([value >> 8, value & 255]);
+  const byteText = (data: Buffer) => Buffer.concat([Buffer.from([0x58, data.length]), data]);
+
+  /** What an authenticator answers, made by hand. */
+  function authenticator(rp: string) {
+    const { publicKey, privateKey } = generateKeyPairSync('ec', { namedCurve: 'P-256' });
+    const { x = '', y = '' } = publicKey.export({ format: 'jwk' });
+    const id = randomBytes(32);
+    const client = (type: string, challenge: string) =>
+      Buffer.from(JSON.stringify({ type, challenge, origin: `http://${rp}:5173` }));
+    return {
+      id: b64(id),
+      create(challenge: string) {
+        const [kx, ky] = [x, y].map(part => byteText(Buffer.from(part, 'base64url')));
+        const key = Buffer.concat([Buffer.from('a5010203262001', 'hex'), Buffer.from([0x21]), kx!, Buffer.from([0x22]), ky!]);
+        const head = [hash(rp), Buffer.from([0x45, 0, 0, 0, 0]), Buffer.alloc(16), uint16(id.length), id, key];
+        const authData = Buffer.concat(head);
+        const attestation = [
+          Buffer.from('a363666d74646e6f6e656761747453746d74a068617574684461746158', 'hex'),
+          Buffer.from([authData.length]),
+        ];
+        return {
+          challenge,
+          clientDataJSON: b64(client('webauthn.create', challenge)),
+          attestationObject: b64(Buffer.concat([...attestation, authData])),
+        };
+      },
+      get(challenge: string, flags = 5) {
+        const authData = Buffer.concat([hash(rp), Buffer.from([flags, 0, 0, 0, 0])]);
+        const clientData = client('webauthn.get', challenge);
+        const signature = signBytes('sha256', Buffer.concat([authData, hash(clientData)]), privateKey);
+        return {
+          challenge,
+          credentialId: b64(id),
+          clientDataJSON: b64(clientData),
+          authenticatorData: b64(authData),
+          signature: b64(signature),
+        };
+      },
+    };
+  }
+
+  test('sign an account in, with its keys, when everything about the signature is right', async () => {
+    const ada = await Person.create(server);
+    const post = (path: string, body: object) => ada.request('POST', `/api/passkey${path}`, body);
+    const key = authenticator('localhost');
+    const { challenge, rpId, user } = (await post('/register/challenge', {})).body;
+    expect([rpId, user.displayName]).toEqual(['localhost', 'Camille']);
+    const enrolled = await post('/register', { ...key.create(challenge), label: 'Phone', wrap: { data: 'sealed' } });
+    expect(enrolled.body.passkeys).toMatchObject([{ id: key.id, label: 'Phone', wrap: true }]);
+
+    const ask = async () => (await post('/assert/challenge', {})).body.challenge;
+    const signedIn = await post('/assert', key.get(await ask()));
+    expect(signedIn.body).toMatchObject({ id: ada.id, passkey: { wrap: { data: 'sealed' } } });
+    expect((await ada.request('GET', '/api/me', undefined, signedIn.body.token)).status).toBe(200);
+
+    const used = key.get(await ask());
+    await post('/assert', used);
+    expect(error(await post('/assert', used))).toBe('400 passkey_invalid_challenge');
+    expect(error(await post('/assert', key.get(await ask(), 1)))).toBe('400 passkey_invalid');
+    expect(error(await post('/assert', authenticator('localhost').get(await ask())))).toBe('404 passkey_unknown');
+    expect(error(await post('/assert', { ...authenticator('localhost').get(await ask()), credentialId: key.id }))).toBe(
+      '403 passkey_invalid',
+    );
+  });
+});
+
+test('files: compressed, revalidated, protected; a missing one is a 404 and no path leads out', async () => {
+  // `fetch` would tidy the path and ask past every cache.
+  const get = (path: string, headers = {}) =>
+    new Promise<IncomingMessage>(resolve => request({ port: server.port, path, headers }, resolve).end());
+  const page = await get('/', { 'accept-encoding': 'gzip' });
+  expect(page.headers['content-security-policy']).toMatch(/default-src 'self'.*frame-ancestors 'none'/);
+  expect(page.headers['permissions-policy']).toContain('microphone=(self)');
+  expect((await get('/', { 'if-none-match': page.headers.etag })).statusCode).toBe(304);
+  for (const path of ['/nowhere', '/api/nowhere']) expect((await get(path)).statusCode).toBe(404);
+  expect((await get('/../package.json')).statusCode).toBeGreaterThanOrEqual(400);
+  expect((await get('/..%2fpackage.json')).statusCode).toBeGreaterThanOrEqual(400);
+});
+
+test('a server by invitation asks for the code, and finds everything again after a restart', async () => {
+  const own = await TestServer.start({ KELVA_INVITES: 'alpha, beta' });
+  try {
+    await expect(Person.create(own)).rejects.toThrow('invite_required');
+    const ada = await Person.create(own, 'Ada', { inviteCode: 'beta' });
+    expect((await ada.request('GET', '/api/config', undefined, '')).body).toMatchObject({ registration: 'invite' });
+    await own.kill();
+    await own.start();
+    expect((await ada.request('GET', '/api/me')).body.name).toBe('Ada');
+    expect((await ada.signUp()).body.id).toBe(ada.id);
+  } finally {
+    await own.stop();
+  }
+});

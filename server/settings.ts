@@ -1,0 +1,59 @@
+import { readFileSync } from 'node:fs';
+import { resolve } from 'node:path';
+
+export interface IceServer {
+  urls: string | string[];
+  username?: string;
+  credential?: string;
+}
+
+export interface Settings {
+  port: number;
+  host: string;
+  data: string;
+  invites: string[];
+  publicUrl: string | undefined;
+  iceServers: IceServer[];
+  tls: { key: Buffer; cert: Buffer } | null;
+}
+
+/** A setting or surrounding that the operator has to mend; its message is all they are shown. */
+export class Unusable extends Error {}
+
+function iceServers(text: string): IceServer[] {
+  try {
+    const list = JSON.parse(text);
+    if (Array.isArray(list) && list.every(server => server && [server.urls].flat().every(url => typeof url === 'string')))
+      return list;
+  } catch {
+    // Not JSON: told below.
+  }
+  throw new Unusable('KELVA_ICE must be a JSON list of ICE servers, for instance [{"urls":"stun:stun.example.org"}].');
+}
+
+function file(name: string, path: string): Buffer {
+  try {
+    return readFileSync(path);
+  } catch (error) {
+    throw new Unusable(`${name} can't be read: ${(error as Error).message}`);
+  }
+}
+
+export function readSettings(environment: NodeJS.ProcessEnv): Settings {
+  const port = Number(environment.PORT || 8080);
+  if (!Number.isInteger(port) || port < 0 || port > 65_535)
+    throw new Unusable(`PORT must be a port number, not "${environment.PORT}".`);
+  const { KELVO_TLS_KEY: key, KELVO_TLS_CERT: cert } = environment;
+  return {
+    port,
+    host: environment.HOST || '127.0.0.1',
+    data: resolve(environment.KELVA_DATA || 'data'),
+    invites: (environment.KELVA_INVITES ?? '')
+      .split(',')
+      .map(code => code.trim())
+      .filter(Boolean),
+    publicUrl: environment.KELVA_PUBLIC_URL || undefined,
+    iceServers: iceServers(environment.KELVA_ICE || '[]'),
+    tls: key && cert ? { key: file('KELVO_TLS_KEY', key), cert: file('KELVO_TLS_CERT', cert) } : null,
+  };
+}

@@ -1,0 +1,128 @@
+import type { Server } from 'node:http';
+import { type WebSocket, WebSocketServer } from 'ws';
+import type { UserId } from '../src/core/transport/protocol.ts';
+import { requireNoSanction, sessionOf, termsOf } from './accounts.ts';
+import { canonicalId, type Fields, fieldsOf, Refusal } from './border.ts';
+import { configuration, type House } from './house.ts';
+import type { Link } from './links.ts';
+
+const FRAME_MAX = 8 * 1024 * 1024;
+const AUTH_TIMEOUT = 8_000;
+const HEARTBEAT = 30_000;
+const WATCHED_MAX = 10_000;
+const PLATFORMS = ['android', 'ios', 'web'];
+
+const errorFrame = (error: unknown, envId?: unknown): object => {
+  if (!(error instanceof Refusal)) console.error(error);
+  const refusal = error instanceof Refusal ? error : new Refusal(500, 'server_error');
+  return { t: 'error', code: refusal.message, envId, ...refusal.details };
+};
+
+/** Notes the device that signs in, when it says which; answers its id. */
+function noteDevice({ db }: House, account: UserId, { deviceId, deviceNom, plateforme }: Fields): string | null {
+  if (typeof deviceId !== 'string' || !deviceId || deviceId.length > 200) return null;
+  const name = typeof deviceNom === 'string' ? deviceNom.slice(0, 100) : '';
+  const platform = PLATFORMS.includes(plateforme as string) ? (plateforme as string) : 'web';
+  db.run('INSERT OR REPLACE INTO devices VALUES (?, ?, ?, ?, ?)', account, deviceId, name, platform, Date.now());
+  return deviceId;
+}
+
+/** The frames of one socket, from its authentication to its end. */
+function serve(house: House, socket: WebSocket): void {
+  const { db, links, mailbox } = house;
+  let link: Link | null = null;
+  const send = (frame: object) => socket.send(JSON.stringify(frame));
+  const refuse = (error: unknown) => {
+    send(errorFrame(error));
+    socket.close();
+  };
+  const timer = setTimeout(() => refuse(new Refusal(401, 'auth_timeout')), AUTH_TIMEOUT);
+
+  const authenticate = (frame: Fields) => {
+    const session = sessionOf(db, frame.token);
+    if (!session) return refuse(new Refusal(401, 'auth_failed'));
+    const { account, token } = session;
+    try {
+      requireNoSanction(db, account, false);
+    } catch (refusal) {
+      return refuse(refusal);
+    }
+    clearTimeout(timer);
+    send({ t: 'ready', ...configuration(house, true), terms: termsOf(db, account) });
+    link = links.open(socket, account, token, noteDevice(house, account, frame));
+    try {
+      requireNoSanction(db, account);
+    } catch (limitation) {
+      send(errorFrame(limitation));
+    }
+  };
+
+  const handle = (frame: Fields, { account }: Link) => {
+    if (frame.t === 'ping') return send({ t: 'pong' });
+    if (frame.t === 'relay') {
+      const { id } = fieldsOf(frame.env);
+      return mailbox.relay(account, frame.env).then(
+        status => send({ t: 'relay:ack', id, status }),
+        error => {
+          send(errorFrame(error, id));
+          if (error.message === 'account_suspended') socket.close();
+        },
+      );
+    }
+    if (frame.t === 'signal') {
+      const to = canonicalId(frame.to);
+      if (to) links.signal(link as Link, to, frame.data);
+    } else if (frame.t === 'presence:sub' && Array.isArray(frame.ids)) {
+      const ids = frame.ids.slice(0, WATCHED_MAX).flatMap(id => canonicalId(id) ?? []);
+      links.watch(link as Link, ids);
+    }
+  };
+
+  socket.on('message', data => {
+    if (socket.readyState !== socket.OPEN) return; // It was told to go.
+    let frame: Fields;
+    try {
+      frame = fieldsOf(JSON.parse(String(data)));
+    } catch {
+      return; // Not a frame.
+    }
+    try {
+      if (link) handle(frame, link);
+      else if (frame.t === 'auth') authenticate(frame);
+    } catch (error) {
+      send(errorFrame(error));
+    }
+  });
+  socket.on('close', () => {
+    clearTimeout(timer);
+    if (link) links.close(link);
+  });
+  // The close that follows does all there is to do.
+  socket.on('error', () => {});
+}
+
+export function openSockets(server: Server, house: House): () => void {
+  const sockets = new WebSocketServer({ server, path: '/ws', maxPayload: FRAME_MAX });
+  // A port that can't be had is repeated here; whoever called `listen` hears of it.
+  sockets.on('error', () => {});
+  const silent = new WeakSet<WebSocket>();
+  sockets.on('connection', socket => {
+    socket.on('pong', () => silent.delete(socket));
+    serve(house, socket);
+  });
+  // A device that vanished without a word still counts as online, and holds the signals of its account.
+  const heartbeat = setInterval(() => {
+    for (const socket of sockets.clients) {
+      if (silent.has(socket)) socket.terminate();
+      else {
+        silent.add(socket);
+        socket.ping();
+      }
+    }
+  }, HEARTBEAT);
+  return () => {
+    clearInterval(heartbeat);
+    for (const socket of sockets.clients) socket.close(1001);
+    sockets.close();
+  };
+}
