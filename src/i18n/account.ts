@@ -110,7 +110,7 @@ export const fr = {
   'onboarding.errFormat': 'Ce fichier n’est pas une sauvegarde Kelva.',
   'onboarding.errRestore': 'Restauration impossible : {msg}',
   'onboarding.errSignature':
-    'Restauration impossible : les clés de ce fichier ne sont pas celles du compte enregistré sur ce serveur. Ce fichier vient d’une autre installation — utilisez celui exporté par l’appareil qui utilise ce compte ici.',
+    'Restauration impossible : les clés de ce fichier ne sont pas celles du compte enregistré sur ce serveur. Ce fichier vient d’une autre installation — utilisez celui exporté par l’appareil qui utilise ce compte ici. (L’administrateur du serveur peut vérifier un fichier avec « npm run operator check-backup FICHIER ».)',
   'onboarding.errRestoreInvite':
     'Ce serveur ne connaît plus ce compte : il faut le recréer, et ce serveur exige un code d’invitation. Renseignez le champ « Code d’invitation » (écran de connexion), puis réessayez.',
   'onboarding.errSender':
@@ -288,7 +288,7 @@ export const en: Record<keyof typeof fr, string> = {
   'onboarding.errFormat': 'This file is not a Kelva backup.',
   'onboarding.errRestore': 'Restore failed: {msg}',
   'onboarding.errSignature':
-    'Restore failed: the keys in this file are not those of the account registered on this server. This file comes from another installation — use the one exported by the device that uses this account here.',
+    'Restore failed: the keys in this file are not those of the account registered on this server. This file comes from another installation — use the one exported by the device that uses this account here. (The server administrator can check a file with “npm run operator check-backup FILE”.)',
   'onboarding.errRestoreInvite':
     'This server no longer knows this account: it must be recreated, and this server requires an invitation code. Fill in the “Invitation code” field (sign-in screen), then try again.',
   'onboarding.errSender':
