@@ -1,0 +1,33 @@
+import { afterEach, expect, test } from 'vitest';
+import { applyI18n, getLanguage, setLanguage, t } from './index.ts';
+
+afterEach(() => setLanguage('fr'));
+
+test('French is current until another known language is chosen', () => {
+  expect(getLanguage()).toBe('fr');
+  expect(setLanguage('en')).toBe('en');
+  expect(document.documentElement.lang).toBe('en');
+  expect(t('nav.chats')).toBe('Chats');
+  for (const unknown of ['de', '', undefined, null, 'constructor']) expect(setLanguage(unknown)).toBe('fr');
+  expect(t('nav.chats')).toBe('Discussions');
+});
+
+test('values are inserted character for character, and only where their name stands', () => {
+  expect(t('list.noResults')).toBe('Aucun résultat pour « {q} ».');
+  expect(t('list.noResults', { q: '$& $1', x: 1 })).toBe('Aucun résultat pour « $& $1 ».');
+  expect(t('list.convMany', { n: 0 })).toBe('0 conversations');
+  expect(t('no.such.key')).toBe('no.such.key');
+  expect(t('toString')).toBe('toString');
+});
+
+test('a page is filled through its five attributes', () => {
+  const page = document.createElement('div');
+  page.innerHTML = `<b data-i18n="nav.chats"><i>old</i></b><p data-i18n-html="list.empty"></p>
+    <input data-i18n-placeholder="list.search"><button data-i18n-title="nav.me" data-i18n-aria-label="nav.groups"></button>`;
+  setLanguage('en');
+  applyI18n(page);
+  expect(page.querySelector('b')!.innerHTML).toBe('Chats');
+  expect(page.querySelectorAll('p br')).toHaveLength(1);
+  expect(page.querySelector('input')!.placeholder).toBe(t('list.search'));
+  expect(page.querySelector('button')).toMatchObject({ title: 'Me', ariaLabel: 'Groups' });
+});

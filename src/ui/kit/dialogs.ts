@@ -1,0 +1,308 @@
+// Toasts, dialogs, sheets, and the small services that screens share.
+import { t } from '../../i18n/index.ts';
+import { $, button, type ElProps, el, icon } from './element.ts';
+import { holdFocus } from './focus.ts';
+
+export type ToastLevel = 'info' | 'success' | 'warning' | 'error';
+
+export interface ModalAction {
+  label: string;
+  className?: string;
+  keepOpen?: boolean;
+  /** The dialog stays open when this gives exactly false, or fails. */
+  onClick?: (close: () => void, body: HTMLElement) => unknown;
+}
+
+export interface ModalOptions {
+  title?: string;
+  /** A text is parsed as markup. */
+  body?: Node | string;
+  actions?: ModalAction[];
+  wide?: boolean;
+  /** Runs at every call of `close`, so perhaps twice. */
+  onClose?: () => void;
+  headless?: boolean;
+  className?: string;
+  /** No close button; a click outside and Escape do nothing. */
+  persistent?: boolean;
+}
+
+export interface ModalHandle {
+  close: () => void;
+  body: HTMLElement;
+  modal: HTMLElement;
+}
+
+export interface SheetItem {
+  icon?: string;
+  label: string;
+  hint?: string;
+  danger?: boolean;
+  onSelect?: () => unknown;
+}
+
+/** Shows a message for a moment. */
+export function toast(message: string, level: ToastLevel = 'info', duration = 3600): void {
+  const toasts = $('#toasts');
+  if (!toasts) return;
+  const item = el('div', { className: `toast toast--${level}`, text: message });
+  toasts.append(item);
+  setTimeout(() => {
+    item.style.opacity = '0';
+    setTimeout(() => item.remove(), 220);
+  }, duration);
+}
+
+const modalStack: { overlay: HTMLElement; close: () => void }[] = [];
+
+function modalRoot(): HTMLElement {
+  const found = $('#modal-root');
+  if (found) return found;
+  const root = el('div', { id: 'modal-root', className: 'modal-root hidden' });
+  document.body.append(root);
+  return root;
+}
+
+/** Opens a dialog above those already open. Moves no focus. */
+export function openModal(options: ModalOptions = {}): ModalHandle {
+  const { title, body: content, actions = [], wide, onClose, headless, className, persistent } = options;
+  const root = modalRoot();
+  const body = el('div', { className: 'modal__body' });
+  if (typeof content === 'string') body.innerHTML = content;
+  else if (content) body.append(content);
+
+  const onAction = async (action: ModalAction) => {
+    if ((await action.onClick?.(close, body)) !== false && !action.keepOpen) close();
+  };
+  const modal = el(
+    'div',
+    {
+      className: ['modal', wide && 'modal--wide', className].filter(Boolean).join(' '),
+      role: 'dialog',
+      'aria-modal': 'true',
+      'aria-label': title,
+    },
+    !headless &&
+      el(
+        'div',
+        { className: 'modal__head' },
+        title && el('h2', { text: title }),
+        !persistent && button('close', t('modal.close'), () => close()),
+      ),
+    body,
+    actions.length > 0 &&
+      el(
+        'div',
+        { className: 'modal__foot' },
+        actions.map(action =>
+          el('button', {
+            type: 'button',
+            className: ['btn', action.className].filter(Boolean).join(' '),
+            text: action.label,
+            on: { click: () => onAction(action) },
+          }),
+        ),
+      ),
+  );
+
+  // Text selected from inside to outside ends in a click on the overlay, which must not lose what was typed
+  let pressedInside = false;
+  const listeners: ElProps['on'] = {
+    pointerdown: (event: PointerEvent) => {
+      pressedInside = event.target !== overlay;
+    },
+    click: () => {
+      if (!pressedInside) close();
+      pressedInside = false;
+    },
+    keydown: (event: KeyboardEvent) => {
+      if (event.key !== 'Escape' || event.defaultPrevented) return;
+      event.preventDefault();
+      close();
+    },
+  };
+  const overlay = el('div', { className: 'modal-overlay', on: persistent ? {} : listeners }, modal);
+  modal.addEventListener('click', event => {
+    event.stopPropagation();
+    pressedInside = false;
+  });
+
+  const entry = { overlay, close };
+  function close(): void {
+    const index = modalStack.indexOf(entry);
+    if (index >= 0) modalStack.splice(index, 1);
+    overlay.remove();
+    if (!modalStack.length) root.classList.add('hidden');
+    releaseFocus();
+    onClose?.();
+  }
+
+  root.classList.remove('hidden');
+  root.append(overlay);
+  modalStack.push(entry);
+  const releaseFocus = holdFocus(overlay);
+  return { close, body, modal };
+}
+
+/** Closes the uppermost dialog, persistent or not. */
+export function closeTopModal(): void {
+  modalStack.at(-1)?.close();
+}
+
+/** Offers a list of choices; the sheet is closed before the choice runs. */
+export function openActionSheet({
+  title = '',
+  items = [],
+}: {
+  title?: string;
+  items?: (SheetItem | null | false | undefined)[];
+}): { close: () => void } {
+  const row = (item: SheetItem) =>
+    el(
+      'button',
+      {
+        type: 'button',
+        className: `sheet-item${item.danger ? ' is-danger' : ''}`,
+        on: {
+          click: async () => {
+            close();
+            await item.onSelect?.();
+          },
+        },
+      },
+      item.icon && el('span', { className: 'sheet-item__icon is-green' }, icon(item.icon)),
+      el('span', { className: 'sheet-item__label' }, item.label, item.hint && el('small', { text: item.hint })),
+    );
+  const list = el('div', { className: 'sheet-list' }, items.filter(item => !!item).map(row));
+  const { close } = openModal({ title, body: list });
+  return { close };
+}
+
+/** Resolves true only when the person confirms. */
+export function confirmDialog({
+  title,
+  message,
+  confirmLabel = t('modal.confirm'),
+  danger = false,
+}: {
+  title: string;
+  message: string;
+  confirmLabel?: string;
+  danger?: boolean;
+}): Promise<boolean> {
+  return new Promise(resolve => {
+    // Closed before the caller goes on: it may open or close another dialog
+    const answer = (value: boolean) => (close: () => void) => {
+      resolve(value);
+      close();
+    };
+    openModal({
+      title,
+      body: el('p', { text: message }),
+      actions: [
+        { label: t('modal.cancel'), className: 'btn--ghost', onClick: answer(false) },
+        { label: confirmLabel, className: danger ? 'btn--danger' : 'btn--primary', onClick: answer(true) },
+      ],
+      onClose: () => resolve(false),
+    });
+  });
+}
+
+/** Resolves with the text as typed, which may be empty, or null when cancelled. */
+export function promptDialog({
+  title,
+  label,
+  value = '',
+  placeholder = '',
+  type = 'text',
+}: {
+  title: string;
+  label: string;
+  value?: string;
+  placeholder?: string;
+  type?: string;
+}): Promise<string | null> {
+  return new Promise(resolve => {
+    const save = (close: () => void) => {
+      resolve(input.value);
+      close();
+    };
+    const input = el('input', {
+      type,
+      value,
+      placeholder,
+      on: {
+        keydown: (event: KeyboardEvent) => {
+          if (event.key !== 'Enter' || event.isComposing) return;
+          event.preventDefault();
+          save(closeTopModal);
+        },
+      },
+    });
+    openModal({
+      title,
+      body: el('label', { className: 'field' }, el('span', { className: 'field__label', text: label }), input),
+      actions: [
+        { label: t('modal.cancel'), className: 'btn--ghost', onClick: close => close() },
+        { label: t('modal.save'), className: 'btn--primary', onClick: save },
+      ],
+      onClose: () => resolve(null),
+    });
+    setTimeout(() => input.focus(), 30);
+  });
+}
+
+/** Never rejects: false when neither the clipboard nor the older way took the text. */
+export async function copyText(text: string): Promise<boolean> {
+  try {
+    await navigator.clipboard.writeText(text);
+    return true;
+  } catch {
+    return copyBySelection(text);
+  }
+}
+
+function copyBySelection(text: string): boolean {
+  const before = document.activeElement;
+  const area = el('textarea', { value: text, 'aria-hidden': 'true', style: { position: 'fixed', top: '0', opacity: '0' } });
+  document.body.append(area);
+  try {
+    area.select();
+    return document.execCommand('copy');
+  } catch {
+    return false;
+  } finally {
+    area.remove();
+    if (before instanceof HTMLElement) before.focus({ preventScroll: true });
+  }
+}
+
+/** Saves generated data as a file. */
+export function downloadBlob(blob: Blob, filename: string): void {
+  const url = URL.createObjectURL(blob);
+  const link = el('a', { href: url, download: filename });
+  document.body.append(link);
+  link.click();
+  link.remove();
+  setTimeout(() => URL.revokeObjectURL(url), 4000);
+}
+
+/** Runs only the last of the calls that follow each other within `ms`. */
+export function debounce<A extends unknown[]>(fn: (...args: A) => unknown, ms = 200): (...args: A) => void {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  return (...args) => {
+    clearTimeout(timer);
+    timer = setTimeout(fn, ms, ...args);
+  };
+}
+
+/** Tells, for the life of the page, when it is shown and hidden. */
+export function onVisible(fn: (visible: boolean) => unknown): void {
+  document.addEventListener('visibilitychange', () => fn(document.visibilityState === 'visible'));
+}
+
+const ESCAPES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' };
+
+export function escapeHtml(text: unknown = ''): string {
+  return String(text).replace(/[&<>"']/g, character => ESCAPES[character]!);
+}

@@ -1,0 +1,6 @@
+// The view kit: the one file of it that screens import.
+export * from './dialogs.ts';
+export * from './element.ts';
+export { holdFocus } from './focus.ts';
+export * from './format.ts';
+export * from './lightbox.ts';

@@ -1,0 +1,187 @@
+// Elements, icons and avatars: what every screen is drawn with.
+
+export type Enfant = Node | string | number | boolean | null | undefined | Enfant[];
+
+/** Entries that are absent, null or false are skipped. */
+export interface ElProps {
+  className?: string | null;
+  /** Never parsed as markup. */
+  text?: unknown;
+  /** Parsed as markup: never a text that a person wrote. */
+  html?: string | null;
+  style?: Record<string, string> | string | null;
+  dataset?: Record<string, string | number>;
+  on?: Record<string, (event: any) => unknown>;
+  [propertyOrAttribute: string]: unknown;
+}
+
+export interface AvatarEntity {
+  id?: string;
+  name?: string;
+  avatar?: string | null;
+  type?: string;
+}
+
+const isSkipped = (value: unknown) => value === undefined || value === null || value === false;
+
+function append(element: Element, children: unknown[], skipsEmptyText: boolean): void {
+  for (const child of children.flat(4)) {
+    if (isSkipped(child) || (skipsEmptyText && child === '')) continue;
+    element.append(child instanceof Node ? child : String(child));
+  }
+}
+
+/** Builds an element with its properties, listeners and children. */
+export function el<K extends keyof HTMLElementTagNameMap>(
+  tag: K,
+  props?: ElProps | null,
+  ...children: Enfant[]
+): HTMLElementTagNameMap[K] {
+  const element = document.createElement(tag);
+  for (const [key, value] of Object.entries(props ?? {})) {
+    if (!isSkipped(value)) apply(element, key, value);
+  }
+  append(element, children, false);
+  return element;
+}
+
+function apply(element: HTMLElement, key: string, value: any): void {
+  if (key === 'text') element.textContent = String(value);
+  else if (key === 'html') element.innerHTML = value;
+  else if (key === 'style' && typeof value === 'object') Object.assign(element.style, value);
+  else if (key === 'dataset') Object.assign(element.dataset, value);
+  else if (key === 'on') {
+    for (const [event, listener] of Object.entries<(event: Event) => unknown>(value)) element.addEventListener(event, listener);
+  } else {
+    // A property that only reads (`list`, `form`) refuses the value and becomes an attribute
+    const assigned = key in element && typeof value !== 'object' && Reflect.set(element, key, value);
+    if (!assigned) element.setAttribute(key, String(value));
+  }
+}
+
+export function $<E extends Element = HTMLElement>(selector: string, root: ParentNode = document): E | null {
+  return root.querySelector<E>(selector);
+}
+
+export function $$<E extends Element = HTMLElement>(selector: string, root: ParentNode = document): E[] {
+  return [...root.querySelectorAll<E>(selector)];
+}
+
+export function clear<E extends Element>(element: E): E {
+  while (element.firstChild) element.firstChild.remove();
+  return element;
+}
+
+export function appendAll<E extends Element>(element: E, ...children: Enfant[]): E {
+  append(element, children, true);
+  return element;
+}
+
+export function setChildren<E extends Element>(element: E, ...children: Enfant[]): E {
+  element.replaceChildren();
+  return appendAll(element, ...children);
+}
+
+const SVG = 'http://www.w3.org/2000/svg';
+
+/** A pictogram of the page's sprite; the sheet gives it size and colour. */
+export function icon(name: string, cls = ''): SVGSVGElement {
+  const svg = document.createElementNS(SVG, 'svg');
+  if (cls) svg.setAttribute('class', cls);
+  const use = document.createElementNS(SVG, 'use');
+  use.setAttribute('href', `#i-${name}`);
+  svg.append(use);
+  return svg;
+}
+
+export function button(
+  iconName: string,
+  title: string,
+  onClick: (event: MouseEvent) => unknown,
+  cls = 'icon-btn',
+): HTMLButtonElement {
+  return el('button', { className: cls, title, on: { click: onClick } }, icon(iconName));
+}
+
+export const PALETTE = [
+  '#07c160',
+  '#1e90ff',
+  '#e64340',
+  '#f0a020',
+  '#8e44ad',
+  '#16a085',
+  '#d35400',
+  '#2c3e50',
+  '#c0392b',
+  '#2980b9',
+  '#27ae60',
+  '#e67e22',
+] as const;
+
+/** The colour that an id keeps wherever it is shown. */
+export function colorFor(seed = ''): string {
+  let hash = 0;
+  for (let i = 0; i < seed.length; i++) hash = (Math.imul(hash, 31) + seed.charCodeAt(i)) >>> 0;
+  return PALETTE[hash % PALETTE.length]!;
+}
+
+/** One or two letters that stand for a name. */
+export function initials(name: string = '?'): string {
+  const pieces = String(name)
+    .trim()
+    .split(/[\s_-]+/)
+    .filter(Boolean)
+    .map(piece => [...piece]);
+  const [first, second] = pieces;
+  if (!first) return '?';
+  return (second ? first[0]! + second[0]! : first.slice(0, 2).join('')).toUpperCase();
+}
+
+export function estCouleur(avatar: unknown): avatar is string {
+  return typeof avatar === 'string' && /^(#[0-9a-f]{3,8}$|(rgb|hsl)a?\()/i.test(avatar);
+}
+
+/** Only a picture that came with the profile is shown: fetching an address would tell its owner who is looking, and from where. */
+export function estPhoto(avatar: unknown): avatar is string {
+  return typeof avatar === 'string' && /^data:image\//i.test(avatar);
+}
+
+const seedOf = (entity: AvatarEntity) => entity.id || entity.name || '?';
+
+/** Paints the entity's colour; an unreadable one leaves the palette's. */
+function paint(element: HTMLElement, entity: AvatarEntity): void {
+  element.style.backgroundColor = colorFor(seedOf(entity));
+  if (estCouleur(entity.avatar)) element.style.backgroundColor = entity.avatar;
+}
+
+/** A person or a group as a photo, or as initials on a colour. */
+export function avatar(entity?: AvatarEntity | null, sizeClass = 'avatar--row'): HTMLSpanElement {
+  const who = entity ?? {};
+  const span = el('span', { className: `avatar ${sizeClass}` });
+  paint(span, who);
+  const showInitials = () => {
+    span.textContent = initials(who.name || seedOf(who));
+  };
+  if (estPhoto(who.avatar)) {
+    span.append(el('img', { alt: '', loading: 'lazy', decoding: 'async', on: { error: showInitials }, src: who.avatar }));
+  } else showInitials();
+  return span;
+}
+
+/** A group without a photo of its own: up to four of its members, and how many they are. */
+export function avatarGroupe(membres?: (AvatarEntity | null | undefined)[] | null, sizeClass = 'avatar--row'): HTMLSpanElement {
+  const kept = Array.isArray(membres) ? membres.filter(member => !!member) : [];
+  if (!kept.length) return avatar({ name: '?' }, sizeClass);
+  const cells = kept.slice(0, 4).map(member => {
+    const cell = el('span', { className: 'avatar__cell' });
+    paint(cell, member);
+    cell.append(estPhoto(member.avatar) ? el('img', { alt: '', src: member.avatar }) : initials(member.name || seedOf(member)));
+    return cell;
+  });
+  return el(
+    'span',
+    { className: `avatar avatar--group ${sizeClass}` },
+    el('span', { className: 'avatar__cells' }, cells),
+    el('span', { className: 'avatar__count', text: kept.length }),
+  );
+}

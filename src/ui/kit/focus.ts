@@ -1,0 +1,66 @@
+interface Layer {
+  element: HTMLElement;
+  /** What had the focus before the layer opened. */
+  before: Element | null;
+}
+
+const layers: Layer[] = [];
+
+const FOCUSABLE =
+  'a[href], button, input, select, textarea, summary, iframe, audio[controls], video[controls], [contenteditable], [tabindex]';
+
+/** How high the layer lies: a lock screen opened before a dialog still covers it. */
+const height = ({ element }: Layer) => Number(getComputedStyle(element.closest('body > *') ?? element).zIndex) || 0;
+
+function isStop(element: HTMLElement): boolean {
+  return element.tabIndex >= 0 && !element.matches(':disabled') && element.checkVisibility({ visibilityProperty: true });
+}
+
+/** Radio buttons of one name are one stop. */
+function sameStop(one: Element | null, other: Element | undefined): boolean {
+  if (one === other) return true;
+  const radios = [one, other].filter(element => element instanceof HTMLInputElement && element.type === 'radio');
+  return radios.length === 2 && (one as HTMLInputElement).name === (other as HTMLInputElement).name;
+}
+
+/** A long text without a control in it has to take the focus itself to be scrolled from the keyboard. */
+function reachLongText(layer: HTMLElement): void {
+  for (const text of layer.querySelectorAll('.modal__body')) {
+    if (text.scrollHeight > text.clientHeight && !text.querySelector(FOCUSABLE)) text.setAttribute('tabindex', '0');
+    else text.removeAttribute('tabindex');
+  }
+}
+
+function onTab(event: KeyboardEvent): void {
+  const top = layers.toSorted((one, other) => height(one) - height(other)).at(-1);
+  if (event.key !== 'Tab' || event.defaultPrevented || !top) return;
+  reachLongText(top.element);
+  const stops = [...top.element.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(isStop);
+  if (event.shiftKey) stops.reverse();
+  const active = document.activeElement;
+  if (top.element.contains(active) && !sameStop(active, stops.at(-1))) return;
+  event.preventDefault();
+  stops[0]?.focus();
+}
+
+/**
+ * Keeps Tab inside a layer that covers the page, as long as none lies above it. Moves no focus by itself.
+ * The function it returns is called once the layer is gone: it gives the focus back, unless somebody has moved it.
+ */
+export function holdFocus(element: HTMLElement): () => void {
+  const layer: Layer = { element, before: document.activeElement };
+  if (!layers.length) document.addEventListener('keydown', onTab);
+  layers.push(layer);
+  reachLongText(element);
+  return () => {
+    const index = layers.indexOf(layer);
+    if (index < 0) return;
+    layers.splice(index, 1);
+    if (!layers.length) document.removeEventListener('keydown', onTab);
+    // A layer opened from this one gives the focus back to where this one would have
+    for (const other of layers) if (element.contains(other.before)) other.before = layer.before;
+    const active = document.activeElement;
+    const isLost = !active || active === document.body || element.contains(active);
+    if (index === layers.length && isLost && layer.before instanceof HTMLElement) layer.before.focus({ preventScroll: true });
+  };
+}

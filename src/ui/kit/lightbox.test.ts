@@ -1,0 +1,77 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import { $, closeTopModal, openLightbox, openModal } from './dom.ts';
+
+const photo = (n: number) => `data:image/svg+xml,<svg xmlns="http://www.w3.org/2000/svg" id="p${n}"/>`;
+const gallery = [1, 2, 3, 4, 5].map(n => ({ url: photo(n), alt: `Photo ${n}`, n }));
+
+beforeEach(() => {
+  document.body.innerHTML = `<div id="lightbox" class="hidden"><img id="lightbox-img" alt="">
+    <button id="lightbox-prev" class="lightbox__nav hidden"></button><button id="lightbox-next" class="lightbox__nav hidden"></button>
+    <button id="lightbox-save" class="lightbox__nav hidden"></button><span id="lightbox-compteur"></span></div>`;
+});
+
+afterEach(async () => {
+  if (isOpen()) await userEvent.keyboard('{Escape}');
+  document.body.replaceChildren();
+});
+
+const isOpen = () => !$('#lightbox')!.classList.contains('hidden');
+const counter = () => $('#lightbox-compteur')!.textContent;
+const shown = () => [$<HTMLImageElement>('#lightbox-img')!.alt, counter()];
+
+function swipe(dx: number, dy = 0): void {
+  const target = $('#lightbox')!;
+  const touch = (x: number, y: number) => new Touch({ identifier: 1, target, clientX: x, clientY: y });
+  target.dispatchEvent(new TouchEvent('touchstart', { touches: [touch(200, 200)] }));
+  target.dispatchEvent(new TouchEvent('touchend', { changedTouches: [touch(200 + dx, 200 + dy)] }));
+}
+
+test('a gallery opens on the photo clicked and goes round', async () => {
+  openLightbox(photo(5), '', false, [...gallery.slice(0, 4), { url: '' }, gallery[4]!]);
+  expect(shown()).toEqual(['Photo 5', '5 sur 5']);
+  await userEvent.keyboard('{ArrowRight}');
+  expect(shown()).toEqual(['Photo 1', '1 sur 5']);
+  $('#lightbox-prev')!.click();
+  expect(shown()).toEqual(['Photo 5', '5 sur 5']);
+  $('#lightbox-img')!.click();
+  expect(isOpen()).toBe(false);
+  openLightbox('elsewhere', '', false, gallery);
+  expect(counter()).toBe('1 sur 5');
+});
+
+test('only a horizontal swipe moves, and the click that follows it does not close', () => {
+  openLightbox(photo(1), '', false, gallery);
+  swipe(-45);
+  swipe(-60, 80);
+  expect(counter()).toBe('1 sur 5');
+  swipe(-46);
+  expect(counter()).toBe('2 sur 5');
+  $('#lightbox')!.click();
+  expect(isOpen()).toBe(true);
+});
+
+test('the save button hands over the photo shown now', () => {
+  const sauvegarder = vi.fn();
+  openLightbox(photo(1), '', false, gallery, { sauvegarder });
+  $('#lightbox-next')!.click();
+  $('#lightbox-save')!.click();
+  expect(sauvegarder.mock.calls).toEqual([[gallery[1]]]);
+  expect(isOpen()).toBe(true);
+});
+
+test('opened above a dialog it takes the one Escape, and leaves everything as it was', async () => {
+  openModal({ title: 'Profil' });
+  $<HTMLElement>('.modal button')!.focus();
+  openLightbox(photo(1), 'Un', true);
+  openLightbox(photo(2), 'Deux');
+  expect($('#lightbox-img')!.classList.contains('is-avatar')).toBe(false);
+  expect($('#lightbox-next')!.classList.contains('hidden')).toBe(true);
+  await userEvent.keyboard('{Escape}');
+  expect(isOpen()).toBe(false);
+  expect($('#lightbox-img')!.hasAttribute('src')).toBe(false);
+  expect($('.modal')).not.toBeNull();
+  await userEvent.keyboard('{Escape}');
+  expect($('.modal')).toBeNull();
+  closeTopModal();
+});

@@ -1,0 +1,145 @@
+import { t } from '../../i18n/index.ts';
+import { $ } from './element.ts';
+import { holdFocus } from './focus.ts';
+
+export interface LightboxEntry {
+  url: string;
+  alt?: string;
+  [extra: string]: unknown;
+}
+
+/** The click that a touch screen sends after a swipe must not close the viewer. */
+const AFTER_SWIPE = 400;
+const SWIPE = 45;
+
+let lightboxFermer: (() => void) | null = null;
+
+/** Shows a photo above everything, alone or as one of a gallery. */
+export function openLightbox(
+  url: string,
+  alt = '',
+  avatar = false,
+  galerie: LightboxEntry[] | null = null,
+  options: { sauvegarder?: (entry: LightboxEntry) => unknown } = {},
+): void {
+  lightboxFermer?.();
+  const box = $('#lightbox');
+  const image = $<HTMLImageElement>('#lightbox-img');
+  const previous = $('#lightbox-prev');
+  const next = $('#lightbox-next');
+  const save = $('#lightbox-save');
+  const counter = $('#lightbox-compteur');
+  if (!box || !image || !previous || !next || !save || !counter) return;
+
+  const sauvegarder = typeof options?.sauvegarder === 'function' ? options.sauvegarder : null;
+  const entries = Array.isArray(galerie) && galerie.length ? galerie.filter(entry => entry?.url) : [{ url, alt }];
+  let position = Math.max(
+    0,
+    entries.findIndex(entry => entry.url === url),
+  );
+  let touch: Touch | null = null;
+  let lastSwipe = Number.NEGATIVE_INFINITY;
+
+  const show = () => {
+    const entry = entries[position];
+    const several = entries.length > 1;
+    if (entry) image.src = entry.url;
+    image.alt = entry?.alt ?? '';
+    box.setAttribute('aria-label', entry?.alt || 'Photo');
+    previous.classList.toggle('hidden', !several);
+    next.classList.toggle('hidden', !several);
+    counter.textContent = several ? t('lightbox.position', { n: position + 1, total: entries.length }) : '';
+  };
+  const move = (step: number) => {
+    if (entries.length < 2) return;
+    position = (position + step + entries.length) % entries.length;
+    show();
+  };
+
+  const listeners = new AbortController();
+  const { signal } = listeners;
+  const onButton = (button: HTMLElement, act: () => unknown) => {
+    button.addEventListener(
+      'click',
+      event => {
+        event.stopPropagation();
+        act();
+      },
+      { signal },
+    );
+  };
+
+  image.classList.toggle('is-avatar', avatar);
+  box.setAttribute('role', 'dialog');
+  box.setAttribute('aria-modal', 'true');
+  box.classList.remove('hidden');
+  save.classList.toggle('hidden', !sauvegarder);
+  if (sauvegarder) {
+    save.title = t('lightbox.save');
+    save.setAttribute('aria-label', save.title);
+    onButton(save, () => {
+      const entry = entries[position];
+      if (entry) sauvegarder(entry);
+    });
+  }
+
+  const releaseFocus = holdFocus(box);
+  const close = () => {
+    listeners.abort();
+    box.classList.add('hidden');
+    image.removeAttribute('src');
+    image.alt = '';
+    image.classList.remove('is-avatar');
+    counter.textContent = '';
+    for (const button of [previous, next, save]) button.classList.add('hidden');
+    releaseFocus();
+    if (lightboxFermer === close) lightboxFermer = null;
+  };
+  lightboxFermer = close;
+  show();
+
+  onButton(previous, () => move(-1));
+  onButton(next, () => move(1));
+  box.addEventListener(
+    'click',
+    event => {
+      const onControl = (event.target as Element).closest('.lightbox__nav');
+      if (!onControl && event.timeStamp - lastSwipe >= AFTER_SWIPE) close();
+    },
+    { signal },
+  );
+  box.addEventListener(
+    'touchstart',
+    event => {
+      touch = event.touches[0] ?? null;
+    },
+    { passive: true, signal },
+  );
+  box.addEventListener(
+    'touchend',
+    event => {
+      const end = event.changedTouches[0];
+      if (!touch || !end) return;
+      const dx = end.clientX - touch.clientX;
+      const dy = end.clientY - touch.clientY;
+      touch = null;
+      if (Math.abs(dx) <= SWIPE || Math.abs(dx) <= Math.abs(dy)) return;
+      lastSwipe = event.timeStamp;
+      move(dx < 0 ? 1 : -1);
+    },
+    { signal },
+  );
+  // The viewer lies above dialogs and conversation, so it hears a key before they do
+  window.addEventListener(
+    'keydown',
+    event => {
+      if (event.defaultPrevented || event.altKey || event.ctrlKey || event.metaKey) return;
+      if (event.key === 'Escape') close();
+      else if (event.key === 'ArrowLeft') move(-1);
+      else if (event.key === 'ArrowRight') move(1);
+      else return;
+      event.preventDefault();
+    },
+    { capture: true, signal },
+  );
+}
