@@ -1,18 +1,158 @@
-import type { Net } from '../transport/net.ts';
+import { db, STORES } from '../transport/db.ts';
+import { Net, type NetEvents } from '../transport/net.ts';
+import type { UserId } from '../transport/protocol.ts';
+import { PeerManager } from '../transport/rtc.ts';
+import { TransferManager } from '../transport/transfer.ts';
 import type { App } from './store.ts';
-import type { IceServerEntry } from './types.ts';
+import type { Contact, IceServerEntry, ServerConfig } from './types.ts';
 
-/** The server link, created and wired on first use. */
+const ICE_FRAIS = 30 * 60_000;
+
+/** For steps that must not hold up or end what follows them. */
+async function sansBloquer(travail: () => Promise<unknown>): Promise<void> {
+  try {
+    await travail();
+  } catch (error) {
+    console.warn('[kelvo] étape de connexion échouée', error);
+  }
+}
+
 export function _net(app: App): Net {
-  throw new Error('_net: under construction');
+  if (app.net) return app.net;
+  const net = new Net();
+  app.net = net;
+  // After a logout the closing socket still speaks, but no longer for this account.
+  const on = <K extends keyof NetEvents>(type: K, handle: (detail: NetEvents[K]) => void) =>
+    net.addEventListener(type, ({ detail }) => {
+      if (app.net === net) handle(detail);
+    });
+  on('suspended', frame => {
+    app._setStatus('offline');
+    app._announce('suspended', frame);
+  });
+  on('limited', frame => app._announce('limited', frame));
+  on('ready', frame => void onReady(app, net, frame));
+  on('status', ({ status }) => {
+    if (status === 'offline' || status === 'connecting') app._setStatus(status);
+  });
+  on('auth-required', () => void authenticateAgain(app, net));
+  const seen = new Set<Contact>();
+  on('presence', frame => {
+    const contact = onPresence(app, frame);
+    if (!contact) return;
+    // The server answers for all contacts at once: they are written at once too.
+    if (!seen.size) queueMicrotask(() => void sansBloquer(() => keepPresence(app, seen)));
+    seen.add(contact);
+  });
+  on('profile', profile => void sansBloquer(() => app._applyProfile(profile, false)));
+  on('envelope', ({ env, seq }) => void sansBloquer(() => app._onEnvelope(env, null, seq)));
+  on('call-declined', frame => app._announce('call-declined', frame));
+  on('pair-join', frame => app._announce('pair-join', frame));
+  return net;
 }
 
-/** Signs in when needed and opens the socket. */
-export function connect(app: App): Promise<App> {
-  throw new Error('connect: under construction');
+export async function connect(app: App): Promise<App> {
+  if (!app.me) throw new Error('aucun compte local');
+  const net = app._net();
+  if (!net.isOnline) app._setStatus('connecting');
+  prepareDirectLinks(app, net);
+  if (!app.token) await app.login();
+  if (app.net !== net || !app.me) return app;
+  prepareDirectLinks(app, net);
+  const started = await net.connect({ token: app.token, id: app.me.id, device: app.device });
+  // The socket that is already there announces nothing.
+  if (!started && net.isOnline && app.net === net) app._setStatus('online');
+  void sansBloquer(() => app._entretienStockage());
+  return app;
 }
 
-/** ICE servers no older than `maxAge`; never fails. */
-export function refreshIceServers(app: App, options: { maxAge?: number } = {}): Promise<IceServerEntry[]> {
-  throw new Error('refreshIceServers: under construction');
+/** Makes the managers of direct links and transfers, and makes them anew when a login has given the account another id. */
+function prepareDirectLinks(app: App, net: Net): void {
+  const selfId = app.me!.id;
+  if (app.peers?.selfId === selfId && app.peers.net === net) return;
+  app.peers?.closeAll();
+  const peers: PeerManager = new PeerManager({
+    selfId,
+    net,
+    iceServers: app.serverConfig?.iceServers,
+    accepte: peerId => app.peers === peers && mayBeLinked(app, peerId),
+  });
+  app.peers = peers;
+  app.transfers = new TransferManager({ peers });
+  app._transfersWired = false;
+  app._wireTransfers();
+}
+
+/** A direct link shows the user's network addresses: not to strangers, nor to someone who has only asked to be a contact. */
+function mayBeLinked(app: App, peerId: UserId): boolean {
+  const contact = app.findContact(peerId);
+  if (!contact || contact.blocked) return false;
+  return Boolean(contact.added || contact.outgoingRequest || !contact.incomingRequest);
+}
+
+async function authenticateAgain(app: App, net: Net): Promise<void> {
+  try {
+    await app.login();
+    if (app.net !== net || !app.me) return;
+    prepareDirectLinks(app, net);
+    void net.connect({ token: app.token, id: app.me.id, device: app.device });
+  } catch (error) {
+    console.warn('[kelvo] réauthentification impossible', error);
+  }
+}
+
+async function onReady(app: App, net: Net, frame: ServerConfig): Promise<void> {
+  app.serverConfig = frame;
+  if (frame.legal) app.legal = frame.legal;
+  if (frame.terms) app.terms = frame.terms;
+  app._announce('legal', { legal: app.legal, terms: app.terms });
+  if (Array.isArray(frame.iceServers)) app.iceFetchedAt = Date.now();
+  app._setStatus('online');
+  // The answers warm the direct links: one to each contact who is there, not hundreds to those who are not.
+  net.subscribePresence([...app.contacts.keys()]);
+  void sansBloquer(() => app._syncBinding());
+  void sansBloquer(() => app.refreshContactKeys());
+  await sansBloquer(() => app.pullMailbox());
+  await sansBloquer(() => app._flushOutbox());
+  await sansBloquer(() => app.reprendreDepots());
+}
+
+/** Returns the contact whose record has changed. */
+function onPresence(app: App, { id, online, lastSeen }: NetEvents['presence']): Contact | null {
+  const present = Boolean(online);
+  app.presence.set(id, { online: present, lastSeen: lastSeen ?? null });
+  const contact = app.contacts.get(id);
+  const changed = contact && (contact.online !== present || (lastSeen && contact.lastSeen !== lastSeen));
+  if (changed) {
+    contact.online = present;
+    contact.lastSeen = lastSeen || contact.lastSeen;
+  }
+  if (!present) {
+    // The link can outlive the peer's page by tens of seconds, and would swallow what is written.
+    app.peers?.close(id);
+  } else if (contact?.added) app.peers?.warmup(id);
+  app._announce('presence', { id, online, lastSeen });
+  return changed ? contact : null;
+}
+
+async function keepPresence(app: App, seen: Set<Contact>): Promise<void> {
+  const contacts = [...seen].filter(contact => app.contacts.get(contact.id) === contact);
+  seen.clear();
+  await db.putMany(STORES.CONTACTS, contacts);
+}
+
+export async function refreshIceServers(app: App, { maxAge = ICE_FRAIS }: { maxAge?: number } = {}): Promise<IceServerEntry[]> {
+  const now = Date.now();
+  const held = app.serverConfig?.iceServers;
+  if (held?.length && now - app.iceFetchedAt < maxAge) return held;
+  try {
+    if (!app.net) throw new Error('aucune liaison avec le serveur');
+    const config = await app.net.api<ServerConfig | null>('/api/config');
+    app.serverConfig = { ...app.serverConfig, ...config };
+    app.iceFetchedAt = now;
+    if (config?.iceServers?.length) app.peers?.setIceServers(config.iceServers);
+  } catch (error) {
+    console.warn('[kelvo] serveurs ICE non rafraîchis', (error as Error).message);
+  }
+  return app.serverConfig?.iceServers ?? [];
 }

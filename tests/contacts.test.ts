@@ -1,0 +1,166 @@
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
+import { Lab } from './support/browser.ts';
+import { befriend, Someone } from './support/people.ts';
+import { TestServer } from './support/server.ts';
+
+let server: TestServer;
+let lab: Lab;
+beforeAll(async () => {
+  server = await TestServer.start();
+  lab = await Lab.open(server);
+});
+afterAll(async () => {
+  await lab?.close();
+  await server?.stop();
+});
+
+/** How someone stands in another's address book. */
+const relation = ({ page }: Someone, { id }: Someone) =>
+  page.evaluate(id => {
+    const contact = app.contacts.get(id);
+    if (!contact) return 'none';
+    if (contact.added) return 'contact';
+    return [contact.outgoingRequest && 'asked', contact.incomingRequest && 'asks'].filter(Boolean).join(' ');
+  }, id);
+const becomes = (person: Someone, other: Someone, state: string) =>
+  vi.waitFor(async () => expect(await relation(person, other)).toBe(state), { timeout: 10_000 });
+const linked = (person: Someone, { id }: Someone, state: boolean) =>
+  vi.waitFor(async () => expect(await person.page.evaluate(id => app.peers!.isConnected(id), id)).toBe(state), {
+    timeout: 10_000,
+  });
+
+/** Listens to the notices that someone is shown from now on. */
+async function noticesOf({ page }: Someone): Promise<() => Promise<string[]>> {
+  const notices = await page.evaluateHandle(() => {
+    const codes: string[] = [];
+    app.addEventListener('toast', ({ detail }) => codes.push(detail.code));
+    return codes;
+  });
+  return () => notices.evaluate(codes => codes.splice(0));
+}
+
+describe('two people', () => {
+  let camille: Someone;
+  let dominique: Someone;
+  let camillesNotices: () => Promise<string[]>;
+  let dominiquesNotices: () => Promise<string[]>;
+  beforeAll(async () => {
+    camille = await Someone.join(lab, 'Camille');
+    dominique = await Someone.join(lab, 'Dominique');
+    camillesNotices = await noticesOf(camille);
+    dominiquesNotices = await noticesOf(dominique);
+  });
+
+  test('a request that is declined or withdrawn leaves nothing on either side', async () => {
+    await camille.page.evaluate(id => app.requestContact(id), dominique.id);
+    await becomes(dominique, camille, 'asks');
+    await dominique.page.evaluate(id => app.rejectContact(id), camille.id);
+    await becomes(camille, dominique, 'none');
+    expect([await relation(dominique, camille), await camillesNotices()]).toEqual(['none', ['contact-rejected']]);
+
+    await camille.page.evaluate(id => app.requestContact(id), dominique.id);
+    await becomes(dominique, camille, 'asks');
+    await camille.page.evaluate(id => app.cancelContactRequest(id), dominique.id);
+    await becomes(dominique, camille, 'none');
+
+    const dropped = () => camille.page.evaluate(() => app.envelopeDrops.map(({ type, reason }) => `${type} ${reason}`));
+    await dominique.page.evaluate(async id => {
+      await app._putContact({ id, name: 'Camille', avatar: null, bio: '' });
+      await app.acceptContact(id);
+      await app._deleteContact(id);
+    }, camille.id);
+    await vi.waitFor(async () => expect(await dropped()).toContain('contact-accept expediteur_inconnu'), { timeout: 10_000 });
+    expect(await relation(camille, dominique)).toBe('none');
+  });
+
+  test('whoever is accepted gets a conversation and a direct link, and is gone on both sides when removed', async () => {
+    await dominiquesNotices();
+    await befriend(camille, dominique);
+    await linked(camille, dominique, true);
+    expect(await camillesNotices()).toContain('contact-accepted-you');
+    expect(await camille.page.evaluate(() => app.chatsList().map(({ name }) => name))).toEqual(['Dominique']);
+
+    await camille.page.evaluate(id => app.removeContact(id), dominique.id);
+    await becomes(dominique, camille, 'none');
+    expect(await dominiquesNotices()).toEqual(['contact-accepted', 'contact-removed']);
+    await linked(dominique, camille, false);
+    expect(await dominique.page.evaluate(() => app.chatsList().length)).toBe(1);
+  });
+
+  test('a blocked contact loses the direct link and does not see the other, until unblocked', async () => {
+    await befriend(dominique, camille);
+    await linked(dominique, camille, true);
+    await camille.page.evaluate(id => app.blockContact(id), dominique.id);
+    await linked(dominique, camille, false);
+    await vi.waitFor(async () => expect(await dominique.page.evaluate(id => app.isOnline(id), camille.id)).toBe(false));
+
+    await camille.page.evaluate(id => app.blockContact(id, false), dominique.id);
+    await linked(dominique, camille, true);
+  });
+
+  test('a changed key is put aside, stops what is sent, and is used once accepted', async () => {
+    // To Camille, Dominique's present key is another one than before; Dominique has lost the address book and asks again.
+    await camille.page.evaluate(async id => {
+      const { generateIdentity } = await load('/src/core/transport/crypto.ts');
+      const former = await generateIdentity();
+      const contact = app.contacts.get(id)!;
+      await app._putContact(Object.assign(contact, { signPub: former.sign.public, ecdhPub: former.ecdh.public }));
+    }, dominique.id);
+    await camillesNotices();
+    await dominique.page.evaluate(async id => {
+      await app._deleteContact(id);
+      await app.requestContact(id);
+    }, camille.id);
+    await vi.waitFor(async () => expect(await camillesNotices()).toEqual(['keys-changed']));
+
+    const profile = { kind: 'profile', name: 'Camille B.', avatar: null, bio: '' };
+    const send = () => camille.page.evaluate(([id, body]) => app._emit(id, 'profile', body), [dominique.id, profile] as const);
+    expect(await send()).toBe('blocked');
+    const info = await camille.page.evaluate(async id => {
+      const before = await app.securityInfo(app._ensureDmChat(id));
+      await app.acceptKeyChange(id);
+      return [...before, ...(await app.securityInfo(app._ensureDmChat(id)))];
+    }, dominique.id);
+    expect(info).toMatchObject([{ keyChange: { source: 'contact' } }, { keyChange: null, binding: 'valide', verified: false }]);
+    await send();
+    await vi.waitFor(async () =>
+      expect(await dominique.page.evaluate(id => app.contacts.get(id)?.name, camille.id)).toBe('Camille B.'),
+    );
+    const theirs = await dominique.page.evaluate(id => app.securityInfo(app._ensureDmChat(id)), camille.id);
+    expect(theirs[0]?.safetyNumber).toBe(info[1]?.safetyNumber);
+  });
+});
+
+test('a stranger who accepts himself has only asked, and learns no network address', async () => {
+  const camille = await Someone.join(lab, 'Camille');
+  const notices = await noticesOf(camille);
+  const stranger = await Someone.join(lab, 'Inconnu');
+  await stranger.page.evaluate(async id => {
+    await app.requestContact(id);
+    await app.acceptContact(id);
+    await app.setProfile({ name: 'Toujours inconnu' });
+  }, camille.id);
+  await vi.waitFor(async () =>
+    expect(await camille.page.evaluate(id => app.contacts.get(id)?.name, stranger.id)).toBe('Toujours inconnu'),
+  );
+  const links = await camille.page.evaluate(async () => {
+    const { contactsDuServeur } = await load('/src/core/store/contacts.ts');
+    await contactsDuServeur(app, 0);
+    return app.peers!.states();
+  });
+  expect([await relation(camille, stranger), links, await notices()]).toEqual(['asks', {}, []]);
+});
+
+test('an acceptance of what another device of the account asked counts here too', async () => {
+  const phone = await Someone.join(lab, 'Camille');
+  const laptop = await phone.otherDevice();
+  const dominique = await Someone.join(lab, 'Dominique');
+  await dominique.page.evaluate(id => app.requestContact(id), phone.id);
+  await becomes(phone, dominique, 'asks');
+  await becomes(laptop, dominique, 'asks');
+  await phone.page.evaluate(id => app.requestContact(id), dominique.id);
+  await becomes(dominique, phone, 'asked asks');
+  await dominique.page.evaluate(id => app.acceptContact(id), phone.id);
+  await becomes(phone, dominique, 'contact');
+  await becomes(laptop, dominique, 'contact');
+});
