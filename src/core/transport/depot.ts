@@ -1,4 +1,8 @@
-import type { ChatId } from './protocol.ts';
+import { db, STORES } from './db.ts';
+import type { ApiError, Net } from './net.ts';
+import { hex } from './octets.ts';
+import { b64ToBytes, bytesToB64, type ChatId, CLASSE_BIBLIOTHEQUE, CLASSE_DEPOT } from './protocol.ts';
+import { Sha256 } from './sha256.ts';
 
 export interface DepositManifest {
   id: string;
@@ -23,4 +27,181 @@ export interface DepositJob extends DepositManifest {
   erreur?: string | null;
   cree: number;
   tentatives?: number;
+}
+
+/** Plaintext bytes of one block; the server counts in the same blocks. */
+export const TAILLE_BLOC = 8 * 1024 * 1024;
+
+/** What a deposit needs of the store: the account's token and the server link. */
+interface Depositor {
+  token: string | null;
+  _net(): Net;
+}
+interface Progress {
+  /** Called after each block that this run has moved, with the part of the file that is done. */
+  onProgress?: (ratio: number) => void;
+}
+
+const nombreBlocs = (taille: number) => Math.max(1, Math.ceil(taille / TAILLE_BLOC));
+
+export function identifiantDepot(): string {
+  return hex(crypto.getRandomValues(new Uint8Array(16)));
+}
+
+/** Above this size a file is hashed in steps: the platform's digest would hold it in memory twice. */
+const WHOLE_DIGEST_MAX = 64 * 1024 * 1024;
+const DIGEST_STEP = 1024 * 1024;
+
+export async function empreinteSha256(blob: Blob): Promise<string> {
+  if (blob.size <= WHOLE_DIGEST_MAX) return hex(new Uint8Array(await crypto.subtle.digest('SHA-256', await blob.arrayBuffer())));
+  const digest = new Sha256();
+  for (let at = 0; at < blob.size; at += DIGEST_STEP) {
+    digest.update(new Uint8Array(await blob.slice(at, at + DIGEST_STEP).arrayBuffer()));
+  }
+  return hex(digest.digest());
+}
+
+/**
+ * The IV is the block's index alone: a key serves one file, so each pair of key and IV only ever seals one plaintext,
+ * and a block sealed again after an interruption gives the same bytes.
+ */
+function sealing(index: number): AesGcmParams {
+  const iv = new Uint8Array(12);
+  new DataView(iv.buffer).setUint32(8, index);
+  return { name: 'AES-GCM', iv, additionalData: iv.slice(8), tagLength: 128 };
+}
+
+function importKey(cle: string, usage: 'encrypt' | 'decrypt'): Promise<CryptoKey> {
+  return crypto.subtle.importKey('raw', b64ToBytes(cle), 'AES-GCM', false, [usage]);
+}
+
+export async function chiffrerBloc(cle: string, index: number, plaintext: BufferSource): Promise<Uint8Array<ArrayBuffer>> {
+  return new Uint8Array(await crypto.subtle.encrypt(sealing(index), await importKey(cle, 'encrypt'), plaintext));
+}
+
+/** Fails when the bytes, the index or the key do not belong together. */
+export async function dechiffrerBloc(cle: string, index: number, stored: BufferSource): Promise<Uint8Array<ArrayBuffer>> {
+  return new Uint8Array(await crypto.subtle.decrypt(sealing(index), await importKey(cle, 'decrypt'), stored));
+}
+
+/** The one guard for manifests that come from a peer: its six fields, or null. The id becomes part of request paths. */
+export function depotValide(value: unknown): DepositManifest | null {
+  if (typeof value !== 'object' || value === null) return null;
+  const { id, taille, tailleBloc, nbBlocs, sha256, cle } = value as Record<keyof DepositManifest, unknown>;
+  if (typeof id !== 'string' || !/^[0-9a-f]{32}$/.test(id)) return null;
+  if (typeof taille !== 'number' || !Number.isSafeInteger(taille) || taille < 0) return null;
+  if (tailleBloc !== TAILLE_BLOC || nbBlocs !== nombreBlocs(taille)) return null;
+  if (typeof sha256 !== 'string' || !/^[0-9a-f]{64}$/i.test(sha256)) return null;
+  if (typeof cle !== 'string' || !/^[A-Za-z0-9+/]{43}=$/.test(cle)) return null;
+  return { id, taille, tailleBloc, nbBlocs, sha256, cle };
+}
+
+interface DepositRequest {
+  attachmentId: string;
+  chatId: ChatId;
+  msgId: string | null;
+  nom: string;
+  mime: string;
+  blob: Blob;
+  classe?: 'depot' | 'bibliotheque';
+}
+
+/** Plans an upload. The job is on disk before any request, so that an interrupted upload goes on with the same key. */
+export async function creerTravail({ blob, classe = CLASSE_DEPOT, ...fields }: DepositRequest): Promise<DepositJob> {
+  if (!blob) throw new Error('fichier absent');
+  if (classe !== CLASSE_DEPOT && classe !== CLASSE_BIBLIOTHEQUE) throw new Error('classe de dépôt inconnue');
+  const { attachmentId, chatId, msgId, nom, mime } = fields;
+  const job: DepositJob = {
+    id: identifiantDepot(),
+    attachmentId,
+    chatId,
+    msgId,
+    nom,
+    mime,
+    classe,
+    taille: blob.size,
+    tailleBloc: TAILLE_BLOC,
+    nbBlocs: nombreBlocs(blob.size),
+    sha256: await empreinteSha256(blob),
+    cle: bytesToB64(crypto.getRandomValues(new Uint8Array(32))),
+    blocs: [],
+    etat: 'attente',
+    erreur: null,
+    cree: Date.now(),
+  };
+  await db.put(STORES.DEPOTS, job);
+  return job;
+}
+
+/** What a recipient needs to fetch and open the file. It only ever travels encrypted. */
+export function manifeste({ id, taille, tailleBloc, nbBlocs, sha256, cle }: DepositManifest): DepositManifest {
+  return { id, taille, tailleBloc, nbBlocs, sha256, cle };
+}
+
+/** An error that trying again cannot mend. */
+function definitive(message: string): ApiError {
+  return Object.assign(new Error(message), { definitive: true as const });
+}
+
+/** Uploads the blocks that the server does not hold yet. */
+export async function deposerBlocs(app: Depositor, job: DepositJob, { onProgress }: Progress = {}): Promise<DepositJob> {
+  const net = app._net();
+  const { id, taille, nbBlocs, cle } = job;
+  const path = `/api/blobs/${id}`;
+  const body = job.classe === CLASSE_BIBLIOTHEQUE ? { id, taille, nbBlocs, classe: job.classe } : { id, taille, nbBlocs };
+  await net.api('/api/blobs', { method: 'POST', body, token: app.token });
+  const blocs = (await blocsDeposes(app, path)) ?? job.blocs ?? [];
+  Object.assign(job, { blocs, etat: 'envoi', erreur: null });
+  await db.put(STORES.DEPOTS, job);
+
+  const blob = (await db.getFile(job.attachmentId))?.blob;
+  if (!blob) throw definitive('fichier local introuvable');
+  for (let index = 0; index < nbBlocs; index++) {
+    if (blocs.includes(index)) continue;
+    const plaintext = await blob.slice(index * TAILLE_BLOC, (index + 1) * TAILLE_BLOC).arrayBuffer();
+    const stored = await chiffrerBloc(cle, index, plaintext);
+    await net.brut(`${path}/${index}`, { method: 'PUT', body: stored, token: app.token });
+    blocs.push(index);
+    await db.put(STORES.DEPOTS, job);
+    onProgress?.((index + 1) / nbBlocs);
+  }
+  job.etat = 'pret';
+  await db.put(STORES.DEPOTS, job);
+  return job;
+}
+
+/** The indexes that the server holds; null when it does not say. */
+async function blocsDeposes(app: Depositor, path: string): Promise<number[] | null> {
+  try {
+    const answer = await app._net().brut(path, { method: 'HEAD', token: app.token });
+    return (answer.headers.get('x-kelvo-blocs') ?? '').split(',').filter(Boolean).map(Number);
+  } catch {
+    return null; // the job's own list stands in
+  }
+}
+
+/** Fetches the missing blocks and puts the file together; nothing but the announced file is ever returned. */
+export async function telecharger(app: Depositor, job: DepositJob, { onProgress }: Progress = {}): Promise<Blob> {
+  for (let index = 0; index < job.nbBlocs; index++) {
+    if (job.morceaux?.[index]) continue;
+    const answer = await app._net().brut(`/api/blobs/${job.id}/${index}`);
+    const plaintext = await dechiffrerBloc(job.cle, index, await answer.arrayBuffer());
+    job.morceaux = { ...job.morceaux, [index]: new Blob([plaintext]) };
+    await db.put(STORES.DEPOTS, job);
+    onProgress?.((index + 1) / job.nbBlocs);
+  }
+  const pieces = Array.from({ length: job.nbBlocs }, (_, index) => job.morceaux![index] as BlobPart);
+  const file = new Blob(pieces, { type: job.mime || 'application/octet-stream' });
+  if (job.sha256 && (await empreinteSha256(file)) !== job.sha256) throw definitive('empreinte du fichier différente');
+  return file;
+}
+
+/** Gives a deposit up: on the server as far as it goes (it forgets by itself in time), and here. */
+export async function oublierDepot(app: Depositor, id: string): Promise<void> {
+  if (app.token)
+    await app
+      ._net()
+      .brut(`/api/blobs/${id}`, { method: 'DELETE', token: app.token })
+      .catch(() => {});
+  await db.del(STORES.DEPOTS, id).catch(() => {});
 }
