@@ -1,17 +1,27 @@
+import { modifierCompte } from './account.ts';
+import { normaliserPoignee } from './poignee.ts';
 import type { App } from './store.ts';
 import type { DirectoryProfile } from './types.ts';
 
 /** Reserves a public handle, in place of the former one. */
-export function reserverPoignee(app: App, valeur: string): Promise<string> {
-  throw new Error('reserverPoignee: under construction');
+export async function reserverPoignee(app: App, valeur: string): Promise<string> {
+  const voulue = normaliserPoignee(valeur);
+  const answer = await app._net().api('/api/handles', { method: 'POST', body: { handle: voulue }, token: app.token });
+  const handle: string = answer?.handle || voulue;
+  await modifierCompte(app, { handle });
+  app._announce('profile');
+  return handle;
 }
 
 /** Gives the public handle back. */
-export function libererPoignee(app: App): Promise<true> {
-  throw new Error('libererPoignee: under construction');
+export async function libererPoignee(app: App): Promise<true> {
+  await app._net().api('/api/handles', { method: 'DELETE', token: app.token });
+  await modifierCompte(app, { handle: null });
+  app._announce('profile');
+  return true;
 }
 
 /** The public account that holds a handle. */
 export function resoudrePoignee(app: App, valeur: string): Promise<DirectoryProfile> {
-  throw new Error('resoudrePoignee: under construction');
+  return app._net().api(`/api/handles/${encodeURIComponent(normaliserPoignee(valeur))}`, { token: app.token });
 }

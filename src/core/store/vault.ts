@@ -1,75 +1,65 @@
-import type { HistoryArchive, SealedBackup } from '../transport/crypto.ts';
+import {
+  appliquerSauvegarde,
+  exporterHistorique,
+  exporterSauvegarde,
+  importerHistorique,
+  restaurerSauvegarde,
+} from '../account/sauvegarde.ts';
+import { type HistoryArchive, recoveryHash, type SealedBackup } from '../transport/crypto.ts';
+import { reponse } from './account.ts';
 import type { App } from './store.ts';
-import type { Account, BackupPayload, ImportCounts, VaultInfo } from './types.ts';
+import type { Account, ImportCounts, VaultInfo } from './types.ts';
 
-/** The key backup, sealed with a password. */
-export function exportBackup(app: App, password: string): Promise<SealedBackup> {
-  throw new Error('exportBackup: under construction');
-}
+export {
+  appliquerSauvegarde as applyBackupPayload,
+  exporterHistorique as exportHistory,
+  exporterSauvegarde as exportBackup,
+  importerHistorique as importHistory,
+  restaurerSauvegarde as restoreBackup,
+};
 
-/** All conversations, sealed with a password. */
-export function exportHistory(
-  app: App,
-  password: string,
-  options: { includeFiles?: boolean; maxBytes?: number } = {},
-): Promise<HistoryArchive> {
-  throw new Error('exportHistory: under construction');
-}
-
-/** Merges a history archive into this device. */
-export function importHistory(
-  app: App,
-  archive: HistoryArchive,
-  password: string,
-  inviteCode = '',
-  options: { effacer?: boolean } = {},
-): Promise<ImportCounts> {
-  throw new Error('importHistory: under construction');
-}
-
-/** Restores an account from its key backup or history archive. */
-export function restoreBackup(
-  app: App,
-  backup: SealedBackup | HistoryArchive,
-  password: string,
-  inviteCode = '',
-  options: { effacer?: boolean } = {},
-): Promise<Account | ImportCounts> {
-  throw new Error('restoreBackup: under construction');
-}
-
-/** Takes over an opened key backup. */
-export function applyBackupPayload(app: App, payload: BackupPayload, options: { effacer?: boolean } = {}): Promise<Account> {
-  throw new Error('applyBackupPayload: under construction');
-}
+const PASSWORD_MIN = 8;
 
 /** Deposits the sealed key backup on the server. */
-export function saveVault(app: App, password: string, options: { recoveryCode?: string } = {}): Promise<VaultInfo> {
-  throw new Error('saveVault: under construction');
+export async function saveVault(
+  app: App,
+  password: string,
+  { recoveryCode = '' }: { recoveryCode?: string } = {},
+): Promise<VaultInfo> {
+  if (!app.me) throw new Error('aucun compte local');
+  if (typeof password !== 'string' || password.length < PASSWORD_MIN) throw new Error('mot de passe trop court');
+  const blob = await app.exportBackup(password);
+  // Without a new code, the one that the server knows stays valid.
+  const body = recoveryCode ? { blob, recoveryHash: await recoveryHash(recoveryCode) } : { blob };
+  return reponse(await app._net().api('/api/vault', { method: 'PUT', body, token: app.token }));
 }
 
 /** Fetches the sealed key backup with its recovery code. */
-export function openVault(app: App, recoveryCode: string): Promise<{ blob?: SealedBackup }> {
-  throw new Error('openVault: under construction');
+export async function openVault(app: App, recoveryCode: string): Promise<{ blob?: SealedBackup }> {
+  const body = { recoveryHash: await recoveryHash(recoveryCode) };
+  return app._net().api('/api/vault/open', { method: 'POST', body });
 }
 
 /** Restores an account from the server's vault. */
-export function restoreFromVault(
+export async function restoreFromVault(
   app: App,
   recoveryCode: string,
   password: string,
   inviteCode = '',
   options: { effacer?: boolean } = {},
 ): Promise<Account | ImportCounts> {
-  throw new Error('restoreFromVault: under construction');
+  const vault = await app.openVault(recoveryCode);
+  if (!vault?.blob) throw new Error('coffre vide');
+  return app.restoreBackup(vault.blob as SealedBackup | HistoryArchive, password, inviteCode, options);
 }
 
 /** What the server's vault holds of this account. */
-export function vaultInfo(app: App): Promise<VaultInfo | null> {
-  throw new Error('vaultInfo: under construction');
+export async function vaultInfo(app: App): Promise<VaultInfo | null> {
+  const profile = await app._net().api('/api/me', { token: app.token });
+  return profile?.vault ?? null;
 }
 
 /** Empties the server's vault. */
 export function deleteVault(app: App): Promise<unknown> {
-  throw new Error('deleteVault: under construction');
+  return app._net().api('/api/vault/delete', { method: 'POST', body: {}, token: app.token });
 }

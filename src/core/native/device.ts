@@ -1,0 +1,60 @@
+import { db } from '../transport/db.ts';
+import type { DeviceIdentity } from '../transport/net.ts';
+import { uuid } from '../transport/protocol.ts';
+import { nativeDisponible } from './native.ts';
+
+type Plateforme = DeviceIdentity['plateforme'];
+
+// The first match wins: Edge and Opera also call themselves Chrome, and Chrome calls itself Safari.
+const SYSTEMES: [RegExp, string][] = [
+  [/windows/i, 'Windows'],
+  [/mac os x|macintosh/i, 'macOS'],
+  [/linux/i, 'Linux'],
+];
+const NAVIGATEURS: [RegExp, string][] = [
+  [/edg\//i, 'Edge'],
+  [/opr\/|opera/i, 'Opera'],
+  [/firefox\//i, 'Firefox'],
+  [/chrome\/|crios/i, 'Chrome'],
+  [/safari\//i, 'Safari'],
+];
+
+const reconnaitre = (agent: string, noms: [RegExp, string][], sinon: string): string =>
+  noms.find(([signe]) => signe.test(agent))?.[1] ?? sinon;
+
+export function plateformeDe(agent: string): Plateforme {
+  if (nativeDisponible() || /android/i.test(agent)) return 'android';
+  return /iphone|ipad|ipod/i.test(agent) ? 'ios' : 'web';
+}
+
+/** A name that a person recognises in the list of devices, such as "Android · Chrome". */
+export function nomLisible(agent: string, plateforme: Plateforme): string {
+  const systeme = { android: 'Android', ios: 'iOS', web: '' }[plateforme] || reconnaitre(agent, SYSTEMES, 'Inconnu');
+  return `${systeme} · ${reconnaitre(agent, NAVIGATEURS, 'Navigateur')}`;
+}
+
+async function garde(cle: string, nouveau: () => string): Promise<string> {
+  const connu = await db.kvGet<string>(cle);
+  if (connu) return connu;
+  const valeur = nouveau();
+  await db.kvSet(cle, valeur);
+  return valeur;
+}
+
+async function lire(): Promise<DeviceIdentity> {
+  const agent = navigator.userAgent;
+  const plateforme = plateformeDe(agent);
+  const id = await garde('deviceId', () => uuid().replaceAll('-', ''));
+  return { id, nom: await garde('deviceNom', () => nomLisible(agent, plateforme)), plateforme };
+}
+
+let lecture: Promise<DeviceIdentity> | null = null;
+
+/** This device among those of the account. It proves nothing and opens nothing: to lose it costs a second entry in a list. */
+export function appareil(): Promise<DeviceIdentity> {
+  lecture ??= lire().catch(error => {
+    lecture = null;
+    throw error;
+  });
+  return lecture;
+}

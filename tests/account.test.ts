@@ -1,0 +1,80 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type * as Store from '../src/core/store/store.ts';
+import { Lab } from './support/browser.ts';
+import { TestServer } from './support/server.ts';
+
+let server: TestServer;
+let lab: Lab;
+beforeAll(async () => {
+  server = await TestServer.start();
+  lab = await Lab.open(server);
+});
+afterAll(async () => {
+  await lab?.close();
+  await server?.stop();
+});
+
+test('a passkey brings the keys back to an empty device', async () => {
+  const page = await lab.page();
+  const cdp = await page.context().newCDPSession(page);
+  await cdp.send('WebAuthn.enable');
+  await cdp.send('WebAuthn.addVirtualAuthenticator', {
+    options: {
+      protocol: 'ctap2',
+      ctap2Version: 'ctap2_1',
+      transport: 'internal',
+      hasResidentKey: true,
+      hasUserVerification: true,
+      isUserVerified: true,
+      automaticPresenceSimulation: true,
+      hasPrf: true,
+    },
+  });
+  const result = await page.evaluate(async () => {
+    const { App } = await load<typeof Store>('/src/core/store/store.ts');
+    const app = new App();
+    await app.init();
+    const { id } = await app.createAccount({ name: 'Ana', age18: true });
+    const { wrap, passkeys } = await app.enrollPasskey({ label: 'Téléphone' });
+    await app.wipeAll();
+
+    const fresh = new App();
+    await fresh.init();
+    const signedIn = await fresh.loginWithPasskey();
+    const restored = await fresh.applyBackupPayload(signedIn.payload!);
+    await fresh.login();
+    await fresh.removePasskey(passkeys[0]!.id);
+    return { same: signedIn.id === id && restored.id === id, wrap, label: passkeys[0]!.label, left: await fresh.listPasskeys() };
+  });
+  expect(result).toEqual({ same: true, wrap: true, label: 'Téléphone', left: [] });
+});
+
+test('after the server lost its data, a key file and an invitation open the account again under a new id', async () => {
+  const page = await lab.page();
+  const [former, key] = await page.evaluate(async () => {
+    const { App } = await load<typeof Store>('/src/core/store/store.ts');
+    const app = new App();
+    await app.init();
+    const { id } = await app.createAccount({ name: 'Ana', age18: true });
+    const key = await app.exportBackup('mot de passe');
+    await app.logout();
+    return [id, key] as const;
+  });
+  const { port } = server;
+  await server.stop();
+  server = await TestServer.start({ KELVA_INVITES: 'club' }, port);
+
+  const result = await page.evaluate(async key => {
+    const { App } = await load<typeof Store>('/src/core/store/store.ts');
+    const app = new App();
+    await app.init();
+    await app.restoreBackup(key, 'mot de passe');
+    const refusal = await app.login().catch((error: Error) => error.message);
+    await app.logout();
+    await app.restoreBackup(key, 'mot de passe', 'club');
+    await app.login();
+    const { id, name } = (await app.chargerLegal()) && app.me!;
+    return { refusal, from: app.recreatedFrom, id, name };
+  }, key);
+  expect(result).toEqual({ refusal: 'invite_required', from: former, id: expect.not.stringMatching(former), name: 'Ana' });
+});
