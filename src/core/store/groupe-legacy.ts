@@ -1,53 +1,211 @@
-import type { ChatId, UserId } from '../transport/protocol.ts';
+import { type ChatId, chatIdForGroup, normalizeKelvoId, randomId, T, type UserId } from '../transport/protocol.ts';
+import { keepChat } from './chats.ts';
 import type { App } from './store.ts';
 import type { Chat, GroupSeed, GroupUpdateBody } from './types.ts';
 
+const NAME_MAX = 120;
+const AVATAR_MAX = 200_000;
+
+const failure = (code: string) => Object.assign(new Error(code), { code });
+
+/** The conversation, when it is a group. */
+function groupOf(app: App, chatId: ChatId): Chat | null {
+  const chat = app.chats.get(chatId);
+  return chat?.type === 'group' ? chat : null;
+}
+
+const nameOf = (app: App, id: UserId) => (id === app.me!.id ? app.me!.name : app.contacts.get(id)?.name || id);
+
 /** Creates a group and tells its members. */
-export function createGroupChat(app: App, options: { name?: string; memberIds: UserId[]; avatar?: string | null }): Chat {
-  throw new Error('createGroupChat: under construction');
-}
-
-/** Renames a group. */
-export function renameGroup(app: App, chatId: ChatId, name: string): Promise<void> {
-  throw new Error('renameGroup: under construction');
-}
-
-/** Changes or removes a group's photo. */
-export function setGroupAvatar(app: App, chatId: ChatId, dataUrl: string | null): Promise<unknown> {
-  throw new Error('setGroupAvatar: under construction');
-}
-
-/** Adds members to a group. */
-export function addGroupMembersLegacy(app: App, chat: Chat, ids: UserId[]): Promise<void> {
-  throw new Error('addGroupMembersLegacy: under construction');
-}
-
-/** Removes a member from a group. */
-export function removeGroupMember(app: App, chatId: ChatId, id: UserId): Promise<void> {
-  throw new Error('removeGroupMember: under construction');
-}
-
-/** Leaves a group and erases its conversation here. */
-export function leaveGroup(app: App, chatId: ChatId): Promise<void> {
-  throw new Error('leaveGroup: under construction');
+export function createGroupChat(
+  app: App,
+  { name, memberIds, avatar = null }: { name?: string; memberIds: UserId[]; avatar?: string | null },
+): Chat {
+  const groupId = randomId('g');
+  const self = app.me!.id;
+  const now = Date.now();
+  const chat: Chat = {
+    id: chatIdForGroup(groupId),
+    type: 'group',
+    groupId,
+    name: name || 'Nouveau groupe',
+    avatar,
+    members: [...new Set([self, ...memberIds])],
+    admins: [self],
+    owner: self,
+    createdAt: now,
+    updatedAt: now,
+    unread: 0,
+  };
+  void keepChat(app, chat);
+  void app._broadcastGroup(chat, 'create');
+  app._announce('chats');
+  return chat;
 }
 
 /** Sends the group's name, photo and lists to its members. */
 export function _broadcastGroup(app: App, chat: Chat, action: 'create' | 'update' = 'update'): Promise<void> {
-  throw new Error('_broadcastGroup: under construction');
+  const { name, avatar, members, admins } = chat;
+  return send(app, chat, { kind: 'group-update', action, groupId: chat.groupId!, name, avatar, members, admins });
+}
+
+/** One member after the other. Without the conversation's id, so that deleting it leaves what still waits to be sent. */
+async function send(app: App, chat: Chat, body: GroupUpdateBody): Promise<void> {
+  for (const id of [...chat.members]) if (id !== app.me!.id) await app._emit(id, T.GROUP_UPDATE, body);
+}
+
+/** Here first: the members may take a while. */
+function announceAndSend(app: App, chat: Chat): Promise<void> {
+  app._announce('chats');
+  return app._broadcastGroup(chat);
+}
+
+/** Renames a group. */
+export async function renameGroup(app: App, chatId: ChatId, name: string): Promise<void> {
+  const chat = groupOf(app, chatId);
+  const chosen = groupNameValide(name);
+  if (!chat || !chosen) return;
+  chat.name = chosen;
+  await app._persistChat(chat);
+  app._systemMessage(chat, renamed(app, app.me!.id, chosen));
+  await announceAndSend(app, chat);
+}
+
+const renamed = (app: App, id: UserId, name: string) => `${nameOf(app, id)} a renommé le groupe en « ${name} »`;
+const joined = (app: App, id: UserId) => `${nameOf(app, id)} a rejoint le groupe`;
+const left = (app: App, id: UserId) => `${nameOf(app, id)} a quitté le groupe`;
+
+/** Changes or removes a group's photo. */
+export async function setGroupAvatar(app: App, chatId: ChatId, dataUrl: string | null): Promise<unknown> {
+  const chat = groupOf(app, chatId);
+  if (!chat) throw failure('groupe_introuvable');
+  if (dataUrl !== null && (typeof dataUrl !== 'string' || dataUrl.length > AVATAR_MAX)) throw failure('avatar_invalide');
+  if (!leads(chat, app.me!.id)) throw failure('droit_insuffisant');
+  chat.avatar = dataUrl;
+  await app._persistChat(chat);
+  await announceAndSend(app, chat);
+  return true;
+}
+
+/** Who may change the photo and the list of admins. */
+const leads = (chat: Chat, id: UserId) => chat.owner === id || (chat.admins?.includes(id) ?? false);
+
+/** Adds members to a group. */
+export async function addGroupMembersLegacy(app: App, chat: Chat, ids: UserId[]): Promise<void> {
+  const added = [...new Set(ids)].filter(id => !chat.members.includes(id));
+  if (!added.length) return;
+  chat.members = [...chat.members, ...added];
+  await app._persistChat(chat);
+  for (const id of added) app._systemMessage(chat, joined(app, id));
+  await announceAndSend(app, chat);
+}
+
+/** Removes a member from a group. */
+export async function removeGroupMember(app: App, chatId: ChatId, id: UserId): Promise<void> {
+  const chat = groupOf(app, chatId);
+  if (!chat?.members.includes(id)) return;
+  chat.members = chat.members.filter(member => member !== id);
+  chat.admins = chat.admins?.filter(admin => admin !== id);
+  await app._persistChat(chat);
+  app._systemMessage(chat, left(app, id));
+  await announceAndSend(app, chat);
+}
+
+/** Leaves a group and erases its conversation here. */
+export async function leaveGroup(app: App, chatId: ChatId): Promise<void> {
+  const chat = groupOf(app, chatId);
+  if (!chat) return;
+  const who = app.me!.id;
+  chat.members = chat.members.filter(member => member !== who);
+  const { name, members, admins } = chat;
+  await send(app, chat, { kind: 'group-update', action: 'member-left', groupId: chat.groupId!, name, members, admins, who });
+  await app._purgerConversation(chatId);
+  app._announce('chats', { chatId, supprime: true });
 }
 
 /** Checks and applies a received group update. */
-export function _receiveGroupUpdate(app: App, fromId: UserId, body: GroupUpdateBody): Promise<void> {
-  throw new Error('_receiveGroupUpdate: under construction');
+export async function _receiveGroupUpdate(app: App, fromId: UserId, body: GroupUpdateBody): Promise<void> {
+  const update = updateValide(body);
+  if (!update || (update.action === 'member-left' && update.who !== fromId)) return;
+  const held = app.chats.get(chatIdForGroup(update.groupId));
+  // A group first heard of by a message has no lists yet, and whoever sends them is not in it.
+  const unlisted = held && !held.owner && !held.admins?.length && held.members.length < 3;
+  const named = update.members?.includes(fromId) ?? false;
+  if (!(held?.members.includes(fromId) || ((!held || unlisted) && named))) return;
+  if (unlisted && named) {
+    const { members, admins = [], avatar = held.avatar } = update;
+    Object.assign(held, { members, admins, avatar });
+  }
+  app._applyGroupUpdate(held ?? app._ensureGroupChat(update), update, fromId);
+  app._announce('chats');
 }
 
+/** What a peer sent, with the fields that can be used; null when there is nothing to apply. */
+function updateValide(body: GroupUpdateBody): GroupUpdateBody | null {
+  const { action, groupId, name, avatar, who } = body;
+  if (action !== 'create' && action !== 'update' && action !== 'member-left') return null;
+  if (!groupIdValide(groupId)) return null;
+  const update: GroupUpdateBody = { kind: 'group-update', action, groupId, who };
+  const chosen = groupNameValide(name);
+  if (chosen) update.name = chosen;
+  // Any other address would be fetched from whoever sent it.
+  if (avatar === null || (typeof avatar === 'string' && avatar.length <= AVATAR_MAX && avatar.startsWith('data:image/'))) {
+    update.avatar = avatar;
+  }
+  if (Array.isArray(body.members)) update.members = ids(body.members);
+  if (Array.isArray(body.admins)) update.admins = ids(body.admins);
+  return update;
+}
+
+export const groupIdValide = (value: unknown): value is string =>
+  typeof value === 'string' && value.length > 0 && value.length <= 64;
+
+export const groupNameValide = (value: unknown): string => (typeof value === 'string' ? value.trim().slice(0, NAME_MAX) : '');
+
+const ids = (list: unknown[]) => [...new Set(list)].filter((id): id is UserId => normalizeKelvoId(id) !== null);
+
 /** The conversation of a group, created when missing. */
-export function _ensureGroupChat(app: App, body: GroupSeed): Chat {
-  throw new Error('_ensureGroupChat: under construction');
+export function _ensureGroupChat(app: App, { groupId, name, avatar, members, admins }: GroupSeed): Chat {
+  const id = chatIdForGroup(groupId);
+  const held = app.chats.get(id);
+  if (held) return held;
+  const now = Date.now();
+  const chat: Chat = {
+    id,
+    type: 'group',
+    groupId,
+    name: name || 'Groupe',
+    avatar: avatar ?? null,
+    members: members ?? [],
+    admins: admins ?? [],
+    createdAt: now,
+    updatedAt: now,
+    unread: 0,
+  };
+  void keepChat(app, chat);
+  app._announce('chats');
+  return chat;
 }
 
 /** Takes over the name, photo and lists of an update. */
 export function _applyGroupUpdate(app: App, chat: Chat, body: GroupUpdateBody, fromId: UserId): void {
-  throw new Error('_applyGroupUpdate: under construction');
+  const { name, avatar, members, admins, who } = body;
+  // Any member may rename a group and change its members; the rest is for those who lead it, once it has someone who does.
+  const leading = !chat.admins?.length || leads(chat, fromId);
+  if (name && name !== chat.name) {
+    chat.name = name;
+    app._systemMessage(chat, renamed(app, fromId, name), { silent: true });
+  }
+  let gone: UserId[] = [];
+  if (members) {
+    const added = members.filter(id => !chat.members.includes(id));
+    gone = chat.members.filter(id => !members.includes(id));
+    chat.members = members;
+    if (leading && admins) chat.admins = admins;
+    for (const id of added) if (id !== app.me!.id) app._systemMessage(chat, joined(app, id));
+    for (const id of gone) app._systemMessage(chat, left(app, id));
+  }
+  if (body.action === 'member-left' && who && !gone.includes(who)) app._systemMessage(chat, left(app, who));
+  if (leading && avatar !== undefined) chat.avatar = avatar;
+  void keepChat(app, chat);
 }

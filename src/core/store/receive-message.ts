@@ -1,8 +1,169 @@
-import type { Envelope, UserId } from '../transport/protocol.ts';
+import { doitNotifierMention, mentionsValide } from '../conversation/mentions.ts';
+import { notifierMention } from '../native/native.ts';
+import { db, STORES } from '../transport/db.ts';
+import { depotValide } from '../transport/depot.ts';
+import { b64ToBytes, type Envelope, type Kind, peerFromDmChat, randomId, type UserId } from '../transport/protocol.ts';
+import { appendMessage } from './chats.ts';
+import { groupIdValide, groupNameValide } from './groupe-legacy.ts';
+import { kindRow, receivedPayloads } from './payloads.ts';
 import type { App } from './store.ts';
-import type { MessageBody } from './types.ts';
+import type { Attachment, Chat, Message, MessageBody, ReplyQuote } from './types.ts';
+
+// The platform's record of how the page was opened is all there is to know until the first change.
+let visible = performance.getEntriesByType('visibility-state').at(-1)?.name !== 'hidden';
+const follow = (event: Event) => {
+  visible = (event.target as Document).visibilityState === 'visible';
+};
+addEventListener('visibilitychange', follow, { capture: true });
 
 /** Stores a received message and announces it. */
-export function _receiveMessage(app: App, fromId: UserId, body: MessageBody, env: Envelope): Promise<void> {
-  throw new Error('_receiveMessage: under construction');
+export async function _receiveMessage(app: App, fromId: UserId, body: MessageBody, env: Envelope): Promise<void> {
+  const own = fromId === app.me!.id;
+  // Asked for again after each wait: a conversation deleted meanwhile begins anew with this message.
+  const chat = () => chatOf(app, fromId, body);
+  const chatId = chat()?.id;
+  if (!chatId) return;
+  const messages = await app.openChat(chatId);
+  const kind = isText(body.kind) && body.kind !== 'system' && body.kind !== 'call' ? body.kind : 'text';
+  const row = kindRow(kind);
+  if (row.takes) return row.takes(app, chat()!, fromId, body);
+
+  const id = isText(body.msgId, 64) ? body.msgId : randomId('m');
+  const known = messages.findLast(message => message.id === id) ?? (await db.get(STORES.MESSAGES, id)) ?? null;
+  // All members know the ids: a message comes again only from its author, and only where it stands.
+  if (known && (own || known.senderId !== fromId || known.chatId !== chatId)) return;
+  if (!own && row.allowed && !row.allowed(chat()!, fromId)) return;
+
+  const active = () => app.activeChatId === chatId && visible;
+  const store = async () => {
+    const attachment = await attachmentOf(app, body.attachment, known?.attachment ?? null);
+    const text = (isText(body.text) ? body.text : '').slice(0, row.textMax);
+    const received: Message = {
+      id,
+      chatId,
+      senderId: fromId,
+      ts: known?.ts ?? [body.sentAt, env.ts].find(isTime) ?? Date.now(),
+      kind: kind as Kind,
+      text,
+      attachment,
+      ...receivedPayloads(known, { body, messages }),
+      mentions: body.mentions ? mentionsValide(body.mentions) : (known?.mentions ?? []),
+      threadId: body.threadId ? (isText(body.threadId, 64) ? body.threadId : null) : (known?.threadId ?? null),
+      replyTo: quoteOf(body.replyTo),
+      reactions: known?.reactions ?? {},
+      receipts: known?.receipts ?? {},
+      state: known?.state ?? (own ? 'sent' : 'delivered'),
+      outgoing: known?.outgoing ?? own,
+      via: (['p2p', 'relay', 'mailbox'] as const).find(road => road === env.via) ?? null,
+    };
+    chat();
+    return appendMessage(app, received, held => {
+      if (!known) held.unread = own || active() ? 0 : (held.unread || 0) + 1;
+    });
+  };
+  // What was edited or deleted since is not brought back.
+  const message = known?.deleted || known?.editedAt ? known : await store();
+
+  const held = chat()!;
+  if (!known && !own) {
+    for (const event of row.announces ?? []) app._announce(event, { chatId, messageId: id });
+    alertMention(app, held, message);
+  }
+  if (!own) acknowledge(app, held, message, !known, active());
+  const kept = known !== null || (await outlives(app, held, message));
+  const depot = message.attachment?.depot;
+  if (kept && depot && !known?.attachment?.depot) await app._preparerReception(chatId, message, depot);
+  app._announce('chats');
+}
+
+const isText = (value: unknown, max = Number.POSITIVE_INFINITY): value is string =>
+  typeof value === 'string' && value !== '' && value.length <= max;
+
+/** A time that the database can order by. */
+const isTime = (value: unknown): value is number => typeof value === 'number' && value > 0 && value <= Number.MAX_SAFE_INTEGER;
+
+/** The conversation that a message belongs to, created when missing; null when nothing says which. */
+function chatOf(app: App, fromId: UserId, { chatId, groupId, chatName }: MessageBody): Chat | null {
+  const self = app.me!.id;
+  const own = fromId === self;
+  const held = own && chatId ? app.chats.get(chatId) : null;
+  if (held) return held;
+  if (groupId) {
+    if (!groupIdValide(groupId)) return null;
+    return app._ensureGroupChat({ groupId, name: groupNameValide(chatName), members: [...new Set([self, fromId])] });
+  }
+  if (!own) return app._ensureDmChat(fromId);
+  const peerId = isText(chatId) && chatId.startsWith('dm_') ? peerFromDmChat(chatId, self) : self;
+  return peerId && peerId !== self ? app._ensureDmChat(peerId) : null;
+}
+
+function quoteOf(value: unknown): ReplyQuote | null {
+  const { id, text, senderId } = (value ?? {}) as Record<keyof ReplyQuote, unknown>;
+  return typeof id === 'string' && typeof text === 'string' && typeof senderId === 'string' ? { id, text, senderId } : null;
+}
+
+/** The attachment as this device keeps it, its bytes stored when they came along. What is here or under way already stays. */
+async function attachmentOf(app: App, value: unknown, held: Attachment | null): Promise<Attachment | null> {
+  if (typeof value !== 'object' || value === null) return held;
+  const given = value as Record<keyof Attachment, unknown>;
+  const data = given.inline === true && typeof given.data === 'string' ? given.data : null;
+  const depot = data === null ? depotValide(given.depot) : null;
+  if (held && !(held.pending && (data !== null || (depot && !held.depot)))) return held;
+
+  const wanted = held?.id ?? given.id;
+  const free = typeof wanted === 'string' && /^att_[a-z0-9]{16}$/.test(wanted) && !(await db.getFile(wanted));
+  const attachment: Attachment = {
+    id: free ? wanted : randomId('att'),
+    name: isText(given.name) ? given.name : 'fichier',
+    mime: isText(given.mime) ? given.mime : 'application/octet-stream',
+    size: amount(depot ? depot.taille : given.size) ?? 0,
+    duration: amount(given.duration),
+    width: amount(given.width),
+    height: amount(given.height),
+    peaks: Array.isArray(given.peaks) ? given.peaks.map(peak => amount(peak) ?? 0) : null,
+    groupe: isText(given.groupe) ? given.groupe.slice(0, 64) : null,
+    inline: data !== null,
+    pending: data === null,
+  };
+  if (depot) attachment.depot = depot;
+  if (data !== null) {
+    const { id, name, mime } = attachment;
+    const blob = new Blob([b64ToBytes(data)], { type: mime });
+    attachment.size = blob.size;
+    await db.putFile(id, blob, { name, mime, size: blob.size });
+    app._octetsFichiers += blob.size;
+  }
+  return attachment;
+}
+
+const amount = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) && value >= 0 ? value : null);
+
+/** Shows a notification of the device when the message names its owner and is not on screen. */
+function alertMention(app: App, chat: Chat, message: Message): void {
+  const { me, activeChatId } = app;
+  if (!message.mentions?.length) return;
+  if (!doitNotifierMention({ chat, message, moi: me!.id, visible, activeChatId })) return;
+  const nom = app.contacts.get(message.senderId)?.name || message.senderId;
+  void notifierMention({ nom, texte: message.text, chatId: chat.id });
+}
+
+/** Tells the sender that the message is here or read, or the user that it waits. */
+function acknowledge(app: App, chat: Chat, message: Message, fresh: boolean, active: boolean): void {
+  const { id, senderId } = message;
+  const send = (state: 'delivered' | 'read') =>
+    app._sendReceipt(senderId, chat, [id], state).catch(error => console.warn('[kelvo] accusé non envoyé', error));
+  if (fresh) send('delivered');
+  if (active && app.settings.readReceipts && message.receipts?.[senderId] !== 'read') {
+    send('read');
+    message.receipts = { ...message.receipts, [senderId]: 'read' };
+  } else if (fresh) {
+    app._announce('notify', { chatId: chat.id, message });
+  }
+}
+
+/** Whether a new message stays: it may have waited in the mailbox for longer than it was to live. */
+async function outlives(app: App, { ephemere }: Chat, { id, ts }: Message): Promise<boolean> {
+  if (!ephemere || ts + ephemere.duree > Date.now()) return true;
+  await app._purgerEphemeres();
+  return (await db.get(STORES.MESSAGES, id)) !== undefined;
 }

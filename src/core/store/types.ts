@@ -139,6 +139,13 @@ export interface LastMessage {
   position: { lat: number; lon: number; label: string } | null;
   mentions: Mention[] | null;
   deleted: boolean;
+  // what the list needs beside them, when the message has it
+  statut?: Statut;
+  capsule?: { texte: string; openAt: number };
+  etatTache?: Message['etatTache'];
+  call?: CallLogDetail;
+  state?: MessageState;
+  outgoing?: boolean;
 }
 export interface Chat {
   id: ChatId;
@@ -348,16 +355,20 @@ export interface EmitOptions {
 export type EmitResult = 'p2p' | 'delivered' | 'mailbox' | 'sent' | 'queued' | 'failed' | 'blocked' | `quota_${string}`;
 export interface OutboxEntry {
   id: string;
-  envelope: Envelope;
+  /** Absent while the recipient's keys are unknown: `corps` is sealed when they are found. */
+  envelope?: Envelope;
+  corps?: object;
   peerId: UserId;
   chatId: ChatId | null;
+  /** The message whose state this entry settles: only in a direct chat. */
   msgId: string | null;
+  /** The message that the envelope is about: what one person gets about a message leaves in order. */
+  refId?: string | null;
   createdAt: number;
   attempts: number;
   type: EnvelopeType;
   nextAttemptAt?: number;
 }
-// mended, see below: refId?: string; corps?: object, in place of `envelope`
 export interface EnvelopeDrop {
   from: string;
   type: string;
@@ -498,6 +509,7 @@ export interface DeliveryWatch {
   msgId: string | null;
   queue: boolean;
   refId: string | null;
+  createdAt?: number;
   timer: ReturnType<typeof setTimeout> | null;
 }
 export interface TextOptions {
