@@ -1,0 +1,115 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { Lab } from './support/browser.ts';
+import { befriend, Someone } from './support/people.ts';
+import { TestServer } from './support/server.ts';
+
+let server: TestServer;
+let lab: Lab;
+beforeAll(async () => {
+  server = await TestServer.start();
+  lab = await Lab.open(server);
+});
+afterAll(async () => {
+  await lab?.close();
+  await server?.stop();
+});
+
+declare global {
+  /** The `transfer` events and notices that a page has seen. */
+  var told: { phase?: string; part?: number; toast?: string }[];
+}
+
+const soon = (check: () => Promise<unknown>, timeout = 10_000) => vi.waitFor(check, { timeout, interval: 50 });
+
+async function pair(): Promise<[Someone, Someone]> {
+  const people: [Someone, Someone] = [await Someone.join(lab, 'Ana'), await Someone.join(lab, 'Noé')];
+  await befriend(...people);
+  for (const { page } of people) await listen(page);
+  return people;
+}
+
+const listen = (page: Someone['page']) =>
+  page.evaluate(() => {
+    globalThis.told = [];
+    app.addEventListener('toast', ({ detail }) => told.push({ toast: detail.code }));
+    app.addEventListener('transfer', ({ detail: { phase, sent, total } }) => told.push({ phase, part: sent! / total! }));
+  });
+
+/** Sends `size` bytes that no two places share; resolves with their digest once the message has left. */
+const sendFile = (from: Someone, to: Someone, size: number, meta: object = {}) =>
+  from.page.evaluate(
+    async ([id, size, meta]) => {
+      const words = new Uint32Array(Math.ceil((size as number) / 4)).map((_, index) => Math.imul(index, 2654435761));
+      const blob = new Blob([words.buffer.slice(0, size as number)], { type: 'image/png' });
+      const { empreinteSha256 } = await load('/src/core/transport/depot.ts');
+      await app.sendAttachment(app._ensureDmChat(id as string).id, blob, meta as object);
+      return (await empreinteSha256(blob)) as string;
+    },
+    [to.id, size, meta] as const,
+  );
+
+/** The digest of the newest file that a device holds of a conversation; null while it is not there. */
+const received = (by: Someone, from: Someone) =>
+  by.page.evaluate(async id => {
+    const message = (await app.openChat(app._ensureDmChat(id).id)).at(-1);
+    const blob = message && !message.attachment?.pending && (await app.getAttachmentBlob(message));
+    const { empreinteSha256 } = await load('/src/core/transport/depot.ts');
+    return blob ? ((await empreinteSha256(blob)) as string) : null;
+  }, from.id);
+
+const MEBIBYTE = 1024 * 1024;
+
+test('a photo travels inside its message, to someone who is away and to the other device of its sender', async () => {
+  const [ana, noe] = await pair();
+  const laptop = await ana.otherDevice();
+  await noe.page.evaluate(() => app.net!.disconnect());
+  await ana.page.waitForFunction(id => !app.isOnline(id), noe.id);
+  const digest = await sendFile(ana, noe, 600 * 1024, { caption: 'la plage', width: 4, height: 3 });
+  await soon(async () => expect(await received(laptop, noe)).toBe(digest));
+  await noe.reload();
+  await soon(async () => expect(await received(noe, ana)).toBe(digest));
+  expect(await noe.conversation(ana)).toEqual(['la plage']);
+});
+
+test('a large file arrives through the server though this was killed and both pages were closed on the way', async () => {
+  const [ana, noe] = await pair();
+  await ana.page.exposeFunction('cut', () => server.kill());
+  await ana.page.evaluate(() => {
+    const net = app.net!;
+    const { brut } = net;
+    net.brut = async (path, options) => {
+      if (options?.method === 'PUT' && path.endsWith('/1')) await (globalThis as unknown as { cut(): Promise<void> }).cut();
+      return brut.call(net, path, options);
+    };
+  });
+  const digest = await sendFile(ana, noe, 20 * MEBIBYTE, { forcerDepot: true });
+  await ana.page.waitForFunction(() => app.status !== 'online');
+  await ana.reload(false);
+  await server.start();
+  await noe.reload();
+  expect(await received(noe, ana)).toBeNull();
+  await ana.connect();
+  const uploading = (id: string) => app.messagesOf(app._ensureDmChat(id).id).at(-1)?.attachment?.pending;
+  await ana.conversation(noe);
+  await soon(async () => expect(await ana.page.evaluate(uploading, noe.id)).toBe(false));
+  // Its own retry would come within half a minute; the next connection asks at once.
+  await noe.reload();
+  await soon(async () => expect(await received(noe, ana)).toBe(digest), 20_000);
+  expect(await noe.page.evaluate(async () => (await load('/src/core/transport/db.ts')).db.count('depots'))).toBe(0);
+});
+
+test('a file goes directly between two devices; one that is interrupted is reported once', async () => {
+  const [ana, noe] = await pair();
+  await ana.page.waitForFunction(id => app.peers!.bulkConnected(id), noe.id);
+  const whole = await sendFile(ana, noe, 5 * MEBIBYTE);
+  await soon(async () => expect(await received(noe, ana)).toBe(whole));
+  expect(await noe.page.evaluate(async () => (await load('/src/core/transport/db.ts')).db.count('depots'))).toBe(0);
+
+  await noe.page.evaluate(() => {
+    app.addEventListener('transfer', ({ detail }) => detail.sent! > 3_000_000 && app.peers!.closeAll());
+  });
+  await sendFile(ana, noe, 60 * MEBIBYTE);
+  await ana.page.waitForFunction(() => told.some(({ toast }) => toast === 'transfer-failed'), null, { timeout: 30_000 });
+  expect(await received(noe, ana)).toBeNull();
+  expect(await ana.page.evaluate(() => told.filter(({ toast }) => toast === 'transfer-failed').length)).toBe(1);
+});
