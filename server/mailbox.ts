@@ -1,5 +1,6 @@
 import { type Envelope, T, type UserId, validateEnvelope } from '../src/core/transport/protocol.ts';
 import { requireNoSanction } from './accounts.ts';
+import { join, part } from './acquaintance.ts';
 import { canonicalId, Quota, Refusal } from './border.ts';
 import type { Database } from './database.ts';
 import type { Links } from './links.ts';
@@ -122,6 +123,9 @@ export class Mailbox {
     }
     if (this.db.get('SELECT 1 FROM blocks WHERE account = ? AND blocked = ?', to, sender)) return 'dropped';
     if (envelope.type === T.CONTACT_REQUEST) this.db.run('INSERT OR IGNORE INTO requests VALUES (?, ?)', sender, to);
+    // The lists follow the answers themselves: someone who answered while offline never sends the separate request.
+    if (envelope.type === T.CONTACT_ACCEPT) join(this.db, sender, to);
+    if (envelope.type === T.CONTACT_REMOVE || envelope.type === T.CONTACT_REJECT) part(this.db, sender, to);
     if (envelope.type === T.TYPING) return { to, seq: 0 };
 
     // Numbers follow the clock, so that they never start again, not even with an empty data folder.

@@ -3,6 +3,7 @@ import { normaliserPoignee, poigneeValide } from '../src/core/store/poignee.ts';
 import { verify } from '../src/core/transport/crypto.ts';
 import type { UserId } from '../src/core/transport/protocol.ts';
 import { profileOf, tellProfile } from './accounts.ts';
+import { join, part } from './acquaintance.ts';
 import { canonicalId, fieldsOf, isRecord, Quota, Refusal, text } from './border.ts';
 import type { House } from './house.ts';
 
@@ -85,27 +86,7 @@ export function peopleRoutes(app: FastifyInstance, house: House): void {
     const { id, action } = fieldsOf(body);
     const other = canonicalId(id);
     if (!other || other === account || (action !== 'accept' && action !== 'remove')) throw new Refusal(400, 'bad_request');
-    db.transaction(() => {
-      if (action === 'remove') {
-        db.run(
-          'DELETE FROM contacts WHERE (account = ? AND contact = ?) OR (account = ? AND contact = ?)',
-          account,
-          other,
-          other,
-          account,
-        );
-        db.run(
-          'DELETE FROM requests WHERE (sender = ? AND recipient = ?) OR (sender = ? AND recipient = ?)',
-          account,
-          other,
-          other,
-          account,
-        );
-      } else if (db.get('SELECT 1 FROM requests WHERE sender = ? AND recipient = ?', other, account)) {
-        // The person who asked accepts too when the answer arrives; by then both stand in each other's list.
-        db.run('INSERT OR IGNORE INTO contacts VALUES (?, ?), (?, ?)', account, other, other, account);
-      }
-    });
+    db.transaction(() => (action === 'remove' ? part : join)(db, account, other));
     return {};
   });
 

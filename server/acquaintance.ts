@@ -1,0 +1,16 @@
+import type { UserId } from '../src/core/transport/protocol.ts';
+import type { Database } from './database.ts';
+
+/** Enters two accounts in each other's list, when the other one has asked for it. */
+export function join(db: Database, account: UserId, other: UserId): void {
+  if (!db.get('SELECT 1 FROM requests WHERE sender = ? AND recipient = ?', other, account)) return;
+  // The person who asked accepts too when the answer arrives; by then both stand in each other's list.
+  db.run('INSERT OR IGNORE INTO contacts VALUES (?, ?), (?, ?)', account, other, other, account);
+}
+
+/** Takes two accounts out of each other's list and forgets what one has asked of the other. */
+export function part(db: Database, account: UserId, other: UserId): void {
+  const both = [account, other, other, account];
+  db.run('DELETE FROM contacts WHERE (account = ? AND contact = ?) OR (account = ? AND contact = ?)', ...both);
+  db.run('DELETE FROM requests WHERE (sender = ? AND recipient = ?) OR (sender = ? AND recipient = ?)', ...both);
+}

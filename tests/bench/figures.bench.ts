@@ -1,0 +1,40 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { Lab } from '../support/browser.ts';
+import { TestServer } from '../support/server.ts';
+import { benchCrypto } from './crypto.ts';
+import { benchDatabase } from './database.ts';
+import { benchFiles } from './files.ts';
+import { benchRelay } from './relay.ts';
+
+interface Figure {
+  label: string;
+  value: string;
+  goal?: string;
+  ok?: boolean;
+}
+
+let server: TestServer;
+let lab: Lab;
+
+beforeAll(async () => {
+  server = await TestServer.start();
+  lab = await Lab.open(server);
+});
+afterAll(async () => {
+  await lab.close();
+  await server.stop();
+});
+
+// Each group measures beside the bare platform where the machine's own speed would tell.
+test.each<[string, () => Promise<Figure[]>]>([
+  ['the server', () => benchRelay()],
+  ['envelopes', () => benchCrypto(lab)],
+  ['the local database', () => benchDatabase(lab)],
+  ['files', () => benchFiles(lab)],
+])('%s', async (_name, measure) => {
+  const figures = await measure();
+  for (const { label, value, goal, ok } of figures) {
+    console.log(`${ok === false ? '✗' : '✓'} ${label}: ${value}${goal ? `   (goal: ${goal})` : ''}`);
+  }
+  expect(figures.filter(figure => figure.ok === false)).toEqual([]);
+});
