@@ -1,43 +1,139 @@
-import type { ChatId, UserId } from '../transport/protocol.ts';
+import { oublierDepot } from '../transport/depot.ts';
+import { type ChatId, type EnvelopeType, KIND, T, type UserId } from '../transport/protocol.ts';
+import { changerMessage } from './message-change.ts';
+import { deletedContent, kindRow, receivedPayloads } from './payloads.ts';
+import { targetChat } from './send-text.ts';
 import type { App } from './store.ts';
-import type { DeleteBody, EditBody, Message, ReactionBody } from './types.ts';
+import type { Chat, DeleteBody, EditBody, Message, MessageBody, ReactionBody } from './types.ts';
+
+/** More than any emoji takes. */
+const EMOJI_MAX = 64;
+
+/** Sends a body to everyone in a conversation, one after the other. What is sent later about the same message stays behind it. */
+export async function tellEveryone(app: App, chat: Chat, type: EnvelopeType, body: object): Promise<void> {
+  for (const peerId of app._recipients(chat)) await app._emit(peerId, type, body);
+}
+
+/** How a body names the message that it is about. */
+const about = ({ id, groupId }: Chat, targetId: string) => ({ targetId, chatId: id, ...(groupId && { groupId }) });
+
+/** The conversation that a received body is about, when its sender takes part in it. */
+export function sharedChat(app: App, fromId: UserId, body: { chatId?: unknown; groupId?: string | null }): Chat | null {
+  const chat = app.chats.get(typeof body.chatId === 'string' ? body.chatId : app._chatIdFor(fromId, body));
+  if (!chat) return null;
+  const takesPart = fromId === app.me?.id || (chat.type === 'group' ? chat.members.includes(fromId) : chat.peerId === fromId);
+  return takesPart ? chat : null;
+}
 
 /** Adds or takes back a reaction. */
-export function react(app: App, chatId: ChatId, msgId: string, emoji: string): Promise<void> {
-  throw new Error('react: under construction');
-}
-
-/** Changes the text of an own message for everyone. */
-export function editMessage(app: App, chatId: ChatId, msgId: string, text: string): Promise<Message | null> {
-  throw new Error('editMessage: under construction');
-}
-
-/** Deletes a message here or for everyone. */
-export function deleteMessage(app: App, chatId: ChatId, msgId: string, forEveryone = false): Promise<void> {
-  throw new Error('deleteMessage: under construction');
-}
-
-/** Sends a copy of a message into another conversation. */
-export function forwardMessage(
-  app: App,
-  targetChatId: ChatId,
-  message: Message,
-  options: { groupe?: string | null } = {},
-): Promise<Message | null> {
-  throw new Error('forwardMessage: under construction');
+export async function react(app: App, chatId: ChatId, msgId: string, emoji: string): Promise<void> {
+  const chat = app.chats.get(chatId);
+  const self = app.me!.id;
+  if (!chat || !app.messagesOf(chatId).some(({ id }) => id === msgId)) return;
+  let op: ReactionBody['op'] = 'add';
+  await changerMessage(app, chatId, msgId, message => {
+    op = reactionsOf(message).get(emoji)?.includes(self) ? 'remove' : 'add';
+    return withReaction(message, self, emoji, op);
+  });
+  await tellEveryone(app, chat, T.REACTION, { kind: 'reaction', emoji, op, ...about(chat, msgId) } satisfies ReactionBody);
 }
 
 /** Applies a received reaction. */
-export function _receiveReaction(app: App, fromId: UserId, body: ReactionBody): Promise<void> {
-  throw new Error('_receiveReaction: under construction');
+export async function _receiveReaction(app: App, fromId: UserId, body: ReactionBody): Promise<void> {
+  const { targetId, emoji, op } = body;
+  const chat = sharedChat(app, fromId, body);
+  if (!chat || typeof emoji !== 'string' || !emoji || emoji.length > EMOJI_MAX || (op !== 'add' && op !== 'remove')) return;
+  await changerMessage(app, chat.id, targetId, message =>
+    message.chatId === chat.id ? withReaction(message, fromId, emoji, op) : null,
+  );
+}
+
+/** Its keys come from peers: as a map, no key finds what every object has. */
+const reactionsOf = ({ reactions }: Message) => new Map(Object.entries(reactions ?? {}));
+
+function withReaction(message: Message, userId: UserId, emoji: string, op: ReactionBody['op']): Partial<Message> | null {
+  const reactions = reactionsOf(message);
+  const users = reactions.get(emoji) ?? [];
+  if (users.includes(userId) === (op === 'add')) return null;
+  const changed = op === 'add' ? [...users, userId] : users.filter(id => id !== userId);
+  if (changed.length) reactions.set(emoji, changed);
+  else reactions.delete(emoji);
+  return { reactions: Object.fromEntries(reactions) };
+}
+
+/** Changes the text of an own message for everyone. */
+export async function editMessage(app: App, chatId: ChatId, msgId: string, text: string): Promise<Message | null> {
+  const chat = app.chats.get(chatId);
+  const message = app.messagesOf(chatId).find(({ id }) => id === msgId);
+  if (!chat || message?.senderId !== app.me?.id || message?.deleted || message?.kind !== KIND.TEXT) return null;
+  const clean = text.trimEnd();
+  if (!clean || clean === message.text) return message;
+  await changerMessage(app, chatId, msgId, ({ deleted }) => (deleted ? null : { text: clean, editedAt: Date.now() }));
+  await tellEveryone(app, chat, T.EDIT, { kind: 'edit', text: clean, ...about(chat, msgId) } satisfies EditBody);
+  return message;
 }
 
 /** Applies a received edit to a message of its sender. */
-export function _receiveEdit(app: App, fromId: UserId, body: EditBody): Promise<void> {
-  throw new Error('_receiveEdit: under construction');
+export async function _receiveEdit(app: App, fromId: UserId, { targetId, text, position, live }: EditBody): Promise<void> {
+  await changerMessage(app, null, targetId, message => {
+    const { senderId, deleted, chatId, kind } = message;
+    if (senderId !== fromId || deleted) return null;
+    const change: Partial<Message> = { editedAt: Date.now() };
+    if (typeof text === 'string') change.text = text.slice(0, kindRow(kind).textMax);
+    const body: MessageBody = { kind, position, live };
+    const checked = receivedPayloads(message, { body, messages: app.messagesOf(chatId) });
+    if (position !== undefined) change.position = checked.position;
+    if (live !== undefined) change.live = checked.live;
+    return change;
+  });
+}
+
+/** Deletes a message here or for everyone. */
+export async function deleteMessage(app: App, chatId: ChatId, msgId: string, forEveryone = false): Promise<void> {
+  const depot = app.messagesOf(chatId).find(({ id }) => id === msgId)?.attachment?.depot;
+  if (forEveryone) await app._oublierEnvois({ msgId });
+  // One that waited to be sent waits no more.
+  await app._patchMessage(chatId, msgId, { ...deletedContent(), ...(forEveryone && { state: 'sent' }) });
+  await app._oublierTravauxDeMessage(msgId);
+  if (!forEveryone) return;
+  const chat = app.chats.get(chatId);
+  await Promise.all([
+    depot && oublierDepot(app, depot.id),
+    chat && tellEveryone(app, chat, T.DELETE, { kind: 'delete', ...about(chat, msgId) } satisfies DeleteBody),
+  ]);
 }
 
 /** Applies a received deletion to a message of its sender. */
-export function _receiveDelete(app: App, fromId: UserId, body: DeleteBody): Promise<void> {
-  throw new Error('_receiveDelete: under construction');
+export async function _receiveDelete(app: App, fromId: UserId, { targetId }: DeleteBody): Promise<void> {
+  let applies = false;
+  let known = false;
+  await changerMessage(app, null, targetId, ({ senderId, deleted = false }) => {
+    applies = senderId === fromId;
+    known = deleted;
+    return applies ? deletedContent() : null;
+  });
+  if (!applies) return;
+  // Deleted on another device of the account: who has not got it from this one yet must not get it. What waits about a message
+  // that was deleted here is its deletion.
+  if (fromId === app.me?.id && !known) await app._oublierEnvois({ msgId: targetId });
+  await app._oublierTravauxDeMessage(targetId);
+}
+
+/** Sends a copy of a message into another conversation. */
+export async function forwardMessage(
+  app: App,
+  targetChatId: ChatId,
+  message: Message,
+  { groupe = null }: { groupe?: string | null } = {},
+): Promise<Message | null> {
+  targetChat(app, targetChatId);
+  const { kind, text, contact, attachment, deleted } = message;
+  if (deleted) throw new Error('message supprimé');
+  if (kind === KIND.CONTACT && contact) return app._envoyerFiche(targetChatId, contact);
+  if (kind === KIND.TEXT || (!attachment && text)) return app.sendText(targetChatId, text);
+  const blob = await app.getAttachmentBlob(message);
+  if (!attachment || !blob) throw new Error('pièce jointe indisponible sur cet appareil');
+  const { name, mime, duration, width, height, peaks } = attachment;
+  const shape = { name, mime, duration, width, height, peaks };
+  return app.sendAttachment(targetChatId, blob, { ...shape, kind, caption: text, groupe });
 }

@@ -1,18 +1,90 @@
-import type { ChatId, UserId } from '../transport/protocol.ts';
+import { filValide, racineDe } from '../conversation/fil.ts';
+import { mentionsDepuisTexte } from '../conversation/mentions.ts';
+import { type ChatId, KIND, type Kind, randomId, type UserId } from '../transport/protocol.ts';
+import { ficheContact } from './contacts.ts';
 import type { App } from './store.ts';
-import type { Message, TextOptions } from './types.ts';
+import type { Chat, Message, MessageBody, MessagePayloads, StoreError, TextOptions } from './types.ts';
+
+/** What a sender gives: what the recipients get is what is stored. */
+export type MessageContent = { kind: Kind; text: string } & MessagePayloads &
+  Pick<MessageBody, 'replyTo' | 'threadId' | 'mentions' | 'attachment'>;
+
+export const refusal = (code: string, text: string): StoreError => Object.assign(new Error(text), { code });
+
+/** The conversation that something is sent to. */
+export function targetChat(app: App, chatId: ChatId): Chat {
+  const chat = app.chats.get(chatId);
+  if (!chat) throw new Error('conversation inconnue');
+  return chat;
+}
+
+/**
+ * How every message leaves: stored and shown, then sent to each recipient. Fails only when it could not be stored; what becomes
+ * of it later shows in its state. A sender waits for nothing before it calls this, so that the next one sees the message.
+ */
+export async function postMessage(app: App, chat: Chat, content: MessageContent): Promise<Message> {
+  const message = await app._appendMessage({
+    id: randomId('m'),
+    chatId: chat.id,
+    senderId: app.me!.id,
+    ts: Date.now(),
+    mentions: [],
+    threadId: null,
+    replyTo: null,
+    reactions: {},
+    receipts: {},
+    state: 'sending',
+    outgoing: true,
+    ...content,
+  });
+  await app._dispatchMessage(chat, message, { ...content, msgId: message.id });
+  return message;
+}
 
 /** Sends a text; null when it is empty. */
-export function sendText(app: App, chatId: ChatId, text: string, options: TextOptions = {}): Promise<Message | null> {
-  throw new Error('sendText: under construction');
+export async function sendText(
+  app: App,
+  chatId: ChatId,
+  text: string,
+  { replyTo = null, threadId = null }: TextOptions = {},
+): Promise<Message | null> {
+  const clean = text.trimEnd();
+  if (!clean) return null;
+  const chat = targetChat(app, chatId);
+  app._verifierModeLent(chat);
+  const thread = threadId ? threadRoot(app, chatId, threadId) : null;
+  const mentions = chat.type === 'group' ? mentionsDepuisTexte(clean, app._membresNommes(chat)) : [];
+  const quote = replyTo && { id: replyTo.id, text: replyTo.text, senderId: replyTo.senderId };
+
+  const content: MessageContent = { kind: KIND.TEXT, text: clean, replyTo: quote };
+  if (thread) content.threadId = thread;
+  if (mentions.length) content.mentions = mentions;
+  return postMessage(app, chat, content);
+}
+
+/** The id of the root whose thread an answer to a message joins. */
+function threadRoot(app: App, chatId: ChatId, threadId: string): string {
+  if (!filValide(threadId)) throw refusal('fil_invalide', 'fil invalide');
+  const messages = app.messagesOf(chatId);
+  const target = messages.find(({ id }) => id === threadId);
+  if (!target) throw refusal('fil_introuvable', 'fil introuvable');
+  return racineDe(target, messages)!.id;
 }
 
 /** Sends a contact's card. */
-export function sendContact(app: App, chatId: ChatId, contactId: UserId): Promise<Message> {
-  throw new Error('sendContact: under construction');
+export async function sendContact(app: App, chatId: ChatId, contactId: UserId): Promise<Message> {
+  const contact = app.findContact(contactId);
+  if (!contact?.added) throw new Error('contact inconnu');
+  return app._envoyerFiche(chatId, contact);
 }
 
 /** Sends any contact card. */
-export function _envoyerFiche(app: App, chatId: ChatId, fiche: { id: UserId; name?: string; bio?: string }): Promise<Message> {
-  throw new Error('_envoyerFiche: under construction');
+export async function _envoyerFiche(
+  app: App,
+  chatId: ChatId,
+  fiche: { id: UserId; name?: string; bio?: string },
+): Promise<Message> {
+  const contact = ficheContact(fiche);
+  if (!contact) throw new Error('fiche de contact invalide');
+  return postMessage(app, targetChat(app, chatId), { kind: KIND.CONTACT, text: '', contact });
 }

@@ -1,0 +1,45 @@
+import type { Chat, Message } from './types.ts';
+
+type Reglage = Chat['ephemere'] | null;
+
+/** How long messages can be made to live, in ms; 0 keeps them. */
+export const DUREES = [0, 86_400_000, 604_800_000, 7_776_000_000] as const;
+type Duree = (typeof DUREES)[number];
+
+const NOMS: Record<Duree, { cle: string; libelle: string }> = {
+  0: { cle: 'ephemere.off', libelle: '' },
+  86400000: { cle: 'ephemere.24h', libelle: '24 heures' },
+  604800000: { cle: 'ephemere.7j', libelle: '7 jours' },
+  7776000000: { cle: 'ephemere.90j', libelle: '90 jours' },
+};
+
+/** One of the durations; whatever is none of them is off. */
+export function dureeValide(valeur: unknown): Duree {
+  return DUREES.find(duree => duree === Number(valeur)) ?? 0;
+}
+
+export function actif(chat: Pick<Chat, 'ephemere'> | null | undefined): boolean {
+  return (chat?.ephemere?.duree ?? 0) > 0;
+}
+
+/** Whether a message has outlived its time. Those written before the window began stay. */
+export function expire({ ts }: Pick<Message, 'ts'>, reglage: Reglage | undefined, maintenant: number): boolean {
+  const fenetre = bornes(reglage, maintenant);
+  return fenetre !== null && ts >= fenetre.debut && ts <= fenetre.fin;
+}
+
+/** The times, both included, of the messages that have outlived theirs; null while there can be none. */
+export function bornes(reglage: Reglage | undefined, maintenant: number): { debut: number; fin: number } | null {
+  if (!reglage?.duree || !Number.isFinite(reglage.depuis)) return null;
+  const fin = maintenant - reglage.duree;
+  return fin < reglage.depuis ? null : { debut: reglage.depuis, fin };
+}
+
+export const libelle = (ms: unknown): string => NOMS[dureeValide(ms)].libelle;
+export const cleDuree = (ms: unknown): string => NOMS[dureeValide(ms)].cle;
+
+/** The note that a change leaves in the conversation; `qui` is null for a change made by the account itself. */
+export function texteChangement(qui: string | null, duree: number): string {
+  if (!duree) return qui ? `${qui} a désactivé les messages éphémères.` : 'Messages éphémères désactivés.';
+  return `${qui ? `${qui} a activé les messages éphémères` : 'Messages éphémères activés'} : ${libelle(duree)}.`;
+}

@@ -1,0 +1,81 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { Lab } from './support/browser.ts';
+import { befriend, Someone } from './support/people.ts';
+import { TestServer } from './support/server.ts';
+
+let server: TestServer;
+let lab: Lab;
+beforeAll(async () => {
+  server = await TestServer.start();
+  lab = await Lab.open(server);
+});
+afterAll(async () => {
+  await lab?.close();
+  await server?.stop();
+});
+
+test('reactions, edits, deletions and lifetimes are the same on every device of both people', async () => {
+  const ana = await Someone.join(lab, 'Ana');
+  const noe = await Someone.join(lab, 'Noé');
+  await befriend(ana, noe);
+  const laptop = await ana.otherDevice();
+  for (const device of [ana, laptop, noe]) await device.direct(false); // the server reaches every device at once
+  const chatId = await ana.page.evaluate(id => app._ensureDmChat(id).id, noe.id);
+  const view = (device: Someone) =>
+    device.page.evaluate(async chatId => {
+      const shown = (await app.openChat(chatId)).filter(({ system }) => !system);
+      const { duree } = app.chats.get(chatId)?.ephemere ?? {};
+      return { duree, messages: shown.map(({ text, deleted, reactions }) => [deleted ? '(deleted)' : text, reactions]) };
+    }, chatId);
+  const everywhere = (expected: object) =>
+    vi.waitFor(
+      async () => {
+        for (const device of [ana, laptop, noe]) expect(await view(device)).toMatchObject(expected);
+      },
+      { timeout: 10_000, interval: 50 },
+    );
+
+  const first = await ana.send(noe, 'bonjuor');
+  const second = await noe.send(ana, 'oups');
+  await everywhere({
+    messages: [
+      ['bonjuor', {}],
+      ['oups', {}],
+    ],
+  });
+
+  await laptop.page.evaluate(([chatId, id]) => app.editMessage(chatId!, id!, 'bonjour'), [chatId, first]);
+  await noe.page.evaluate(([chatId, id]) => app.react(chatId!, id!, '👍'), [chatId, first]);
+  await noe.page.evaluate(([chatId, id]) => app.deleteMessage(chatId!, id!, true), [chatId, second]);
+  await noe.page.evaluate(chatId => app.reglerEphemere(chatId, 86_400_000), chatId);
+  const reactions = { '👍': [noe.id] };
+  await everywhere({
+    duree: 86_400_000,
+    messages: [
+      ['bonjour', reactions],
+      ['(deleted)', {}],
+    ],
+  });
+
+  // What is written and deleted without a connection never reaches anybody.
+  await ana.page.context().setOffline(true);
+  await ana.page.evaluate(() => app.net!.disconnect());
+  const regretted = await ana.send(noe, 'regretté');
+  expect(await ana.state(regretted)).toBe('queued');
+  await ana.page.evaluate(([chatId, id]) => app.deleteMessage(chatId!, id!, true), [chatId, regretted]);
+  await ana.page.context().setOffline(false);
+  await ana.connect();
+  await ana.send(noe, 'fin');
+  await vi.waitFor(async () => expect(await noe.conversation(ana)).toEqual(['bonjour', '(deleted)', 'fin']), 10_000);
+  await ana.page.waitForFunction(() => app.outboxCount === 0);
+
+  // The server takes a report only with its reporter's signature.
+  const report = noe.page.evaluate(
+    ([chatId, id]) => {
+      const msg = app.messagesOf(chatId!).find(message => message.id === id)!;
+      return app.reportMessage({ chatId: chatId!, msg, reason: 'spam' });
+    },
+    [chatId, first],
+  );
+  await expect(report).resolves.toEqual({});
+});
