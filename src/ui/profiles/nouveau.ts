@@ -1,0 +1,292 @@
+// The dialogs that begin something: a conversation, a contact, a group.
+import { idCanonique } from '../../core/store/contacts.ts';
+import { formaterPoignee, poigneeValide } from '../../core/store/poignee.ts';
+import type { Contact } from '../../core/store/types.ts';
+import { hasAmbiguousIdChars, normalizeKelvoId, type UserId } from '../../core/transport/protocol.ts';
+import { t } from '../../i18n/index.ts';
+import { avatar, copyText, type ElProps, el, icon, openModal, toast } from '../kit/dom.ts';
+import type { Ui } from '../shell/ui.ts';
+
+const GROUP_NAME_MAX = 120;
+const FOCUS_DELAY = 40;
+
+const acceptedContacts = (ui: Ui) => ui.app.contactsList().filter(contact => contact.added);
+
+const cancelAction = () => ({ label: t('modal.cancel'), className: 'btn--ghost' });
+
+/** Lets the user choose whom to write to; without a contact yet, how to find one. */
+export function openNewConversationModal(ui: Ui): void {
+  const contacts = acceptedContacts(ui);
+  const addContact = () => openNewChatModal(ui, '', { title: t('compose.addContact') });
+  if (!contacts.length) {
+    addContact();
+    return;
+  }
+
+  const secondLine = ({ id, bio }: Contact) => bio || t(ui.app.isOnline(id) ? 'chat.online' : 'chat.offline');
+  const row = (contact: Contact) =>
+    el(
+      'button',
+      {
+        type: 'button',
+        className: 'sheet-item contact-choice',
+        on: {
+          click: () => {
+            close();
+            return ui.openChatWithContact(contact.id);
+          },
+        },
+      },
+      avatar(contact),
+      contactText(contact.name || contact.id, secondLine(contact)),
+      icon('chevron-right'),
+    );
+  const { close, body } = openModal({
+    title: t('compose.new'),
+    body: el(
+      'div',
+      {},
+      el('p', { className: 'soft', text: t('compose.pickContact') }),
+      el('div', { className: 'contact-choices' }, contacts.map(row)),
+    ),
+    actions: [
+      cancelAction(),
+      {
+        label: t('compose.addContact'),
+        onClick: close => {
+          close();
+          addContact();
+        },
+      },
+    ],
+  });
+  body.querySelector('button')?.focus();
+}
+
+const contactText = (name: string, line: string) =>
+  el(
+    'span',
+    { className: 'contact-choice__text' },
+    el('span', { dir: 'auto', text: name }),
+    el('small', { dir: 'auto', text: line }),
+  );
+
+type Look = 'neutral' | 'success' | 'warning';
+
+/** What the text in the id field is, while it is being typed. */
+function idHint(text: string): [string, Look] {
+  if (!text.trim()) return [t('compose.idFormat'), 'neutral'];
+  const id = normalizeKelvoId(text);
+  if (id) return [`Format reconnu : ${id}`, 'success'];
+  if (poigneeValide(text)) return [`Poignée reconnue : ${formaterPoignee(text)}`, 'success'];
+  if (hasAmbiguousIdChars(text)) return ["Attention : l'alphabet Kelvo n'utilise ni 0, ni O, ni 1, ni I, ni L.", 'warning'];
+  return ['Identifiant incomplet — 8 caractères attendus après « KL ».', 'neutral'];
+}
+
+const invalidId = (text: string) =>
+  hasAmbiguousIdChars(text)
+    ? "Cet identifiant contient un caractère qui n'existe pas dans l'alphabet Kelvo (0, O, 1, I, L). Vérifiez la saisie, ou copiez l'identifiant depuis l'autre navigateur."
+    : 'Identifiant invalide — format attendu : KL-XXXX-XXXX (8 caractères après « KL »).';
+
+/** Why no request can go to this account; null when one can. */
+function refusal(ui: Ui, id: UserId): string | null {
+  if (id === ui.app.me?.id) return 'C’est votre propre identifiant : utilisez celui de l’autre navigateur.';
+  const known = ui.app.contacts.get(id);
+  if (known?.added) return t('compose.alreadyContact');
+  if (known?.incomingRequest) return t('compose.incomingPending');
+  if (known?.outgoingRequest) return t('compose.requestPending');
+  return null;
+}
+
+function requestFailure(ui: Ui, id: UserId, error: { status?: number; message?: string }): string {
+  if (error.status !== 404) return `Échec : ${error.message}`;
+  const known = [...ui.app.contacts.keys()];
+  return (
+    `Aucun compte Kelvo « ${id} » sur ce serveur (${location.host}). ` +
+    'Vérifiez que les deux navigateurs sont bien ouverts sur cette même adresse — un identifiant créé sur un autre serveur n’existe pas ici.' +
+    (known.length ? ` Vos contacts connus : ${known.join(', ')}.` : '')
+  );
+}
+
+function ownIdBox(id: UserId): HTMLElement {
+  const copy = async () => {
+    if (await copyText(id)) toast(t('toast.copied'), 'success');
+    else toast(t('toast.copyFailed'), 'error');
+  };
+  return el(
+    'div',
+    { className: 'field' },
+    el('span', { className: 'field__label', text: t('compose.yourId') }),
+    el(
+      'div',
+      { className: 'code-box' },
+      el('span', { className: 'code-box__text', text: id }),
+      el('button', { type: 'button', className: 'btn btn--small', on: { click: copy } }, icon('copy'), t('chat.copy')),
+    ),
+  );
+}
+
+/** Asks someone, by account id or public handle, to become a contact. */
+export function openNewChatModal(ui: Ui, prefill = '', { title = t('compose.newChat') }: { title?: string } = {}): void {
+  let running = false;
+
+  const onEnter = {
+    keydown: (event: KeyboardEvent) => {
+      if (event.key !== 'Enter' || event.isComposing) return;
+      event.preventDefault();
+      void send();
+    },
+  };
+  const hint = el('span', { className: 'contact-hint', id: 'add-contact-hint' });
+  const idField = el('input', {
+    value: prefill,
+    placeholder: t('compose.kelvoIdHint'),
+    autocapitalize: 'characters',
+    autocomplete: 'off',
+    'aria-describedby': hint.id,
+    on: {
+      ...onEnter,
+      input: () => {
+        showHint();
+        if (!running) say('');
+      },
+    },
+  });
+  idField.spellcheck = false;
+  const message = el('input', { placeholder: t('compose.message'), on: onEnter });
+  const status = el('p', { className: 'contact-status', role: 'status' });
+
+  const showHint = () => {
+    const [text, look] = idHint(idField.value);
+    hint.textContent = text;
+    hint.dataset.look = look;
+  };
+  const say = (text: string, refused = true) => {
+    status.textContent = text;
+    status.classList.toggle('is-danger', refused);
+  };
+
+  const send = async () => {
+    if (running) return;
+    running = true;
+    try {
+      const id = await chosenId(idField.value.trim());
+      if (id && status.isConnected) await request(id);
+    } finally {
+      running = false;
+    }
+  };
+
+  /** The account meant by the text; null once the user has been told why there is none. */
+  const chosenId = async (text: string): Promise<UserId | null> => {
+    let id: UserId | null | undefined = normalizeKelvoId(text);
+    if (!id && poigneeValide(text)) {
+      try {
+        id = (await ui.app.resoudrePoignee(text))?.id;
+      } catch (error) {
+        say(t((error as { status?: number }).status === 404 ? 'handle.inconnu' : 'handle.introuvable'));
+        return null;
+      }
+    }
+    if (!id) {
+      say(invalidId(text));
+      return null;
+    }
+    return idCanonique(id);
+  };
+
+  const request = async (id: UserId) => {
+    const refused = refusal(ui, id);
+    if (refused) return say(refused);
+    say(`Recherche de ${id}…`, false);
+    try {
+      const contact = await ui.app.requestContact(id, message.value.trim());
+      // Refused for the quota, which the store has said already
+      if (!contact) return say('');
+    } catch (error) {
+      return say(requestFailure(ui, id, error as Error));
+    }
+    toast(t('toast.requestSent'), 'success');
+    close();
+    ui.renderAll();
+  };
+
+  const { close } = openModal({
+    title,
+    body: el(
+      'div',
+      { className: 'dialog-form' },
+      el('p', { className: 'soft', text: t('compose.addLead') }),
+      field(t('compose.kelvoId'), idField, hint),
+      field(t('compose.message'), message),
+      el('div', {}, status, ownIdBox(ui.app.me!.id)),
+    ),
+    actions: [cancelAction(), { label: t('compose.add'), className: 'btn--primary', keepOpen: true, onClick: send }],
+  });
+  showHint();
+  setTimeout(() => idField.focus(), FOCUS_DELAY);
+}
+
+const field = (label: string, input: HTMLInputElement, ...after: HTMLElement[]) =>
+  el(
+    'div',
+    { className: 'field' },
+    el('label', { className: 'field' }, el('span', { className: 'field__label', text: label }), input),
+    after,
+  );
+
+/** Creates a group of accepted contacts and opens it. */
+export function openNewGroupModal(ui: Ui): void {
+  const selection = new Set<UserId>();
+  const name = el('input', { placeholder: t('compose.groupName'), maxLength: GROUP_NAME_MAX });
+  const row = (contact: Contact) => {
+    const onChange: ElProps['on'] = {
+      change: ({ target }: { target: HTMLInputElement }) => {
+        if (target.checked) selection.add(contact.id);
+        else selection.delete(contact.id);
+      },
+    };
+    return el(
+      'label',
+      { className: 'choice contact-choice' },
+      el('input', { type: 'checkbox', on: onChange }),
+      avatar(contact),
+      contactText(contact.name || contact.id, contact.id),
+    );
+  };
+  const contacts = acceptedContacts(ui);
+
+  openModal({
+    title: t('compose.newGroup'),
+    body: el(
+      'div',
+      { className: 'dialog-form' },
+      field(t('compose.groupName'), name),
+      el(
+        'div',
+        { className: 'field', role: 'group', 'aria-label': t('compose.chooseMembers') },
+        el('span', { className: 'field__label', text: t('compose.chooseMembers') }),
+        contacts.length
+          ? el('div', { className: 'contact-choices' }, contacts.map(row))
+          : el('p', { className: 'soft', text: 'Ajoutez d’abord des contacts.' }),
+      ),
+    ),
+    actions: [
+      cancelAction(),
+      {
+        label: t('compose.create'),
+        className: 'btn--primary',
+        onClick: async close => {
+          const chat = ui.app.createGroupChat({ name: name.value.trim() || 'Nouveau groupe', memberIds: [...selection] });
+          // Closed before the conversation loads, or a second press would create a second group
+          close();
+          await ui.openChat(chat.id);
+          ui.renderAll();
+        },
+      },
+    ],
+  });
+  setTimeout(() => name.focus(), FOCUS_DELAY);
+}
+
+export { openNewGroupModal as openGroupCreate };
