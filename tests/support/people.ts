@@ -49,62 +49,6 @@ export class Someone {
     return this.page.evaluate(async () => {
       const { App } = await load('/src/core/store/store.ts');
       globalThis.app = new App();
-      /*TEMP*/ {
-        const P = '/src/core/transport/protocol.ts';
-        const { randomId } = await load(P);
-        const a = app as any;
-        const gone = async (file: string) =>
-          (await (await fetch(`/src/core/store/${file}.ts`)).text()).includes('under construction');
-        if (await gone('ephemere-store')) a._purgerEphemeres = async () => 0;
-        if (await gone('storage')) a._entretienStockage = async () => {};
-        if (await gone('deposits')) a.reprendreDepots = async () => 0;
-        if (await gone('pins')) a._verifierModeLent = () => {};
-        if (await gone('transfers'))
-          a._wireTransfers = () => {
-            a.peers.addEventListener('message', ({ detail }: any) => {
-              if (detail.payload?.t === 'env') void a._onEnvelope(detail.payload.env, detail.peerId);
-            });
-            a.peers.addEventListener('open', ({ detail }: any) => {
-              a.presence.set(detail.peerId, { online: true, lastSeen: Date.now() });
-              void a._flushOutbox(detail.peerId);
-            });
-          };
-        if (await gone('send-text'))
-          a.sendText = async (chatId: string, text: string) => {
-            const id = randomId('m');
-            const m = {
-              id,
-              chatId,
-              senderId: a.me.id,
-              ts: Date.now(),
-              kind: 'text',
-              text,
-              replyTo: null,
-              reactions: {},
-              receipts: {},
-              state: 'sending',
-              outgoing: true,
-            };
-            await a._appendMessage(m);
-            await a._dispatchMessage(a.chats.get(chatId), m, { kind: 'text', text, replyTo: null, msgId: id });
-            return m;
-          };
-        if (await gone('actions')) {
-          a.deleteMessage = async (chatId: string, targetId: string) => {
-            await a._oublierEnvois({ msgId: targetId });
-            await a._patchMessage(chatId, targetId, { deleted: true, text: '' });
-            const chat = a.chats.get(chatId);
-            const body = { kind: 'delete', targetId, chatId, groupId: chat.groupId };
-            for (const p of a._recipients(chat)) await a._emit(p, 'delete', body, { chatId });
-          };
-          a._receiveDelete = async (from: string, body: any) => {
-            const chatId = body.chatId ?? a._chatIdFor(from, body);
-            const { db } = await load('/src/core/transport/db.ts');
-            const m = a.messagesOf(chatId).find((x: any) => x.id === body.targetId) ?? (await db.get('messages', body.targetId));
-            if (m?.senderId === from) await a._patchMessage(chatId, body.targetId, { deleted: true, text: '' });
-          };
-        }
-      } /*END*/
       await app.init();
     });
   }

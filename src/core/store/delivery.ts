@@ -1,8 +1,85 @@
-import type { ChatId, Envelope, EnvelopeType, UserId } from '../transport/protocol.ts';
+import type { ApiError } from '../transport/net.ts';
+import { type ChatId, type Envelope, type EnvelopeType, randomId, T, type UserId } from '../transport/protocol.ts';
+import {
+  cesserSuivi,
+  estQuota,
+  estRemis,
+  laisserPasser,
+  type Remise,
+  rattraper,
+  relayer,
+  remettreDirectement,
+  surveiller,
+} from './handover.ts';
+import { type ContactAvecCles, contactAvecCles, sceller } from './sealing.ts';
 import type { App } from './store.ts';
-import type { Chat, DeliveryWatch, EmitOptions, EmitResult, Message, MessageBody } from './types.ts';
+import type { Chat, DeliveryWatch, EmitOptions, EmitResult, Message, MessageBody, OutboxEntry } from './types.ts';
+import { attendEncore, instant, mettreEnAttente, reprendreHeritage, voie } from './waiting.ts';
 
-/** Seals a body for one person and sends it by the best open road. */
+export { _signalerQuota, _stopDeliveryWatch, DELIVERY_GRACE_MS } from './handover.ts';
+
+/** What the account's other devices get a copy of. */
+export const TYPES_SYNCHRONISES: ReadonlySet<EnvelopeType> = new Set([
+  T.MESSAGE,
+  T.EDIT,
+  T.DELETE,
+  T.REACTION,
+  T.EPHEMERAL,
+  T.GROUP_SYNC,
+  T.GROUP_UPDATE,
+]);
+/** What a contact gets no more of until the user has accepted the contact's new key. */
+export const TYPES_BLOQUES_SUR_CHANGEMENT: ReadonlySet<EnvelopeType> = new Set([
+  T.MESSAGE,
+  T.EDIT,
+  T.DELETE,
+  T.REACTION,
+  T.CALL,
+  T.PROFILE,
+  T.GROUP_UPDATE,
+  T.GROUP_SYNC,
+  T.EPHEMERAL,
+]);
+
+interface Envoi {
+  peerId: UserId;
+  type: EnvelopeType;
+  corps: object;
+  refId: string | null;
+  options: Required<EmitOptions>;
+}
+
+/** What an envelope is about: a message, a group, the relation itself. What one person gets about it leaves in order. */
+function sujet(type: EnvelopeType, { msgId, targetId, groupId }: { msgId?: unknown; targetId?: unknown; groupId?: unknown }) {
+  const texte = (id: unknown) => (typeof id === 'string' ? id : null);
+  switch (type) {
+    case T.MESSAGE:
+      return texte(msgId);
+    case T.EDIT:
+    case T.DELETE:
+    case T.REACTION:
+      return texte(targetId);
+    case T.GROUP_UPDATE:
+      return texte(groupId);
+    case T.EPHEMERAL:
+      return texte(groupId) ?? 'ephemere';
+    case T.PROFILE:
+      return 'profil';
+    case T.CONTACT_REQUEST:
+    case T.CONTACT_ACCEPT:
+    case T.CONTACT_REJECT:
+    case T.CONTACT_REMOVE:
+      return 'contact';
+    default:
+      return null;
+  }
+}
+
+/** Takes its place behind whatever the same person is being sent about the same message, then works. */
+function enVoie<R>(app: App, peerId: UserId, refId: string | null, travail: () => Promise<R>): Promise<R> {
+  return refId ? app._courrier.voies.enOrdre(voie(peerId, refId), travail) : travail();
+}
+
 export function _emit(
   app: App,
   peerId: UserId,
@@ -10,69 +87,205 @@ export function _emit(
   body: object,
   options: EmitOptions = {},
 ): Promise<EmitResult> {
-  throw new Error('_emit: under construction');
+  if (peerId === app.me?.id) return _diffuserVersMesAppareils(app, type, body);
+  const refId = sujet(type, body);
+  const defaut = { chatId: null, msgId: null, queue: true, mirror: false, fallback: false };
+  const envoi: Envoi = {
+    peerId: app.findContact(peerId)?.id ?? peerId,
+    type,
+    corps: body,
+    refId,
+    options: { ...defaut, ...options },
+  };
+  return enVoie(app, envoi.peerId, refId, () => emettre(app, envoi));
 }
 
-/** Sends a stored message to everyone in its conversation. */
-export function _dispatchMessage(app: App, chat: Chat, message: Message, body: MessageBody): Promise<void> {
-  throw new Error('_dispatchMessage: under construction');
+async function emettre(app: App, envoi: Envoi): Promise<EmitResult> {
+  const { chatId, msgId } = envoi.options;
+  let resultat: EmitResult;
+  try {
+    resultat = await acheminer(app, envoi);
+  } catch (error) {
+    // An unusable key or a full disk concerns this recipient; the caller has others to serve.
+    console.error('[kelvo] envoi impossible', envoi.type, envoi.peerId, error);
+    resultat = 'failed';
+  }
+  if (chatId && msgId) await noter(app, chatId, msgId, suite(resultat));
+  return resultat;
 }
 
-/** Who gets what is written in a conversation. */
-export function _recipients(app: App, chat: Chat): UserId[] {
-  throw new Error('_recipients: under construction');
+/** The message is stored and on its way: a state that cannot be written is no reason to fail. */
+async function noter(app: App, chatId: ChatId, msgId: string, patch: Partial<Message>): Promise<void> {
+  await app._patchMessage(chatId, msgId, patch).catch(error => console.error('[kelvo] état non enregistré', error));
 }
 
-/** The members of a conversation with their names. */
-export function _membresNommes(app: App, chat: Chat): { id: UserId; nom: string }[] {
-  throw new Error('_membresNommes: under construction');
+function suite(resultat: EmitResult): Partial<Message> {
+  if (resultat === 'p2p') return { state: 'sent', via: 'p2p' };
+  if (resultat === 'queued') return { state: 'queued' };
+  if (!estRemis(resultat)) return { state: 'failed' };
+  return { state: 'sent', via: resultat === 'delivered' ? 'relay' : 'mailbox' };
 }
 
-/** Adds the group's id and name to a body. */
-export function _bodyForChat<B extends object>(app: App, chat: Chat, body: B): B {
-  throw new Error('_bodyForChat: under construction');
+async function acheminer(app: App, { peerId, type, corps, refId, options }: Envoi): Promise<EmitResult> {
+  const { chatId, msgId, queue } = options;
+  const createdAt = instant(app);
+  const attente: Omit<OutboxEntry, 'id'> = { peerId, chatId, msgId, refId, createdAt, attempts: 0, type };
+
+  let contact: ContactAvecCles;
+  try {
+    contact = await contactAvecCles(app, peerId);
+  } catch (error) {
+    const { message, status } = error as ApiError;
+    console.warn('[kelvo] clés du pair introuvables', peerId, message);
+    if (status === 404 || !queue) return 'failed';
+    copier(app, type, corps, chatId);
+    await mettreEnAttente(app, { ...attente, id: randomId('env'), corps });
+    return 'queued';
+  }
+  if (contact.keyChange && TYPES_BLOQUES_SUR_CHANGEMENT.has(type)) {
+    app._signalerChangementCle(contact);
+    return 'blocked';
+  }
+  const envelope = await sceller(app, contact, type, corps);
+  copier(app, type, corps, chatId);
+
+  const remise: Remise = { ...attente, peerId: contact.id, envelope, refId, queue };
+  const entree: OutboxEntry = { ...attente, peerId: contact.id, id: envelope.id, envelope };
+  if (refId && queue) {
+    await reprendreHeritage(app);
+    if (!(await laisserPasser(app, contact.id, refId, createdAt))) {
+      await mettreEnAttente(app, entree);
+      if (app.peers?.isConnected(contact.id)) app._flushOutbox(contact.id).catch(() => {}); // it stays where it is
+      return 'queued';
+    }
+  }
+  const joignable = !app.presence.has(contact.id) || app.isOnline(contact.id);
+  if (joignable && (await remettreDirectement(app, remise))) {
+    if (options.mirror || (options.fallback && !app.peers?.isConnected(contact.id))) doubler(app, remise);
+    return 'p2p';
+  }
+  const statut = await relayer(app, remise);
+  if (estQuota(statut)) {
+    app._signalerQuota(statut);
+    return statut;
+  }
+  if (estRemis(statut)) return statut as EmitResult;
+  if (!queue) return 'failed';
+  await mettreEnAttente(app, entree);
+  return 'queued';
 }
 
-/** Sends a copy to the account's other devices. */
+/** Gives the relay a direct send at once. */
+function doubler(app: App, remise: Remise): void {
+  app
+    ._net()
+    .relay(remise.envelope)
+    .then(statut => (estRemis(statut) ? cesserSuivi(app, remise) : undefined))
+    .catch(error => console.warn('[kelvo] suivi d’envoi non effacé', error));
+}
+
+/** One copy of each body for the account's other devices, however many people get it. */
+function copier(app: App, type: EnvelopeType, corps: object, chatId: ChatId | null): void {
+  const { copies } = app._courrier;
+  if (!TYPES_SYNCHRONISES.has(type) || copies.has(corps) || (corps as { action?: string }).action === 'join-request') return;
+  copies.add(corps);
+  const copie = { ...corps, chatId: (corps as { chatId?: ChatId }).chatId ?? chatId };
+  _diffuserVersMesAppareils(app, type, copie).catch(error =>
+    console.warn('[kelvo] copie vers mes autres appareils impossible', error),
+  );
+}
+
 export function _diffuserVersMesAppareils(
   app: App,
   type: EnvelopeType,
   body: object,
 ): Promise<'delivered' | 'mailbox' | 'queued'> {
-  throw new Error('_diffuserVersMesAppareils: under construction');
+  const { id, identity } = app.me!;
+  const refId = sujet(type, body);
+  return enVoie(app, id, refId, async () => {
+    const createdAt = instant(app);
+    const envelope = await sceller(app, { id, ecdhPub: identity.ecdh.public }, type, body);
+    app._envelopeSeen.add(envelope.id); // the server hands it to this device too
+    const { chatId = null } = body as { chatId?: ChatId | null };
+    const envoi = { envelope, peerId: id, chatId, msgId: null, refId, createdAt };
+    if (refId) await reprendreHeritage(app);
+    if (!refId || (await laisserPasser(app, id, refId, createdAt))) {
+      const statut = await relayer(app, { ...envoi, queue: true }).catch(error => {
+        console.warn('[kelvo] copie vers mes appareils : relais injoignable', error);
+        return 'failed';
+      });
+      if (statut === 'delivered' || statut === 'mailbox') return statut;
+    }
+    await mettreEnAttente(app, { ...envoi, id: envelope.id, attempts: 0, type });
+    return 'queued';
+  });
 }
 
-/** Tells the account's other devices what became of a call. */
 export function notifyMyDevices(app: App, body: object): Promise<'delivered' | 'mailbox' | 'queued'> {
-  throw new Error('notifyMyDevices: under construction');
+  return _diffuserVersMesAppareils(app, T.CALL, body);
 }
 
-/** Sends a call signal. */
 export function sendCall(app: App, peerId: UserId, payload: object, options: EmitOptions = {}): Promise<EmitResult> {
-  throw new Error('sendCall: under construction');
+  return _emit(app, peerId, T.CALL, { ...payload, kind: 'call' }, { queue: false, ...options });
 }
 
-/** Follows a direct send that the relay has not seen yet. */
+export async function _dispatchMessage(app: App, chat: Chat, message: Message, body: MessageBody): Promise<void> {
+  const recipients = _recipients(app, chat);
+  if (!recipients.length) return noter(app, chat.id, message.id, { state: 'sent' });
+  const corps = { ..._bodyForChat(app, chat, body), sentAt: message.ts };
+  const msgId = recipients.length === 1 ? message.id : null;
+
+  // Every recipient's place is taken now, so that no deletion reaches someone before the message; the sends go one by one.
+  let precedent: Promise<unknown> = Promise.resolve();
+  const envois = recipients.map(peerId => {
+    const tour = precedent;
+    const target = app.findContact(peerId)?.id ?? peerId;
+    const options = { chatId: chat.id, msgId, queue: true, mirror: false, fallback: false };
+    const refId = sujet(T.MESSAGE, corps);
+    const envoi = enVoie(app, target, refId, async () => {
+      await tour;
+      return emettre(app, { peerId: target, type: T.MESSAGE, corps, refId, options });
+    });
+    precedent = envoi;
+    return envoi;
+  });
+  const resultats = await Promise.all(envois);
+  if (msgId) return;
+  const manque = resultats.some(resultat => resultat !== 'queued' && resultat !== 'p2p' && !estRemis(resultat));
+  // What was queued a moment ago may have left by now.
+  const attend = resultats.includes('queued') && attendEncore(app, message.id);
+  await noter(app, chat.id, message.id, { state: manque || attend ? 'queued' : 'sent' });
+}
+
+export function _recipients(app: App, chat: Chat): UserId[] {
+  if (chat.type === 'dm') return chat.peerId ? [chat.peerId] : [];
+  return chat.members.filter(id => id !== app.me?.id);
+}
+
+export function _membresNommes(app: App, chat: Chat): { id: UserId; nom: string }[] {
+  return chat.members.map(id => ({ id, nom: (id === app.me?.id ? app.me.name : app.contacts.get(id)?.name) || id }));
+}
+
+export function _bodyForChat<B extends object>(app: App, chat: Chat, body: B): B {
+  if (chat.type !== 'group') return body;
+  const { corpsDeGroupe } = app._courrier;
+  const connu = corpsDeGroupe.get(body);
+  if (connu?.groupId === chat.groupId && connu?.chatName === chat.name) return connu as unknown as B;
+  const corps = { ...body, groupId: chat.groupId, chatName: chat.name };
+  corpsDeGroupe.set(body, corps);
+  return corps;
+}
+
 export function _watchDelivery(
   app: App,
   peerId: UserId,
   envelope: Envelope,
   options: { chatId?: ChatId | null; msgId?: string | null; queue?: boolean; refId?: string | null },
 ): void {
-  throw new Error('_watchDelivery: under construction');
+  const { chatId = null, msgId = null, queue = true, refId = null } = options;
+  void surveiller(app, { peerId, envelope, chatId, msgId, queue, refId, createdAt: instant(app) });
 }
 
-/** Ends all such watches. */
-export function _stopDeliveryWatch(app: App): void {
-  throw new Error('_stopDeliveryWatch: under construction');
-}
-
-/** Hands a watched envelope to the relay. */
 export function _rattraperLivraison(app: App, entry: DeliveryWatch): Promise<void> {
-  throw new Error('_rattraperLivraison: under construction');
-}
-
-/** Tells the user of the server's anti-spam limit. */
-export function _signalerQuota(app: App, statut: string): void {
-  throw new Error('_signalerQuota: under construction');
+  return enVoie(app, entry.peerId, entry.refId, () => rattraper(app, entry));
 }

@@ -1,38 +1,126 @@
-import type { ChatId, UserId } from '../transport/protocol.ts';
+import { type ChatId, T, TYPING_TTL, type UserId } from '../transport/protocol.ts';
+import { changerMessage } from './message-change.ts';
 import type { App } from './store.ts';
-import type { Chat, ReceiptBody, TypingBody } from './types.ts';
+import type { Chat, Message, ReceiptBody, TypingBody } from './types.ts';
 
-/** Tells someone that messages arrived or were read. */
-export function _sendReceipt(app: App, peerId: UserId, chat: Chat, ids: string[], state: 'delivered' | 'read'): Promise<void> {
-  throw new Error('_sendReceipt: under construction');
+const TYPING_INTERVAL = 4000;
+const TYPING_MARGIN = 500;
+const ACCUSES_REUNIS = 200;
+const NIVEAUX = { delivered: 2, read: 3 };
+
+export async function _sendReceipt(
+  app: App,
+  peerId: UserId,
+  chat: Chat,
+  ids: string[],
+  state: 'delivered' | 'read',
+): Promise<void> {
+  if (!ids.length) return;
+  if (state === 'read' || !app._courrier.porte) return envoyerAccuse(app, peerId, chat.id, ids, state);
+  // While the mailbox is read, one receipt acknowledges all that one person sent.
+  const { accuses } = app._courrier;
+  const cle = `${peerId} ${chat.id}`;
+  const reunis = accuses.get(cle);
+  if (reunis) {
+    reunis.push(...ids);
+    return;
+  }
+  accuses.set(cle, [...ids]);
+  setTimeout(() => {
+    const tous = accuses.get(cle) ?? [];
+    accuses.delete(cle);
+    if (app.me) void envoyerAccuse(app, peerId, chat.id, tous, state);
+  }, ACCUSES_REUNIS);
 }
 
-/** Moves own messages forward after a receipt. */
-export function _receiveReceipt(app: App, fromId: UserId, body: ReceiptBody): Promise<void> {
-  throw new Error('_receiveReceipt: under construction');
+async function envoyerAccuse(
+  app: App,
+  peerId: UserId,
+  chatId: ChatId,
+  ids: string[],
+  state: 'delivered' | 'read',
+): Promise<void> {
+  const body: ReceiptBody = { kind: 'receipt', state, ids, chatId };
+  await app._emit(peerId, T.RECEIPT, body, { queue: true, mirror: true });
 }
 
-/** Tells a conversation that the user types or stopped. */
-export function setTyping(app: App, chatId: ChatId, state: boolean): Promise<void> {
-  throw new Error('setTyping: under construction');
+export async function _receiveReceipt(app: App, fromId: UserId, body: ReceiptBody): Promise<void> {
+  if (!Array.isArray(body.ids)) return;
+  const state = body.state === 'read' ? 'read' : 'delivered';
+  for (const id of body.ids) {
+    if (typeof id === 'string') await changerMessage(app, null, id, message => accuser(app, message, fromId, state));
+  }
 }
 
-/** Notes who is typing. */
+/** A message reaches a level when its last recipient does. */
+function accuser(app: App, message: Message, fromId: UserId, state: 'delivered' | 'read'): Partial<Message> | null {
+  if (message.senderId !== app.me?.id) return null;
+  const receipts = new Map(Object.entries(message.receipts ?? {}));
+  const niveau = (id: UserId) => NIVEAUX[receipts.get(id)!] ?? 0;
+  if (NIVEAUX[state] <= niveau(fromId)) return null;
+  receipts.set(fromId, state);
+  const chat = app.chats.get(message.chatId);
+  const recipients = chat ? app._recipients(chat) : [fromId];
+  const atteint = recipients.every(id => niveau(id) >= NIVEAUX[state]);
+  return { receipts: Object.fromEntries(receipts), ...(atteint && { state }) };
+}
+
+export async function setTyping(app: App, chatId: ChatId, state: boolean): Promise<void> {
+  const chat = app.chats.get(chatId);
+  if (!app.settings.typingIndicators || !chat) return;
+  const now = Date.now();
+  if (state && now - (app._lastTypingSent.get(chatId) ?? 0) < TYPING_INTERVAL) return;
+  app._lastTypingSent.set(chatId, now);
+  const body: TypingBody = { kind: 'typing', state, chatId, groupId: chat.groupId };
+  for (const peerId of app._recipients(chat)) void app._emit(peerId, T.TYPING, body, { queue: false });
+}
+
 export function _receiveTyping(app: App, fromId: UserId, body: TypingBody): void {
-  throw new Error('_receiveTyping: under construction');
+  if (!app.settings.typingIndicators) return;
+  const chatId = app._chatIdFor(fromId, body);
+  const typing = app.typing.get(chatId) ?? new Map<UserId, number>();
+  app.typing.set(chatId, typing);
+  const key = `${chatId} ${fromId}`;
+  clearTimeout(app._typingTimers.get(key));
+  app._typingTimers.delete(key);
+  typing.delete(fromId);
+  if (body.state) {
+    typing.set(fromId, Date.now() + TYPING_TTL);
+    const end = () => {
+      typing.delete(fromId);
+      app._typingTimers.delete(key);
+      app._announce('typing', { chatId });
+    };
+    app._typingTimers.set(key, setTimeout(end, TYPING_TTL + TYPING_MARGIN));
+  }
+  app._announce('typing', { chatId });
 }
 
-/** Who is typing in a conversation. */
 export function typingIn(app: App, chatId: ChatId): UserId[] {
-  throw new Error('typingIn: under construction');
+  const now = Date.now();
+  return [...(app.typing.get(chatId) ?? [])].filter(([, end]) => end > now).map(([id]) => id);
 }
 
-/** Marks a conversation read. */
-export function markRead(app: App, chatId: ChatId): Promise<void> {
-  throw new Error('markRead: under construction');
+export async function markRead(app: App, chatId: ChatId): Promise<void> {
+  const chat = app.chats.get(chatId);
+  if (!chat) return;
+  const read = new Map<UserId, string[]>();
+  for (const message of app.messagesOf(chatId)) {
+    if (message.senderId === app.me?.id || message.system || message.readByMe) continue;
+    message.readByMe = true;
+    const ids = read.get(message.senderId) ?? [];
+    read.set(message.senderId, ids);
+    ids.push(message.id);
+  }
+  chat.unread = 0;
+  await app._persistChat(chat);
+  if (app.settings.readReceipts) {
+    for (const [senderId, ids] of read) await app._sendReceipt(senderId, chat, ids, 'read');
+  }
+  app._announce('chats');
 }
 
-/** Notes the conversation on screen. */
 export function setActiveChat(app: App, chatId: ChatId | null): void {
-  throw new Error('setActiveChat: under construction');
+  app.activeChatId = chatId;
+  if (chatId) app.markRead(chatId).catch(error => console.error('[kelvo] marque de lecture non enregistrée', error));
 }

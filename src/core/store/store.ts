@@ -12,6 +12,7 @@ import * as attachments from './attachments.ts';
 import * as chats from './chats.ts';
 import * as connection from './connection.ts';
 import * as contacts from './contacts.ts';
+import { Courrier } from './courrier.ts';
 import * as delivery from './delivery.ts';
 import * as deposits from './deposits.ts';
 import * as economie from './economie.ts';
@@ -19,6 +20,7 @@ import * as ephemereStore from './ephemere-store.ts';
 import * as etiquettesStore from './etiquettes-store.ts';
 import * as groupeLegacy from './groupe-legacy.ts';
 import * as keys from './keys.ts';
+import * as mailbox from './mailbox.ts';
 import * as outbox from './outbox.ts';
 import * as pins from './pins.ts';
 import * as poigneeStore from './poignee-store.ts';
@@ -26,6 +28,7 @@ import * as receipts from './receipts.ts';
 import * as receiveMessage from './receive-message.ts';
 import * as reception from './reception.ts';
 import * as report from './report.ts';
+import * as retry from './retry.ts';
 import * as sendText from './send-text.ts';
 import * as session from './session.ts';
 import * as settings from './settings.ts';
@@ -142,6 +145,8 @@ export class App extends EventTarget {
   _transfersWired = false;
   _depotsEnCours = new Map<string, Promise<unknown>>();
   _lastTypingSent = new Map<ChatId, number>();
+  /** What sending and reception remember between two envelopes. */
+  _courrier = new Courrier();
 
   override addEventListener<K extends keyof AppEvents>(
     type: K,
@@ -484,8 +489,8 @@ export class App extends EventTarget {
   }
 
   /** Handles a received acceptance. */
-  _receiveContactAccept(fromId: UserId, body: ContactAcceptBody, key?: PublicJwk): Promise<void> {
-    return contacts._receiveContactAccept(this, fromId, body, key);
+  _receiveContactAccept(fromId: UserId, body: ContactAcceptBody, _key?: PublicJwk): Promise<void> {
+    return contacts._receiveContactAccept(this, fromId, body);
   }
 
   /** Handles a contact's new profile. */
@@ -684,7 +689,10 @@ export class App extends EventTarget {
 
   // Sending
 
-  /** Seals a body for one person and sends it by the best open road. */
+  /**
+   * Seals a body for one person and sends it by the best open road; never rejects. Whoever writes to several people passes the
+   * same body object each time: the account's other devices get one copy of it.
+   */
   _emit(peerId: UserId, type: EnvelopeType, body: object, options: EmitOptions = {}): Promise<EmitResult> {
     return delivery._emit(this, peerId, type, body, options);
   }
@@ -757,14 +765,19 @@ export class App extends EventTarget {
 
   /** Sends a failed message again. */
   retryMessage(chatId: ChatId, msgId: string): Promise<void> {
-    return outbox.retryMessage(this, chatId, msgId);
+    return retry.retryMessage(this, chatId, msgId);
+  }
+
+  /** Forgets what still waits to be sent about one message, or in a whole conversation. */
+  _oublierEnvois(quoi: { msgId: string } | { chatId: ChatId }): Promise<void> {
+    return outbox._oublierEnvois(this, quoi);
   }
 
   // Reception
 
   /** Takes in an envelope from the socket or a direct link. */
   _onEnvelope(env: Envelope, viaP2P: UserId | null = null, seq: number | null = null): Promise<void> {
-    return reception._onEnvelope(this, env, viaP2P, seq);
+    return mailbox._onEnvelope(this, env, viaP2P, seq);
   }
 
   /** Checks, opens and dispatches an envelope. */
@@ -774,7 +787,7 @@ export class App extends EventTarget {
 
   /** Moves this device's position in the mailbox forward. */
   _avancerCurseur(seq: number): Promise<void> {
-    return reception._avancerCurseur(this, seq);
+    return mailbox._avancerCurseur(this, seq);
   }
 
   /** Notes a refused envelope. */
@@ -784,7 +797,7 @@ export class App extends EventTarget {
 
   /** Fetches what arrived while this device was away. */
   pullMailbox(): Promise<void> {
-    return reception.pullMailbox(this);
+    return mailbox.pullMailbox(this);
   }
 
   /** The conversation that a received body belongs to. */

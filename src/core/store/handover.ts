@@ -1,0 +1,131 @@
+import { db } from '../transport/db.ts';
+import type { RelayResult } from '../transport/net.ts';
+import { type ChatId, type Envelope, T, type UserId } from '../transport/protocol.ts';
+import type { App } from './store.ts';
+import type { DeliveryWatch, OutboxEntry } from './types.ts';
+import { attendAvant, instant, LIVRAISON, mettreEnAttente, voie } from './waiting.ts';
+
+/** How long a direct send waits before the relay gets it too. */
+export const DELIVERY_GRACE_MS = 6000;
+const REPONSE_PROMPTE = 50;
+const LIVRAISONS_MAX = 500;
+const ALERTE_QUOTA = 30_000;
+
+/** The server has the envelope. */
+export const estRemis = (statut: RelayResult): boolean => ['delivered', 'mailbox', 'sent'].includes(statut);
+export const estQuota = (statut: string): statut is `quota_${string}` => statut.startsWith('quota_');
+
+export interface Remise {
+  peerId: UserId;
+  envelope: Envelope;
+  chatId: ChatId | null;
+  msgId: string | null;
+  refId: string | null;
+  createdAt: number;
+  queue: boolean;
+}
+
+/** Writes to the direct channel. The link may have outlived the peer's page, so the relay gets the envelope later as well. */
+export async function remettreDirectement(app: App, remise: Remise): Promise<boolean> {
+  if (!app.peers?.send(remise.peerId, { t: 'env', env: remise.envelope })) return false;
+  await surveiller(app, remise);
+  return true;
+}
+
+export async function surveiller(app: App, { createdAt, ...remise }: Remise): Promise<void> {
+  const { peerId, envelope, chatId, msgId, refId, queue } = remise;
+  if (envelope.type === T.TYPING) return;
+  const cle = `${peerId}:${envelope.id}`;
+  oublier(app, cle);
+  const livraison: DeliveryWatch = { ...remise, createdAt, timer: null };
+  livraison.timer = setTimeout(() => {
+    oublier(app, cle);
+    app._rattraperLivraison(livraison).catch(error => console.warn('[kelvo] reprise par le serveur impossible', error));
+  }, DELIVERY_GRACE_MS);
+  app._livraisons.set(cle, livraison);
+  if (app._livraisons.size > LIVRAISONS_MAX) oublier(app, app._livraisons.keys().next().value!);
+  if (!queue) return;
+  const { id, type } = envelope;
+  await conserver({ id, envelope, peerId, chatId, msgId, refId, createdAt, attempts: 1, type });
+}
+
+/**
+ * Hands an envelope to the relay. While the server takes its time, the envelope is also on the disk, in case the page is closed;
+ * after a refusal it stays there until the outbox has it.
+ */
+export async function relayer(app: App, { queue, envelope, ...remise }: Remise): Promise<RelayResult> {
+  const { id, type } = envelope;
+  let trace: Promise<unknown> | null = null;
+  const minuteur = setTimeout(() => {
+    if (queue) trace = conserver({ ...remise, id, envelope, attempts: 0, type });
+  }, REPONSE_PROMPTE);
+  const statut = await app._net().relay(envelope);
+  clearTimeout(minuteur);
+  await trace;
+  if (trace && (estRemis(statut) || estQuota(statut))) await db.kvDel(LIVRAISON + id);
+  return statut;
+}
+
+async function conserver(entree: OutboxEntry): Promise<void> {
+  await db.kvSet(LIVRAISON + entree.id, entree).catch(error => console.warn('[kelvo] suivi d’envoi non enregistré', error));
+}
+
+/** Ends the watch in memory; its row on the disk stays until the server has the envelope. */
+function oublier(app: App, cle: string): void {
+  const timer = app._livraisons.get(cle)?.timer;
+  if (timer) clearTimeout(timer);
+  app._livraisons.delete(cle);
+}
+
+/** The server has a watched envelope already. */
+export async function cesserSuivi(app: App, { peerId, envelope, queue }: Remise): Promise<void> {
+  oublier(app, `${peerId}:${envelope.id}`);
+  if (queue) await db.kvDel(LIVRAISON + envelope.id);
+}
+
+/** Hands a watched envelope to the relay, else to the outbox. Called inside the queue of its person and message. */
+export async function rattraper(app: App, livraison: DeliveryWatch): Promise<void> {
+  const { envelope, peerId, chatId, msgId, refId, queue, createdAt = instant(app) } = livraison;
+  console.warn('[kelvo] envoi direct sans accusé : reprise par le serveur');
+  const { id, type } = envelope;
+  const attend = refId !== null && (await attendAvant(app, peerId, refId, createdAt));
+  const statut = attend ? 'failed' : await app._net().relay(envelope);
+  if (estQuota(statut)) app._signalerQuota(statut);
+  else if (estRemis(statut)) {
+    const via = statut === 'delivered' ? 'relay' : 'mailbox';
+    if (chatId && msgId) await app._patchMessage(chatId, msgId, { via });
+  } else if (queue) {
+    return mettreEnAttente(app, { id, envelope, peerId, chatId, msgId, refId, createdAt, attempts: 1, type });
+  }
+  if (queue) await db.kvDel(LIVRAISON + id);
+}
+
+/**
+ * Sees to it that whatever the peer must get before this is with the server. False: something earlier about the same message
+ * still waits in the outbox.
+ */
+export async function laisserPasser(app: App, peerId: UserId, refId: string, createdAt: number): Promise<boolean> {
+  for (const [cle, livraison] of [...app._livraisons]) {
+    if (livraison.refId !== refId || voie(livraison.peerId, refId) !== voie(peerId, refId)) continue;
+    oublier(app, cle);
+    await rattraper(app, livraison);
+  }
+  return !(await attendAvant(app, peerId, refId, createdAt));
+}
+
+export function _stopDeliveryWatch(app: App): void {
+  for (const cle of [...app._livraisons.keys()]) oublier(app, cle);
+  const courrier = app._courrier;
+  clearTimeout(courrier.minuteur);
+  clearTimeout(courrier.minuteurReleve);
+  courrier.minuteur = undefined;
+}
+
+export function _signalerQuota(app: App, statut: string): void {
+  const [code = '', delai] = statut.split(':');
+  const minutes = Math.max(1, Math.ceil((Number(delai) || 0) / 60));
+  const derniere = app._quotaAlerte;
+  if (derniere?.code === code && Date.now() - derniere.at < ALERTE_QUOTA) return;
+  app._quotaAlerte = { code, at: Date.now() };
+  app._toast('error', code === 'quota_group' ? 'quota-group' : 'quota-contact', { d: minutes });
+}

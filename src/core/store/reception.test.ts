@@ -1,0 +1,104 @@
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { Correspondent } from '../../../tests/support/correspondent.ts';
+import { generateIdentity } from '../transport/crypto.ts';
+import { db, STORES } from '../transport/db.ts';
+import { chatIdForGroup, randomId, T } from '../transport/protocol.ts';
+import { App } from './store.ts';
+import type { Chat, Contact } from './types.ts';
+
+const app = new App();
+let noe: Correspondent;
+let lou: Correspondent;
+beforeAll(async () => {
+  await app.createAccount({ name: 'Ana', age18: true });
+  Object.assign(app._net(), { token: app.token, id: app.me!.id });
+  noe = await Correspondent.of(app, 'Noé');
+  lou = await Correspondent.of(app, 'Lou');
+});
+beforeEach(async () => {
+  app.envelopeDrops = [];
+  await app._putContact({ id: noe.id, name: 'Noé', added: true, ecdhPub: noe.keys.ecdh.public } as Contact);
+});
+afterEach(() => vi.restoreAllMocks());
+
+const text = (text: string, fields: object = {}) => ({ kind: 'text', text, msgId: randomId('m'), ...fields });
+const conversation = (person: Correspondent) => app.messagesOf(app._ensureDmChat(person.id).id).map(({ text }) => text);
+const drops = () => app.envelopeDrops.map(({ reason }) => reason);
+
+async function group(...members: Correspondent[]): Promise<Chat> {
+  const groupId = randomId('g');
+  const ids = [app.me!.id, ...members.map(({ id }) => id)];
+  const chat = { id: chatIdForGroup(groupId), type: 'group', groupId, name: 'Trio', members: ids, unread: 0 } as unknown as Chat;
+  await app._persistChat(chat);
+  return chat;
+}
+
+test('nobody speaks in another name, be it over a direct link or with a key of his own', async () => {
+  const stranger = await generateIdentity();
+  const request = { kind: 'contact-request', name: 'Noé', signPub: stranger.sign.public, ecdhPub: stranger.ecdh.public };
+  await app._onEnvelope(await noe.seal(T.CONTACT_REQUEST, request, stranger), lou.id);
+  await app._onEnvelope(await lou.seal(T.MESSAGE, text('a stranger')));
+  await app._onEnvelope(await noe.seal(T.MESSAGE, text('forged'), stranger));
+  await app._onEnvelope({ ...(await noe.seal(T.MESSAGE, text('bent'))), v: 2 } as never);
+  expect(drops()).toEqual(['expediteur_inconnu', 'expediteur_inconnu', 'dechiffrement_impossible', 'enveloppe_invalide']);
+  expect(app.contacts.get(noe.id)?.keyChange).toBeFalsy();
+  expect(conversation(noe)).toEqual([]);
+});
+
+test('a group member who is no contact is heard, unless the directory knows another key', async () => {
+  const chat = await group(noe, lou);
+  const impostor = await generateIdentity();
+  const said = text('hello', { groupId: chat.groupId });
+  await app._onEnvelope(await lou.seal(T.MESSAGE, text('not me', { groupId: chat.groupId }), impostor));
+  expect(drops()).toEqual(['expediteur_inconnu']);
+  await app._deleteContact(lou.id);
+  await app._onEnvelope(await lou.seal(T.MESSAGE, said));
+  expect(app.messagesOf(chat.id).map(({ text, senderId }) => [text, senderId])).toEqual([['hello', lou.id]]);
+  expect(app.contacts.get(lou.id)?.added).toBeFalsy();
+  await app._deleteContact(lou.id);
+});
+
+test('what is said about a message waits for it, and one person is heard in order', async () => {
+  const applied: string[] = [];
+  vi.spyOn(app, '_receiveDelete').mockImplementation(async (_from, { targetId }) => {
+    applied.push((await db.get(STORES.MESSAGES, targetId)) ? 'deleted' : 'lost');
+  });
+  const [first, second] = [text('by mistake'), text('overtaken')];
+  const envelopes = [
+    await noe.seal(T.MESSAGE, first),
+    await noe.seal(T.DELETE, { kind: 'delete', targetId: first.msgId }),
+    await noe.seal(T.DELETE, { kind: 'delete', targetId: second.msgId }),
+    await noe.seal(T.MESSAGE, second),
+  ];
+  await Promise.all([...envelopes, ...envelopes].map(envelope => app._onEnvelope(envelope)));
+  expect(applied).toEqual(['deleted', 'deleted']);
+});
+
+test('the position passes only what is handled, and comes back to what could not be stored', async () => {
+  const position = app.mailboxSeq;
+  let release = () => {};
+  const held = new Promise<void>(resolve => {
+    release = resolve;
+  });
+  app.onCallSignal = vi.fn(() => held);
+  const slow = app._onEnvelope(await noe.seal(T.CALL, { kind: 'call', from: 'someone else' }), null, position + 1);
+  await app._onEnvelope(await noe.seal(T.MESSAGE, text('quick')), null, position + 2);
+  expect(app.mailboxSeq).toBe(position);
+  release();
+  await slow;
+  expect(app.onCallSignal).toHaveBeenCalledWith(expect.objectContaining({ from: noe.id }));
+  expect([app.mailboxSeq, await db.kvGet('mailboxSeq')]).toEqual([position + 2, position + 2]);
+
+  const put = db.put;
+  const full = vi.spyOn(db, 'put').mockImplementation((store, value) => {
+    const full = store === STORES.MESSAGES;
+    return full ? Promise.reject(new DOMException('full', 'QuotaExceededError')) : put(store, value as never);
+  });
+  await noe.relay(T.MESSAGE, text('while the disk was full'));
+  await app.pullMailbox();
+  expect([conversation(noe).at(-1), app.mailboxSeq]).toEqual(['quick', position + 2]);
+  full.mockRestore();
+  await app.pullMailbox();
+  expect(conversation(noe).at(-1)).toBe('while the disk was full');
+  expect(app.mailboxSeq).toBeGreaterThan(position + 2);
+});

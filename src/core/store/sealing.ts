@@ -1,0 +1,67 @@
+import { encryptJson, type PublicJwk, sharedKey } from '../transport/crypto.ts';
+import type { ApiError } from '../transport/net.ts';
+import { createEnvelope, type Envelope, type EnvelopeType, T, type UserId } from '../transport/protocol.ts';
+import { etatLiaison } from '../transport/trust.ts';
+import type { App } from './store.ts';
+import type { Contact, DirectoryProfile } from './types.ts';
+
+const CALL_ID_MAX = 80;
+const PAUSE_ANNUAIRE = 60_000;
+
+export type ContactAvecCles = Contact & { ecdhPub: PublicJwk };
+
+/** The person's record with keys, from the server's directory when this device has none. Fails as the directory does. */
+export async function contactAvecCles(app: App, peerId: UserId): Promise<ContactAvecCles> {
+  const contact = app.findContact(peerId);
+  return contact?.ecdhPub ? (contact as ContactAvecCles) : consulterAnnuaire(app, peerId);
+}
+
+/** Looks someone up once for all who ask at the same time, and leaves the directory alone when it has had enough. */
+export function consulterAnnuaire(app: App, peerId: UserId): Promise<ContactAvecCles> {
+  const { recherches } = app._courrier;
+  const enCours = recherches.get(peerId) as Promise<ContactAvecCles> | undefined;
+  if (enCours) return enCours;
+  const recherche = chercher(app, peerId).finally(() => recherches.delete(peerId));
+  recherches.set(peerId, recherche);
+  return recherche;
+}
+
+async function chercher(app: App, peerId: UserId): Promise<ContactAvecCles> {
+  const courrier = app._courrier;
+  if (Date.now() < courrier.annuaireFerme) throw new Error('annuaire momentanément fermé');
+  try {
+    return await garderProfil(app, await app.lookup(peerId));
+  } catch (error) {
+    const { status, data } = error as ApiError;
+    if (status === 429) courrier.annuaireFerme = Date.now() + (Number(data?.retryAfter) * 1000 || PAUSE_ANNUAIRE);
+    throw error;
+  }
+}
+
+/** Keeps the keys of someone whom the user need not have added: a group member, for instance. */
+export async function garderProfil(app: App, profil: DirectoryProfile, ajout: Partial<Contact> = {}): Promise<ContactAvecCles> {
+  const { id, name, avatar, bio, handle = null, signPub, ecdhPub, ecdhProof = null } = profil;
+  const binding = await etatLiaison(profil);
+  const contact = { ...app.findContact(id), id, name, avatar, bio, handle, signPub, ecdhPub, ecdhProof, binding, ...ajout };
+  await app._putContact(contact);
+  return contact;
+}
+
+/** Seals a body for one account, the own one included. */
+export async function sceller(
+  app: App,
+  destinataire: { id: UserId; ecdhPub: PublicJwk },
+  type: EnvelopeType,
+  corps: object,
+  envId?: string,
+): Promise<Envelope> {
+  const { id, identity } = app.me!;
+  const { callId, video, sentAt } = corps as { callId?: unknown; video?: unknown; sentAt?: number };
+  const cle = await sharedKey(identity.ecdh.private, destinataire.ecdhPub, id, destinataire.id);
+  const body = await encryptJson(cle, { ...corps, from: id, sentAt: sentAt || Date.now() });
+  const envelope = createEnvelope({ from: id, to: destinataire.id, type, body, id: envId });
+  envelope.pub = identity.ecdh.public;
+  if (type === T.CALL && callId) envelope.callId = String(callId).slice(0, CALL_ID_MAX);
+  if (type === T.CALL && video && destinataire.id !== id) envelope.video = true;
+  return envelope;
+}

@@ -1,0 +1,124 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { Lab } from './support/browser.ts';
+import { befriend, Someone } from './support/people.ts';
+import { TestServer } from './support/server.ts';
+
+// Two people with three devices write while links, pages and the server come and go. For a long run:
+// SEEDS=1,2,3 STEPS=300 npx vitest run --project journeys tests/random.test.ts
+const SEEDS = (process.env.SEEDS ?? '21').split(',').map(Number);
+const STEPS = Number(process.env.STEPS ?? 60);
+
+let server: TestServer;
+let lab: Lab;
+beforeAll(async () => {
+  server = await TestServer.start();
+  lab = await Lab.open(server);
+});
+afterAll(async () => {
+  await lab?.close();
+  await server?.stop();
+});
+
+interface Written {
+  device: Someone;
+  id: string;
+  text: string | null;
+}
+
+test.each(SEEDS)(
+  'whatever happens on the way, all devices show the same conversation in the end (seed %i)',
+  { timeout: 60_000 + STEPS * 1000 },
+  async seed => {
+    let state = seed;
+    const random = () => {
+      state = (Math.imul(state, 1_664_525) + 1_013_904_223) >>> 0;
+      return state / 2 ** 32;
+    };
+    const pick = <T>(list: T[]) => list[Math.floor(random() * list.length)];
+
+    const phone = await Someone.join(lab, 'Ana');
+    const noe = await Someone.join(lab, 'Noé');
+    await befriend(phone, noe);
+    const devices = [phone, await phone.otherDevice(), noe];
+    const peerOf = (device: Someone) => (device === noe ? phone : noe);
+    const written: Written[] = [];
+    const steps: string[] = [];
+    let up = true;
+
+    const actions: [weight: number, name: string, act: (device: Someone) => Promise<unknown>][] = [
+      [
+        60,
+        'write',
+        async device => {
+          const message: Written = { device, id: '', text: `text ${written.length + 1}` };
+          message.id = await device.send(peerOf(device), message.text!);
+          written.push(message);
+        },
+      ],
+      [8, 'edit', () => change(pick(written.filter(({ text }) => text)), random() < 0.5 ? null : `edited ${steps.length}`)],
+      [8, 'cut the socket', device => device.page.evaluate(() => app.net!._dropSocket(app.net!.ws, 'test'))],
+      [6, 'relay only', device => device.direct(false)],
+      [4, 'direct again', device => device.direct(true)],
+      [4, 'a link that swallows', device => device.page.evaluate(() => void Object.assign(app.peers!, { send: () => true }))],
+      [
+        6,
+        'reload',
+        async device => {
+          await device.reload(false);
+          await device.page.evaluate(() => void app.connect().catch(() => {}));
+        },
+      ],
+      [
+        6,
+        'kill or start the server',
+        () => {
+          up = !up;
+          return up ? server.start() : server.kill();
+        },
+      ],
+    ];
+
+    /** Its author's device edits a message, or deletes it for everyone. */
+    async function change(message: Written | undefined, text: string | null): Promise<void> {
+      if (!message) return;
+      const { device, id } = message;
+      message.text = text;
+      await device.page.evaluate(
+        async ([peer, id, text]) => {
+          const chat = app._ensureDmChat(peer!).id;
+          await app.openChat(chat);
+          await (text ? app.editMessage(chat, id!, text) : app.deleteMessage(chat, id!, true));
+        },
+        [peerOf(device).id, id, text],
+      );
+    }
+
+    const total = actions.reduce((sum, [weight]) => sum + weight, 0);
+    for (let step = 0; step < STEPS; step++) {
+      let left = random() * total;
+      const [, name, act] = actions.find(([weight]) => {
+        left -= weight;
+        return left < 0;
+      })!;
+      const device = pick(devices)!;
+      steps.push(`${devices.indexOf(device)}: ${name}`);
+      await act(device);
+      if (random() < 0.3) await new Promise(resolve => setTimeout(resolve, random() * 300));
+    }
+
+    if (!up) await server.start();
+    await Promise.all(devices.map(device => device.connect()));
+    const expected = written.flatMap(({ text }) => text ?? []).toSorted();
+    await vi.waitFor(
+      async () => {
+        for (const device of devices) await device.page.evaluate(() => app._flushOutbox(null, { force: true }));
+        const shown = await Promise.all(devices.map(device => device.conversation(peerOf(device))));
+        const [first, second, third] = shown.map(texts => texts.filter(text => text !== '(deleted)'));
+        expect(first!.toSorted(), steps.join('\n')).toEqual(expected);
+        expect([second, third]).toEqual([first, first]);
+      },
+      { timeout: 30_000, interval: 500 },
+    );
+    for (const device of devices) await device.page.context().close();
+  },
+);
