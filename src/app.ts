@@ -1,24 +1,131 @@
-import { applyI18n, setLanguage } from './i18n/index.ts';
+import { installLog, type LogTools } from './core/native/log.ts';
+import { type LienEntrant, lireInvitation, porteInvitation, secretAppairage } from './core/shell/liens.ts';
+import { App } from './core/store/store.ts';
+import type { ApiError } from './core/transport/net.ts';
+import { APP_BUILD } from './core/transport/protocol.ts';
+import { applyI18n, setLanguage, t } from './i18n/index.ts';
+import { contexte } from './ui/account/contexte.ts';
+import { verifierConditions } from './ui/account/legal.ts';
+import { showInsecureContext, showLimitation, showSuspension } from './ui/account/notices.ts';
+import { toast } from './ui/kit/dom.ts';
+import { setPublicOrigin } from './ui/shell/origin.ts';
+import { Ui } from './ui/shell/ui.ts';
 
-const prefersDark = matchMedia('(prefers-color-scheme: dark)');
-const languages = document.querySelectorAll<HTMLElement>('#onboarding-lang [data-lang]');
-
-function applyTheme(): void {
-  document.documentElement.dataset.theme = prefersDark.matches ? 'dark' : 'light';
+declare global {
+  /** For the console, and for the Android shell, which hands over the links that are opened while the page runs. */
+  var kelvo: {
+    app: App;
+    ui: Ui | null;
+    build: string;
+    log?: LogTools;
+    traiterLienEntrant?: (fragment: string) => true;
+  };
 }
 
-function applyLanguage(code?: string): void {
-  const language = setLanguage(code);
+/** Lets the frame settle before something opens in it. */
+const LINK_DELAY = 400;
+const PERMISSION_DELAY = 4000;
+
+const app = new App();
+contexte.app = app;
+contexte.boot = boot;
+
+start().catch(error => {
+  console.error('[kelvo] démarrage impossible', error);
+  toast(`Démarrage impossible : ${error.message}`, 'error', 8000);
+});
+
+async function start(): Promise<void> {
+  if (!isSecureContext || !crypto?.subtle) {
+    showInsecureContext();
+    return;
+  }
+  await app.init();
+  const { language, theme } = app.settings;
+  setLanguage(language || navigator.language.slice(0, 2));
   applyI18n();
-  for (const button of languages) {
-    const active = button.dataset.lang === language;
-    button.classList.toggle('is-active', active);
-    button.setAttribute('aria-pressed', String(active));
+  const prefersDark = theme === 'system' && matchMedia('(prefers-color-scheme: dark)').matches;
+  document.documentElement.dataset.theme = theme === 'dark' || prefersDark ? 'dark' : 'light';
+  if (app.isReady) await boot();
+  else await openEntryScreen();
+}
+
+async function openEntryScreen(): Promise<void> {
+  const config = fetch('/api/config').then(response => response.json());
+  const [{ showOnboarding }, publicConfig] = await Promise.all([
+    import('./ui/account/onboarding.ts'),
+    config.catch(() => null), // the screen says itself that the server does not answer
+  ]);
+  app.publicConfig = publicConfig;
+  setPublicOrigin(publicConfig?.publicUrl);
+  const secret = secretAppairage(location.hash);
+  if (secret) cleanAddress();
+  showOnboarding(secret ?? undefined);
+}
+
+/** Starts the signed-in application: once a page, from `start` or from the entry screen. */
+async function boot(): Promise<Ui> {
+  document.getElementById('onboarding')?.classList.add('hidden');
+  app.settings.language ||= 'fr';
+  setLanguage(app.settings.language);
+  applyI18n();
+
+  globalThis.kelvo = { app, ui: null, build: APP_BUILD };
+  installLog(kelvo);
+  const ui = new Ui(app);
+  kelvo.ui = ui;
+
+  app.addEventListener('suspended', ({ detail }) => showSuspension(detail));
+  app.addEventListener('limited', ({ detail }) => showLimitation(detail));
+  app._net().addEventListener('ready', ({ detail }) => {
+    if (detail.publicUrl) setPublicOrigin(detail.publicUrl);
+  });
+  try {
+    await app.connect();
+  } catch (error) {
+    explainRefusal(error as ApiError);
+  }
+
+  if (app.settings.notifications && 'Notification' in window && Notification.permission === 'default') {
+    setTimeout(() => Notification.requestPermission().catch(() => {}), PERMISSION_DELAY);
+  }
+
+  kelvo.traiterLienEntrant = fragment => {
+    const link = lireInvitation(fragment, app.me!.id);
+    if (link) setTimeout(follow, LINK_DELAY, ui, link);
+    return true;
+  };
+  kelvo.traiterLienEntrant(location.hash);
+  if (porteInvitation(location.hash)) cleanAddress();
+
+  void verifierConditions();
+  return ui;
+}
+
+/** Leaves no secret or invitation in the address bar and the history. */
+function cleanAddress(): void {
+  history.replaceState(history.state, '', location.pathname);
+}
+
+async function follow(ui: Ui, link: LienEntrant): Promise<void> {
+  if (link.action === 'contact') {
+    ui.openAddContact(link.id);
+    return;
+  }
+  try {
+    await ui.joinGroupFromLink(link.groupId, link.inviterId, link.jeton);
+  } catch (error) {
+    console.warn('[kelvo] invitation de groupe non traitée', error);
   }
 }
 
-applyTheme();
-prefersDark.addEventListener('change', applyTheme);
-applyLanguage(navigator.language.slice(0, 2));
-for (const button of languages) button.addEventListener('click', () => applyLanguage(button.dataset.lang));
-document.getElementById('onboarding')?.classList.remove('hidden');
+/** The application stays usable without the server; what it refused is told by its own words. */
+function explainRefusal(error: ApiError): void {
+  console.warn('[kelvo] connexion impossible', error);
+  const reason = `${error.data?.error ?? ''} ${error.message || error}`.toLowerCase();
+  if (reason.includes('account_suspended')) showSuspension(error.data ?? {});
+  else if (reason.includes('account_limited')) showLimitation(error.data ?? {});
+  else if (reason.includes('invite_required')) toast(t('onboarding.errRestoreInvite'), 'warning', 12_000);
+  else if (reason.includes('invalid_signature')) toast(t('onboarding.errSignature'), 'error', 12_000);
+  else toast('Serveur injoignable — mode hors ligne, les messages seront mis en file.', 'warning', 6000);
+}

@@ -74,6 +74,17 @@ export class Someone {
     }, allowed);
   }
 
+  /** Until the next reload, whatever arrives live comes 200 ms late and then twice. */
+  late(): Promise<void> {
+    return this.page.evaluate(() => {
+      const take = Object.getPrototypeOf(app)._onEnvelope.bind(app);
+      app._onEnvelope = async (...envelope) => {
+        await new Promise(resolve => setTimeout(resolve, 200));
+        await Promise.all([take(...envelope), take(...envelope)]);
+      };
+    });
+  }
+
   send(to: Someone | string, text: string): Promise<string> {
     return this.page.evaluate(
       async ([to, text]) => {

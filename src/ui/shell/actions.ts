@@ -1,53 +1,220 @@
-import type { Message } from '../../core/store/types.ts';
+import type { Chat, Message } from '../../core/store/types.ts';
+import { t } from '../../i18n/index.ts';
+import { avatar, avatarGroupe, confirmDialog, copyText, el, fmtBytes, openModal, toast } from '../kit/dom.ts';
+import { faceOf, isGroup } from './list-rows.ts';
 import type { Ui } from './ui.ts';
 
 /** Lets the user choose where a message goes. */
 export function forwardMessage(ui: Ui, fromChatId: string, msg: Message): void {
-  throw new Error('forwardMessage: under construction');
+  const targets = ui.app.chatsList().filter(({ id }) => id !== fromChatId);
+  const row = (chat: Chat) =>
+    el(
+      'button',
+      { type: 'button', className: 'sheet-item', on: { click: () => forward(chat) } },
+      portrait(ui, chat),
+      el('span', { className: 'sheet-item__label' }, el('strong', { dir: 'auto', text: nameOf(chat) })),
+    );
+  const { close } = openModal({
+    title: t('chat.forwardTo'),
+    body: targets.length
+      ? el('div', { className: 'sheet-list' }, targets.map(row))
+      : el('p', { className: 'soft', text: 'Aucune autre conversation pour l’instant.' }),
+    actions: [{ label: t('modal.cancel'), className: 'btn--ghost' }],
+  });
+
+  async function forward(chat: Chat): Promise<void> {
+    close();
+    try {
+      await ui.app.forwardMessage(chat.id, msg);
+    } catch (error) {
+      toast(`Transfert impossible : ${(error as Error).message}`, 'error');
+      return;
+    }
+    toast(`${t('toast.forwarded')} → ${nameOf(chat)}`, 'success');
+    await ui.openChat(chat.id);
+  }
+}
+
+const nameOf = (chat: Chat) => chat.name || chat.peerId || '';
+
+function portrait({ app }: Ui, chat: Chat): HTMLElement {
+  if (!isGroup(chat) || chat.avatar || chat.members.length < 2) return avatar(faceOf(chat));
+  return avatarGroupe(chat.members.map(id => (id === app.me?.id ? app.me : app.contacts.get(id)) ?? { id, name: id }));
+}
+
+const REASONS = ['harassment', 'spam', 'scam', 'illegal', 'other'];
+const PREVIEW_MAX = 240;
+const COMMENT_MAX = 500;
+const KINDS: Partial<Record<string, string>> = { image: 'chat.photo', file: 'chat.file', voice: 'chat.voice' };
+
+/** What the reported message comes to, in one text. */
+function reportPreview(reported: Record<string, unknown>): string {
+  const { kind, text, attachment } = reported as {
+    kind: string;
+    text: string;
+    attachment?: { name: string; mime: string; size: number };
+  };
+  const label = KINDS[kind];
+  const file = attachment && `${attachment.name} (${attachment.mime}, ${fmtBytes(attachment.size)})`;
+  const preview = [label && `[${t(label)}]`, text, file].filter(Boolean).join(' ').trim();
+  if (preview.length > PREVIEW_MAX) return `${preview.slice(0, PREVIEW_MAX)}…`;
+  return preview || t('report.emptyMessage');
 }
 
 /** Opens the report dialog. */
 export function reportMessage(ui: Ui, chatId: string, msg: Message): void {
-  throw new Error('reportMessage: under construction');
+  const { message, context } = ui.app.reportDetails(chatId, msg);
+  const label = (key: string) => el('span', { className: 'field__label', text: t(key) });
+  const reason = el(
+    'select',
+    {},
+    REASONS.map(value => el('option', { value, text: t(`report.reason.${value}`) })),
+  );
+  const comment = el('textarea', { rows: 3, maxLength: COMMENT_MAX, placeholder: t('report.commentPlaceholder') });
+  const consent = el('input', { type: 'checkbox' });
+  let isSending = false;
+
+  const send = async () => {
+    if (!consent.checked) {
+      toast(t('report.consentRequired'), 'warning');
+      consent.focus();
+      return false;
+    }
+    if (isSending) return false;
+    isSending = true;
+    try {
+      await ui.app.reportMessage({ chatId, msg, reason: reason.value, comment: comment.value });
+      return true;
+    } catch {
+      return false; // the store has told it; everything typed is kept for another try
+    } finally {
+      isSending = false;
+    }
+  };
+  openModal({
+    title: t('report.title'),
+    body: el(
+      'div',
+      { className: 'dialog-form' },
+      el('p', { text: t('report.intro') }),
+      el(
+        'div',
+        { className: 'field' },
+        label('report.message'),
+        el('p', { className: 'note', dir: 'auto', style: { whiteSpace: 'pre-line' }, text: reportPreview(message) }),
+        el('span', { className: 'field__hint', text: t('report.contextCount', { n: context.length }) }),
+      ),
+      el('label', { className: 'field' }, label('report.reason'), reason),
+      el('label', { className: 'field' }, label('report.comment'), comment),
+      el('label', { className: 'choice' }, consent, el('span', { text: t('report.consent') })),
+    ),
+    actions: [
+      { label: t('report.cancel'), className: 'btn--ghost' },
+      { label: t('report.send'), className: 'btn--primary', onClick: send },
+    ],
+  });
 }
 
-/** Deletes a message after asking. */
-export function confirmDeleteMessage(ui: Ui, chatId: string, msg: Message): Promise<void> {
-  throw new Error('confirmDeleteMessage: under construction');
+/** Deletes a message for everyone after asking. */
+export async function confirmDeleteMessage(ui: Ui, chatId: string, msg: Message): Promise<void> {
+  const confirmed = await confirmDialog({
+    title: t('chat.deleteMine'),
+    message: 'Ce message sera supprimé pour tout le monde.',
+    confirmLabel: t('modal.delete'),
+    danger: true,
+  });
+  if (confirmed) void ui.app.deleteMessage(chatId, msg.id, true);
 }
 
 /** Signs out after asking. */
-export function logout(ui: Ui): Promise<void> {
-  throw new Error('logout: under construction');
+export async function logout(ui: Ui): Promise<void> {
+  const confirmed = await confirmDialog({
+    title: t('settings.logout'),
+    message: 'Vos messages restent stockés localement ; vous devrez restaurer votre sauvegarde pour vous reconnecter.',
+    confirmLabel: t('settings.logout'),
+    danger: true,
+  });
+  if (!confirmed) return;
+  await ui.app.logout();
+  location.reload();
 }
 
 /** Erases everything here after asking. */
-export function wipeAll(ui: Ui): Promise<void> {
-  throw new Error('wipeAll: under construction');
+export async function wipeAll(ui: Ui): Promise<void> {
+  const confirmed = await confirmDialog({
+    title: t('settings.wipe'),
+    message: 'Toutes vos conversations, contacts et clés seront définitivement supprimés de cet appareil.',
+    confirmLabel: t('settings.wipe'),
+    danger: true,
+  });
+  if (!confirmed) return;
+  await ui.app.wipeAll();
+  location.reload();
 }
 
 /** Copies the own id. */
-export function copyMyId(ui: Ui): Promise<void> {
-  throw new Error('copyMyId: under construction');
+export async function copyMyId(ui: Ui): Promise<void> {
+  if (await copyText(ui.app.me!.id)) toast(t('toast.copied'), 'success');
+  else toast(t('toast.copyFailed'), 'error');
 }
 
 /** Opens the key backup dialog. */
-export function exportBackup(ui: Ui): void {
-  throw new Error('exportBackup: under construction');
+export async function exportBackup(ui: Ui): Promise<void> {
+  const { openBackupModal } = await import('../account/key-backup.ts');
+  openBackupModal(ui);
 }
 
-/** Shows a system notification. */
-export function notify(
+/** Shows a system notification, unless the user is looking at the page. */
+export async function notify(
   ui: Ui,
   title: string,
   body: string,
   onClick: (() => void) | null = null,
   data: Record<string, unknown> | null = null,
 ): Promise<void> {
-  throw new Error('notify: under construction');
+  if (!ui.app.settings.notifications || !('Notification' in window)) return;
+  if (document.visibilityState === 'visible' && document.hasFocus()) return;
+  try {
+    if (Notification.permission === 'default') await Notification.requestPermission();
+    if (Notification.permission !== 'granted') return;
+    const chatId = data?.chatId ?? null;
+    const options: NotificationOptions & { renotify: boolean } = {
+      body,
+      icon: '/icon-192.png',
+      badge: '/icon-192.png',
+      tag: chatId ? `kelvo-chat-${chatId}` : `kelvo-${title}`,
+      renotify: true,
+      data: { ...data, chatId, url: location.href },
+    };
+    // On Android only the worker can show one; it also takes the tap
+    const worker = await navigator.serviceWorker?.getRegistration();
+    if (worker?.active) {
+      await worker.showNotification(title, options);
+      return;
+    }
+    const notification = new Notification(title, options);
+    notification.onclick = () => {
+      window.focus();
+      onClick?.();
+      notification.close();
+    };
+  } catch {
+    // A missed notification must not break what raised it: the message is in its conversation
+  }
 }
 
 /** Plays the message tone. */
 export function beep(ui: Ui): void {
-  throw new Error('beep: under construction');
+  // Before the first gesture the platform would only keep the tones, and play them all at once later
+  if (!ui.app.settings.sounds || navigator.userActivation?.hasBeenActive === false) return;
+  try {
+    ui.audioCtx ??= new AudioContext();
+    const { audioCtx } = ui;
+    const tone = new OscillatorNode(audioCtx, { type: 'sine', frequency: 880 });
+    tone.connect(new GainNode(audioCtx, { gain: 0.06 })).connect(audioCtx.destination);
+    tone.start();
+    tone.stop(audioCtx.currentTime + 0.12);
+  } catch {
+    // No sound output: the message is on the screen all the same
+  }
 }

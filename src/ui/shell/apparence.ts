@@ -1,63 +1,164 @@
 import type { Settings } from '../../core/store/types.ts';
-import type { Langue } from '../../i18n/index.ts';
+import { applyI18n, type Langue, setLanguage as switchDictionary, t } from '../../i18n/index.ts';
+import { $, toast } from '../kit/dom.ts';
+import { appliquerAccent } from './themes.ts';
 import type { Ui } from './ui.ts';
 
+const root = document.documentElement;
+
+const THEMES: readonly string[] = ['system', 'light', 'dark'] satisfies Settings['theme'][];
+const SCALES: Record<string, number> = { small: 0.9, normal: 1, large: 1.12, xlarge: 1.25 } satisfies Record<
+  Settings['textScale'],
+  number
+>;
+
+/** The settings that change more than a redraw shows. */
+const APPLY: Partial<Record<keyof Settings, (ui: Ui) => void>> = {
+  theme: applyTheme,
+  compact: applyDensity,
+  textScale: applyTextScale,
+  chatBackground: applyChatBackground,
+  accent: applyAccent,
+};
+
 /** Saves a setting and applies it. */
-export function setSetting<K extends keyof Settings>(ui: Ui, key: K, value: Settings[K]): Promise<void> {
-  throw new Error('setSetting: under construction');
+export async function setSetting<K extends keyof Settings>(ui: Ui, key: K, value: Settings[K]): Promise<void> {
+  const isRefused = key === 'notifications' && value && !(await mayNotify());
+  await ui.app.saveSettings({ [key]: isRefused ? false : value });
+  APPLY[key]?.(ui);
+  ui.renderAll();
 }
 
-/** Turns push notifications on or off. */
-export function setPush(ui: Ui, value: boolean): Promise<void> {
-  throw new Error('setPush: under construction');
+/** Asks for the system's permission while it is undecided: the switch is the gesture that browsers want for it. */
+async function mayNotify(): Promise<boolean> {
+  if (!('Notification' in window) || Notification.permission !== 'default') return true;
+  try {
+    if ((await Notification.requestPermission()) === 'granted') return true;
+  } catch {
+    return true; // asked again at the first notification
+  }
+  toast('Notifications refusées par le navigateur : autorisez-les dans les réglages du site.', 'warning');
+  return false;
 }
 
 /** Changes the language. */
 export function setLanguage(ui: Ui, code: Langue): void {
-  throw new Error('setLanguage: under construction');
+  void ui.app.saveSettings({ language: code });
+  switchDictionary(code);
+  applyI18n();
+  ui.renderAll();
 }
 
 /** Changes to the other language. */
 export function toggleLanguage(ui: Ui): void {
-  throw new Error('toggleLanguage: under construction');
+  ui.setLanguage(ui.app.settings.language === 'fr' ? 'en' : 'fr');
 }
 
 /** Goes to the next theme. */
 export function cycleTheme(ui: Ui): void {
-  throw new Error('cycleTheme: under construction');
+  const next = THEMES[(THEMES.indexOf(ui.app.settings.theme) + 1) % THEMES.length] as Settings['theme'];
+  void ui.setSetting('theme', next);
+  toast(`${t('settings.theme')} : ${t(`settings.theme.${next}`)}`, 'info', 1400);
 }
 
 /** Applies the theme. */
 export function applyTheme(ui: Ui): void {
-  throw new Error('applyTheme: under construction');
+  const chosen = ui.app.settings.theme || 'system';
+  const preferred = matchMedia('(prefers-color-scheme: dark)').matches ? 'dark' : 'light';
+  const theme = chosen === 'system' ? preferred : chosen;
+  root.dataset.theme = theme;
+  $('#btn-theme use')?.setAttribute('href', theme === 'dark' ? '#i-sun' : '#i-moon');
 }
 
 /** Applies the list density. */
 export function applyDensity(ui: Ui): void {
-  throw new Error('applyDensity: under construction');
+  root.dataset.density = ui.app.settings.compact ? 'compact' : 'normal';
 }
 
 /** Applies the size of message texts. */
 export function applyTextScale(ui: Ui): void {
-  throw new Error('applyTextScale: under construction');
+  root.style.setProperty('--text-scale', String(SCALES[ui.app.settings.textScale] ?? 1));
 }
 
 /** Applies the conversation background. */
 export function applyChatBackground(ui: Ui): void {
-  throw new Error('applyChatBackground: under construction');
+  root.dataset.chatbg = ui.app.settings.chatBackground || 'none';
 }
 
 /** Applies the accent colour. */
 export function applyAccent(ui: Ui): void {
-  throw new Error('applyAccent: under construction');
+  appliquerAccent(ui.app.settings.accent);
+}
+
+// ---- Width of the list
+
+/** Beside the list the conversation keeps at least this. */
+const CHAT_MIN = 420;
+const DEFAULT_WIDTH = 306;
+const STEP = 16;
+
+const bounds = (ui: Ui) => ui.constructor as typeof Ui;
+
+/** Null: the width of the style sheet. */
+function writeWidth(width: number | null): void {
+  if (width === null) root.style.removeProperty('--list-w');
+  else root.style.setProperty('--list-w', `${width}px`);
+  $('#list-resizer')?.setAttribute('aria-valuenow', String(width ?? DEFAULT_WIDTH));
 }
 
 /** Applies the list's width. */
 export function applyListWidth(ui: Ui): void {
-  throw new Error('applyListWidth: under construction');
+  const width = Number(ui.app.settings.listWidth) || 0;
+  const { LIST_MIN, LIST_MAX } = bounds(ui);
+  writeWidth(width >= LIST_MIN && width <= LIST_MAX ? width : null);
+}
+
+/** The widest list that this window has room for. */
+export function maxListWidth(ui: Ui): number {
+  const { LIST_MIN, LIST_MAX } = bounds(ui);
+  const rail = Number.parseFloat(getComputedStyle(root).getPropertyValue('--rail-w')) || 0;
+  return Math.max(LIST_MIN, Math.min(LIST_MAX, innerWidth - rail - CHAT_MIN));
 }
 
 /** Lets the user drag the list's width. */
 export function bindListResizer(ui: Ui): void {
-  throw new Error('bindListResizer: under construction');
+  const handle = $('#list-resizer');
+  if (!handle) return;
+  const current = () => Math.round($('.list-pane')?.getBoundingClientRect().width ?? 0) || DEFAULT_WIDTH;
+  const widen = (width: number) => writeWidth(Math.round(Math.max(bounds(ui).LIST_MIN, Math.min(maxListWidth(ui), width))));
+  const save = (width: number) => void ui.app.saveSettings({ listWidth: width });
+  let from: { x: number; width: number } | null = null;
+
+  const drop = () => {
+    if (!from) return;
+    from = null;
+    handle.classList.remove('is-dragging');
+    save(current());
+  };
+  const listeners: Partial<{ [K in keyof HTMLElementEventMap]: (event: HTMLElementEventMap[K]) => void }> = {
+    pointerdown(event) {
+      event.preventDefault();
+      from = { x: event.clientX, width: current() };
+      handle.classList.add('is-dragging');
+      handle.setPointerCapture(event.pointerId);
+    },
+    pointermove(event) {
+      if (from) widen(from.width + event.clientX - from.x);
+    },
+    pointerup: drop,
+    pointercancel: drop,
+    dblclick() {
+      writeWidth(null);
+      save(0);
+      toast(t('settings.listWidthReset'), 'info', 1600);
+    },
+    keydown(event) {
+      if (event.key !== 'ArrowLeft' && event.key !== 'ArrowRight') return;
+      event.preventDefault();
+      const step = event.shiftKey ? 3 * STEP : STEP;
+      widen(current() + (event.key === 'ArrowRight' ? step : -step));
+      save(current());
+    },
+  };
+  for (const [type, listener] of Object.entries(listeners)) handle.addEventListener(type, listener as EventListener);
 }

@@ -1,31 +1,137 @@
+import { normalizeKelvoId } from '../../core/transport/protocol.ts';
+import { t } from '../../i18n/index.ts';
+import { $, toast } from '../kit/dom.ts';
+import { type FloatingMenuItem, floatingMenu } from './floating-menu.ts';
+import type { Onglet } from './types.ts';
 import type { Ui } from './ui.ts';
+
+/** The menu keeps this distance from the pane's edge and from the button below it. */
+const EDGE = 10;
+const GAP = 12;
+
+interface CreateAction {
+  icon: string;
+  label: string;
+  popup: 'menu' | 'dialog';
+  run: (ui: Ui) => void;
+}
+
+/** What can be created on each tab; a tab without an entry has no create button. */
+const ACTIONS: Partial<Record<Onglet, CreateAction>> = {
+  chats: { icon: 'edit', label: 'compose.new', popup: 'menu', run: composeMenu },
+  contacts: { icon: 'plus', label: 'compose.addContact', popup: 'dialog', run: ui => void addContact(ui, '') },
+  groups: { icon: 'group', label: 'compose.groupMenu', popup: 'menu', run: groupComposeMenu },
+};
+
+const dialogs = () => import('../profiles/nouveau.ts');
+
+async function addContact(ui: Ui, id: string): Promise<void> {
+  const { openNewChatModal } = await dialogs();
+  openNewChatModal(ui, id, { title: t('compose.addContact') });
+}
+
+const newGroup = (ui: Ui, iconName: string): FloatingMenuItem => ({
+  icon: iconName,
+  label: t('compose.newGroup'),
+  hint: t('compose.newGroupHint'),
+  action: async () => (await dialogs()).openNewGroupModal(ui),
+});
 
 /** Fits the create button to the tab. */
 export function applyComposeButton(ui: Ui): void {
-  throw new Error('applyComposeButton: under construction');
+  const quick = $('#list-compose-quick');
+  if (quick) {
+    quick.title = t('list.composeQuick');
+    quick.setAttribute('aria-label', quick.title);
+  }
+  const button = $('#btn-compose');
+  if (!button) return;
+  const action = ACTIONS[ui.nav];
+  button.classList.toggle('hidden', !action);
+  button.removeAttribute('aria-haspopup');
+  button.removeAttribute('aria-expanded');
+  if (!action) return;
+  button.title = t(action.label);
+  button.setAttribute('aria-label', button.title);
+  $('use', button)?.setAttribute('href', `#i-${action.icon}`);
+  button.setAttribute('aria-haspopup', action.popup);
+  if (action.popup === 'menu') button.setAttribute('aria-expanded', String(!!ui._fabMenuCleanup));
 }
 
 /** What the create button does on this tab. */
 export function composeAction(ui: Ui): void {
-  throw new Error('composeAction: under construction');
+  ACTIONS[ui.nav]?.run(ui);
+}
+
+function composeMenu(ui: Ui): void {
+  toggleFabMenu(ui, [
+    {
+      icon: 'edit',
+      label: t('compose.new'),
+      hint: t('compose.newHint'),
+      action: async () => (await dialogs()).openNewConversationModal(ui),
+    },
+    newGroup(ui, 'group'),
+    { icon: 'user-plus', label: t('compose.addContact'), hint: t('compose.addContactHint'), action: () => addContact(ui, '') },
+  ]);
+}
+
+function groupComposeMenu(ui: Ui): void {
+  toggleFabMenu(ui, [newGroup(ui, 'plus')]);
+}
+
+function toggleFabMenu(ui: Ui, items: FloatingMenuItem[]): void {
+  if (ui._fabMenuCleanup) closeFabMenu(ui);
+  else openFabMenu(ui, items);
+}
+
+function openFabMenu(ui: Ui, items: FloatingMenuItem[]): void {
+  const opener = $('#btn-compose');
+  const pane = $('.list-pane');
+  if (!opener || !pane) return;
+  const { menu, release } = floatingMenu({
+    className: 'fab-menu',
+    label: t('compose.menu'),
+    items,
+    opener,
+    dismiss: () => closeFabMenu(ui),
+  });
+  const right = pane.clientWidth - opener.offsetLeft - opener.offsetWidth;
+  menu.style.right = `${Math.max(EDGE, right)}px`;
+  menu.style.bottom = `${pane.clientHeight - opener.offsetTop + GAP}px`;
+  pane.append(menu);
+  opener.classList.add('is-open');
+  opener.setAttribute('aria-expanded', 'true');
+  ui._fabMenuCleanup = release;
+  menu.focus({ preventScroll: true });
 }
 
 /** Closes the floating menu. */
 export function closeFabMenu(ui: Ui): void {
-  throw new Error('closeFabMenu: under construction');
+  ui._fabMenuCleanup?.();
+  ui._fabMenuCleanup = null;
+  const opener = $('#btn-compose');
+  opener?.classList.remove('is-open');
+  if (opener?.getAttribute('aria-haspopup') === 'menu') opener.setAttribute('aria-expanded', 'false');
 }
 
-/** Asks to join a group from its invitation. */
-export function joinGroupFromLink(ui: Ui, groupId: string, inviterId: string, jeton: string | null = null): Promise<void> {
-  throw new Error('joinGroupFromLink: under construction');
+/** Follows the invitation to a group: to its conversation, for who is a member. */
+export async function joinGroupFromLink(ui: Ui, groupId: string, inviterId: string, _jeton: string | null = null): Promise<void> {
+  const { chats, me } = ui.app;
+  const joined = [...chats.values()].find(chat => chat.groupId === groupId && chat.members.includes(me!.id));
+  if (joined) {
+    toast(t('group.alreadyMember'));
+    await ui.openChat(joined.id);
+  } else if (inviterId === me!.id) toast(t('group.joinSelf'), 'warning');
+  else toast(t('group.joinUnknown'), 'info', 7000);
 }
 
-/** Opens the dialog that adds a contact. */
+/** Opens the dialog that adds a contact, with the id in the form in which it was sent. */
 export function openAddContact(ui: Ui, id: string): void {
-  throw new Error('openAddContact: under construction');
+  void addContact(ui, normalizeKelvoId(id) ? id.trim() : id);
 }
 
-/** Adds the contact of an incoming link. */
+/** Adds the contact whose id was typed. */
 export function addContactById(ui: Ui, id: string): void {
-  throw new Error('addContactById: under construction');
+  openAddContact(ui, id);
 }

@@ -1,53 +1,183 @@
+import { t } from '../../i18n/index.ts';
 import type { ChatView } from '../conversation/chat.ts';
-import type { Onglet, Pane } from './types.ts';
+import { $, $$, avatar, closeTopModal, el, setChildren } from '../kit/dom.ts';
+import { CONTACTS_TABS } from './list-contacts.ts';
+import type { ContactsTab, Onglet, Pane } from './types.ts';
 import type { Ui } from './ui.ts';
+
+/** At these widths the list and the conversation take turns. */
+export const onePane = matchMedia('(width <= 900px)');
+
+const MAX_RECENTS = 8;
+
+export const isDialogOpen = (): boolean => $('#modal-root .modal-overlay') !== null;
+
+/** Folds the list search and drops its filter; the caller redraws the list. */
+function foldSearch(ui: Ui): void {
+  $('#list-search-bar')?.classList.add('hidden');
+  const toggle = $('#list-search-toggle');
+  toggle?.classList.remove('is-active');
+  toggle?.setAttribute('aria-expanded', 'false');
+  $('#search-clear')?.classList.add('hidden');
+  const field = $<HTMLInputElement>('#search-input');
+  if (field) field.value = '';
+  ui.query = '';
+}
 
 /** Shows a tab. */
 export function setNav(ui: Ui, tab: Onglet): void {
-  throw new Error('setNav: under construction');
+  ui.nav = tab;
+  if (tab !== 'chats') {
+    ui.selectionMode = false;
+    ui.selection.clear();
+  }
+  $('#app')!.dataset.view = tab;
+  for (const button of $$('[data-nav]')) {
+    const isActive = button.dataset.nav === tab;
+    button.classList.toggle('is-active', isActive);
+    if (isActive) button.setAttribute('aria-current', 'page');
+    else button.removeAttribute('aria-current');
+  }
+  ui.closeFabMenu();
+  foldSearch(ui);
+  ui.applyComposeButton();
+  ui.renderList();
+  ui._syncActiveChat();
+}
+
+/** Shows a tab's list to someone who asks for it, also where a conversation covers it. */
+export function goToTab(ui: Ui, tab: Onglet): void {
+  if (onePane.matches) ui.showPane('list');
+  ui.setNav(tab);
 }
 
 /** Shows an inner tab of the contacts page. */
 export function setContactsTab(ui: Ui, tab: string): void {
-  throw new Error('setContactsTab: under construction');
+  if (tab === ui.contactsTab || !(CONTACTS_TABS as readonly string[]).includes(tab)) return;
+  ui.contactsTab = tab as ContactsTab;
+  ui.renderList();
 }
 
 /** Opens or closes the list search. */
 export function setListSearchOpen(ui: Ui, open: boolean): void {
-  throw new Error('setListSearchOpen: under construction');
+  const bar = $('#list-search-bar');
+  const toggle = $('#list-search-toggle');
+  const field = $<HTMLInputElement>('#search-input');
+  if (!bar || !toggle || !field) return;
+  if (open) {
+    bar.classList.remove('hidden');
+    toggle.classList.add('is-active');
+    toggle.setAttribute('aria-expanded', 'true');
+    field.focus();
+    return;
+  }
+  const isFiltered = field.value !== '';
+  foldSearch(ui);
+  if (isFiltered) ui.renderList();
 }
 
 /** Shows the list or the conversation where only one fits. */
 export function showPane(ui: Ui, pane: Pane): void {
-  throw new Error('showPane: under construction');
+  const losesFocus = onePane.matches && pane === 'list' && $('#chat')?.contains(document.activeElement);
+  ui.pane = pane;
+  for (const element of [$('#app')!, document.body]) element.dataset.pane = pane;
+  if (pane === 'chat') ui.chat?.focusComposer();
+  else if (losesFocus) $('#list-body .row.is-active .row__title')?.focus({ preventScroll: true });
+  ui._syncActiveChat();
 }
 
-/** Opens a conversation, at a message when one is named. */
-export function openChat(ui: Ui, chatId: string, highlightId: string | null = null): Promise<void> {
-  throw new Error('openChat: under construction');
+/** Whether the open conversation's messages are on the page, and not behind the list or a full-width page. */
+export function isChatInSight(ui: Ui): boolean {
+  if (!ui.chat?.chatId || ui.nav === 'settings' || ui.nav === 'discover') return false;
+  return !onePane.matches || ui.pane === 'chat';
+}
+
+/** Tells the store which conversation can be seen: only what arrives there is read by arriving. */
+export function _syncActiveChat(ui: Ui): void {
+  if (ui._ouverture) return; // it would mark the former conversation read in passing
+  const chatId = isChatInSight(ui) ? ui.chat!.chatId : null;
+  if (ui.app.activeChatId !== chatId) ui.app.setActiveChat(chatId);
+}
+
+/** Opens a conversation, at a message when one is named. Of two that overlap, the one asked for last stays. */
+export async function openChat(ui: Ui, chatId: string, highlightId: string | null = null): Promise<void> {
+  const ouverture = Symbol(chatId);
+  ui._ouverture = ouverture;
+  try {
+    ui.exitSelection();
+    if (ui.nav !== 'chats') ui.setNav('chats');
+    else if (!$('#list-search-bar')?.classList.contains('hidden')) ui.setListSearchOpen(false);
+    const view = await ui._assurerChat();
+    if (ui._ouverture !== ouverture) return;
+    await view.open(chatId, highlightId);
+    if (ui._ouverture !== ouverture) return;
+    ui.activeChatId = view.chatId; // not the one asked for, which may be gone
+  } finally {
+    if (ui._ouverture === ouverture) {
+      ui._ouverture = null;
+      ui._syncActiveChat();
+    }
+  }
+  if (ui.activeChatId && isChatInSight(ui)) await ui.app.markRead(ui.activeChatId);
+  ui.renderBadges();
+  ui.renderList();
 }
 
 /** Opens the conversation with a person. */
 export function openChatWithContact(ui: Ui, peerId: string): Promise<void> {
-  throw new Error('openChatWithContact: under construction');
+  return ui.openChat(ui.app._ensureDmChat(peerId).id);
 }
 
 /** The platform's back action; false when there is nothing to go back from. */
 export function fermerSiPossible(ui: Ui): boolean {
-  throw new Error('fermerSiPossible: under construction');
+  if (isDialogOpen()) closeTopModal();
+  else if (ui.selectionMode) ui.exitSelection();
+  else if (ui.pane === 'chat') ui.showPane('list');
+  else return false;
+  return true;
 }
 
-/** Redraws the panel shown without a conversation. */
+/** Redraws the contacts in the panel shown without a conversation. */
 export function renderWelcome(ui: Ui): void {
-  throw new Error('renderWelcome: under construction');
+  const strip = $('#empty-recents');
+  if (!strip) return;
+  const { app } = ui;
+  const contacts = app
+    .contactsList()
+    .filter(contact => contact.added)
+    .slice(0, MAX_RECENTS);
+  const focused = strip.contains(document.activeElement) && (document.activeElement as HTMLElement).dataset.id;
+  strip.classList.toggle('hidden', !contacts.length);
+  const buttons = contacts.map(contact =>
+    el(
+      'button',
+      {
+        type: 'button',
+        className: 'recent',
+        title: contact.name,
+        dataset: { id: contact.id },
+        on: { click: () => ui.openChatWithContact(contact.id) },
+      },
+      avatar(contact, 'avatar--row'),
+      el('span', { className: 'recent__name', text: contact.name }),
+      app.isOnline(contact.id) && el('span', { className: 'presence' }),
+    ),
+  );
+  setChildren(strip, buttons.length > 0 && el('p', { className: 'section-label', text: t('list.recentContacts') }), buttons);
+  if (focused) buttons.find(button => button.dataset.id === focused)?.focus();
 }
 
 /** The conversation view, loaded on first need. */
-export function _assurerChat(ui: Ui): Promise<ChatView> {
-  throw new Error('_assurerChat: under construction');
-}
-
-/** Tells the store which conversation can be seen. */
-export function _syncActiveChat(ui: Ui): void {
-  throw new Error('_syncActiveChat: under construction');
+export async function _assurerChat(ui: Ui): Promise<ChatView> {
+  if (ui.chat) return ui.chat;
+  ui._chatPromesse ??= import('../conversation/chat.ts').then(({ ChatView }) => {
+    ui.chat = new ChatView(ui);
+    return ui.chat;
+  });
+  try {
+    return await ui._chatPromesse;
+  } catch (error) {
+    ui._chatPromesse = null; // the next opening loads it again
+    throw error;
+  }
 }

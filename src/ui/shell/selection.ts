@@ -1,42 +1,273 @@
+import { keepChat } from '../../core/store/chats.ts';
+import { cleDuree, DUREES } from '../../core/store/ephemere.ts';
+import { cleEtiquette, ETIQUETTES } from '../../core/store/etiquettes.ts';
 import type { Chat } from '../../core/store/types.ts';
+import { t } from '../../i18n/index.ts';
+import { $, confirmDialog, openActionSheet, toast } from '../kit/dom.ts';
+import { type FloatingMenuItem, floatingMenu } from './floating-menu.ts';
+import { isGroup } from './list-rows.ts';
+import { ONGLETS_LISTE } from './onglets.ts';
 import type { Ui } from './ui.ts';
+
+// ---- Selection
+
+/** Exactly the rows of the conversations tab. */
+const listedChats = ({ app }: Ui): string[] => [...app.chatsList(), ...app.archivedChats()].map(({ id }) => id);
 
 /** Begins to select conversations. */
 export function startSelection(ui: Ui, chatId: string | null = null): void {
-  throw new Error('startSelection: under construction');
+  const hadFocus = document.activeElement === $('#list-select-toggle');
+  if (ui.nav !== 'chats') ui.setNav('chats');
+  ui.setListSearchOpen(false);
+  ui.selectionMode = true;
+  ui.selection.clear();
+  if (chatId) ui.selection.add(chatId);
+  ui.renderList();
+  if (hadFocus) $('#list-selection-close')?.focus(); // the button pressed is out of sight now
 }
 
 /** Ends the selection. */
 export function exitSelection(ui: Ui): void {
-  throw new Error('exitSelection: under construction');
+  if (!ui.selectionMode) return;
+  const hadFocus = document.activeElement === $('#list-selection-close');
+  ui.selectionMode = false;
+  ui.selection.clear();
+  ui.renderList();
+  if (hadFocus) $('#list-select-toggle')?.focus();
 }
 
 /** Selects a conversation or leaves it out. */
 export function toggleSelection(ui: Ui, chatId: string): void {
-  throw new Error('toggleSelection: under construction');
+  if (!ui.selectionMode) return;
+  if (!ui.selection.delete(chatId)) ui.selection.add(chatId);
+  ui.renderList();
 }
 
 /** Selects all conversations or none. */
 export function toggleSelectAll(ui: Ui): void {
-  throw new Error('toggleSelectAll: under construction');
+  const listed = listedChats(ui);
+  if (ui.selection.size >= listed.length) ui.selection.clear();
+  else for (const id of listed) ui.selection.add(id);
+  ui.renderList();
 }
 
 /** Deletes the selected conversations after asking. */
-export function deleteSelection(ui: Ui): Promise<void> {
-  throw new Error('deleteSelection: under construction');
+export async function deleteSelection(ui: Ui): Promise<void> {
+  const ids = [...ui.selection];
+  const n = ids.length;
+  if (!n) return;
+  const confirmed = await confirmDialog({
+    title: t('list.deleteSelected'),
+    message: t('list.deleteSelectedConfirm', { n }),
+    confirmLabel: t('modal.delete'),
+    danger: true,
+  });
+  if (!confirmed) return;
+  await ui.app.deleteChats(ids);
+  closeViewOf(ui, ids);
+  ui.selectionMode = false;
+  ui.selection.clear();
+  ui.renderAll();
+  toast(t('toast.chatsDeleted', { n }), 'success');
 }
 
-/** Redraws the selection bar. */
+function closeViewOf({ chat }: Ui, ids: string[]): void {
+  if (chat?.chatId && ids.includes(chat.chatId)) chat.close();
+}
+
+/** Fits the list's head and the selection bar to the mode. */
 export function renderSelectionBar(ui: Ui): void {
-  throw new Error('renderSelectionBar: under construction');
+  const isOnChats = ui.nav === 'chats';
+  const isActive = ui.selectionMode && isOnChats;
+  const hide = (id: string, hidden: boolean) => $(`#${id}`)?.classList.toggle('hidden', hidden);
+  $('#app')?.classList.toggle('is-selection', isActive);
+  hide('list-select-toggle', isActive || !isOnChats);
+  $('#list-select-toggle')?.setAttribute('aria-pressed', String(isActive));
+  hide('list-selection-close', !isActive);
+  hide('list-search-toggle', isActive);
+  hide('list-compose-quick', isActive || !ONGLETS_LISTE.includes(ui.nav));
+  hide('selection-bar', !isActive);
+  if (!isActive) return;
+
+  const listed = new Set(listedChats(ui));
+  for (const id of ui.selection) if (!listed.has(id)) ui.selection.delete(id);
+  const n = ui.selection.size;
+  const all = $<HTMLButtonElement>('#selection-all');
+  if (all) {
+    all.textContent = t(listed.size > 0 && n >= listed.size ? 'list.deselectAll' : 'list.selectAll');
+    all.disabled = !listed.size;
+  }
+  const remove = $<HTMLButtonElement>('#selection-delete');
+  if (remove) remove.disabled = !n;
+  const label = $('#selection-delete-label');
+  if (label) label.textContent = t('list.deleteCount', { n });
 }
 
-/** Opens a conversation's menu. */
+// ---- Menu of one conversation
+
+/** The menu is never further right or lower than this far from the window's right and lower edge. */
+const ROOM = { width: 330, height: 420 };
+const EDGE = 8;
+
+let openMenu: (() => void) | null = null;
+
+/** Opens a conversation's menu: where the pointer is, or beside the row that a finger holds. */
 export function chatContextMenu(ui: Ui, event: unknown, chat: Chat): void {
-  throw new Error('chatContextMenu: under construction');
+  openMenu?.();
+  const { clientX, clientY, currentTarget } = event as Partial<MouseEvent>;
+  const row = (currentTarget as Element | null | undefined)?.getBoundingClientRect();
+  const x = clientX || (row ? row.left + 24 : 40);
+  const y = clientY || (row ? row.top + row.height / 2 : 80);
+  const left = Math.max(EDGE, Math.min(x, innerWidth - ROOM.width));
+  const top = Math.max(EDGE, Math.min(y, innerHeight - ROOM.height));
+
+  const dismiss = () => {
+    openMenu = null;
+    release();
+  };
+  const { menu, release } = floatingMenu({
+    className: 'menu chat-menu',
+    label: chat.name || t('chat.moreOptions'),
+    items: menuItems(ui, chat),
+    dismiss,
+    isPressed: !(event instanceof Event),
+  });
+  menu.style.left = `${left}px`;
+  menu.style.top = `${top}px`;
+  menu.style.setProperty('--room', `${innerHeight - top - EDGE}px`);
+  document.body.append(menu);
+  openMenu = dismiss;
+  menu.focus({ preventScroll: true });
+}
+
+function menuItems(ui: Ui, chat: Chat): FloatingMenuItem[] {
+  const { app } = ui;
+  const { id, pinned, muted, archived } = chat;
+  const duree = chat.ephemere?.duree ?? 0;
+  const flip = (field: 'pinned' | 'muted') => () => {
+    const held = app.chats.get(id);
+    if (!held) return; // deleted since the menu opened
+    held[field] = !held[field];
+    void keepChat(app, held);
+    ui.renderList();
+  };
+  return [
+    {
+      icon: 'pin',
+      label: t(pinned ? 'list.unpin' : 'list.pin'),
+      hint: t(pinned ? 'list.unpinHint' : 'list.pinHint'),
+      action: flip('pinned'),
+    },
+    {
+      icon: muted ? 'bell' : 'bell-off',
+      label: t(muted ? 'list.unmute' : 'list.mute'),
+      hint: t(muted ? 'list.unmuteHint' : 'list.muteHint'),
+      action: flip('muted'),
+    },
+    {
+      icon: 'clock',
+      label: duree ? t('ephemere.menu', { duree: t(cleDuree(duree)) }) : t('ephemere.activate'),
+      hint: t('ephemere.menuHint'),
+      action: () => ui.reglerEphemere(chat),
+    },
+    {
+      icon: 'check',
+      label: t('list.markRead'),
+      hint: t('list.markReadHint'),
+      action: async () => {
+        await app.markRead(id);
+        ui.renderList();
+        ui.renderBadges();
+      },
+    },
+    {
+      icon: 'archive',
+      label: t(archived ? 'chat.unarchive' : 'chat.archive'),
+      hint: t(archived ? 'list.unarchiveHint' : 'list.archiveHint'),
+      action: async () => {
+        const isArchived = await app.archiveChat(id, !archived);
+        if (isArchived === null) return;
+        toast(t(isArchived ? 'toast.archived' : 'toast.unarchived'), 'success');
+        ui.renderList();
+      },
+    },
+    { icon: 'flag', label: t('etiquettes.menu'), hint: t('etiquettes.title'), action: () => chooseLabel(ui, id) },
+    { icon: 'checks', label: t('list.select'), hint: t('list.selectHint'), action: () => ui.startSelection(id) },
+    ...(isGroup(chat)
+      ? [{ icon: 'logout', label: t('info.leave'), hint: t('info.leaveHint'), danger: true, action: () => leave(ui, id) }]
+      : []),
+    {
+      icon: 'trash',
+      label: t('chat.deleteChat'),
+      hint: t('list.deleteChatHint'),
+      danger: true,
+      action: () => deleteChat(ui, chat),
+    },
+  ];
+}
+
+function chooseLabel(ui: Ui, chatId: string): void {
+  const choose = (label: string | null) => async () => {
+    try {
+      await ui.app.etiqueterChat(chatId, label);
+    } catch {
+      toast(t('etiquettes.invalide'), 'error');
+      return;
+    }
+    toast(t('etiquettes.appliquee'), 'success');
+    ui.renderList();
+  };
+  openActionSheet({
+    title: t('etiquettes.title'),
+    items: [
+      { icon: 'close', label: t('etiquettes.aucune'), onSelect: choose(null) },
+      ...ETIQUETTES.map(label => ({ icon: 'flag', label: t(cleEtiquette(label)), onSelect: choose(label) })),
+    ],
+  });
+}
+
+async function leave(ui: Ui, chatId: string): Promise<void> {
+  const confirmed = await confirmDialog({
+    title: t('info.leave'),
+    message: 'Quitter ce groupe ? Son historique sera supprimé de cet appareil.',
+    confirmLabel: t('info.leave'),
+    danger: true,
+  });
+  if (!confirmed) return;
+  await ui.app.leaveGroup(chatId);
+  closeViewOf(ui, [chatId]);
+  ui.renderAll();
+}
+
+async function deleteChat(ui: Ui, chat: Chat): Promise<void> {
+  const confirmed = await confirmDialog({
+    title: t('chat.deleteChat'),
+    message: t(isGroup(chat) ? 'chat.deleteChatGroup' : 'chat.deleteChatConfirm'),
+    confirmLabel: t('modal.delete'),
+    danger: true,
+  });
+  if (!confirmed) return;
+  await ui.app.deleteChat(chat.id);
+  closeViewOf(ui, [chat.id]);
+  ui.renderAll();
+  toast(t('toast.chatDeleted'), 'success');
 }
 
 /** Lets the user choose how long messages live. */
 export function reglerEphemere(ui: Ui, chat: Chat): void {
-  throw new Error('reglerEphemere: under construction');
+  const current = chat.ephemere?.duree ?? 0;
+  openActionSheet({
+    title: t('ephemere.title'),
+    items: DUREES.map(duree => ({
+      icon: duree === current ? 'check' : 'clock',
+      label: t(cleDuree(duree)),
+      hint: t(duree === current ? 'ephemere.current' : `${cleDuree(duree)}Hint`),
+      onSelect: async () => {
+        await ui.app.reglerEphemere(chat.id, duree);
+        toast(t('ephemere.done'), 'success');
+        ui.renderList();
+        if (ui.chat?.chatId === chat.id) ui.chat.render();
+      },
+    })),
+  });
 }

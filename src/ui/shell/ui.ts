@@ -2,11 +2,13 @@ import type { App } from '../../core/store/store.ts';
 import type { Chat, Message, Settings } from '../../core/store/types.ts';
 import type { Langue } from '../../i18n/index.ts';
 import type { ChatView } from '../conversation/chat.ts';
+import { $ } from '../kit/dom.ts';
 import * as actions from './actions.ts';
 import * as apparence from './apparence.ts';
 import * as badges from './badges.ts';
 import { bind, bindApp } from './cablage.ts';
 import * as compose from './compose.ts';
+import { renderList } from './list.ts';
 import * as navigation from './navigation.ts';
 import * as selection from './selection.ts';
 import type { ContactsTab, Onglet, Pane } from './types.ts';
@@ -31,6 +33,8 @@ export class Ui {
   /** The single conversation view; null until the first conversation opens. */
   chat: ChatView | null = null;
   _chatPromesse: Promise<ChatView> | null = null;
+  /** The opening of a conversation that is under way. */
+  _ouverture: symbol | null = null;
 
   _bannerKey: string | null = null;
   _fabMenuCleanup: (() => void) | null = null;
@@ -43,18 +47,38 @@ export class Ui {
 
   constructor(app: App) {
     this.app = app;
+    $('#app')!.dataset.view = this.nav;
     bind(this);
     bindApp(this);
+    this.applyTheme();
+    this.applyDensity();
+    this.applyTextScale();
+    this.applyChatBackground();
+    this.applyAccent();
+    this.applyListWidth();
+    this.bindListResizer();
+    this.renderAll();
   }
 
   /** Redraws everything. */
   renderAll(): void {
-    throw new Error('renderAll: under construction');
+    this.renderList();
+    this.renderBadges();
+    this.renderConn();
+    this.applyComposeButton();
+    this.renderWelcome();
+    this.redrawChat();
   }
 
   /** Redraws the list pane. */
   renderList(): void {
-    throw new Error('renderList: under construction');
+    renderList(this);
+  }
+
+  /** Redraws the open conversation where it is being read; its own `render` shows the end. */
+  redrawChat(): void {
+    this.chat?.updateEntete();
+    this.chat?.renderMessages();
   }
 
   /** Accepts a contact request and redraws. */
@@ -217,11 +241,6 @@ export class Ui {
   /** Saves a setting and applies it. */
   setSetting<K extends keyof Settings>(key: K, value: Settings[K]): Promise<void> {
     return apparence.setSetting(this, key, value);
-  }
-
-  /** Turns push notifications on or off. */
-  setPush(value: boolean): Promise<void> {
-    return apparence.setPush(this, value);
   }
 
   /** Changes the language. */

@@ -1,0 +1,168 @@
+// The entry screen of a device without an account. Its markup stands in the page; this fills what depends on the server and wires it.
+import { LEGAL_VERSION } from '../../core/account/legal.ts';
+import { nativeDisponible } from '../../core/native/native.ts';
+import { applyI18n, type Langue, setLanguage, t } from '../../i18n/index.ts';
+import { $, $$, toast } from '../kit/dom.ts';
+import { type AvatarPicker, avatarPicker } from '../profiles/avatar.ts';
+import { setPublicOrigin } from '../shell/origin.ts';
+import type { ApkInfo, PublicConfig } from '../shell/types.ts';
+import { contexte } from './contexte.ts';
+import { cablerLiensLegaux, ligneVersionLegale } from './legal.ts';
+import { installer, OFFLINE, occuper, texteErreur } from './operation.ts';
+import { describeRestoreFile, wireRestore } from './restore.ts';
+import { revealIdentity } from './reveal.ts';
+
+type Tab = 'create' | 'restore';
+
+const server: { state: 'checking' | 'ok' | 'invite' | 'down'; version: string | null } = { state: 'checking', version: null };
+let picker: AvatarPicker | null = null;
+
+const field = (id: string) => $<HTMLInputElement>(`#${id}`)!;
+
+/** Opens the screen, once a page. A pairing secret opens it where accounts come from other devices. */
+export function showOnboarding(secretAppairage = ''): void {
+  const screen = $('#onboarding')!;
+  screen.classList.remove('hidden');
+  wireLanguageToggle();
+  void proposerApplicationAndroid();
+  cablerLiensLegaux(screen);
+  $('[data-legal-version]', screen)!.textContent = ligneVersionLegale();
+  drawAvatarPicker();
+  for (const tab of $$('#onboarding-tabs button')) tab.addEventListener('click', () => showTab(tab.dataset.tab as Tab));
+  $('#server-state-retry')!.addEventListener('click', refreshServerState);
+  void refreshServerState();
+  $('#form-create')!.addEventListener('submit', event => {
+    event.preventDefault();
+    void create();
+  });
+  wireRestore();
+  if (secretAppairage) showTab('restore');
+}
+
+function showTab(active: Tab): void {
+  for (const tab of $$('#onboarding-tabs button')) {
+    const isActive = tab.dataset.tab === active;
+    tab.classList.toggle('is-active', isActive);
+    tab.setAttribute('aria-selected', String(isActive));
+    $(`#form-${tab.dataset.tab}`)!.classList.toggle('hidden', !isActive);
+  }
+}
+
+/** Keeps the choice; only its texts change with the language. */
+function drawAvatarPicker(): void {
+  picker = avatarPicker($('#avatar-picker')!, picker?.value);
+}
+
+/** Asks the server whether it is there and who may sign up. */
+export async function refreshServerState(): Promise<void> {
+  Object.assign(server, { state: 'checking', version: null });
+  paintServerState();
+  try {
+    const config: PublicConfig = await readFresh('/api/config');
+    contexte.app.publicConfig = config;
+    setPublicOrigin(config.publicUrl);
+    Object.assign(server, { state: config.registration === 'invite' ? 'invite' : 'ok', version: config.version ?? null });
+  } catch {
+    // Whatever went wrong, the screen says that no account can be made now.
+    server.state = 'down';
+  }
+  paintServerState();
+}
+
+async function readFresh(path: string): Promise<any> {
+  const response = await fetch(path, { cache: 'no-store' });
+  if (!response.ok) throw new Error(`HTTP ${response.status}`);
+  return response.json();
+}
+
+export function paintServerState(): void {
+  const line = $('#server-state');
+  if (!line) return;
+  const { state, version } = server;
+  const texts = { checking: 'serverChecking', ok: 'serverOk', invite: 'serverInvite', down: 'serverDown' };
+  line.dataset.state = state;
+  $('#server-state-text')!.textContent = t(`onboarding.${texts[state]}`, { v: version || '?' });
+  $('#server-state-retry')!.classList.toggle('hidden', state !== 'down');
+  for (const id of ['invite-field', 'restore-invite-field']) $(`#${id}`)?.classList.toggle('hidden', state !== 'invite');
+}
+
+function wireLanguageToggle(): void {
+  const toggle = $('#onboarding-lang');
+  if (!toggle) return;
+  const { app } = contexte;
+  const paint = () => {
+    for (const button of $$('button', toggle)) {
+      const isActive = button.dataset.lang === app.settings.language;
+      button.classList.toggle('is-active', isActive);
+      button.setAttribute('aria-pressed', String(isActive));
+    }
+  };
+  paint();
+  toggle.addEventListener('click', async event => {
+    const language = (event.target as Element).closest<HTMLElement>('[data-lang]')?.dataset.lang as Langue | undefined;
+    if (!language || language === app.settings.language) return;
+    // Not written, it still holds for this page.
+    await app.saveSettings({ language }).catch(() => {});
+    setLanguage(language);
+    applyI18n();
+    paint();
+    paintServerState();
+    drawAvatarPicker();
+    void describeRestoreFile(field('restore-file').files?.[0]);
+  });
+}
+
+async function proposerApplicationAndroid(): Promise<void> {
+  const offer = $('#apk-download');
+  if (!offer || nativeDisponible()) return;
+  // Without an answer there is nothing to offer.
+  const apk: ApkInfo | null = await readFresh('/api/apk').catch(() => null);
+  if (!apk?.disponible || !apk.version) return;
+  if (apk.lien) $<HTMLAnchorElement>('#apk-download-lien')!.href = apk.lien;
+  const size = apk.taille ? `${(apk.taille / 1_048_576).toFixed(1).replace('.', ',')} Mo` : '';
+  $('#apk-download-detail')!.textContent = ` · ${[apk.version, size].filter(Boolean).join(' · ')}`;
+  offer.classList.remove('hidden');
+}
+
+/** Says what is missing and takes the person there; the mark goes with the tick. */
+function refuse(box: HTMLInputElement, key: string): void {
+  toast(t(key), 'error');
+  box.setAttribute('aria-invalid', 'true');
+  box.addEventListener('change', () => box.removeAttribute('aria-invalid'), { once: true });
+  box.focus();
+}
+
+async function create(): Promise<void> {
+  const { app } = contexte;
+  const [age, terms] = [field('create-age'), field('create-terms')];
+  if (!age.checked) return refuse(age, 'onboarding.errAge');
+  if (!terms.checked) return refuse(terms, 'onboarding.errTerms');
+  const account = {
+    name: field('create-name').value.trim() || 'Utilisateur Kelva',
+    bio: field('create-bio').value.trim(),
+    avatar: picker?.value,
+    inviteCode: field('create-invite').value.trim(),
+    age18: true as const,
+    termsVersion: (app.publicConfig as PublicConfig | null)?.legal?.termsVersion || LEGAL_VERSION,
+  };
+  await occuper($<HTMLButtonElement>('#btn-create')!, 'onboarding.working', async () => {
+    try {
+      if (!(await installer(consent => app.createAccount({ ...account, ...consent })))) return;
+      revealIdentity(app.me!);
+      toast(t('toast.accountCreated'), 'success');
+    } catch (error) {
+      console.warn('[kelvo] création du compte impossible', error);
+      toast(createMessage(error), 'error', 8000);
+    }
+  });
+}
+
+/** Why no account was made, for the person. */
+export function createMessage(error: unknown): string {
+  const msg = texteErreur(error);
+  if (/age_required/i.test(msg)) return t('onboarding.errAge');
+  if (/terms_required|terms_version/i.test(msg)) return t('onboarding.errTermsOutdated');
+  if ((error as { status?: number } | null)?.status === 403) return t('onboarding.errInvite');
+  if (OFFLINE.test(msg)) return t('onboarding.errOffline');
+  return t('onboarding.errCreate', { msg });
+}

@@ -1,0 +1,79 @@
+import type { Account } from '../../core/store/types.ts';
+import { newRecoveryCode } from '../../core/transport/crypto.ts';
+import { t } from '../../i18n/index.ts';
+import { $, avatar, downloadBlob, toast } from '../kit/dom.ts';
+import { contexte } from './contexte.ts';
+import { occuper, texteErreur } from './operation.ts';
+
+const PASSWORD_MIN = 8;
+
+/** Shows a new account its id and the two ways to keep its keys, in place of the forms. */
+export function revealIdentity(account: Account): void {
+  const picture = avatar(account, 'avatar--rail');
+  picture.id = 'rail-avatar';
+  $('#rail-avatar')?.replaceWith(picture);
+
+  // Nothing brings this screen back: until Start there is no other way to go
+  for (const id of ['onboarding-tabs', 'form-create', 'form-restore']) $(`#${id}`)!.classList.add('hidden');
+  const reveal = $('#identity-reveal')!;
+  $('#my-kelvo-id')!.textContent = account.id;
+  reveal.classList.remove('hidden');
+  $('#onboarding')!.scrollTop = 0;
+  reveal.focus({ preventScroll: true });
+
+  const wire = (id: string, press: () => unknown) => $(`#${id}`)!.addEventListener('click', press);
+  wire('btn-copy-id', () => copy('my-kelvo-id'));
+  wire('btn-copy-vault-code', () => copy('vault-code'));
+  wire('btn-download-backup', () => download(account.id));
+  wire('btn-save-vault', deposit);
+  wire('btn-start', () => {
+    $<HTMLButtonElement>('#btn-start')!.disabled = true;
+    void contexte.boot();
+  });
+}
+
+async function copy(id: string): Promise<void> {
+  try {
+    await navigator.clipboard.writeText($(`#${id}`)!.textContent);
+    toast(t('toast.copied'), 'success');
+  } catch {
+    toast(t('toast.copyFailed'), 'error');
+  }
+}
+
+/** The password of both ways; null when it is too short. */
+function chosenPassword(): string | null {
+  const field = $<HTMLInputElement>('#backup-password')!;
+  if (field.value.length >= PASSWORD_MIN) return field.value;
+  toast(t('toast.needPassword'), 'error');
+  field.focus();
+  return null;
+}
+
+async function download(id: string): Promise<void> {
+  const password = chosenPassword();
+  if (password === null) return;
+  const backup = await contexte.app.exportBackup(password);
+  downloadBlob(new Blob([JSON.stringify(backup, null, 2)], { type: 'application/json' }), `kelvo-${id}.kelvo.json`);
+  toast(t('toast.backupDownloaded'), 'success', 6000);
+}
+
+async function deposit(): Promise<void> {
+  const password = chosenPassword();
+  if (password === null) return;
+  await occuper($<HTMLButtonElement>('#btn-save-vault')!, 'onboarding.vaultSaving', async () => {
+    const recoveryCode = newRecoveryCode();
+    try {
+      await contexte.app.saveVault(password, { recoveryCode });
+    } catch (error) {
+      console.warn('[kelvo] dépôt du coffre impossible', error);
+      toast(t('onboarding.errVault', { msg: texteErreur(error) }), 'error', 9000);
+      return;
+    }
+    $('#vault-code')!.textContent = recoveryCode;
+    const shown = $('#vault-reveal')!;
+    shown.classList.remove('hidden');
+    shown.scrollIntoView({ block: 'nearest', behavior: 'smooth' });
+    toast(t('toast.vaultSaved'), 'success', 8000);
+  });
+}

@@ -1,0 +1,290 @@
+import { cleEtiquette, ETIQUETTES, etiquetteDe } from '../../core/store/etiquettes.ts';
+import type { App } from '../../core/store/store.ts';
+import type { Contact } from '../../core/store/types.ts';
+import { alerteCles } from '../../core/transport/trust.ts';
+import { t } from '../../i18n/index.ts';
+import { avatar, el } from '../kit/dom.ts';
+import { type Piece, RAIL } from './list-drawing.ts';
+import { emptyPiece } from './list-empty.ts';
+import { chatPiece, listRow, presenceDot, sectionLabel, surligne, words } from './list-rows.ts';
+import type { ContactsTab } from './types.ts';
+import type { Ui } from './ui.ts';
+
+export const CONTACTS_TABS = ['amis', 'demandes', 'groupes', 'favoris', 'etiquettes'] as const satisfies ContactsTab[];
+/** From this many accepted contacts on, letters help to find one. */
+export const CONTACTS_INDEX_SEUIL = 30;
+
+type Page = (app: App, ui: Ui, body: Piece[]) => void;
+
+const PAGES: Record<ContactsTab, Page> = {
+  amis: renderContactsAmis,
+  demandes: renderContactsDemandes,
+  groupes: renderGroupesContenu,
+  favoris: renderContactsFavoris,
+  etiquettes: renderContactsEtiquettes,
+};
+
+const tabOf = (ui: Ui): ContactsTab => CONTACTS_TABS.find(tab => tab === ui.contactsTab) ?? 'amis';
+const accepted = (app: App) => app.contactsList().filter(({ added }) => added);
+const isSent = ({ added, outgoingRequest }: Contact) => !added && !!outgoingRequest;
+const groupsOf = (app: App) => app.chatsList().filter(({ type }) => type === 'group');
+
+/** The contacts page: its inner tabs and the one that is open. */
+export function renderContactsPage(app: App, ui: Ui, body: Piece[]): void {
+  const current = tabOf(ui);
+  body.push({
+    key: 'tabs',
+    view: [current, Object.values(tabCounts(app))],
+    draw: () => renderContactsTabs(ui, current),
+  });
+  PAGES[current](app, ui, body);
+}
+
+function tabCounts(app: App): Record<ContactsTab, number> {
+  const contacts = [...app.contacts.values()];
+  return {
+    amis: 0,
+    demandes: app.pendingRequests().length + contacts.filter(isSent).length,
+    groupes: groupsOf(app).length,
+    favoris: contacts.filter(({ added, favorite }) => added && favorite).length,
+    etiquettes: app.chatsList().filter(etiquetteDe).length,
+  };
+}
+
+const TAB_LABELS: Record<ContactsTab, string> = {
+  amis: 'contacts.tabFriends',
+  demandes: 'contacts.tabRequests',
+  groupes: 'contacts.tabGroups',
+  favoris: 'contacts.favorites',
+  etiquettes: 'contacts.tabLabels',
+};
+
+export function renderContactsTabs(ui: Ui, current: ContactsTab): HTMLElement {
+  const counts = tabCounts(ui.app);
+  const tabs = CONTACTS_TABS.map(tab =>
+    el(
+      'button',
+      {
+        type: 'button',
+        role: 'tab',
+        className: tab === current ? 'contacts-tab is-active' : 'contacts-tab',
+        'aria-selected': String(tab === current),
+        dataset: { contactsTab: tab },
+        on: { click: () => ui.setContactsTab(tab) },
+      },
+      t(TAB_LABELS[tab]),
+      counts[tab] > 0 && el('span', { className: 'contacts-tab__count', text: counts[tab] }),
+    ),
+  );
+  return el('div', { className: 'contacts-tabs', role: 'tablist', 'aria-label': t('contacts.tabsLabel') }, tabs);
+}
+
+const addContact = (ui: Ui) => ({
+  icon: 'user-plus',
+  label: t('compose.addContact'),
+  primary: true,
+  onClick: () => ui.openAddContact(''),
+});
+
+function addSection(body: Piece[], label: string, rows: Piece[]): void {
+  if (rows.length) body.push(sectionLabel(label, t(label)), ...rows);
+}
+
+export function renderContactsAmis(app: App, ui: Ui, body: Piece[]): void {
+  const received = app.pendingRequests();
+  const friends = accepted(app);
+  const sent = app.contactsList().filter(isSent);
+  const rows = (contacts: Contact[]) => contacts.map(contact => contactPiece(app, ui, contact));
+
+  addSection(
+    body,
+    'list.requests',
+    received.map(contact => requestPiece(ui, contact)),
+  );
+  if (!friends.length && !sent.length && !received.length) {
+    body.push(emptyContacts(ui, 'user-plus', 'contacts.emptyTitle', 'contacts.emptyText'));
+    return;
+  }
+  addSection(body, 'contacts.favorites', rows(friends.filter(({ favorite }) => favorite)));
+  const others = friends.filter(({ favorite }) => !favorite);
+  const rail = friends.length >= CONTACTS_INDEX_SEUIL ? renderContactsLettres(app, ui, body, others) : null;
+  if (!rail) body.push(...rows(others));
+  addSection(body, 'list.pending', rows(sent));
+  if (rail) body.push(rail);
+}
+
+const emptyContacts = (ui: Ui, icon: string, title: string, text: string): Piece =>
+  emptyPiece({ iconName: icon, title: t(title), text: t(text), actions: [addContact(ui)] });
+
+const emptyList = (icon: string, title: string, text: string): Piece =>
+  emptyPiece({ iconName: icon, title: t(title), text: t(text) });
+
+export function renderContactsDemandes(app: App, ui: Ui, body: Piece[]): void {
+  const received = app.pendingRequests();
+  const sent = app.contactsList().filter(isSent);
+  if (!received.length && !sent.length) body.push(emptyContacts(ui, 'user-plus', 'list.requests', 'contacts.noRequests'));
+  addSection(
+    body,
+    'list.requests',
+    received.map(contact => requestPiece(ui, contact)),
+  );
+  addSection(
+    body,
+    'list.pending',
+    sent.map(contact => contactPiece(app, ui, contact)),
+  );
+}
+
+export function renderContactsFavoris(app: App, ui: Ui, body: Piece[]): void {
+  const favorites = accepted(app).filter(({ favorite }) => favorite);
+  if (!favorites.length) body.push(emptyList('pin', 'contacts.favorites', 'contacts.noFavorites'));
+  body.push(...favorites.map(contact => contactPiece(app, ui, contact)));
+}
+
+export function renderContactsEtiquettes(app: App, ui: Ui, body: Piece[]): void {
+  const chats = app.chatsList();
+  if (!chats.some(etiquetteDe)) body.push(emptyList('flag', 'contacts.tabLabels', 'contacts.noLabels'));
+  for (const label of ETIQUETTES) {
+    const labelled = chats.filter(chat => etiquetteDe(chat) === label);
+    addSection(
+      body,
+      cleEtiquette(label),
+      labelled.map(chat => chatPiece(app, ui, chat)),
+    );
+  }
+}
+
+/** The groups, for the tab of the rail and the inner tab alike. */
+export function renderGroupesContenu(app: App, ui: Ui, body: Piece[]): void {
+  const groups = groupsOf(app);
+  if (!groups.length) body.push(emptyList('group', 'groups.emptyTitle', 'groups.emptyText'));
+  body.push(...groups.map(chat => chatPiece(app, ui, chat)));
+}
+
+// ---- Letters
+
+function lettreContact({ name }: Contact): string {
+  const first = (name ?? '')
+    .trim()
+    .normalize('NFD')
+    .replace(/[\u0300-\u036f]/g, '')
+    .charAt(0)
+    .toUpperCase();
+  return /^[A-Z]$/.test(first) ? first : '#';
+}
+
+/** From A to Z, then the names that begin with none of them. */
+const rank = (letter: string) => (letter === '#' ? 255 : letter.charCodeAt(0));
+
+/** Adds a section for each letter; gives the rail of the letters, or nothing without any. */
+export function renderContactsLettres(app: App, ui: Ui, body: Piece[], contacts: Contact[]): Piece | null {
+  const written = contacts.map(contact => ({ contact, letter: lettreContact(contact) }));
+  const letters = [...new Set(written.map(({ letter }) => letter))].sort((a, b) => rank(a) - rank(b));
+  for (const letter of letters) {
+    const section = written.filter(one => one.letter === letter);
+    body.push(
+      sectionLabel(`letter ${letter}`, letter, { letter }),
+      ...section.map(({ contact }) => contactPiece(app, ui, contact)),
+    );
+  }
+  return letters.length ? { key: RAIL, view: letters, draw: () => drawRail(letters) } : null;
+}
+
+function drawRail(letters: string[]): HTMLElement {
+  const buttons = letters.map(letter => el('button', { type: 'button', dataset: { lettre: letter }, text: letter }));
+  const rail = el('nav', { className: 'letter-rail', 'aria-label': t('contacts.indexLabel') }, buttons);
+  rail.addEventListener('click', ({ target }) => scrollToLetter(rail, target as Element));
+  brancherGlissementIndex(rail);
+  return rail;
+}
+
+function scrollToLetter(rail: HTMLElement, target: Element | null): void {
+  const letter = target?.closest<HTMLElement>('[data-lettre]')?.dataset.lettre;
+  const body = rail.parentElement;
+  const header = letter && body?.querySelector(`[data-letter="${letter}"]`);
+  if (body && header) body.scrollTop += header.getBoundingClientRect().top - body.getBoundingClientRect().top;
+}
+
+/** Lets a finger slide over the letters; once down it may leave them. */
+export function brancherGlissementIndex(rail: HTMLElement): void {
+  let pressed = false;
+  const aim = ({ clientX, clientY }: PointerEvent) => scrollToLetter(rail, document.elementFromPoint(clientX, clientY));
+  const release = () => {
+    pressed = false;
+  };
+  rail.addEventListener('pointerdown', event => {
+    pressed = true;
+    try {
+      rail.setPointerCapture(event.pointerId);
+    } catch {
+      // The pointer is gone already; the place comes with each event anyway
+    }
+    aim(event);
+  });
+  rail.addEventListener('pointermove', event => {
+    if (pressed) aim(event);
+  });
+  rail.addEventListener('pointerup', release);
+  rail.addEventListener('pointercancel', release);
+}
+
+// ---- Rows
+
+/** The row of a contact as a piece of the list. */
+export function contactPiece(app: App, ui: Ui, contact: Contact, query = ''): Piece {
+  const { id, name, blocked, bio } = contact;
+  const online = app.isOnline(id);
+  const status = blocked ? `🚫 ${t('contacts.block')}` : online ? t('chat.online') : bio || t('chat.offline');
+  const view = {
+    face: { id, name, avatar: contact.avatar },
+    online,
+    favorite: !!contact.favorite,
+    alert: alerteCles(contact),
+    sent: isSent(contact),
+    status,
+    query,
+  };
+  const draw = () =>
+    listRow({
+      dataset: { contactId: id },
+      picture: [avatar(view.face), online && presenceDot()],
+      title: [
+        view.favorite && el('span', { className: 'row__star', text: '★' }),
+        words(surligne(name || id, query)),
+        view.alert && el('span', { className: 'chip is-warning row__alert', title: t('contacts.keysChanged'), text: '!' }),
+      ],
+      label: [name || id, status].join(', '),
+      flags: view.sent && el('span', { className: 'chip', text: t('contacts.sent') }),
+      line: el('div', { className: 'row__line' }, words(status)),
+      on: { click: () => ui.openChatWithContact(id) },
+    });
+  return { key: `contact ${id}`, view, draw };
+}
+
+export function contactRow(app: App, ui: Ui, contact: Contact, query = ''): HTMLElement {
+  return contactPiece(app, ui, contact, query).draw();
+}
+
+function requestPiece(ui: Ui, contact: Contact): Piece {
+  const { id, name, avatar: picture, requestMessage } = contact;
+  return { key: `request ${id}`, view: [name, picture, requestMessage], draw: () => requestRow(ui.app, ui, contact) };
+}
+
+/** A received contact request with its two answers. */
+export function requestRow(_app: App, ui: Ui, { id, name, avatar: picture, requestMessage }: Contact): HTMLElement {
+  const answer = (label: string, className: string, run: () => unknown) =>
+    el('button', { type: 'button', className: `btn btn--small ${className}`, text: t(label), on: { click: run } });
+  return listRow({
+    className: 'row--request',
+    dataset: { contactId: id },
+    picture: avatar({ id, name, avatar: picture }),
+    title: words(name || id),
+    line: el('div', { className: 'row__line' }, words(requestMessage || t('contacts.received'))),
+    actions: el(
+      'div',
+      { className: 'row__actions' },
+      answer('contacts.accept', 'btn--primary', () => ui.acceptContact(id)),
+      answer('contacts.reject', '', () => ui.rejectContact(id)),
+    ),
+  });
+}

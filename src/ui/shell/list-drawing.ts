@@ -1,0 +1,139 @@
+import { getLanguage } from '../../i18n/index.ts';
+
+/** One piece of the list body: what it shows, and how that is drawn. */
+export interface Piece {
+  /** Names the piece from one drawing to the next; no two pieces of a drawing share it. */
+  key: string;
+  /** Plain values that hold all that the drawing depends on: a piece with an equal view is not drawn again. */
+  view: unknown;
+  /** The outermost element stays while its key is shown: its own listeners may depend on the key alone. */
+  draw(): HTMLElement;
+}
+
+interface Shown {
+  element: HTMLElement;
+  view: unknown;
+  language: string;
+}
+
+/** What stands in a list body. `page` names what the reader looks at: only there does a redraw keep the place. */
+interface Sheet {
+  page: string;
+  pieces: Map<string, Shown>;
+}
+
+const sheets = new WeakMap<HTMLElement, Sheet>();
+/** The key of the letter rail: beside it the body keeps a margin. */
+export const RAIL = 'letters';
+const CONTROLS = 'button, input, select, textarea, a[href], [tabindex]';
+
+/** Makes the body show exactly these pieces, with as few changes as possible. */
+export function showPieces(body: HTMLElement, page: string, pieces: Piece[]): void {
+  const former = sheets.get(body);
+  const samePage = former?.page === page;
+  const held = former?.pieces ?? new Map<string, Shown>();
+  const language = getLanguage();
+  const landmarks = samePage && body.scrollTop > 0 ? firstVisible(body) : [];
+  const giveFocusBack = focusKeeper(body);
+
+  const next = new Map<string, Shown>();
+  for (const { key, view, draw } of pieces) {
+    const known = held.get(key);
+    if (!known) next.set(key, { element: draw(), view, language });
+    else if (known.language === language && same(known.view, view)) next.set(key, known);
+    else next.set(key, { element: takeOver(known.element, draw()), view, language });
+  }
+  arrange(
+    body,
+    [...next.values()].map(({ element }) => element),
+  );
+  body.classList.toggle('has-index', next.has(RAIL));
+  sheets.set(body, { page, pieces: next });
+
+  if (!samePage) body.scrollTop = 0;
+  else if (landmarks.length) body.scrollTop += shift(landmarks);
+  giveFocusBack(samePage);
+}
+
+/** Draws a page that is rebuilt whole; drawn again, it keeps the reader's place and the focus. */
+export function showPage(body: HTMLElement, page: string, draw: () => void): void {
+  const samePage = sheets.get(body)?.page === page;
+  const top = samePage ? body.scrollTop : 0;
+  const giveFocusBack = focusKeeper(body);
+  body.replaceChildren();
+  body.classList.remove('has-index');
+  draw();
+  sheets.set(body, { page, pieces: new Map() });
+  body.scrollTop = top;
+  giveFocusBack(samePage);
+}
+
+export const pageShown = (body: HTMLElement): string | undefined => sheets.get(body)?.page;
+
+function same(a: any, b: any): boolean {
+  if (Object.is(a, b)) return true;
+  if (typeof a !== 'object' || typeof b !== 'object' || !a || !b) return false;
+  const names = Object.keys(a);
+  return names.length === Object.keys(b).length && names.every(name => same(a[name], b[name]));
+}
+
+/** The element stays in the page, so that a press that has begun on it still ends on it. */
+function takeOver(element: HTMLElement, drawn: HTMLElement): HTMLElement {
+  for (const name of element.getAttributeNames()) if (!drawn.hasAttribute(name)) element.removeAttribute(name);
+  for (const { name, value } of drawn.attributes) element.setAttribute(name, value);
+  element.replaceChildren(...drawn.childNodes);
+  return element;
+}
+
+function arrange(body: HTMLElement, elements: HTMLElement[]): void {
+  const wanted = new Set<Node>(elements);
+  for (const child of [...body.childNodes]) if (!wanted.has(child)) child.remove();
+  let place = body.firstChild;
+  for (const element of elements) {
+    if (element === place) place = place.nextSibling;
+    else body.insertBefore(element, place);
+  }
+}
+
+interface Landmark {
+  element: Element;
+  top: number;
+}
+
+/** The first two pieces in sight: when one of them goes elsewhere in the list, the other still marks the place. */
+function firstVisible(body: HTMLElement): Landmark[] {
+  const edge = body.getBoundingClientRect().top;
+  const found: Landmark[] = [];
+  for (const element of body.children) {
+    const { top, bottom } = element.getBoundingClientRect();
+    if (bottom > edge) found.push({ element, top });
+    if (found.length === 2) break;
+  }
+  return found;
+}
+
+function shift(landmarks: Landmark[]): number {
+  const moves = landmarks
+    .filter(({ element }) => element.isConnected)
+    .map(({ element, top }) => element.getBoundingClientRect().top - top);
+  return moves.sort((a, b) => Math.abs(a) - Math.abs(b))[0] ?? 0;
+}
+
+/**
+ * Notes the focused control by its piece and its number there; the function gives it the focus back when it was lost. On the same
+ * page the control that took the place of a vanished one gets it.
+ */
+function focusKeeper(body: HTMLElement): (samePage: boolean) => void {
+  const focused = document.activeElement;
+  if (!focused || focused === body || !body.contains(focused)) return () => {};
+  let piece = focused;
+  while (piece.parentElement !== body) piece = piece.parentElement!;
+  const pieceAt = [...body.children].indexOf(piece);
+  const controlAt = [...piece.querySelectorAll(CONTROLS)].indexOf(focused);
+  return samePage => {
+    if (document.activeElement === focused) return;
+    const now = piece.isConnected ? piece : samePage ? body.children[pieceAt] : null;
+    const control = controlAt < 0 ? now : now?.querySelectorAll(CONTROLS)[controlAt];
+    if (control instanceof HTMLElement) control.focus({ preventScroll: true });
+  };
+}

@@ -1,0 +1,130 @@
+import type { Chat, Message } from '../../core/store/types.ts';
+import { normalizeKelvoId } from '../../core/transport/protocol.ts';
+import { t } from '../../i18n/index.ts';
+import { avatar, el, fmtListTime, icon } from '../kit/dom.ts';
+import { contactPiece } from './list-contacts.ts';
+import { type Piece, showPieces } from './list-drawing.ts';
+import { emptyPiece } from './list-empty.ts';
+import { extraitMessage, faceOf, firstWord, groupMark, isGroup, listRow, sectionLabel, surligne, words } from './list-rows.ts';
+import type { Ui } from './ui.ts';
+
+const RESULTS = 40;
+const ROWS = 8;
+
+type Found = { chat: Chat; message: Message };
+
+const searching = new WeakSet<Ui>();
+
+/** What is looked for now; empty when nothing is. */
+export const searchText = (ui: Ui) => ui.query.trim();
+
+/**
+ * Shows what the search text finds; until then the body stays as it is. One search runs at a time: a redraw that comes meanwhile
+ * makes it look once more, and results of an older text are dropped.
+ */
+export async function renderSearchResults(ui: Ui, body: HTMLElement): Promise<void> {
+  if (searching.has(ui)) return;
+  searching.add(ui);
+  try {
+    let drawing: number;
+    do {
+      drawing = ui._rechercheJeton;
+      const query = searchText(ui);
+      if (!query) return;
+      const results = await ui.app.search(query, RESULTS).catch(error => {
+        console.warn('[kelvo] recherche impossible', error);
+        return null;
+      });
+      if (searchText(ui) === query) showPieces(body, `search ${query}`, results ? resultPieces(ui, query, results) : []);
+    } while (drawing !== ui._rechercheJeton);
+  } finally {
+    searching.delete(ui);
+  }
+}
+
+function resultPieces(ui: Ui, query: string, results: { chat: Chat; message: Message | null }[]): Piece[] {
+  const { app } = ui;
+  const wanted = query.toLowerCase();
+  const matches = (text: string | undefined) => !!text?.toLowerCase().includes(wanted);
+  const pieces: Piece[] = [];
+  const section = (label: string, rows: Piece[]) => {
+    if (rows.length) pieces.push(sectionLabel(label, t(label)), ...rows);
+  };
+
+  const contacts = app.contactsList().filter(({ id, name }) => matches(name) || matches(id));
+  section(
+    'list.contactsFound',
+    contacts.slice(0, ROWS).map(contact => contactPiece(app, ui, contact, query)),
+  );
+
+  const found = results.filter((result): result is Found => !!result.message);
+  section(
+    'list.messagesFound',
+    found.map(result => messagePiece(ui, result, query)),
+  );
+
+  const listed = new Set(found.map(({ chat }) => chat.id));
+  const groups = app.chatsList().filter(chat => isGroup(chat) && matches(chat.name) && !listed.has(chat.id));
+  section(
+    'list.groupsFound',
+    groups.slice(0, ROWS).map(chat => groupPiece(ui, chat, query)),
+  );
+
+  if (normalizeKelvoId(query) === query.toUpperCase()) pieces.push(addPiece(ui, query));
+  if (!pieces.length) {
+    pieces.push(emptyPiece({ iconName: 'search', title: t('list.noResults', { q: query }), text: t('list.noResultsHint') }));
+  }
+  return pieces;
+}
+
+function messagePiece(ui: Ui, { chat, message }: Found, query: string): Piece {
+  const { app } = ui;
+  const sender = isGroup(chat) && message.senderId !== app.me?.id ? app.contacts.get(message.senderId) : null;
+  const who = sender ? `${firstWord(sender.name)}: ` : '';
+  const face = faceOf(chat);
+  const excerpt = extraitMessage(message);
+  const time = fmtListTime(message.ts || chat.updatedAt);
+  const draw = () =>
+    listRow({
+      picture: avatar(face),
+      title: words(surligne(chat.name, query)),
+      label: [chat.name, `${who}${excerpt}`, time].join(', '),
+      flags: el('span', { className: 'row__flags' }, el('time', null, time)),
+      line: el(
+        'div',
+        { className: 'row__line' },
+        who && el('span', { className: 'row__who', text: who }),
+        words(surligne(excerpt, query)),
+      ),
+      on: { click: () => ui.openChat(chat.id, message.id) },
+    });
+  return { key: `message ${message.id}`, view: [face, who, excerpt, time, query], draw };
+}
+
+function groupPiece(ui: Ui, chat: Chat, query: string): Piece {
+  const face = faceOf(chat);
+  const members = t('chat.members', { n: chat.members.length });
+  const draw = () =>
+    listRow({
+      picture: [avatar(face), groupMark()],
+      title: words(surligne(chat.name, query)),
+      label: [chat.name, members].join(', '),
+      line: el('div', { className: 'row__line' }, el('span', null, members)),
+      on: { click: () => ui.openChat(chat.id) },
+    });
+  return { key: `group ${chat.id}`, view: [face, members, query], draw };
+}
+
+/** Offers to add the person whose id was typed. */
+function addPiece(ui: Ui, query: string): Piece {
+  const id = query.toUpperCase();
+  const draw = () =>
+    listRow({
+      picture: el('span', { className: 'avatar avatar--row row__add' }, icon('plus')),
+      title: el('span', { text: id }),
+      label: [id, t('compose.add')].join(', '),
+      line: el('div', { className: 'row__line' }, el('span', { text: t('compose.add') })),
+      on: { click: () => ui.addContactById(query) },
+    });
+  return { key: 'add', view: id, draw };
+}

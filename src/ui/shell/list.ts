@@ -1,0 +1,98 @@
+import { t } from '../../i18n/index.ts';
+import { $ } from '../kit/dom.ts';
+import { renderContactsPage, renderGroupesContenu } from './list-contacts.ts';
+import { type Piece, pageShown, showPage, showPieces } from './list-drawing.ts';
+import { homePiece } from './list-empty.ts';
+import { chatPiece, sectionLabel } from './list-rows.ts';
+import { renderSearchResults, searchText } from './list-search.ts';
+import type { Onglet } from './types.ts';
+import type { Ui } from './ui.ts';
+
+export { homeEmpty, pageEmpty } from './list-empty.ts';
+
+/** The tabs whose page is a list. */
+const PAGES: { [K in Onglet]?: (ui: Ui, body: Piece[]) => void } = {
+  chats: renderChats,
+  contacts: (ui, body) => renderContactsPage(ui.app, ui, body),
+  groups: (ui, body) => renderGroupesContenu(ui.app, ui, body),
+};
+
+/**
+ * Draws the list pane from the store's state. It runs after nearly every event: it reads only what is in memory, changes only
+ * what differs and leaves the reader's place, the focus and unchanged rows as they are.
+ */
+export function renderList(ui: Ui): void {
+  const body = $('#list-body');
+  if (!body) return;
+  ui.renderSelectionBar();
+  ui._rechercheJeton++;
+  if (ui.nav === 'settings') void renderSettingsPage(ui, body);
+  const page = PAGES[ui.nav];
+  if (!page) return;
+
+  const query = searchText(ui);
+  renderListHead(ui, query);
+  if (query) {
+    void renderSearchResults(ui, body);
+    return;
+  }
+  const pieces: Piece[] = [];
+  page(ui, pieces);
+  showPieces(body, ui.nav === 'contacts' ? `contacts ${ui.contactsTab}` : ui.nav, pieces);
+}
+
+async function renderSettingsPage(ui: Ui, body: HTMLElement): Promise<void> {
+  const drawing = ui._rechercheJeton;
+  if (pageShown(body) !== 'settings') showPage(body, 'settings', () => {});
+  const { renderSettings } = await import('../profiles/reglages.ts');
+  // What is typed into the search of the settings outlives every redraw
+  const searched = $('.settings-search:not(.hidden)', body) || document.activeElement?.id === 'settings-search';
+  if (drawing === ui._rechercheJeton && !searched) showPage(body, 'settings', () => renderSettings(ui, body));
+}
+
+const count = (key: string, n: number) => t(`list.${key}${n === 1 ? 'One' : 'Many'}`, { n });
+
+export function renderListHead(ui: Ui, query: string): void {
+  const title = $('#list-title');
+  const subtitle = $('#list-subtitle');
+  if (!title || !subtitle) return;
+  const head = headOf(ui, query);
+  title.textContent = head.title;
+  subtitle.textContent = head.line;
+  subtitle.classList.toggle('is-unread', !!head.unread);
+  $('#list-invite')?.classList.toggle('hidden', ui.nav !== 'chats' || !!query);
+}
+
+function headOf(ui: Ui, query: string): { title: string; line: string; unread?: boolean } {
+  const { app, nav } = ui;
+  if (query) return { title: t('list.results'), line: `« ${query} »` };
+  if (nav === 'chats' && ui.selectionMode) return { title: count('selected', ui.selection.size), line: t('list.selectionHint') };
+  const title = t(`nav.${nav}`);
+  const contacts = [...app.contacts.values()];
+  if (nav === 'contacts') return { title, line: count('contact', contacts.filter(({ added }) => added).length) };
+  if (nav === 'groups') return { title, line: count('group', app.chatsList().filter(({ type }) => type === 'group').length) };
+
+  const unread = app.unreadTotal();
+  const online = contacts.filter(({ id }) => app.isOnline(id)).length;
+  const first = unread > 0 ? count('unread', unread) : count('conv', app.chatsList().length + app.archivedChats().length);
+  return { title, line: online > 0 ? `${first} · ${count('online', online)}` : first, unread: unread > 0 };
+}
+
+function renderChats(ui: Ui, body: Piece[]): void {
+  const { app } = ui;
+  const chats = app.chatsList();
+  const archived = app.archivedChats();
+  const section = (key: string, list: typeof chats, suffix = '') => {
+    if (list.length) body.push(sectionLabel(key, t(key) + suffix), ...list.map(chat => chatPiece(app, ui, chat)));
+  };
+  section(
+    'list.pinned',
+    chats.filter(({ pinned }) => pinned),
+  );
+  section(
+    'list.recent',
+    chats.filter(({ pinned }) => !pinned),
+  );
+  section('list.archived', archived, ` · ${archived.length}`);
+  if (!body.length) body.push(homePiece(ui));
+}

@@ -1,0 +1,108 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { page } from 'vitest/browser';
+import { App } from '../../core/store/store.ts';
+import type { Account, Chat } from '../../core/store/types.ts';
+import { $, $$, closeTopModal, el } from '../kit/dom.ts';
+import {
+  chatContextMenu,
+  deleteSelection,
+  renderSelectionBar,
+  startSelection,
+  toggleSelectAll,
+  toggleSelection,
+} from './selection.ts';
+import type { Ui } from './ui.ts';
+
+let app: App;
+let ui: Ui;
+beforeEach(async () => {
+  app = new App();
+  app.me = { id: 'kl-AAAA-2222', name: 'Ana' } as Account;
+  for (const id of ['dm_1', 'dm_2', 'grp_3']) {
+    const type = id.startsWith('grp') ? 'group' : 'dm';
+    await app._persistChat({ id, type, name: id, members: ['kl-AAAA-2222'], updatedAt: 1, unread: 0 } as unknown as Chat);
+  }
+  ui = {
+    app,
+    nav: 'chats',
+    selectionMode: false,
+    selection: new Set(),
+    chat: { chatId: 'dm_1', close: vi.fn() },
+    setListSearchOpen() {},
+    renderList: () => renderSelectionBar(ui),
+    renderAll: () => renderSelectionBar(ui),
+  } as unknown as Ui;
+  document.body.append(
+    el('div', { id: 'app' }),
+    el('div', { id: 'toasts' }),
+    el('button', { id: 'selection-all' }),
+    el('button', { id: 'selection-delete' }, el('span', { id: 'selection-delete-label' })),
+  );
+});
+afterEach(() => {
+  while ($('.modal-overlay')) closeTopModal();
+  document.body.replaceChildren();
+});
+
+const bar = () => [$('#selection-all')!.textContent, $('#selection-delete-label')!.textContent];
+const answer = (button: string) => $(`.modal .btn--${button}`)!.click();
+
+test('the selection never counts a conversation that is no longer listed', () => {
+  startSelection(ui, 'dm_1');
+  toggleSelectAll(ui);
+  expect(bar()).toEqual(['Tout désélectionner', 'Supprimer (3)']);
+  app.chats.delete('dm_2');
+  renderSelectionBar(ui);
+  expect(bar()).toEqual(['Tout désélectionner', 'Supprimer (2)']);
+  toggleSelection(ui, 'dm_1');
+  expect(bar()).toEqual(['Tout sélectionner', 'Supprimer (1)']);
+});
+
+test('only a confirmed deletion deletes, and it closes the open conversation', async () => {
+  startSelection(ui, 'dm_1');
+  const refused = deleteSelection(ui);
+  answer('ghost');
+  await refused;
+  expect([app.chats.has('dm_1'), ui.selectionMode, ui.selection.size]).toEqual([true, true, 1]);
+
+  const confirmed = deleteSelection(ui);
+  answer('danger');
+  await confirmed;
+  expect([...app.chats.keys()]).toEqual(['dm_2', 'grp_3']);
+  expect([ui.selectionMode, ui.selection.size]).toEqual([false, 0]);
+  expect(ui.chat!.close).toHaveBeenCalledOnce();
+});
+
+const menu = () => $('.chat-menu')!;
+const entries = () => $$('[role=menuitem]').map(item => item.querySelector('span')!.firstChild!.textContent);
+
+test('a menu near the corner of the window keeps all its entries within reach', async () => {
+  await page.viewport(900, 600);
+  chatContextMenu(ui, new MouseEvent('contextmenu', { clientX: 890, clientY: 590 }), app.chats.get('grp_3')!);
+  const { left, top, bottom } = menu().getBoundingClientRect();
+  expect([left, top]).toEqual([900 - 330, 600 - 420]);
+  expect(bottom).toBeLessThanOrEqual(600);
+  expect(entries().slice(-2)).toEqual(['Quitter le groupe', 'Supprimer la conversation']);
+  chatContextMenu(ui, new MouseEvent('contextmenu', { clientX: 10, clientY: 10 }), app.chats.get('dm_1')!);
+  expect($$('.chat-menu')).toHaveLength(1);
+  expect(entries()).not.toContain('Quitter le groupe');
+});
+
+test('a long press opens the menu beside its row, and lifting the finger leaves it open', async () => {
+  const row = el('div', { style: { position: 'fixed', left: '8px', top: '100px', width: '200px', height: '60px' } });
+  document.body.append(row);
+  chatContextMenu(ui, { currentTarget: row }, app.chats.get('dm_1')!);
+  expect([menu().style.left, menu().style.top]).toEqual(['32px', '130px']);
+  await new Promise(resolve => setTimeout(resolve));
+  row.click();
+  expect(menu()).not.toBeNull();
+  row.click();
+  expect(menu()).toBeNull();
+});
+
+test('an entry for a conversation deleted meanwhile does not bring it back', () => {
+  chatContextMenu(ui, new MouseEvent('contextmenu'), app.chats.get('dm_2')!);
+  app.chats.delete('dm_2');
+  $$('[role=menuitem]')[0]!.click();
+  expect(app.chats.has('dm_2')).toBe(false);
+});

@@ -1,0 +1,107 @@
+import type { Browser } from 'playwright';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import type {} from '../src/app.ts';
+import { Lab, openBrowser } from './support/browser.ts';
+import { TestServer } from './support/server.ts';
+import { introduce, Visitor } from './support/visitor.ts';
+
+const PHONE = { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true };
+
+let server: TestServer;
+let browser: Browser;
+beforeAll(async () => {
+  server = await TestServer.start({ KELVA_PUBLIC_URL: 'https://kelva.example' });
+  browser = await openBrowser();
+});
+afterAll(async () => {
+  await browser?.close();
+  await server?.stop();
+});
+
+test('a newcomer sees the entry screen, then the list, which a reload keeps', async () => {
+  const ana = await Visitor.arrive(browser, server);
+  const { page } = ana;
+  await page.waitForSelector('#form-create');
+  expect(await page.isVisible('#list-body')).toBe(false);
+
+  const id = await ana.signUp('Ana');
+  await page.waitForSelector('#list-body');
+  expect(await page.isVisible('#onboarding')).toBe(false);
+
+  await page.reload();
+  expect(await ana.online()).toBe(id);
+  await page.waitForSelector('#list-body');
+  expect(await page.isVisible('#onboarding')).toBe(false);
+  expect(ana.complaints).toEqual([]);
+});
+
+test('links for others begin at the public address, also in a page that was only loaded again', async () => {
+  const lab = await Lab.open(server);
+  onTestFinished(() => lab.close());
+  const page = await lab.page();
+  const origin = () => page.evaluate(`import('/src/ui/shell/origin.ts').then(origin => origin.publicOrigin())`);
+  await page.evaluate(async () => {
+    const { App } = await load('/src/core/store/store.ts');
+    const app = new App();
+    await app.init();
+    await app.createAccount({ name: 'Ana', age18: true });
+  });
+  await page.goto(lab.url);
+  await page.waitForFunction(() => globalThis.kelvo?.app.status === 'online');
+  expect(await origin()).toBe('https://kelva.example');
+});
+
+test('an invitation link opens the dialog that adds its sender, and leaves the address', async () => {
+  const ana = await Visitor.arrive(browser, server, {}, '/#add=KL-WXYZ-6789');
+  const { page } = ana;
+  await ana.signUp('Ana');
+  await page.waitForFunction(() => [...document.querySelectorAll('input')].some(input => input.value === 'KL-WXYZ-6789'));
+  expect(page.url()).toBe(`${server.url}/`);
+});
+
+test('on a phone, what arrives behind the list stays unread until the conversation is seen again', async () => {
+  const [ana, bo] = await Promise.all([Visitor.arrive(browser, server, PHONE), Visitor.arrive(browser, server)]);
+  const [anaId, boId] = await Promise.all([ana.signUp('Ana'), bo.signUp('Bo')]);
+  await introduce(ana, bo);
+  const { page } = ana;
+  const chatId = await page.evaluate(id => kelvo.app._ensureDmChat(id).id, boId);
+  await page.tap('.row');
+  await page.tap('#btn-back');
+
+  const write = (text: string) =>
+    bo.page.evaluate(([id, text]) => kelvo.app.sendText(kelvo.app._ensureDmChat(id!).id, text!), [anaId, text]);
+  const becomes = (state: string) =>
+    bo.page.waitForFunction(([id, state]) => kelvo.app.messagesOf(id!).at(-1)?.state === state, [chatId, state]);
+  await write('Tu es là ?');
+  await becomes('delivered');
+  await page.waitForFunction(() => document.title === '(1) Kelvo');
+  await page.tap('.row');
+  await becomes('read');
+  await page.waitForFunction(() => document.title === 'Kelvo');
+
+  await page.evaluate(() => kelvo.ui!.openChat('dm_gone'));
+  await write('Alors ?');
+  await page.getByText('Alors ?').last().waitFor();
+  await becomes('read');
+  expect([...ana.complaints, ...bo.complaints]).toEqual([]);
+});
+
+test('where list and conversation take turns, Escape closes one thing at a time and a tab shows its list', async () => {
+  const ana = await Visitor.arrive(browser, server, { viewport: { width: 860, height: 700 } });
+  const { page } = ana;
+  await ana.signUp('Ana');
+  await page.evaluate(() => kelvo.ui!.openChat(kelvo.app.createGroupChat({ name: 'Club', memberIds: [] }).id));
+  await page.waitForSelector('#messages');
+  await page.keyboard.press('Control+n');
+  await page.waitForSelector('.modal');
+  await page.locator('.modal button').first().focus();
+  await page.keyboard.press('Escape');
+  expect([await page.isVisible('.modal'), await page.isVisible('#messages')]).toEqual([false, true]);
+  await page.keyboard.press('Escape');
+  expect(await page.isVisible('#list-body')).toBe(true);
+
+  await page.click('.row');
+  await page.waitForSelector('#messages');
+  await page.click('.rail [data-nav=contacts]');
+  expect(await page.isVisible('#list-body')).toBe(true);
+});
