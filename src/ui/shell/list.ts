@@ -45,9 +45,7 @@ async function renderSettingsPage(ui: Ui, body: HTMLElement): Promise<void> {
   const drawing = ui._rechercheJeton;
   if (pageShown(body) !== 'settings') showPage(body, 'settings', () => {});
   const { renderSettings } = await import('../profiles/reglages.ts');
-  // What is typed into the search of the settings outlives every redraw
-  const searched = $('.settings-search:not(.hidden)', body) || document.activeElement?.id === 'settings-search';
-  if (drawing === ui._rechercheJeton && !searched) showPage(body, 'settings', () => renderSettings(ui, body));
+  if (drawing === ui._rechercheJeton) renderSettings(ui, body);
 }
 
 const count = (key: string, n: number) => t(`list.${key}${n === 1 ? 'One' : 'Many'}`, { n });
