@@ -156,7 +156,11 @@ function getAll<S extends StoreName>(store: S): Promise<StoreRecords[S][]> {
 
 /** Inserts or replaces a record; resolves with its key. */
 function put<S extends StoreName>(store: S, value: StoreRecords[S]): Promise<IDBValidKey> {
-  return transact(store, 'readwrite', records => records.put(value)) as Promise<IDBValidKey>;
+  return transact(store, 'readwrite', records => {
+    const request = records.put(value);
+    records.transaction.commit(); // a page that is closing waits for no answer
+    return request;
+  }) as Promise<IDBValidKey>;
 }
 
 /** Writes all the records or none. */

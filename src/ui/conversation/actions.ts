@@ -1,23 +1,173 @@
 import type { Message } from '../../core/store/types.ts';
+import { t } from '../../i18n/index.ts';
+import { copyText, el, holdFocus, openModal, toast } from '../kit/dom.ts';
 import type { ChatView } from './chat.ts';
+import { QUICK_REACTIONS } from './constantes.ts';
+import { ouvrirFil } from './fil.ts';
 import type { MessageAction } from './types.ts';
+
+interface Offer {
+  icon: string;
+  /** A key of the dictionary. */
+  label: string | ((view: ChatView, msg: Message) => string);
+  danger?: (view: ChatView, msg: Message) => boolean;
+  /** Always offered when absent. */
+  when?: (view: ChatView, msg: Message) => boolean;
+  run: (view: ChatView, msg: Message) => unknown;
+}
+
+const isOwn = ({ app }: ChatView, { senderId, deleted }: Message) => senderId === app.me?.id && !deleted;
+const isPinned = ({ app }: ChatView, { id, chatId }: Message) => app.pinnedMessagesOf(chatId).some(pinned => pinned.id === id);
+const isThere = (_view: ChatView, { deleted }: Message) => !deleted;
+/** What a poll is made of means nothing elsewhere. */
+const canTravel = (_view: ChatView, { deleted, kind }: Message) =>
+  !deleted && !['vote', 'sondage', 'sondage-clos'].includes(kind);
+
+/** Everything that can be done with a message, in the order of the sheet. */
+const OFFERS: Offer[] = [
+  { icon: 'reply', label: 'chat.reply', when: isThere, run: (view, msg) => view.setReply(msg) },
+  {
+    icon: 'chat',
+    label: 'fil.repondre',
+    when: isThere,
+    run: ({ ui }, { chatId, threadId, id }) => ouvrirFil(ui, chatId, threadId ?? id),
+  },
+  { icon: 'emoji', label: 'chat.react', run: (view, msg) => view._quickReact(msg) },
+  {
+    icon: 'pin',
+    label: (view, msg) => (isPinned(view, msg) ? 'chat.unpin' : 'chat.pin'),
+    when: ({ app }, { deleted, chatId }) => !deleted && !app.chats.get(chatId)?.state,
+    run: togglePin,
+  },
+  {
+    icon: 'edit',
+    label: 'chat.edit',
+    when: (view, msg) => isOwn(view, msg) && msg.kind === 'text',
+    run: (view, msg) => view._editMessage(msg),
+  },
+  { icon: 'forward', label: 'chat.forward', when: canTravel, run: ({ ui }, msg) => ui.forwardMessage(msg.chatId, msg) },
+  { icon: 'flag', label: 'chat.report', when: canTravel, run: ({ ui }, msg) => ui.reportMessage(msg.chatId, msg) },
+  {
+    icon: 'file',
+    label: 'chat.copy',
+    when: (_view, { kind, text }) => kind === 'text' || (!!text && kind !== 'capsule'),
+    async run(_view, { text }) {
+      const isCopied = await copyText(text ?? '');
+      toast(isCopied ? 'Message copié' : t('toast.copyFailed'), isCopied ? 'success' : 'error');
+    },
+  },
+  { icon: 'refresh', label: 'chat.retrySend', when: (_view, { state }) => state === 'queued' || state === 'failed', run: retry },
+  {
+    icon: 'trash',
+    label: (view, msg) => (isOwn(view, msg) ? 'chat.deleteMine' : 'chat.deleteLocal'),
+    danger: () => true,
+    run: (view, msg) => (isOwn(view, msg) ? view._deleteMenu(msg) : view.app.deleteMessage(msg.chatId, msg.id, false)),
+  },
+];
 
 /** What can be done with a message. */
 export function _actionsFor(view: ChatView, msg: Message): MessageAction[] {
-  throw new Error('_actionsFor: under construction');
+  return OFFERS.filter(({ when }) => when?.(view, msg) ?? true).map(({ icon, label, danger, run }) => ({
+    icon,
+    // Read when it is shown: no pin is looked up for every message of a redraw
+    get label() {
+      return t(typeof label === 'string' ? label : label(view, msg));
+    },
+    danger: danger?.(view, msg),
+    run: () => run(view, msg),
+  }));
+}
+
+async function togglePin(view: ChatView, { id, chatId }: Message): Promise<void> {
+  try {
+    const pinned = await view.app.pinMessage(chatId, id);
+    toast(t(pinned ? 'toast.pinned' : 'toast.unpinned'), 'success');
+  } catch (error) {
+    const isRefused = (error as { code?: string }).code === 'droit_insuffisant';
+    toast(t(isRefused ? 'group.err.droit_insuffisant' : 'chat.pinFailed'), 'error');
+    return;
+  }
+  view.updateEntete();
+  view.renderMessages();
+}
+
+async function retry(view: ChatView, { id, chatId, state }: Message): Promise<void> {
+  const { app } = view;
+  try {
+    await (state === 'failed' ? app.retryMessage(chatId, id) : app._flushOutbox(null, { force: true }));
+  } catch (error) {
+    console.warn('[kelvo] nouvel envoi impossible', error); // its state says so
+  }
+  view.renderMessages(true);
+  toast(t('toast.retrying'));
 }
 
 /** Offers the quick reactions. */
-export function _quickReact(view: ChatView, msg: Message, anchor?: HTMLElement): void {
-  throw new Error('_quickReact: under construction');
+export function _quickReact({ app }: ChatView, { id, chatId, reactions = {} }: Message): void {
+  const choice = (emoji: string) =>
+    el('button', {
+      type: 'button',
+      'aria-pressed': String(!!reactions[emoji]?.includes(app.me!.id)),
+      text: emoji,
+      on: {
+        click() {
+          close();
+          void app.react(chatId, id, emoji);
+        },
+      },
+    });
+  const panel = el(
+    'div',
+    { className: 'emoji-panel', role: 'group', 'aria-label': t('chat.react') },
+    QUICK_REACTIONS.map(choice),
+  );
+  panel.addEventListener('keydown', event => {
+    if (event.key !== 'Escape' || event.defaultPrevented) return;
+    event.preventDefault();
+    close();
+  });
+  const onClick = (event: Event) => {
+    if (!panel.contains(event.target as Node)) close();
+  };
+  document.body.append(panel);
+  const releaseFocus = holdFocus(panel);
+  panel.querySelector('button')?.focus();
+  setTimeout(() => panel.isConnected && document.addEventListener('click', onClick, true));
+
+  function close(): void {
+    document.removeEventListener('click', onClick, true);
+    panel.remove();
+    releaseFocus();
+  }
 }
 
 /** Opens the editor of an own message. */
 export function _editMessage(view: ChatView, msg: Message): void {
-  throw new Error('_editMessage: under construction');
+  const field = el('textarea', { value: msg.text, rows: 4, dir: 'auto' });
+  const save = async () => {
+    const text = field.value.trimEnd();
+    if (!text || text === msg.text) return;
+    try {
+      const edited = await view.app.editMessage(msg.chatId, msg.id, text);
+      if (edited) toast(t('toast.messageEdited'), 'success');
+    } catch (error) {
+      toast((error as Error).message, 'error');
+    }
+  };
+  openModal({
+    title: t('chat.edit'),
+    body: el('label', { className: 'field' }, el('span', { className: 'field__label', text: 'Nouveau texte' }), field),
+    actions: [
+      { label: t('modal.cancel'), className: 'btn--ghost' },
+      // Closed at once: the text still has to reach everyone
+      { label: t('modal.save'), className: 'btn--primary', onClick: () => void save() },
+    ],
+  });
+  field.focus();
+  field.setSelectionRange(field.value.length, field.value.length);
 }
 
-/** Offers the ways to delete a message. */
-export function _deleteMenu(view: ChatView, msg: Message): void {
-  throw new Error('_deleteMenu: under construction');
+/** Deletes an own message for everyone, after asking. */
+export function _deleteMenu({ ui }: ChatView, msg: Message): void {
+  void ui.confirmDeleteMessage(msg.chatId, msg);
 }

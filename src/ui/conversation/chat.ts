@@ -1,18 +1,24 @@
 import type { App } from '../../core/store/store.ts';
-import type { Message } from '../../core/store/types.ts';
+import type { Chat, Message } from '../../core/store/types.ts';
 import type { Ui } from '../shell/ui.ts';
 import * as actions from './actions.ts';
 import * as bulle from './bulle.ts';
 import * as cartes from './cartes.ts';
 import * as composeur from './composeur.ts';
+import * as defilement from './defilement.ts';
+import { bind } from './ecouteurs.ts';
 import * as entete from './entete.ts';
 import * as liste from './liste.ts';
 import * as message from './message.ts';
 import { type Noeuds, trouverNoeuds } from './noeuds.ts';
+import * as ouverture from './ouverture.ts';
 import * as recherche from './recherche.ts';
 import type { MessageAction } from './types.ts';
 
-/** The single conversation view: it shows one conversation at a time and holds no data of its own. */
+/**
+ * The single conversation view: it shows one conversation at a time and reads the store at every redraw. Built once a page, on
+ * the first opening; what it draws, the store's events bring up to date through the `Ui`.
+ */
 export class ChatView {
   readonly ui: Ui;
   readonly app: App;
@@ -21,18 +27,24 @@ export class ChatView {
   renderScheduled = false;
   /** Where the "new messages" marker stands. */
   firstUnreadId: string | null = null;
+  /** When the reader last touched the list. */
   _scrollUtilisateur = 0;
+  /** The time of the last message that was in view at the end. */
   _bottomSeenTs: number | null = null;
   _loadingOlder = false;
   _capsuleTimer: number | null = null;
+  /** The pin shown; one for all conversations. */
   _pinIndex = 0;
+  /** The opening that is under way or holds. */
+  _ouverture: symbol | null = null;
+  _dessin = new liste.Dessin();
   replyTo: Message | null = null;
   _brouillonChatId: string | null = null;
   _brouillonTimer: number | null = null;
   searchQuery = '';
+  /** Ids, oldest first. */
   searchMatches: string[] = [];
   searchIndex = 0;
-  objectUrls = new Map<string, string>();
   /** Created and owned by the translations. */
   traductions?: Map<string, unknown>;
 
@@ -40,58 +52,70 @@ export class ChatView {
     this.ui = ui;
     this.app = ui.app;
     this.nodes = trouverNoeuds();
+    bind(this);
   }
 
   /** Opens a conversation, at a message when one is named. */
-  open(_chatId: string, _highlightId: string | null = null): Promise<void> {
-    throw new Error('open: under construction');
+  open(chatId: string, highlightId: string | null = null): Promise<void> {
+    return ouverture.open(this, chatId, highlightId);
   }
 
   /** Closes the conversation and shows the welcome panel. */
   close(): void {
-    throw new Error('close: under construction');
+    ouverture.close(this);
   }
 
   /** Redraws the header and the whole list, at its end. */
   render(): void {
-    throw new Error('render: under construction');
+    ouverture.render(this);
   }
 
-  /** Redraws the list soon; several calls cost one redraw. */
-  renderMessages(_force = false): void {
-    throw new Error('renderMessages: under construction');
+  /** Redraws the list soon; several calls cost one redraw. With `force`, every message is drawn anew. */
+  renderMessages(force = false): void {
+    liste.renderMessages(this, force);
   }
 
   /** Redraws the header only. */
   updateEntete(): void {
-    throw new Error('updateEntete: under construction');
+    const chat = this.chatId && this.app.chats.get(this.chatId);
+    if (chat) this._peindreEntete(chat);
   }
 
   /** Replaces one message's element. */
-  updateMessage(_msg: Message): void {
-    throw new Error('updateMessage: under construction');
+  updateMessage(msg: Message): void {
+    liste.updateMessage(this, msg);
   }
 
   /** Moves the progress mark of a file under way. */
-  updateTransferProgress(_attachmentId: string, _ratio: number): void {
-    throw new Error('updateTransferProgress: under construction');
+  updateTransferProgress(attachmentId: string, ratio: number): void {
+    liste.updateTransferProgress(this, attachmentId, ratio);
   }
 
   // Header, banners, options
 
-  /** Redraws the header and the banners. */
-  _peindreEntete(): void {
-    entete._peindreEntete(this);
+  /** Redraws the header and its banners. */
+  _peindreEntete(chat: Chat): void {
+    entete._peindreEntete(this, chat);
   }
 
-  /** Redraws the typing line. */
+  /** The line under the name. */
+  _subtitle(chat: Chat): string {
+    return entete._subtitle(this, chat);
+  }
+
+  /** Redraws the typing line and the subtitle. */
   updateTyping(): void {
     entete.updateTyping(this);
   }
 
-  /** Redraws the status banner. */
-  _renderStatut(): void {
-    entete._renderStatut(this);
+  /** Redraws the warning of a new key. */
+  _renderBanner(chat: Chat): void {
+    entete._renderBanner(this, chat);
+  }
+
+  /** Redraws the pinned message. */
+  _renderPinned(chat: Chat): void {
+    entete._renderPinned(this, chat);
   }
 
   /** Opens the conversation's options. */
@@ -101,39 +125,44 @@ export class ChatView {
 
   // Message list
 
-  /** Draws the list anew; keeps the reader's place unless told to show the end. */
-  _rebuildList(forceScroll = false): void {
-    liste._rebuildList(this, forceScroll);
+  /** Draws the list; keeps the reader's place unless told to show the end. */
+  _renderMessages(forceScroll = false): void {
+    liste._renderMessages(this, forceScroll);
   }
 
-  /** Shows the newest message. */
-  scrollToBottom(options: { instant?: boolean } = {}): void {
-    liste.scrollToBottom(this, options);
-  }
-
-  /** Puts older messages above. */
-  loadOlder(): Promise<void> {
-    return liste.loadOlder(this);
-  }
-
-  /** Follows the reader: older pages, the button back to the end. */
-  _onScroll(): void {
-    liste._onScroll(this);
-  }
-
-  /** Redraws the button back to the end. */
-  _majScrollDown(): void {
-    liste._majScrollDown(this);
-  }
-
-  /** Scrolls to a message and highlights it. */
-  _flashMessage(msgId: string): void {
-    liste._flashMessage(this, msgId);
+  /** Has the list drawn again when the nearest capsule opens. */
+  _planifierOuverturesCapsules(): void {
+    liste._planifierOuverturesCapsules(this);
   }
 
   /** Whether the newest message is in view. */
   _isAtBottom(): boolean {
-    return liste._isAtBottom(this);
+    return defilement._isAtBottom(this);
+  }
+
+  /** Shows the newest message. */
+  scrollToBottom(options: { instant?: boolean } = {}): void {
+    defilement.scrollToBottom(this, options);
+  }
+
+  /** Puts older messages above. */
+  loadOlder(): Promise<void> {
+    return defilement.loadOlder(this);
+  }
+
+  /** Follows the reader: older pages, the marker, the button back to the end. */
+  _onScroll(): void {
+    defilement._onScroll(this);
+  }
+
+  /** Redraws the button back to the end. */
+  _updateScrollDown(): void {
+    defilement._updateScrollDown(this);
+  }
+
+  /** Scrolls to a message and highlights it. */
+  _flashMessage(msgId: string, behavior?: ScrollBehavior): void {
+    defilement._flashMessage(this, msgId, behavior);
   }
 
   // One message
@@ -144,8 +173,8 @@ export class ChatView {
   }
 
   /** Menu, reply and reaction gestures of a message. */
-  _wireMessageGestures(node: HTMLElement, msg: Message): void {
-    message._wireMessageGestures(this, node, msg);
+  _wireMessageGestures(element: HTMLElement, msg: Message, actions: MessageAction[]): void {
+    message._wireMessageGestures(this, element, msg, actions);
   }
 
   /** Time and delivery mark. */
@@ -160,14 +189,14 @@ export class ChatView {
     return bulle._bubbleContent(this, msg);
   }
 
-  /** A text with its links, mentions and search marks. */
-  _richText(text: string, msg?: Message): DocumentFragment {
-    return bulle._richText(this, text, msg);
+  /** A text with its links and search marks. */
+  _richText(text: string): DocumentFragment {
+    return bulle._richText(this, text);
   }
 
-  /** Whether a text is only a few emoji, shown large. */
-  _emojifier(text: string): boolean {
-    return bulle._emojifier(this, text);
+  /** Enlarges the emoji of an element. */
+  _emojifier(root: HTMLElement | null, text = ''): void {
+    bulle._emojifier(this, root, text);
   }
 
   // Message actions
@@ -178,8 +207,8 @@ export class ChatView {
   }
 
   /** Offers the quick reactions. */
-  _quickReact(msg: Message, anchor?: HTMLElement): void {
-    actions._quickReact(this, msg, anchor);
+  _quickReact(msg: Message): void {
+    actions._quickReact(this, msg);
   }
 
   /** Opens the editor of an own message. */
@@ -210,8 +239,23 @@ export class ChatView {
   }
 
   /** Goes to the next or previous match. */
-  stepSearch(step: 1 | -1): void {
-    recherche.stepSearch(this, step);
+  stepSearch(direction: 1 | -1): void {
+    recherche.stepSearch(this, direction);
+  }
+
+  /** Writes which match is shown, of how many. */
+  _updateSearchCount(): void {
+    recherche._updateSearchCount(this);
+  }
+
+  /** Marks the match that is shown. */
+  _paintSearchState(): void {
+    recherche._paintSearchState(this);
+  }
+
+  /** Brings the match into view. */
+  _scrollToMatch(): void {
+    recherche._scrollToMatch(this);
   }
 
   // Composer
@@ -256,9 +300,9 @@ export class ChatView {
     composeur._planifierBrouillon(this);
   }
 
-  /** Saves the draft now. */
-  _persisterBrouillon(): Promise<void> {
-    return composeur._persisterBrouillon(this);
+  /** Saves a draft now: the one that waits to be saved, unless another conversation is named. */
+  _persisterBrouillon(chatId?: string): Promise<void> {
+    return composeur._persisterBrouillon(this, chatId);
   }
 
   // Built-in cards and lines

@@ -1,21 +1,230 @@
+import { cleDuree } from '../../core/store/ephemere.ts';
+import type { Chat, Message } from '../../core/store/types.ts';
+import { t } from '../../i18n/index.ts';
+import { avatar, button, confirmDialog, el, icon, openActionSheet, setChildren, toast } from '../kit/dom.ts';
 import type { ChatView } from './chat.ts';
+import { authorOf } from './message.ts';
+import { followFocus } from './place.ts';
 
-/** Redraws the header and the banners. */
-export function _peindreEntete(view: ChatView): void {
-  throw new Error('_peindreEntete: under construction');
+/** Writes a text only when it is another one: a screen reader says each change. */
+function write(element: HTMLElement, text: string): void {
+  if (element.textContent !== text) element.textContent = text;
 }
 
-/** Redraws the typing line. */
+const nameOf = (view: ChatView, id: string) => authorOf(view, id) || id;
+
+/** Redraws picture, name, subtitle, and the banners for keys and pins. */
+export function _peindreEntete(view: ChatView, chat: Chat): void {
+  const { nodes } = view;
+  const picture = avatar(
+    { id: chat.type === 'group' ? chat.id : chat.peerId, name: chat.name, avatar: chat.avatar },
+    'avatar--head',
+  );
+  picture.id = 'chat-avatar';
+  if (!picture.isEqualNode(nodes.headAvatar)) {
+    nodes.headAvatar.replaceWith(picture);
+    nodes.headAvatar = picture;
+  }
+  write(nodes.name, chat.name || chat.peerId || '');
+  write(nodes.sub, view._subtitle(chat));
+  view._renderBanner(chat);
+  view._renderPinned(chat);
+}
+
+/** Who is there, and in what state the conversation is. */
+export function _subtitle(view: ChatView, chat: Chat): string {
+  const { app } = view;
+  const pieces: string[] = [];
+  const typing = app.typingIn(chat.id);
+  if (chat.type === 'group') pieces.push(t('chat.members', { n: chat.members.length }), t('chat.secure'));
+  else if (typing.length === 1) pieces.push(t('chat.typingOne', { name: nameOf(view, typing[0]!) }));
+  else pieces.push(t(app.isOnline(chat.peerId!) ? 'chat.online' : 'chat.offline'), t('chat.secure'));
+
+  const pause = chat.state && chat.permissions?.slowModeSeconds;
+  if (typeof pause === 'number' && pause > 0) pieces.push(t('chat.slowModeSubtitle', { s: pause }));
+  if (chat.ephemere?.duree) pieces.push(t('ephemere.subtitle', { duree: t(cleDuree(chat.ephemere.duree)) }));
+  return pieces.join(' · ');
+}
+
+/** Redraws the typing line, and the subtitle that says the same. */
 export function updateTyping(view: ChatView): void {
-  throw new Error('updateTyping: under construction');
+  const { app, chatId, nodes } = view;
+  if (!chatId) return;
+  const typing = app.typingIn(chatId);
+  const [first] = typing;
+  const one = first ? t('chat.typingOne', { name: nameOf(view, first) }) : '';
+  write(nodes.typingLine, typing.length > 1 ? t('chat.typingMany', { n: typing.length }) : one);
+  const chat = app.chats.get(chatId);
+  if (chat) write(nodes.sub, view._subtitle(chat));
 }
 
-/** Redraws the status banner. */
-export function _renderStatut(view: ChatView): void {
-  throw new Error('_renderStatut: under construction');
+/** Warns of a contact's new key, which stops what is sent. */
+export function _renderBanner({ app, nodes: { banner } }: ChatView, chat: Chat): void {
+  if (!banner) return;
+  const hasNewKey = chat.type === 'dm' && !!app.contacts.get(chat.peerId!)?.keyChange;
+  write(banner, hasNewKey ? t('chat.banner.keyChanged') : '');
+  banner.classList.toggle('hidden', !hasNewKey);
 }
 
-/** Opens the conversation's options. */
+/** Shows one of the pinned messages, and the way to the others. */
+export function _renderPinned(view: ChatView, chat: Chat): void {
+  const { app, nodes } = view;
+  const banner = nodes.pinned;
+  if (!banner) return;
+  const pins = app.pinnedMessagesOf(chat.id);
+  view._pinIndex = pins.length ? view._pinIndex % pins.length : 0;
+  const msg = pins[view._pinIndex];
+  banner.classList.toggle('hidden', !msg);
+  const keepFocus = followFocus(banner, () => banner);
+  setChildren(banner, msg && [pinnedMessage(view, msg), pins.length > 1 && pinSteps(view, chat, pins.length)]);
+  // Those of a signed group are not the device's own
+  if (msg && !chat.state) banner.append(unpinButton(view, chat, msg));
+  keepFocus();
+}
+
+function pinnedMessage(view: ChatView, msg: Message): HTMLElement {
+  return el(
+    'button',
+    { type: 'button', className: 'pinned-banner__main', on: { click: () => view._flashMessage(msg.id) } },
+    icon('pin'),
+    el(
+      'span',
+      { className: 'pinned-banner__body' },
+      el('strong', { text: `${t('chat.pinned')} · ${nameOf(view, msg.senderId)}` }),
+      el('span', { text: preview(view, msg) }),
+    ),
+  );
+}
+
+function preview(view: ChatView, msg: Message): string {
+  if (msg.deleted) return t('chat.deleted');
+  return msg.kind === 'capsule' ? view._quoteText(msg) : msg.text || msg.attachment?.name || t('chat.file');
+}
+
+function pinSteps(view: ChatView, chat: Chat, count: number): HTMLElement {
+  const step = (sign: string, name: string, by: number) =>
+    el('button', {
+      type: 'button',
+      className: 'icon-btn icon-btn--small',
+      text: sign,
+      'aria-label': t(name),
+      on: {
+        click() {
+          view._pinIndex = (view._pinIndex + by + count) % count;
+          view._renderPinned(chat);
+        },
+      },
+    });
+  return el(
+    'div',
+    { className: 'pinned-banner__steps', role: 'group' },
+    step('‹', 'chat.pinPrev', -1),
+    el('span', { role: 'status', text: t('chat.pinPosition', { i: view._pinIndex + 1, n: count }) }),
+    step('›', 'chat.pinNext', 1),
+  );
+}
+
+function unpinButton(view: ChatView, chat: Chat, msg: Message): HTMLElement {
+  const unpin = async () => {
+    try {
+      await view.app.pinMessage(chat.id, msg.id);
+    } catch (error) {
+      console.warn('[kelvo] épingle non retirée', error);
+      toast(t('chat.pinFailed'), 'error');
+      return;
+    }
+    view.updateEntete();
+    view.renderMessages();
+  };
+  const close = button('close', t('chat.unpin'), unpin, 'icon-btn icon-btn--small');
+  close.type = 'button';
+  return close;
+}
+
+/** Opens the conversation's options: what the menu of its row offers, from inside. */
 export function openChatOptions(view: ChatView): void {
-  throw new Error('openChatOptions: under construction');
+  const { app, ui, chatId } = view;
+  const chat = chatId ? app.chats.get(chatId) : undefined;
+  if (!chat) return;
+  const { id, muted, pinned, archived, ephemere } = chat;
+  const duree = ephemere?.duree;
+  const flip = async (field: 'muted' | 'pinned') => {
+    chat[field] = !chat[field];
+    await app._persistChat(chat);
+    ui.renderList();
+  };
+  openActionSheet({
+    title: t('chat.moreOptions'),
+    items: [
+      {
+        icon: muted ? 'bell' : 'bell-off',
+        label: t(muted ? 'list.unmute' : 'list.mute'),
+        hint: t(muted ? 'list.unmuteHint' : 'list.muteHint'),
+        onSelect: () => flip('muted'),
+      },
+      {
+        icon: 'pin',
+        label: t(pinned ? 'list.unpin' : 'list.pin'),
+        hint: t(pinned ? 'list.unpinHint' : 'list.pinHint'),
+        onSelect: () => flip('pinned'),
+      },
+      {
+        icon: 'clock',
+        label: duree ? t('ephemere.menu', { duree: t(cleDuree(duree)) }) : t('ephemere.activate'),
+        hint: t('ephemere.menuHint'),
+        onSelect: () => ui.reglerEphemere(chat),
+      },
+      {
+        icon: 'check',
+        label: t('list.markRead'),
+        hint: t('list.markReadHint'),
+        async onSelect() {
+          await app.markRead(id);
+          view.renderMessages();
+          ui.renderList();
+          ui.renderBadges();
+        },
+      },
+      {
+        icon: 'search',
+        label: t('chat.searchIn'),
+        onSelect: () => view.chatId === id && view.toggleSearch(),
+      },
+      {
+        icon: 'archive',
+        label: t(archived ? 'chat.unarchive' : 'chat.archive'),
+        hint: t(archived ? 'list.unarchiveHint' : 'list.archiveHint'),
+        async onSelect() {
+          const isArchived = await app.archiveChat(id, !archived);
+          toast(t(isArchived ? 'toast.archived' : 'toast.unarchived'), 'success');
+          ui.renderList();
+        },
+      },
+      {
+        icon: 'trash',
+        label: t('chat.deleteChat'),
+        hint: t('list.deleteChatHint'),
+        danger: true,
+        onSelect: () => deleteChat(view, chat),
+      },
+    ],
+  });
+}
+
+async function deleteChat(view: ChatView, { id, type }: Chat): Promise<void> {
+  const { app, ui } = view;
+  const isSure = await confirmDialog({
+    title: t('chat.deleteChat'),
+    message: t(type === 'group' ? 'chat.deleteChatGroup' : 'chat.deleteChatConfirm'),
+    confirmLabel: t('modal.delete'),
+    danger: true,
+  });
+  if (!isSure) return;
+  await app.deleteChat(id);
+  if (view.chatId === id) {
+    view.close();
+    ui.showPane('list');
+  }
+  ui.renderAll();
+  toast(t('toast.chatDeleted'), 'success');
 }

@@ -1,21 +1,264 @@
+import { compterReponses } from '../../core/conversation/fil.ts';
 import type { Message } from '../../core/store/types.ts';
+import { t } from '../../i18n/index.ts';
+import { $$, avatar, button, el, fmtTime, icon, openActionSheet } from '../kit/dom.ts';
+import { cite } from './bulle.ts';
+import { avecChemin } from './cartes.ts';
 import type { ChatView } from './chat.ts';
+import { ouvrirFil } from './fil.ts';
+import type { MessageAction } from './types.ts';
+
+/** Messages that only say that something happened, and the words for it. */
+const LIGNES = new Map<string, string>([
+  ['vote', 'sondage.voteLine'],
+  ['sondage-clos', 'sondage.closedLine'],
+  ['quiz-reponse', 'quiz.responseLine'],
+  ['disponibilite-reponse', 'dispo.responseLine'],
+]);
+
+const LONG_PRESS = 420;
+/** A finger that moves less stands still. */
+const DRIFT = 12;
+const SWIPE_MAX = 76;
+const DOUBLE_TAP = 320;
+
+/** Someone's name; empty when nobody told it. */
+export function authorOf({ app }: ChatView, id: string): string {
+  return (id === app.me?.id ? app.me : app.contacts.get(id))?.name ?? '';
+}
 
 /** Builds a message's element. */
 export function _messageNode(
   view: ChatView,
   msg: Message,
-  options: { followUp?: boolean; lastOfGroup?: boolean } = {},
+  { followUp = false, lastOfGroup = true }: { followUp?: boolean; lastOfGroup?: boolean } = {},
 ): HTMLElement {
-  throw new Error('_messageNode: under construction');
+  const { app, ui, searchMatches, searchIndex } = view;
+  const { id, senderId, kind, deleted } = msg;
+  const name = authorOf(view, senderId) || senderId;
+  const line = (text: string) => el('div', { className: 'sys-msg', dataset: { msg: id }, dir: 'auto', text });
+  if (msg.system || kind === 'system') return line(msg.text);
+  if (kind === 'call') return view._callNode(msg);
+  const words = LIGNES.get(kind);
+  if (words) return line(t(words, { name }));
+
+  const isMe = senderId === app.me?.id;
+  const sender = isMe ? app.me : app.contacts.get(senderId);
+  const picture = avatar({ id: senderId, name, avatar: sender?.avatar }, 'avatar--msg');
+  picture.ariaHidden = 'true';
+  const actions = view._actionsFor(msg);
+  const foot = isMe ? view._statusLine(msg) : lastOfGroup && view._timeLine(msg);
+  const isNamed = !isMe && !followUp && app.chats.get(msg.chatId)?.type === 'group';
+  const column = el(
+    'div',
+    { className: 'msg__col' },
+    isNamed && el('div', { className: 'msg__sender' }, el('bdi', { text: name })),
+    bubble(view, msg),
+    reactions(view, msg),
+    threadLink(view, msg),
+    foot,
+  );
+  // The last line of the text leaves this much room for it
+  if (foot) column.style.setProperty('--foot', JSON.stringify(foot.textContent));
+
+  const marks = {
+    'is-me': isMe,
+    'is-deleted': deleted,
+    'is-follow-up': followUp,
+    'is-match': searchMatches.includes(id),
+    'is-current-match': searchMatches[searchIndex] === id,
+    'is-highlight': ui.highlightId === id,
+  };
+  const element = el(
+    'div',
+    { className: classes('msg', marks), role: 'group', 'aria-label': name, dataset: { msg: id } },
+    picture,
+    column,
+    tools(view, msg, actions),
+  );
+  view._wireMessageGestures(element, msg, actions);
+  return element;
 }
 
-/** Menu, reply and reaction gestures of a message. */
-export function _wireMessageGestures(view: ChatView, node: HTMLElement, msg: Message): void {
-  throw new Error('_wireMessageGestures: under construction');
+function classes(name: string, marks: Record<string, unknown>): string {
+  return [name, ...Object.keys(marks).filter(mark => marks[mark])].join(' ');
 }
 
-/** Time and delivery mark. */
-export function _timeLine(view: ChatView, msg: Message): HTMLElement {
-  throw new Error('_timeLine: under construction');
+function bubble(view: ChatView, msg: Message): HTMLElement {
+  const { kind, text, attachment, deleted } = msg;
+  const isMedia = kind === 'image' || !!attachment?.mime?.startsWith('video/');
+  const marks = {
+    'bubble--media': isMedia,
+    'bubble--voice': kind === 'voice',
+    'bubble--mention': msg.mentions?.some(({ id }) => cite(view, id)),
+    'bubble--legende': isMedia && text,
+  };
+  if (deleted) {
+    const words = el('span', { className: 'bubble__texte', text: t('chat.deleted') });
+    return el('div', { className: classes('bubble', marks) }, words);
+  }
+  const content = view._bubbleContent(msg);
+  const element = el('div', { className: classes('bubble', marks) }, quote(view, msg), content);
+  if (attachment && text && !element.querySelector('.bubble__caption')) {
+    const caption = el('div', { className: 'bubble__caption', dir: 'auto', text });
+    view._emojifier(caption, text);
+    element.append(caption);
+  }
+  if (attachment?.pending && attachment.size > 0 && !element.querySelector('.attach-progress')) {
+    element.append(el('div', { className: 'transfer-bar', dataset: { transfer: attachment.id } }, el('i')));
+  }
+  return element;
+}
+
+function quote(view: ChatView, { replyTo }: Message): HTMLElement | null {
+  if (!replyTo) return null;
+  return el(
+    'div',
+    { className: 'reply-quote' },
+    el('strong', { dir: 'auto', text: authorOf(view, replyTo.senderId) }),
+    el('span', { dir: 'auto', text: replyTo.text || t('chat.voice') }),
+  );
+}
+
+function reactions({ app }: ChatView, { id, chatId, reactions: all }: Message): HTMLElement | null {
+  const given = Object.entries(all ?? {}).filter(([, people]) => people.length);
+  if (!given.length) return null;
+  const chip = ([emoji, people]: [string, string[]]) => {
+    const isMine = people.includes(app.me!.id);
+    const toggle = () => app.react(chatId, id, emoji);
+    const props = { type: 'button', className: classes('reaction', { 'is-mine': isMine }), 'aria-pressed': String(isMine) };
+    return el('button', { ...props, on: { click: toggle } }, el('span', { text: emoji }), ` ${people.length}`);
+  };
+  return el('div', { className: 'reactions' }, given.map(chip));
+}
+
+function threadLink({ app, ui }: ChatView, { id, chatId, threadId }: Message): HTMLElement | null {
+  const n = threadId ? 0 : compterReponses(app.messagesOf(chatId), id);
+  if (!n) return null;
+  const open = () => ouvrirFil(ui, chatId, id);
+  return el('button', { type: 'button', className: 'thread-link', on: { click: open } }, icon('chat'), t('fil.reponses', { n }));
+}
+
+/** The buttons beside the bubble. The newest message is a stop of the Tab key; from there the arrow keys go to the others. */
+function tools(view: ChatView, msg: Message, actions: MessageAction[]): HTMLElement {
+  const tool = (iconName: string, label: string, run: () => unknown) => {
+    const control = button(
+      iconName,
+      label,
+      event => {
+        event.stopPropagation();
+        run();
+      },
+      'icon-btn icon-btn--small',
+    );
+    control.type = 'button';
+    control.tabIndex = -1;
+    return control;
+  };
+  const more = tool('more', t('chat.more'), () => openSheet(actions));
+  more.classList.add('msg__more');
+  const newest = view.app.messagesOf(msg.chatId).findLast(({ system, threadId }) => !system && !threadId);
+  if (newest?.id === msg.id) more.tabIndex = 0;
+  more.addEventListener('keydown', event => {
+    const step = { ArrowUp: -1, ArrowDown: 1 }[event.key];
+    if (!step) return;
+    event.preventDefault();
+    const all = $$('.msg__more', view.nodes.messages);
+    all[all.indexOf(more) + step]?.focus();
+  });
+  const quick = actions.filter(action => action.icon === 'reply' || action.icon === 'emoji');
+  return el(
+    'div',
+    { className: 'msg__tools' },
+    quick.map(action => tool(action.icon, action.label, action.run)),
+    more,
+  );
+}
+
+function openSheet(actions: MessageAction[]): void {
+  openActionSheet({ items: actions.map(({ icon, label, danger, run }) => ({ icon, label, danger, onSelect: run })) });
+}
+
+const vibrate = (ms: number) => navigator.vibrate?.(ms);
+
+/**
+ * Fingers and right click: a long press opens the actions, a swipe to the right answers, two taps give a thumbs up. A mouse has
+ * the tools beside the bubble for that.
+ */
+export function _wireMessageGestures(view: ChatView, element: HTMLElement, msg: Message, actions: MessageAction[]): void {
+  if (!actions.length) return;
+  const reply = actions.find(action => action.icon === 'reply');
+  let press: { x: number; y: number; timer: number; shift: number; isHeld: boolean } | null = null;
+  let lastTap = Number.NEGATIVE_INFINITY;
+
+  const release = () => {
+    clearTimeout(press?.timer);
+    press = null;
+    element.classList.remove('is-pressing');
+    element.style.translate = '';
+  };
+  /** Some platforms answer a long press with a context menu as well: one sheet is enough. */
+  const hold = () => {
+    if (press?.isHeld || !element.isConnected) return;
+    if (press) {
+      clearTimeout(press.timer);
+      press.isHeld = true;
+      // Where the finger is lifted there lies a choice of the sheet by now
+      element.addEventListener('touchend', event => event.preventDefault(), { once: true });
+    }
+    element.classList.remove('is-pressing');
+    openSheet(actions);
+  };
+
+  element.addEventListener('pointerdown', ({ pointerType, isPrimary, clientX: x, clientY: y }) => {
+    release();
+    if (pointerType === 'mouse' || !isPrimary) return;
+    const timer = window.setTimeout(() => {
+      vibrate(15);
+      hold();
+    }, LONG_PRESS);
+    press = { x, y, timer, shift: 0, isHeld: false };
+    element.classList.add('is-pressing');
+  });
+  element.addEventListener('pointermove', event => {
+    if (!press || press.isHeld) return;
+    const [dx, dy] = [event.clientX - press.x, event.clientY - press.y];
+    const isSwipe = press.shift > 0;
+    if (!isSwipe && (Math.abs(dy) > DRIFT || dx < -DRIFT)) release();
+    else if (reply && (isSwipe || dx > DRIFT)) {
+      clearTimeout(press.timer);
+      element.classList.remove('is-pressing');
+      press.shift = Math.min(SWIPE_MAX, Math.max(1, dx));
+      element.style.translate = `${press.shift}px`;
+    }
+  });
+  element.addEventListener('pointercancel', release);
+  element.addEventListener('pointerleave', release);
+  element.addEventListener('pointerup', event => {
+    if (!press) return;
+    const { shift, isHeld } = press;
+    release();
+    if (isHeld) return;
+    if (shift > DRIFT) {
+      vibrate(10);
+      reply!.run();
+    } else if (!shift && !(event.target as Element).closest('a, button')) {
+      const isSecond = event.timeStamp - lastTap < DOUBLE_TAP;
+      lastTap = isSecond ? Number.NEGATIVE_INFINITY : event.timeStamp;
+      if (!isSecond) return;
+      vibrate(12);
+      void view.app.react(msg.chatId, msg.id, '👍');
+    }
+  });
+  element.addEventListener('contextmenu', event => {
+    if ((event.target as Element).closest('.bubble a, .bubble img, .voice__btn')) return;
+    event.preventDefault();
+    hold();
+  });
+}
+
+/** The hour of a received message. */
+export function _timeLine(_view: ChatView, msg: Message): HTMLElement {
+  const time = fmtTime(msg.ts);
+  return el('div', { className: 'msg__foot', title: avecChemin(time, msg), text: time });
 }

@@ -1,3 +1,5 @@
+import { el } from '../kit/dom.ts';
+
 /** The elements of the conversation's frame, found once by their ids. Those that an older page shell may lack can be null. */
 const IDS = {
   pane: 'chat-pane',
@@ -65,11 +67,15 @@ type Champ<K> = K extends 'input'
   : K extends 'cameraInput' | 'fileInput' | 'imageInput' | 'searchInput'
     ? HTMLInputElement
     : HTMLElement;
-export type Noeuds = { [K in keyof typeof IDS]: K extends Requis ? Champ<K> : Champ<K> | null } & {
+export type Noeuds = { -readonly [K in keyof typeof IDS]: K extends Requis ? Champ<K> : Champ<K> | null } & {
   composer: HTMLElement | null;
+  /** Read out by screen readers; nobody sees it. */
+  arrival: HTMLElement;
 };
 
 export function trouverNoeuds(): Noeuds {
   const found = Object.entries(IDS).map(([key, id]) => [key, document.getElementById(id)]);
-  return { ...Object.fromEntries(found), composer: document.querySelector('.composer') } as Noeuds;
+  const arrival = el('div', { className: 'visually-hidden', role: 'status' });
+  document.getElementById('chat')?.append(arrival);
+  return { ...Object.fromEntries(found), composer: document.querySelector('.composer'), arrival } as Noeuds;
 }

@@ -1,0 +1,50 @@
+/** A text that its sender seals until an hour. The seal is kept by the screens; it is no lock. */
+export interface Capsule {
+  texte: string;
+  openAt: number;
+}
+
+export const CAPSULE_TEXTE_MAX = 2000;
+const JOUR = 86_400_000;
+const HEURE = 3_600_000;
+const MINUTE = 60_000;
+/** How long after its opening a capsule can still be read. */
+const CAPSULE_MARGE_RECEPTION = 365 * JOUR;
+const CAPSULE_HORIZON_MAX = 3650 * JOUR;
+
+/** A reference time that is none gives way to the clock. */
+const horloge = (maintenant?: number): number => (Number.isFinite(maintenant) ? maintenant! : Date.now());
+
+/** The clean form of a capsule, or null. */
+export function capsuleValide(valeur: unknown, maintenant?: number): Capsule | null {
+  const { texte, openAt } = (valeur ?? {}) as Partial<Capsule>;
+  const propre = typeof texte === 'string' ? texte.trim() : '';
+  if (!propre || propre.length > CAPSULE_TEXTE_MAX) return null;
+  if (typeof openAt !== 'number' || !Number.isFinite(openAt)) return null;
+  const attente = openAt - horloge(maintenant);
+  return attente < -CAPSULE_MARGE_RECEPTION || attente > CAPSULE_HORIZON_MAX ? null : { texte: propre, openAt };
+}
+
+export function capsuleOuverte(capsule: unknown, maintenant?: number): boolean {
+  const instant = horloge(maintenant);
+  const valide = capsuleValide(capsule, instant);
+  return !!valide && instant >= valide.openAt;
+}
+
+/** Milliseconds until the opening. */
+export function restantCapsule(capsule: Partial<Capsule> | null | undefined, maintenant?: number): number {
+  const openAt = capsule?.openAt;
+  return typeof openAt === 'number' && Number.isFinite(openAt) ? Math.max(0, openAt - horloge(maintenant)) : 0;
+}
+
+/** A remaining time in its two largest units. Rounded up: nothing is announced before its time. */
+export function libelleRestantCapsule(ms: number): string {
+  if (!Number.isFinite(ms) || ms <= 0) return '0 min';
+  const jours = Math.floor(ms / JOUR);
+  const heures = Math.floor((ms % JOUR) / HEURE);
+  if (jours) return heures ? `${jours} j ${heures} h` : `${jours} j`;
+  const minutes = Math.ceil((ms % HEURE) / MINUTE);
+  if (!heures) return `${minutes} min`;
+  if (minutes === 60) return `${heures + 1} h`;
+  return minutes ? `${heures} h ${minutes} min` : `${heures} h`;
+}

@@ -1,0 +1,64 @@
+import { filDe } from '../../core/conversation/fil.ts';
+import type { Message, StoreError } from '../../core/store/types.ts';
+import { t } from '../../i18n/index.ts';
+import { el, fmtTime, icon, type ModalHandle, openModal, setChildren, toast } from '../kit/dom.ts';
+import type { Ui } from '../shell/ui.ts';
+
+/** Opens the discussion beside the conversation that begins with a message. */
+export function ouvrirFil(ui: Ui, chatId: string, racineId: string): ModalHandle {
+  const { app } = ui;
+  const list = el('div', { className: 'fil__messages' });
+  const label = t('fil.ecrire');
+  const field = el('textarea', { className: 'input', rows: 2, dir: 'auto', placeholder: label, 'aria-label': label });
+
+  const draw = () => {
+    const { racine, reponses } = filDe(app.messagesOf(chatId), racineId);
+    setChildren(
+      list,
+      racine && card(ui, racine, 'fil-msg is-racine'),
+      el('div', { className: 'fil__sep', text: t('fil.reponses', { n: reponses.length }) }),
+      reponses.map(msg => card(ui, msg, 'fil-msg')),
+    );
+    list.lastElementChild?.scrollIntoView({ block: 'nearest' });
+  };
+  const send = async () => {
+    const text = field.value.trim();
+    if (!text) return;
+    field.value = '';
+    field.focus();
+    try {
+      const sending = app.sendText(chatId, text, { threadId: racineId });
+      draw(); // it is there before it has left
+      await sending;
+    } catch (error) {
+      field.value ||= text;
+      toast(t((error as StoreError).code === 'fil_introuvable' ? 'fil.introuvable' : 'fil.echec'), 'error');
+    }
+    draw();
+  };
+
+  const button = el(
+    'button',
+    { type: 'button', className: 'btn btn--primary', on: { click: send } },
+    icon('send'),
+    t('fil.envoyer'),
+  );
+  const dialog = openModal({
+    title: t('fil.titre'),
+    body: el('div', { className: 'fil' }, list, el('div', { className: 'fil__form' }, field, button)),
+    actions: [{ label: t('modal.close'), className: 'btn--primary' }],
+  });
+  draw();
+  setTimeout(() => field.focus(), 60);
+  return dialog;
+}
+
+function card({ app }: Ui, { senderId, ts, text }: Message, className: string): HTMLElement {
+  const author = senderId === app.me?.id ? app.me.name || t('list.you') : app.contacts.get(senderId)?.name || senderId;
+  return el(
+    'article',
+    { className },
+    el('header', {}, el('strong', { dir: 'auto', text: author }), el('time', { text: fmtTime(ts) })),
+    el('p', { dir: 'auto', text }),
+  );
+}

@@ -1,0 +1,196 @@
+import type { Browser, Page } from 'playwright';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type {} from '../src/app.ts';
+import { openBrowser } from './support/browser.ts';
+import { TestServer } from './support/server.ts';
+import { introduce, Visitor } from './support/visitor.ts';
+
+let server: TestServer;
+let browser: Browser;
+let ana: Visitor;
+let bo: Visitor;
+let page: Page;
+let chatId: string;
+beforeAll(async () => {
+  server = await TestServer.start();
+  browser = await openBrowser();
+  [ana, bo] = [await Visitor.arrive(browser, server), await Visitor.arrive(browser, server)];
+  await Promise.all([ana.signUp('Ana'), bo.signUp('Bo')]);
+  await introduce(ana, bo);
+  page = ana.page;
+  chatId = await page.evaluate(id => kelvo.app._ensureDmChat(id).id, await bo.online());
+  await keepHistory(650);
+});
+afterAll(async () => {
+  await browser?.close();
+  await server?.stop();
+});
+
+/** Gives Ana a history with Bo that ended yesterday. */
+async function keepHistory(count: number): Promise<void> {
+  await page.evaluate(
+    async ([chatId, count]) => {
+      const { me, chats } = kelvo.app;
+      const [{ name }] = (await indexedDB.databases()) as [{ name: string }];
+      const request = indexedDB.open(name);
+      await new Promise(resolve => request.addEventListener('success', resolve));
+      const writing = request.result.transaction('messages', 'readwrite');
+      const start = Date.now() - 86_400_000 - count * 60_000;
+      for (let i = 0; i < count; i++) {
+        const own = i % 3 === 0;
+        const text = i % 100 ? `Message ${i}, et de quoi remplir une ligne ou deux de la conversation` : `La Clé ${i}`;
+        const sent = { senderId: own ? me!.id : chats.get(chatId)!.peerId!, outgoing: own, ts: start + i * 60_000 };
+        const message = { id: `m_history${i}`, chatId, kind: 'text', text, reactions: {}, receipts: {}, state: 'read', ...sent };
+        writing.objectStore('messages').put(message);
+      }
+      await new Promise(resolve => writing.addEventListener('complete', resolve));
+      request.result.close();
+    },
+    [chatId, count] as const,
+  );
+  await page.reload();
+  await ana.online();
+}
+
+/** Bo writes; resolves when Ana's device has the text. */
+async function receive(text: string): Promise<void> {
+  const anaId = await ana.online();
+  await bo.page.evaluate(([id, text]) => kelvo.app.sendText(kelvo.app._ensureDmChat(id).id, text), [anaId, text] as const);
+  await page.waitForFunction(([id, text]) => kelvo.app.lastMessageOf(id)?.text === text, [chatId, text] as const);
+}
+
+const message = (text: string) => page.locator('.msg', { hasText: text });
+const top = async (text: string) => (await message(text).boundingBox())!.y;
+const scrollTo = (place: number) =>
+  page.evaluate(place => {
+    document.getElementById('messages')!.scrollTop = place;
+  }, place);
+const toEnd = () =>
+  page.evaluate(() => {
+    const { scrollHeight, scrollTop, clientHeight } = document.getElementById('messages')!;
+    return scrollHeight - scrollTop - clientHeight;
+  });
+/** The text of a message in the middle of the list. */
+const read = () =>
+  page.evaluate(() => {
+    const { top, height } = document.getElementById('messages')!.getBoundingClientRect();
+    const seen = [...document.querySelectorAll('.msg .bubble')].find(
+      bubble => bubble.getBoundingClientRect().top > top + height / 3,
+    );
+    return seen!.textContent!;
+  });
+
+test('a conversation opens at the first unread message, even after a reload; the marker goes when the reader has passed it', async () => {
+  for (const text of ['Un', 'Deux', 'Trois']) await receive(text);
+  await page.reload();
+  await ana.online();
+  await page.click('.row');
+  const marker = page.locator('.unread-sep');
+  await marker.waitFor();
+  expect(await marker.evaluate(element => element.nextElementSibling!.textContent)).toContain('Un');
+  await page.waitForFunction(() => document.activeElement?.id === 'composer-input');
+
+  await receive('Quatre');
+  await message('Quatre').waitFor();
+  expect(await marker.count()).toBe(1);
+  await page.hover('#messages');
+  await page.mouse.wheel(0, -400);
+  await page.waitForFunction(() => kelvo.ui!.chat!._isAtBottom() === false);
+  await page.mouse.wheel(0, 4000);
+  await marker.waitFor({ state: 'detached' });
+});
+
+test('what arrives moves nothing under the eyes of who reads further up; at the end it is followed', async () => {
+  await scrollTo(3000);
+  await page.locator('#scroll-down').waitFor();
+  const text = await read();
+  const place = await top(text);
+  await message(text).locator('.bubble').selectText();
+  const selected = await page.evaluate(() => String(getSelection()));
+  await receive('Tu lis ?');
+  await page.waitForFunction(() => document.getElementById('scroll-down-count')!.textContent === '1');
+  // The very message changes
+  await page.evaluate(
+    ([id, text]) => {
+      const read = kelvo.app.messagesOf(id).find(message => text.includes(message.text))!;
+      return kelvo.app.react(id, read.id, '👍');
+    },
+    [chatId, text] as const,
+  );
+  await message(text).getByText('👍').waitFor();
+  expect(Math.abs((await top(text)) - place)).toBeLessThan(1);
+  expect(await page.evaluate(() => String(getSelection()))).toBe(selected);
+
+  await page.click('#scroll-down');
+  expect(await toEnd()).toBeLessThan(1);
+  await receive('Tu es revenue');
+  await message('Tu es revenue').waitFor();
+  expect(await toEnd()).toBeLessThan(1);
+});
+
+test('the whole history comes by scrolling up, and the message in view stays in view', async () => {
+  const drawn = () => page.locator('#messages .msg').count();
+  while (!(await message('La Clé 0').count())) {
+    const before = await drawn();
+    await scrollTo(50);
+    const text = await read();
+    const place = await top(text);
+    await page.waitForFunction(before => document.querySelectorAll('#messages .msg').length > before, before);
+    expect(Math.abs((await top(text)) - place)).toBeLessThan(1);
+  }
+  const order = await page
+    .locator('#messages .msg')
+    .evaluateAll(all => all.map(element => (element as HTMLElement).dataset.msg!));
+  const history = order.filter(id => id.startsWith('m_history'));
+  expect(history).toEqual(Array.from({ length: 650 }, (_, i) => `m_history${i}`));
+});
+
+test('the search begins at the newest match and goes around; Escape ends it and nothing else', async () => {
+  await page.click('#btn-search-chat');
+  await page.keyboard.type('la clé');
+  const count = page.locator('#chat-search-count');
+  const current = page.locator('.msg.is-current-match');
+  expect(await count.textContent()).toBe('7/7');
+  expect(await current.textContent()).toContain('La Clé 600');
+  await page.keyboard.press('Enter');
+  expect(await count.textContent()).toBe('1/7');
+  expect(await current.textContent()).toContain('La Clé 0');
+  await page.keyboard.press('Shift+Enter');
+  expect(await count.textContent()).toBe('7/7');
+  await page.fill('#chat-search-input', 'la cle');
+  expect(await count.textContent()).toBe('aucun');
+  await page.keyboard.press('Escape');
+  expect(await page.isVisible('#chat-search')).toBe(false);
+  expect(await page.evaluate(() => kelvo.ui!.pane)).toBe('chat');
+});
+
+test('a found message opens where it stands, however old it is', async () => {
+  await page.reload();
+  await ana.online();
+  await page.evaluate(id => kelvo.ui!.openChat(id, 'm_history100'), chatId);
+  const { height } = page.viewportSize()!;
+  expect(Math.abs((await top('La Clé 100')) - height / 2)).toBeLessThan(height / 5);
+  await receive('Et maintenant ?');
+  await page.click('#scroll-down');
+  await message('Et maintenant ?').waitFor();
+  expect(await toEnd()).toBeLessThan(1);
+});
+
+test('of two conversations opened at once, the later one has the header, the list and the composer', async () => {
+  await page.reload();
+  await ana.online();
+  await page.evaluate(async chatId => {
+    const { app, ui } = kelvo;
+    const other = app._ensureDmChat('KL-WXYZ-6789');
+    other.draft = 'Pour un autre';
+    await Promise.all([ui!.openChat(chatId), ui!.openChat(other.id), ui!.openChat(chatId), ui!.openChat(other.id)]);
+  }, chatId);
+  expect(await page.textContent('#chat-name')).toBe('KL-WXYZ-6789');
+  expect(await page.inputValue('#composer-input')).toBe('Pour un autre');
+  expect(await page.locator('#messages .msg').count()).toBe(0);
+  expect(await page.textContent('#messages')).toBe('Aucun message. Dites bonjour 👋');
+  expect(await page.evaluate(() => [kelvo.ui!.activeChatId, kelvo.app.activeChatId, kelvo.ui!.chat!.chatId])).toEqual(
+    Array(3).fill(await page.evaluate(() => kelvo.app._ensureDmChat('KL-WXYZ-6789').id)),
+  );
+  expect(ana.complaints).toEqual([]);
+});
