@@ -14,8 +14,11 @@ export function wireRestore(): void {
   const [file, code] = [field('restore-file'), field('restore-code')];
   const vault = $<HTMLButtonElement>('#btn-vault-restore')!;
   file.addEventListener('change', () => {
-    $('#restore-file-name')!.textContent = file.files?.[0]?.name ?? '';
-    void describeRestoreFile(file.files?.[0]);
+    const chosen = file.files?.[0];
+    $('#restore-file-name')!.textContent = chosen?.name ?? '';
+    // What it is takes the place of what to choose
+    $('#restore-file-label')!.classList.toggle('visually-hidden', !!chosen);
+    void describeRestoreFile(chosen);
   });
   $('#restore-eye')!.addEventListener('click', togglePassword);
   $('#form-restore')!.addEventListener('submit', event => {

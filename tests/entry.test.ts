@@ -1,0 +1,217 @@
+import { readFile } from 'node:fs/promises';
+import { createRequire } from 'node:module';
+import type { Browser, Page } from 'playwright';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type {} from '../src/app.ts';
+import { openBrowser } from './support/browser.ts';
+import { TestServer } from './support/server.ts';
+import { Visitor } from './support/visitor.ts';
+
+const PASSWORD = 'deux mots ';
+const axe = createRequire(import.meta.url).resolve('axe-core/axe.min.js');
+
+let server: TestServer;
+let browser: Browser;
+beforeAll(async () => {
+  server = await TestServer.start();
+  browser = await openBrowser();
+});
+afterAll(async () => {
+  await browser?.close();
+  await server?.stop();
+});
+
+const arrive = (options = {}) => Visitor.arrive(browser, server, options);
+const says = (page: Page, text: string) => page.locator('.toast', { hasText: text }).first().waitFor();
+
+async function fillIn(page: Page, name: string): Promise<void> {
+  await page.fill('#create-name', name);
+  await page.check('#create-age');
+  await page.check('#create-terms');
+  await page.click('#btn-create');
+}
+
+async function signOut(page: Page): Promise<void> {
+  await page.evaluate(() => kelvo.app.logout());
+  await page.reload();
+}
+
+async function chooseFile(page: Page, name: string, content: string): Promise<void> {
+  await page.waitForSelector('#onboarding');
+  await page.press('[data-tab=restore]', 'Enter');
+  const [chooser] = await Promise.all([page.waitForEvent('filechooser'), page.press('#restore-file', 'Space')]);
+  await chooser.setFiles({ name, mimeType: 'application/json', buffer: Buffer.from(content) });
+}
+
+test('an account and its key file, which opens it again on another device and in another language', async () => {
+  const ana = await arrive();
+  const { page } = ana;
+  await page.fill('#create-name', '   ');
+  await page.click('#btn-create');
+  await says(page, '18 ans');
+  expect(await page.evaluate(() => document.activeElement?.id)).toBe('create-age');
+  await page.check('#create-age');
+  await page.click('#btn-create');
+  await says(page, 'accepter les conditions');
+  await page.check('#create-terms');
+  await page.click('#btn-create');
+  await page.waitForSelector('#identity-reveal');
+  expect(await page.isVisible('#onboarding-tabs')).toBe(false);
+
+  await page.fill('#backup-password', PASSWORD.slice(0, 7));
+  await page.click('#btn-download-backup');
+  await says(page, '8 caractères');
+  await page.fill('#backup-password', PASSWORD);
+  const [file] = await Promise.all([page.waitForEvent('download'), page.click('#btn-download-backup')]);
+  const backup = await readFile(await file.path(), 'utf8');
+  await page.click('#btn-start');
+  const id = await ana.online();
+  expect(file.suggestedFilename()).toBe(`kelvo-${id}.kelvo.json`);
+  expect(ana.complaints).toEqual([]);
+
+  const laptop = await arrive();
+  await laptop.page.click('[data-lang=en]');
+  await chooseFile(laptop.page, 'holiday.json', 'no json');
+  await laptop.page.getByText('Unrecognised format').waitFor();
+  await laptop.page.fill('#restore-password', 'wrong');
+  await laptop.page.keyboard.press('Enter');
+  await says(laptop.page, 'not a Kelva backup');
+  await chooseFile(laptop.page, file.suggestedFilename(), backup);
+  await laptop.page.getByText('Key backup recognised').waitFor();
+  await laptop.page.click('#form-restore [type=submit]');
+  await says(laptop.page, 'Wrong password');
+  await laptop.page.fill('#restore-password', PASSWORD);
+  await laptop.page.keyboard.press('Enter');
+  await says(laptop.page, 'Account restored');
+  expect(await laptop.online()).toBe(id);
+  expect(await laptop.page.evaluate(() => [kelvo.app.me!.name, document.documentElement.lang])).toEqual([
+    'Utilisateur Kelva',
+    'en',
+  ]);
+});
+
+test('the recovery code brings back what the server keeps, however it is typed', async () => {
+  const ana = await arrive();
+  await fillIn(ana.page, 'Ana');
+  await ana.page.fill('#backup-password', PASSWORD);
+  await ana.page.click('#btn-save-vault');
+  await ana.page.waitForSelector('#vault-reveal');
+  const code = await ana.page.innerText('#vault-code');
+  await ana.page.click('#btn-start');
+  const id = await ana.online();
+
+  const { page } = await arrive();
+  await page.click('[data-tab=restore]');
+  await page.fill('#restore-password', PASSWORD);
+  for (const [typed, answer] of [
+    ['', 'Saisissez votre code'],
+    ['OOOOO-IIIII', 'sans O ni I'],
+    ['22222-22222-22222-22222-22222', 'Code de récupération inconnu'],
+    [code.toLowerCase().replaceAll('-', ' '), 'Compte restauré'],
+  ] as const) {
+    await page.fill('#restore-code', typed);
+    await page.press('#restore-code', 'Enter');
+    await says(page, answer);
+  }
+  expect(await page.evaluate(() => kelvo.app.me!.id)).toBe(id);
+});
+
+test('another account’s records are erased only with consent, and its archive brings them back', async () => {
+  const ana = await arrive();
+  const { page } = ana;
+  const anaId = await ana.signUp('Ana');
+  const archive = await page.evaluate(async password => {
+    await kelvo.app.createGroupChat({ name: 'Les voisins', memberIds: [] });
+    return JSON.stringify(await kelvo.app.exportHistory(password));
+  }, PASSWORD);
+  await signOut(page);
+
+  await fillIn(page, 'Bo');
+  await page.waitForSelector('.modal');
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('#btn-create:enabled');
+  await page.reload();
+  await fillIn(page, 'Bo');
+  await page.click('.modal .btn--danger');
+  await page.click('#btn-start');
+  expect(await ana.online()).not.toBe(anaId);
+  expect(await page.evaluate(() => kelvo.app.chatsList().length)).toBe(0);
+  await signOut(page);
+
+  await chooseFile(page, 'historique.json', archive);
+  await page.getByText('Archive d’historique reconnue').waitFor();
+  await page.fill('#restore-password', PASSWORD);
+  await page.click('#form-restore [type=submit]');
+  await page.click('.modal .btn--danger');
+  await page.getByText('Les voisins').first().waitFor();
+  expect(await ana.online()).toBe(anaId);
+});
+
+test('a server that is away is asked again, and one that wants an invitation says so', async () => {
+  const club = await TestServer.start({ KELVA_INVITES: 'club' });
+  try {
+    const page = await browser.newPage();
+    let asked = 0;
+    await page.route('**/api/config', async request => {
+      // The start has asked before, and loads the screen meanwhile
+      if (++asked === 2) await club.kill();
+      await request.continue();
+    });
+    await page.goto(club.url);
+    await page.waitForSelector('#server-state[data-state=down]');
+    await fillIn(page, 'Ana');
+    await says(page, 'vérifiez votre connexion');
+    await page.unroute('**/api/config');
+    await club.start();
+    await page.click('#server-state-retry');
+    await page.waitForSelector('#invite-field');
+    await page.click('#btn-create');
+    await says(page, 'code d’invitation valide');
+    await page.fill('#create-invite', ' club ');
+    await page.press('#create-invite', 'Enter');
+    await page.waitForSelector('#identity-reveal');
+  } finally {
+    await club.stop();
+  }
+});
+
+test('the keyboard alone is enough, and a checker finds nothing serious in either theme', async () => {
+  for (const colorScheme of ['light', 'dark'] as const) {
+    const ana = await arrive({ colorScheme, bypassCSP: true });
+    const { page } = ana;
+    const check = async () => {
+      await page.addScriptTag({ path: axe });
+      const { violations } = await page.evaluate(() => (globalThis as any).axe.run('#onboarding'));
+      return violations
+        .filter(({ impact }: any) => ['serious', 'critical'].includes(impact))
+        .map(({ id, nodes }: any) => [id, nodes]);
+    };
+    const tabTo = async (id: string) => {
+      for (let step = 0; step < 30; step++) {
+        await page.keyboard.press('Tab');
+        if ((await page.evaluate(() => document.activeElement?.id)) === id) return;
+      }
+      throw new Error(`${id} is out of reach`);
+    };
+    await page.waitForSelector('#server-state[data-state=ok]');
+    expect(await check()).toEqual([]);
+    await page.press('[data-tab=restore]', 'Enter');
+    expect(await check()).toEqual([]);
+    await page.press('[data-tab=create]', 'Enter');
+
+    await tabTo('create-name');
+    await page.keyboard.type('Ana');
+    await tabTo('create-age');
+    await page.keyboard.press('Space');
+    await tabTo('create-terms');
+    await page.keyboard.press('Space');
+    await tabTo('btn-create');
+    await page.keyboard.press('Enter');
+    await page.waitForSelector('#identity-reveal');
+    expect(await check()).toEqual([]);
+    await tabTo('btn-start');
+    await page.keyboard.press('Enter');
+    await ana.online();
+    await page.context().close();
+  }
+});
