@@ -18,6 +18,7 @@ const CONSERVES = new Set<Kind>(['text', 'system', 'call']);
 const PAUSE = 50;
 /** Messages drawn at first. */
 const DRAWN = 80;
+const DRAWN_MAX = 300;
 const CAPSULE_MARGIN = 1000;
 /** The longest delay that a timer takes. */
 const DELAY_MAX = 2 ** 31 - 1;
@@ -99,7 +100,7 @@ export function _renderMessages(view: ChatView, forceScroll = false): void {
   if (isOther) view._dessin = new Dessin(chatId);
   const messages = app.messagesOf(chatId);
   const { _dessin: dessin } = view;
-  if (forceScroll) Object.assign(dessin, { since: null, until: Number.POSITIVE_INFINITY });
+  if (forceScroll || isTooLong(view)) Object.assign(dessin, { since: null, until: Number.POSITIVE_INFINITY });
   if (messages.length) dessin.since ??= messages.at(-DRAWN)?.ts ?? 0;
   const blocks = drawDays(view, messages);
   // Nothing is said of a conversation that is still being read
@@ -124,6 +125,11 @@ export function _renderMessages(view: ChatView, forceScroll = false): void {
   view._planifierOuverturesCapsules();
 }
 
+/** Whether more stands above the newest messages than anyone at the end needs: it comes back by scrolling. */
+function isTooLong(view: ChatView): boolean {
+  return view._dessin.messages.size > DRAWN_MAX && view._isAtBottom() && getSelection()?.isCollapsed !== false;
+}
+
 /** Tells a screen reader what has arrived: the list itself changes too often to be read out. */
 function announce(view: ChatView, last: Message | undefined): void {
   const { app, nodes, _dessin: dessin } = view;
@@ -145,10 +151,7 @@ function drawDays(view: ChatView, messages: readonly Message[]): Block[] {
   const drawn: Dessin['messages'] = new Map();
   const days: Dessin['days'] = new Map();
   const blocks: Required<Block>[] = [];
-  let follows = false;
   for (const [index, msg] of messages.entries()) {
-    const followUp = follows;
-    follows = isFollowUpAt(messages, index + 1);
     if (msg.ts < dessin.since! || msg.ts > dessin.until || !isListed(msg)) continue;
     const day = startOfDay(msg.ts);
     if (!days.has(day)) {
@@ -161,7 +164,7 @@ function drawDays(view: ChatView, messages: readonly Message[]): Block[] {
     }
     const { children } = blocks.at(-1)!;
     if (msg.id === view.firstUnreadId) children.push(unreadMarker(view));
-    const message = draw(msg, followUp, !follows);
+    const message = draw(msg, isFollowUpAt(messages, index), isLastOfGroupAt(messages, index));
     drawn.set(msg.id, message);
     children.push(message.element);
   }

@@ -1,5 +1,6 @@
 import type { ChatView } from './chat.ts';
 import { centrer, drawAround, reach } from './defilement.ts';
+import { messageElement } from './place.ts';
 
 /** Opens or closes the search in the conversation. */
 export function toggleSearch(view: ChatView): void {
@@ -63,11 +64,11 @@ export function _updateSearchCount({ nodes, searchQuery, searchMatches, searchIn
 }
 
 /** Marks the current match and no other message. */
-export function _paintSearchState({ nodes, searchMatches, searchIndex }: ChatView): void {
-  const current = searchMatches[searchIndex];
-  for (const element of nodes.messages.querySelectorAll<HTMLElement>('.msg')) {
-    element.classList.toggle('is-current-match', element.dataset.msg === current);
-  }
+export function _paintSearchState(view: ChatView): void {
+  const current = view.searchMatches[view.searchIndex];
+  for (const former of view.nodes.messages.querySelectorAll('.is-current-match')) former.classList.remove('is-current-match');
+  const element = current && messageElement(view, current);
+  if (element) element.classList.toggle('is-current-match', element.matches('.msg'));
 }
 
 export function _scrollToMatch(view: ChatView): void {
