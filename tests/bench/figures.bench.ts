@@ -5,6 +5,7 @@ import { benchCrypto } from './crypto.ts';
 import { benchDatabase } from './database.ts';
 import { benchFiles } from './files.ts';
 import { benchRelay } from './relay.ts';
+import { benchStore } from './store.ts';
 
 interface Figure {
   label: string;
@@ -31,6 +32,7 @@ test.each<[string, () => Promise<Figure[]>]>([
   ['envelopes', () => benchCrypto(lab)],
   ['the local database', () => benchDatabase(lab)],
   ['files', () => benchFiles(lab)],
+  ['the store', () => benchStore(server)],
 ])('%s', async (_name, measure) => {
   const figures = await measure();
   for (const { label, value, goal, ok } of figures) {

@@ -265,7 +265,7 @@ export async function appendMessage(app: App, message: Message, change?: (chat: 
       chat.lastMessage = apercuDe(stored);
     }
     change?.(chat);
-    await keepChat(app, chat);
+    void keepChat(app, chat); // the next message of a full mailbox need not wait for this one's preview
   }
   app._announce('message', { chatId, message: stored });
   app._announce('chats');

@@ -70,7 +70,7 @@ export class Courrier {
   enTraitement = new Map<string, Promise<void>>();
   /** Failed attempts to store what an envelope brought. */
   echecs = new Map<string, number>();
-  orphelines = new Map<string, Orpheline[]>();
+  orphelines: Orpheline[] = [];
   /** What the directory last said of group members who are not contacts; null when it did not answer. */
   membres = new Map<UserId, { at: number; ecdhPub: PublicJwk | null }>();
 

@@ -230,6 +230,8 @@ export function sendCall(app: App, peerId: UserId, payload: object, options: Emi
 }
 
 export async function _dispatchMessage(app: App, chat: Chat, message: Message, body: MessageBody): Promise<void> {
+  // Deleted for everyone while its file was being read. One deleted here alone is still on its way.
+  if (message.deleted && message.state !== 'sending') return;
   const recipients = _recipients(app, chat);
   if (!recipients.length) return noter(app, chat.id, message.id, { state: 'sent' });
   const corps = { ..._bodyForChat(app, chat, body), sentAt: message.ts };

@@ -1,6 +1,7 @@
 import { db } from '../transport/db.ts';
 import type { MailboxAnswer } from '../transport/net.ts';
 import type { Envelope, UserId } from '../transport/protocol.ts';
+import { RELEVE_COMPLETE } from './ephemere-store.ts';
 import { ARelire, estPressee, prendre } from './reception.ts';
 import type { App } from './store.ts';
 
@@ -59,6 +60,7 @@ async function relever(app: App): Promise<void> {
   if (!net || !compte) return ouvrirPorte(app);
   try {
     await rattacherPosition(app, compte);
+    const debut = Date.now();
     const { envelopes, seq, count, pending } = await reponse(net.pullMailbox(app.mailboxSeq));
     const arrivee = Date.now();
     for (const envelope of envelopes) {
@@ -76,6 +78,7 @@ async function relever(app: App): Promise<void> {
       courrier.aJour = true;
       ouvrirPorte(app);
       await avancerPlaces(app);
+      await noter(RELEVE_COMPLETE, debut);
     }
   } catch (error) {
     console.warn('[kelvo] relève de la boîte aux lettres impossible', (error as Error).message);
@@ -156,7 +159,10 @@ export async function _avancerCurseur(app: App, seq: number | null): Promise<voi
   const position = Number(seq) || 0;
   if (position <= app.mailboxSeq) return;
   app.mailboxSeq = position;
-  await db
-    .kvSet('mailboxSeq', position)
-    .catch(error => console.warn('[kelvo] curseur de boîte non enregistré', (error as Error).message));
+  await noter('mailboxSeq', position);
+}
+
+/** Without these the next page only reads again what it knows. */
+async function noter(cle: string, valeur: number): Promise<void> {
+  await db.kvSet(cle, valeur).catch(error => console.warn('[kelvo] curseur de boîte non enregistré', (error as Error).message));
 }

@@ -78,22 +78,21 @@ export async function setTyping(app: App, chatId: ChatId, state: boolean): Promi
 export function _receiveTyping(app: App, fromId: UserId, body: TypingBody): void {
   if (!app.settings.typingIndicators) return;
   const chatId = app._chatIdFor(fromId, body);
-  const typing = app.typing.get(chatId) ?? new Map<UserId, number>();
-  app.typing.set(chatId, typing);
   const key = `${chatId} ${fromId}`;
-  clearTimeout(app._typingTimers.get(key));
-  app._typingTimers.delete(key);
-  typing.delete(fromId);
-  if (body.state) {
-    typing.set(fromId, Date.now() + TYPING_TTL);
-    const end = () => {
-      typing.delete(fromId);
-      app._typingTimers.delete(key);
-      app._announce('typing', { chatId });
-    };
-    app._typingTimers.set(key, setTimeout(end, TYPING_TTL + TYPING_MARGIN));
-  }
-  app._announce('typing', { chatId });
+  const change = (started: boolean) => {
+    clearTimeout(app._typingTimers.get(key));
+    app._typingTimers.delete(key);
+    const typing = app.typing.get(chatId) ?? new Map<UserId, number>();
+    typing.delete(fromId);
+    if (started) {
+      typing.set(fromId, Date.now() + TYPING_TTL);
+      app._typingTimers.set(key, setTimeout(change, TYPING_TTL + TYPING_MARGIN, false));
+    }
+    if (typing.size) app.typing.set(chatId, typing);
+    else app.typing.delete(chatId);
+    app._announce('typing', { chatId });
+  };
+  change(Boolean(body.state));
 }
 
 export function typingIn(app: App, chatId: ChatId): UserId[] {

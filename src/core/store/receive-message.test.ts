@@ -56,6 +56,13 @@ test.each([
   expect([app.unreadTotal(), receipts, events]).toEqual([0, sent, announced]);
 });
 
+test('whoever has sent the message is no longer shown as writing it', async () => {
+  app._receiveTyping(BEN, { kind: 'typing', state: true, chatId: CHAT });
+  expect(app.typingIn(CHAT)).toEqual([BEN]);
+  await receive(BEN, text('m_1', 'Bonjour'));
+  expect(app.typingIn(CHAT)).toEqual([]);
+});
+
 test('a copy of an own message joins the conversation it was written in, and changes nothing where it is known', async () => {
   await receive(ANA, text('m_1', 'Salut', { chatId: CHAT }));
   expect(await stored('m_1')).toMatchObject({ chatId: CHAT, senderId: ANA, state: 'sent', outgoing: true });

@@ -6,6 +6,7 @@ import { b64ToBytes, type Envelope, type Kind, peerFromDmChat, randomId, type Us
 import { appendMessage } from './chats.ts';
 import { groupIdValide, groupNameValide } from './groupe-legacy.ts';
 import { kindRow, receivedPayloads } from './payloads.ts';
+import { conserverFichier } from './storage.ts';
 import type { App } from './store.ts';
 import type { Attachment, Chat, Message, MessageBody, ReplyQuote } from './types.ts';
 
@@ -61,6 +62,10 @@ export async function _receiveMessage(app: App, fromId: UserId, body: MessageBod
       if (!known) held.unread = own || active() ? 0 : (held.unread || 0) + 1;
     });
   };
+  // Whoever has sent what was being written no longer writes it: the sender says nothing more of it.
+  if (!known && app.typingIn(chatId).includes(fromId)) {
+    app._receiveTyping(fromId, { kind: 'typing', state: false, chatId, groupId: body.groupId ?? undefined });
+  }
   // What was edited or deleted since is not brought back.
   const message = known?.deleted || known?.editedAt ? known : await store();
 
@@ -111,7 +116,8 @@ async function attachmentOf(app: App, value: unknown, held: Attachment | null): 
   if (held && !(held.pending && (data !== null || (depot && !held.depot)))) return held;
 
   const wanted = held?.id ?? given.id;
-  const free = typeof wanted === 'string' && /^att_[a-z0-9]{16}$/.test(wanted) && !(await db.getFile(wanted));
+  const valid = typeof wanted === 'string' && /^att_[a-z0-9]{16}$/.test(wanted);
+  const free = valid && (data !== null || !(await db.getFile(wanted)));
   const attachment: Attachment = {
     id: free ? wanted : randomId('att'),
     name: isText(given.name) ? given.name : 'fichier',
@@ -127,11 +133,9 @@ async function attachmentOf(app: App, value: unknown, held: Attachment | null): 
   };
   if (depot) attachment.depot = depot;
   if (data !== null) {
-    const { id, name, mime } = attachment;
-    const blob = new Blob([b64ToBytes(data)], { type: mime });
+    const blob = new Blob([b64ToBytes(data)], { type: attachment.mime });
     attachment.size = blob.size;
-    await db.putFile(id, blob, { name, mime, size: blob.size });
-    app._octetsFichiers += blob.size;
+    attachment.id = await conserverFichier(app, attachment.id, blob, attachment);
   }
   return attachment;
 }
@@ -154,7 +158,8 @@ function acknowledge(app: App, chat: Chat, message: Message, fresh: boolean, act
     app._sendReceipt(senderId, chat, [id], state).catch(error => console.warn('[kelvo] accusé non envoyé', error));
   if (fresh) send('delivered');
   if (active && app.settings.readReceipts && message.receipts?.[senderId] !== 'read') {
-    send('read');
+    if (!message.readByMe) send('read'); // else the screen that shows it has told the sender
+    message.readByMe = true;
     message.receipts = { ...message.receipts, [senderId]: 'read' };
   } else if (fresh) {
     app._announce('notify', { chatId: chat.id, message });

@@ -10,7 +10,7 @@ import type { Contact, EnvelopeDrop } from './types.ts';
 const VUES_MAX = 5000;
 const REFUS_MAX = 60;
 const ECHECS_MAX = 5;
-const ORPHELINES_MAX = 200;
+const ORPHELINES_MAX = 500;
 const ORPHELINE_TAILLE_MAX = 65_536;
 
 /** What an envelope brought could not be kept: it is read from the mailbox again, and the position waits for it. */
@@ -176,30 +176,25 @@ function appliquer(app: App, { from, type, body }: Orpheline): Promise<void> {
  * before its author's copy has reached everyone.
  */
 async function agirSurMessage(app: App, action: Orpheline, taille: number): Promise<void> {
-  const { orphelines } = app._courrier;
   const { targetId } = action.body;
   if (typeof targetId !== 'string') return;
-  const attendent = orphelines.get(targetId) ?? [];
-  orphelines.set(targetId, attendent);
-  attendent.push(action);
+  const courrier = app._courrier;
+  courrier.orphelines.push(action);
   // Known to wait before the database is asked: the message may be on its way into it.
   const present = await db.get(STORES.MESSAGES, targetId);
-  const place = attendent.indexOf(action);
+  const place = courrier.orphelines.indexOf(action);
   if (place < 0) return; // its message came and took it along
-  if (!present && taille <= ORPHELINE_TAILLE_MAX && attendent.length <= ORPHELINES_MAX) {
-    if (orphelines.size > ORPHELINES_MAX) orphelines.delete(orphelines.keys().next().value!);
-    return;
-  }
-  attendent.splice(place, 1);
-  if (!attendent.length) orphelines.delete(targetId);
+  if (present || taille > ORPHELINE_TAILLE_MAX) courrier.orphelines.splice(place, 1);
+  else if (courrier.orphelines.length > ORPHELINES_MAX) courrier.orphelines.shift();
   if (present) await appliquer(app, action);
 }
 
 async function adopter(app: App, msgId: string): Promise<void> {
-  const attendent = app._courrier.orphelines.get(msgId);
-  if (!attendent) return;
-  app._courrier.orphelines.delete(msgId);
-  for (const action of attendent.splice(0)) await appliquer(app, action);
+  const courrier = app._courrier;
+  const siennes = courrier.orphelines.filter(({ body }) => body.targetId === msgId);
+  if (!siennes.length) return;
+  courrier.orphelines = courrier.orphelines.filter(action => !siennes.includes(action));
+  for (const action of siennes) await appliquer(app, action);
 }
 
 const ERREURS_DE_BASE = new Set([

@@ -1,0 +1,151 @@
+import { Lab } from '../support/browser.ts';
+import { befriend, Someone } from '../support/people.ts';
+import type { TestServer } from '../support/server.ts';
+
+interface Figure {
+  label: string;
+  value: string;
+  goal?: string;
+  ok?: boolean;
+}
+
+const WAITING = 1000;
+const LONG = 10_000;
+const TEXTS = 50;
+const TURNS = 3;
+
+/** What the store takes of the time that a person waits: without screens, with everything else as in the application. */
+export async function benchStore(server: TestServer): Promise<Figure[]> {
+  const lab = await Lab.open(server);
+  try {
+    const [ana, noe] = [await Someone.join(lab, 'Ana'), await Someone.join(lab, 'Noé')];
+    await befriend(ana, noe);
+    await ana.page.waitForFunction(id => app.peers!.isConnected(id), noe.id);
+    const direct = await textTime(ana, noe);
+    for (const person of [ana, noe]) await person.direct(false);
+    const relayed = await textTime(ana, noe);
+    const { time, longest } = await waitingTime(ana, noe);
+    const opening = await openingTime(noe, ana);
+    return [
+      under('a text from one store to the other, direct link', direct, 50),
+      under('a text from one store to the other, by the server', relayed, 50),
+      under(`${WAITING.toLocaleString('en')} waiting messages taken in`, time, 3000),
+      { ...under('longest task meanwhile', longest, 50), value: longest ? `${longest} ms` : 'under 50 ms' },
+      under(`a conversation of ${LONG.toLocaleString('en')} messages opened`, opening, 200),
+    ];
+  } finally {
+    await lab.close();
+  }
+}
+
+const under = (label: string, time: number, goal: number): Figure => ({
+  label,
+  value: `${time.toFixed(time < 10 ? 1 : 0)} ms`,
+  goal: `${goal} ms`,
+  ok: time <= goal,
+});
+
+/** From the call of `sendText` to the other page's `message` event, the middle one of many; the pages share one clock. */
+async function textTime(from: Someone, to: Someone): Promise<number> {
+  const arrivals = await to.page.evaluateHandle(() => {
+    const times = new Map<string, number>();
+    app.addEventListener('message', ({ detail: { message } }) =>
+      times.set(message.id, performance.timeOrigin + performance.now()),
+    );
+    return times;
+  });
+  const departures = await from.page.evaluate(
+    async ([id, texts]) => {
+      const chat = app._ensureDmChat(id).id;
+      const sent: [string, number][] = [];
+      for (let n = 0; n < texts; n++) {
+        const begin = performance.timeOrigin + performance.now();
+        sent.push([(await app.sendText(chat, `text ${n}`))!.id, begin]);
+        await new Promise(resolve => setTimeout(resolve, 20));
+      }
+      return sent;
+    },
+    [to.id, TEXTS] as const,
+  );
+  await to.page.waitForFunction(([times, count]) => times.size >= count, [arrivals, TEXTS] as const);
+  const arrived = new Map(await arrivals.evaluate(times => [...times]));
+  return departures.map(([id, begin]) => arrived.get(id)! - begin).sort((a, b) => a - b)[TEXTS / 2]!;
+}
+
+/**
+ * From the connection of a page that was closed until the last waiting message stands in the list, and the longest task; the best
+ * of several turns over the same mailbox.
+ */
+async function waitingTime(from: Someone, to: Someone): Promise<{ time: number; longest: number }> {
+  const position = await to.page.evaluate(() => {
+    app.net!.disconnect();
+    return app.mailboxSeq;
+  });
+  await from.page.waitForFunction(id => !app.isOnline(id), to.id);
+  await from.page.evaluate(
+    async ([id, count]) => {
+      const chat = app._ensureDmChat(id).id;
+      await Promise.all(Array.from({ length: count }, (_, n) => app.sendText(chat, `waiting ${n} ${'and so on '.repeat(10)}`)));
+    },
+    [to.id, WAITING] as const,
+  );
+  const best = { time: Number.POSITIVE_INFINITY, longest: Number.POSITIVE_INFINITY };
+  for (let turn = 0; turn < TURNS; turn++) {
+    await to.page.evaluate(async position => {
+      const { db } = await load<typeof import('../../src/core/transport/db.ts')>('/src/core/transport/db.ts');
+      await db.clear('messages');
+      await db.kvSet('mailboxSeq', position);
+    }, position);
+    await to.reload(false);
+    const { time, longest } = await takeIn(to, from);
+    await to.page.waitForFunction(() => app._courrier.aJour);
+    best.time = Math.min(best.time, time);
+    best.longest = Math.min(best.longest, longest);
+  }
+  return best;
+}
+
+function takeIn(on: Someone, from: Someone): Promise<{ time: number; longest: number }> {
+  return on.page.evaluate(
+    async ([id, count]) => {
+      let longest = 0;
+      const tasks = new PerformanceObserver(list => {
+        for (const { duration } of list.getEntries()) longest = Math.max(longest, duration);
+      });
+      tasks.observe({ type: 'longtask' });
+      const begin = performance.now();
+      let left = count;
+      const all = new Promise<void>(resolve => {
+        app.addEventListener('message', ({ detail }) => {
+          if (detail.message.senderId === id && --left === 0) resolve();
+        });
+      });
+      await app.connect();
+      await all;
+      const time = performance.now() - begin;
+      await new Promise(resolve => setTimeout(resolve, 100)); // tasks are told of after their end
+      return { time, longest };
+    },
+    [from.id, WAITING] as const,
+  );
+}
+
+async function openingTime(on: Someone, peer: Someone): Promise<number> {
+  await on.page.evaluate(
+    async ([id, count]) => {
+      const { db } = await load<typeof import('../../src/core/transport/db.ts')>('/src/core/transport/db.ts');
+      const chatId = app._ensureDmChat(id).id;
+      const begin = Date.now() - count;
+      const message = (n: number) => ({ id: `m_long${n}`, chatId, senderId: id, ts: begin + n, kind: 'text', text: `text ${n}` });
+      await db.putMany('messages', Array.from({ length: count }, (_, n) => message(n)) as any[]);
+    },
+    [peer.id, LONG] as const,
+  );
+  await on.reload(false);
+  return on.page.evaluate(async id => {
+    const chat = app._ensureDmChat(id).id;
+    const begin = performance.now();
+    await app.openChat(chat);
+    return performance.now() - begin;
+  }, peer.id);
+}
