@@ -157,7 +157,11 @@ export function renderContactsEtiquettes(app: App, ui: Ui, body: Piece[]): void 
 /** The groups, for the tab of the rail and the inner tab alike. */
 export function renderGroupesContenu(app: App, ui: Ui, body: Piece[]): void {
   const groups = groupsOf(app);
-  if (!groups.length) body.push(emptyList('group', 'groups.emptyTitle', 'groups.emptyText'));
+  if (!groups.length) {
+    const newGroup = async () => (await import('../profiles/nouveau.ts')).openNewGroupModal(ui);
+    const actions = [{ icon: 'plus', label: t('compose.newGroup'), primary: true, onClick: newGroup }];
+    body.push(emptyPiece({ iconName: 'group', title: t('groups.emptyTitle'), text: t('groups.emptyText'), actions }));
+  }
   body.push(...groups.map(chat => chatPiece(app, ui, chat)));
 }
 

@@ -1,3 +1,5 @@
+import { mentionNonLue } from '../../core/conversation/mentions.ts';
+import { keepChat } from '../../core/store/chats.ts';
 import { cleEtiquette, type Etiquette, etiquetteDe } from '../../core/store/etiquettes.ts';
 import type { App } from '../../core/store/store.ts';
 import type { Chat, LastMessage, Message } from '../../core/store/types.ts';
@@ -152,11 +154,6 @@ const CONTENT: { [K in Kind]?: (last: LastMessage) => Content } = {
 
 // ---- What a conversation's row shows
 
-/** Whether the last message, still unread, names the user. */
-function mentionNonLue({ unread, lastMessage }: Chat, me: UserId): boolean {
-  return unread > 0 && !!lastMessage?.mentions?.some(({ id }) => id.toLowerCase() === me.toLowerCase());
-}
-
 /** The line under the name, in the order of its parts. */
 interface Line {
   state?: 'is-typing' | 'is-missed';
@@ -272,7 +269,7 @@ function viewOf(app: App, ui: Ui, chat: Chat): ChatRowView {
     group,
     online: !group && !!chat.peerId && app.isOnline(chat.peerId),
     label: etiquetteDe(chat),
-    mention: !!chat.lastMessage && mentionNonLue(chat, app.me?.id ?? ''),
+    mention: mentionNonLue(chat, app.me?.id ?? ''),
     line: { ...line, text: line.text.slice(0, PREVIEW_MAX) },
     delivery: deliveryOf(app, chat),
     pinned: !!chat.pinned,
@@ -299,7 +296,7 @@ export function chatRow(app: App, ui: Ui, chat: Chat): HTMLElement {
 }
 
 function drawChat(app: App, ui: Ui, view: ChatRowView): HTMLElement {
-  const { id, name, line, delivery, selected, unread } = view;
+  const { id, name, label, line, delivery, selected, unread } = view;
   const state = {
     'is-active': view.active,
     'is-unread': unread > 0,
@@ -327,10 +324,11 @@ function drawChat(app: App, ui: Ui, view: ChatRowView): HTMLElement {
     title: [
       view.label &&
         el('span', { className: 'row__label', dataset: { etiquette: view.label }, text: t(cleEtiquette(view.label)) }),
+      ' ',
       words(name),
     ],
     label: [
-      name,
+      [label && t(cleEtiquette(label)), name].join(' ').trim(),
       unread > 0 && t(unread === 1 ? 'list.unreadOne' : 'list.unreadMany', { n: unread }),
       `${line.who ?? ''}${line.tag ?? ''}${line.text}`,
       view.time,
@@ -369,7 +367,7 @@ function quickActions(app: App, ui: Ui, { id, muted, pinned }: ChatRowView): HTM
             const chat = app.chats.get(id);
             if (!chat) return;
             chat[field] = !chat[field];
-            await app._persistChat(chat).catch(error => console.warn('[kelvo] conversation non enregistrée', id, error));
+            await keepChat(app, chat);
             ui.renderList();
           },
         },

@@ -126,5 +126,5 @@ function addPiece(ui: Ui, query: string): Piece {
       line: el('div', { className: 'row__line' }, el('span', { text: t('compose.add') })),
       on: { click: () => ui.addContactById(query) },
     });
-  return { key: 'add', view: id, draw };
+  return { key: `add ${query}`, view: id, draw };
 }
