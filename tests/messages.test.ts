@@ -102,13 +102,15 @@ test('a failed message leaves when it is tried again', async () => {
   await message(ana.page, 'Tu me lis ?').getByLabel('lu').waitFor();
 });
 
-test('an answer in a thread stands beside the conversation', async () => {
-  const { page } = bo;
-  await choose(page, 'Tu me lis ?', 'Répondre dans un fil');
-  await page.fill('.fil textarea', 'Oui, à part');
-  await page.click('.fil .btn--primary');
-  await page.locator('.fil-msg', { hasText: 'Oui, à part' }).waitFor();
-  await page.press('.fil textarea', 'Escape');
+test('an answer in a thread stands beside the conversation, and shows to whoever has the thread open', async () => {
+  const pages = [bo.page, ana.page];
+  for (const page of pages) await choose(page, 'Tu me lis ?', 'Répondre dans un fil');
+  await bo.page.fill('.fil textarea', 'Oui, à part');
+  await bo.page.click('.fil .btn--primary');
+  for (const page of pages) {
+    await page.locator('.fil-msg', { hasText: 'Oui, à part' }).waitFor();
+    await page.press('.fil textarea', 'Escape');
+  }
   await message(ana.page, 'Tu me lis ?').locator('.thread-link').click();
   await ana.page.locator('.fil-msg', { hasText: 'Oui, à part' }).waitFor();
   await ana.page.press('.fil textarea', 'Escape');
@@ -123,9 +125,7 @@ test('with the keyboard alone: from the field to any message, its actions, the a
   await page.keyboard.press('ArrowUp');
   await page.keyboard.press('ArrowUp');
   await page.keyboard.press('Enter');
-  await page.waitForSelector('.sheet-item');
-  await page.keyboard.press('Tab');
-  await page.keyboard.press('Tab');
+  await page.waitForSelector('.sheet-item:focus');
   await page.keyboard.press('Enter');
   expect(await page.textContent('#reply-preview-text')).toBe('De la gare ?');
   expect(await page.evaluate(() => document.activeElement!.id)).toBe('composer-input');
@@ -142,6 +142,7 @@ test('with the keyboard alone: from the field to any message, its actions, the a
 test('what is being written outlives a reload, and a refusal', async () => {
   const { page } = ana;
   await page.fill('#composer-input', 'Pas encore fini');
+  await page.locator('.row', { hasText: '[Brouillon] Pas encore fini' }).waitFor();
   await page.reload();
   await ana.online();
   await openChat(page);
@@ -177,7 +178,7 @@ test('under a finger, a long press opens the actions and chooses none; a swipe t
   await page.waitForTimeout(100); // a click would follow by itself
   expect(await page.isVisible('.sheet-item')).toBe(true);
   await page.keyboard.press('Escape');
-  await page.click('.modal__head .icon-btn');
+  expect(await page.isVisible('.sheet-item')).toBe(false);
 
   await touch('touchStart', { x: x + 10, y: y + 20 });
   for (const step of [15, 30, 45]) await touch('touchMove', { x: x + 10 + step, y: y + 20 });

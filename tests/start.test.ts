@@ -91,10 +91,9 @@ test('where list and conversation take turns, Escape closes one thing at a time 
   const { page } = ana;
   await ana.signUp('Ana');
   await page.evaluate(() => kelvo.ui!.openChat(kelvo.app.createGroupChat({ name: 'Club', memberIds: [] }).id));
-  await page.waitForSelector('#messages');
+  await page.waitForFunction(() => document.activeElement?.id === 'composer-input');
   await page.keyboard.press('Control+n');
-  await page.waitForSelector('.modal');
-  await page.locator('.modal button').first().focus();
+  await page.waitForFunction(() => document.activeElement?.closest('.modal'));
   await page.keyboard.press('Escape');
   expect([await page.isVisible('.modal'), await page.isVisible('#messages')]).toEqual([false, true]);
   await page.keyboard.press('Escape');
@@ -104,4 +103,26 @@ test('where list and conversation take turns, Escape closes one thing at a time 
   await page.waitForSelector('#messages');
   await page.click('.rail [data-nav=contacts]');
   expect(await page.isVisible('#list-body')).toBe(true);
+});
+
+test('a dialog takes the keyboard from what opened it, and a deleted conversation gives the list back', async () => {
+  const ana = await Visitor.arrive(browser, server, { viewport: { width: 1000, height: 700 } });
+  const { page } = ana;
+  await ana.signUp('Ana');
+  await page.click('.rail [data-nav=settings]');
+  await page.focus('[data-key="settings.logout"]');
+  for (const key of ['Enter', 'Escape', 'Enter', 'Enter']) {
+    await page.keyboard.press(key);
+    expect(await page.locator('.modal').count()).toBeLessThanOrEqual(1);
+  }
+  expect(await page.locator('.modal').count()).toBe(0);
+
+  await page.evaluate(() => kelvo.ui!.openChat(kelvo.app.createGroupChat({ name: 'Club', memberIds: [] }).id));
+  await page.click('.row', { button: 'right' });
+  await page.getByText('Supprimer la conversation').click();
+  await page.click('.modal .btn--danger');
+  await page.waitForSelector('#empty-state');
+  await page.setViewportSize({ width: 700, height: 1000 });
+  expect([await page.isVisible('#list-body'), await page.isVisible('#tabbar')]).toEqual([true, true]);
+  expect(ana.complaints).toEqual([]);
 });

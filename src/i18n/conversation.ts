@@ -1,6 +1,8 @@
 export const fr = {
   'chat.empty': 'Aucun message. Dites bonjour 👋',
   'chat.placeholder': 'Écrire un message…',
+  'chat.back': 'Retour',
+  'chat.dropFiles': 'Déposez vos fichiers ici',
   'chat.typingOne': '{name} est en train d’écrire…',
   'chat.typingMany': '{n} personnes sont en train d’écrire…',
   'chat.today': 'Aujourd’hui',
@@ -230,6 +232,8 @@ export const fr = {
 export const en: Record<keyof typeof fr, string> = {
   'chat.empty': 'No messages yet. Say hello 👋',
   'chat.placeholder': 'Write a message…',
+  'chat.back': 'Back',
+  'chat.dropFiles': 'Drop your files here',
   'chat.typingOne': '{name} is typing…',
   'chat.typingMany': '{n} people are typing…',
   'chat.today': 'Today',

@@ -7,13 +7,18 @@ const PASSWORD_MIN = 8;
 /** Saves the account's keys as a file that the password opens. */
 export function openBackupModal({ app }: Ui): void {
   const password = el('input', { type: 'password', placeholder: 'Au moins 8 caractères', autocomplete: 'new-password' });
+  let isSealing = false;
   const download = async () => {
+    if (isSealing) return false;
     if (password.value.length < PASSWORD_MIN) {
       toast(t('toast.needPassword'), 'error');
       password.focus();
       return false;
     }
-    const backup = await app.exportBackup(password.value);
+    isSealing = true;
+    const backup = await app.exportBackup(password.value).finally(() => {
+      isSealing = false;
+    });
     const file = new Blob([JSON.stringify(backup, null, 2)], { type: 'application/json' });
     downloadBlob(file, `kelvo-${app.me!.id}.kelvo.json`);
     toast(t('toast.backupDownloaded'), 'success');
@@ -34,4 +39,5 @@ export function openBackupModal({ app }: Ui): void {
       { label: t('settings.export'), className: 'btn--primary', onClick: download },
     ],
   });
+  password.focus();
 }

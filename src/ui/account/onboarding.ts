@@ -29,7 +29,11 @@ export function showOnboarding(secretAppairage = ''): void {
   $('[data-legal-version]', screen)!.textContent = ligneVersionLegale();
   drawAvatarPicker();
   for (const tab of $$('#onboarding-tabs button')) tab.addEventListener('click', () => showTab(tab.dataset.tab as Tab));
-  $('#server-state-retry')!.addEventListener('click', refreshServerState);
+  const retry = $('#server-state-retry')!;
+  retry.addEventListener('click', async () => {
+    await refreshServerState();
+    if (document.activeElement === document.body) retry.focus(); // it was out of sight meanwhile
+  });
   void refreshServerState();
   $('#form-create')!.addEventListener('submit', event => {
     event.preventDefault();

@@ -1,6 +1,6 @@
 import type { Message } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';
-import { copyText, el, holdFocus, openModal, toast } from '../kit/dom.ts';
+import { $, copyText, el, holdFocus, openModal, toast } from '../kit/dom.ts';
 import type { ChatView } from './chat.ts';
 import { QUICK_REACTIONS } from './constantes.ts';
 import { ouvrirFil } from './fil.ts';
@@ -10,7 +10,7 @@ interface Offer {
   icon: string;
   /** A key of the dictionary. */
   label: string | ((view: ChatView, msg: Message) => string);
-  danger?: (view: ChatView, msg: Message) => boolean;
+  danger?: boolean;
   /** Always offered when absent. */
   when?: (view: ChatView, msg: Message) => boolean;
   run: (view: ChatView, msg: Message) => unknown;
@@ -60,7 +60,7 @@ const OFFERS: Offer[] = [
   {
     icon: 'trash',
     label: (view, msg) => (isOwn(view, msg) ? 'chat.deleteMine' : 'chat.deleteLocal'),
-    danger: () => true,
+    danger: true,
     run: (view, msg) => (isOwn(view, msg) ? view._deleteMenu(msg) : view.app.deleteMessage(msg.chatId, msg.id, false)),
   },
 ];
@@ -73,7 +73,7 @@ export function _actionsFor(view: ChatView, msg: Message): MessageAction[] {
     get label() {
       return t(typeof label === 'string' ? label : label(view, msg));
     },
-    danger: danger?.(view, msg),
+    danger,
     run: () => run(view, msg),
   }));
 }
@@ -93,13 +93,13 @@ async function togglePin(view: ChatView, { id, chatId }: Message): Promise<void>
 
 async function retry(view: ChatView, { id, chatId, state }: Message): Promise<void> {
   const { app } = view;
+  toast(t('toast.retrying'));
   try {
     await (state === 'failed' ? app.retryMessage(chatId, id) : app._flushOutbox(null, { force: true }));
   } catch (error) {
     console.warn('[kelvo] nouvel envoi impossible', error); // its state says so
   }
   view.renderMessages(true);
-  toast(t('toast.retrying'));
 }
 
 /** Offers the quick reactions. */
@@ -170,4 +170,5 @@ export function _editMessage(view: ChatView, msg: Message): void {
 /** Deletes an own message for everyone, after asking. */
 export function _deleteMenu({ ui }: ChatView, msg: Message): void {
   void ui.confirmDeleteMessage(msg.chatId, msg);
+  $('.modal__foot .btn')?.focus(); // on the harmless button, and so that Escape is heard
 }

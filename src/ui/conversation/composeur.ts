@@ -121,7 +121,8 @@ export function _planifierBrouillon(view: ChatView): void {
 
 /** Saves the draft now: that of the conversation whose text changed last, unless another one is named. */
 export async function _persisterBrouillon(view: ChatView, chatId = view._brouillonChatId ?? view.chatId): Promise<void> {
-  if (chatId === view._brouillonChatId) {
+  const isChanged = chatId === view._brouillonChatId;
+  if (isChanged) {
     clearTimeout(view._brouillonTimer ?? undefined);
     view._brouillonTimer = null;
     view._brouillonChatId = null;
@@ -134,4 +135,5 @@ export async function _persisterBrouillon(view: ChatView, chatId = view._brouill
   } catch (error) {
     console.warn('[kelvo] brouillon non enregistré', error); // no reason to stop a sending or a change of conversation
   }
+  if (isChanged) view.ui.renderList(); // it stands in the conversation's row
 }

@@ -1,5 +1,5 @@
 import { filDe } from '../../core/conversation/fil.ts';
-import type { Message, StoreError } from '../../core/store/types.ts';
+import type { AppEvents, Message, StoreError } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';
 import { el, fmtTime, icon, type ModalHandle, openModal, setChildren, toast } from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
@@ -11,7 +11,8 @@ export function ouvrirFil(ui: Ui, chatId: string, racineId: string): ModalHandle
   const label = t('fil.ecrire');
   const field = el('textarea', { className: 'input', rows: 2, dir: 'auto', placeholder: label, 'aria-label': label });
 
-  const draw = () => {
+  const draw = (showEnd: boolean) => {
+    const isAtEnd = list.scrollTop + list.clientHeight >= list.scrollHeight - 1;
     const { racine, reponses } = filDe(app.messagesOf(chatId), racineId);
     setChildren(
       list,
@@ -19,7 +20,10 @@ export function ouvrirFil(ui: Ui, chatId: string, racineId: string): ModalHandle
       el('div', { className: 'fil__sep', text: t('fil.reponses', { n: reponses.length }) }),
       reponses.map(msg => card(ui, msg, 'fil-msg')),
     );
-    list.lastElementChild?.scrollIntoView({ block: 'nearest' });
+    if (showEnd || isAtEnd) list.scrollTop = list.scrollHeight;
+  };
+  const onMessage = ({ detail: { message } }: { detail: AppEvents['message'] }) => {
+    if (message.threadId === racineId) draw(message.senderId === app.me?.id);
   };
   const send = async () => {
     const text = field.value.trim();
@@ -27,14 +31,11 @@ export function ouvrirFil(ui: Ui, chatId: string, racineId: string): ModalHandle
     field.value = '';
     field.focus();
     try {
-      const sending = app.sendText(chatId, text, { threadId: racineId });
-      draw(); // it is there before it has left
-      await sending;
+      await app.sendText(chatId, text, { threadId: racineId });
     } catch (error) {
       field.value ||= text;
       toast(t((error as StoreError).code === 'fil_introuvable' ? 'fil.introuvable' : 'fil.echec'), 'error');
     }
-    draw();
   };
 
   const button = el(
@@ -47,8 +48,10 @@ export function ouvrirFil(ui: Ui, chatId: string, racineId: string): ModalHandle
     title: t('fil.titre'),
     body: el('div', { className: 'fil' }, list, el('div', { className: 'fil__form' }, field, button)),
     actions: [{ label: t('modal.close'), className: 'btn--primary' }],
+    onClose: () => app.removeEventListener('message', onMessage),
   });
-  draw();
+  app.addEventListener('message', onMessage);
+  draw(true);
   setTimeout(() => field.focus(), 60);
   return dialog;
 }

@@ -1,7 +1,7 @@
 import { compterReponses } from '../../core/conversation/fil.ts';
 import type { Message } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';
-import { $$, avatar, button, el, fmtTime, icon, openActionSheet } from '../kit/dom.ts';
+import { $, $$, avatar, button, el, fmtTime, icon, openActionSheet } from '../kit/dom.ts';
 import { cite } from './bulle.ts';
 import { avecChemin } from './cartes.ts';
 import type { ChatView } from './chat.ts';
@@ -177,6 +177,7 @@ function tools(view: ChatView, msg: Message, actions: MessageAction[]): HTMLElem
 
 function openSheet(actions: MessageAction[]): void {
   openActionSheet({ items: actions.map(({ icon, label, danger, run }) => ({ icon, label, danger, onSelect: run })) });
+  $('.sheet-item')?.focus(); // so that the keys are heard there
 }
 
 const vibrate = (ms: number) => navigator.vibrate?.(ms);

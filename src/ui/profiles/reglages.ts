@@ -14,6 +14,7 @@ const CONTROLS = 'button, input';
  * Draws the settings page into the list body. Drawn again, it changes only what differs: the search, the focus and a press go on.
  */
 export function renderSettings(ui: Ui, body: HTMLElement): void {
+  if (!ui.app.isReady) return; // signed out: the page is about to be loaded anew
   const shown = $('.settings', body);
   if (!shown) {
     body.append(page(ui, false));

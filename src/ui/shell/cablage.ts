@@ -3,22 +3,13 @@ import type { AppEvents, Message } from '../../core/store/types.ts';
 import { isGroupChat } from '../../core/transport/protocol.ts';
 import { applyI18n, setLanguage, t } from '../../i18n/index.ts';
 import { $, $$, avatar, onVisible, toast } from '../kit/dom.ts';
+import { newConversation } from './compose.ts';
 import { goToTab, isChatInSight, isDialogOpen, onePane } from './navigation.ts';
 import { ONGLETS_LISTE } from './onglets.ts';
 import type { Onglet } from './types.ts';
 import type { Ui } from './ui.ts';
 
 const REDRAW_PAUSE = 100;
-
-async function newConversation(ui: Ui): Promise<void> {
-  const { openNewConversationModal } = await import('../profiles/nouveau.ts');
-  openNewConversationModal(ui);
-}
-
-async function addContact(ui: Ui): Promise<void> {
-  const { openNewChatModal } = await import('../profiles/nouveau.ts');
-  openNewChatModal(ui, '', { title: t('compose.addContact') });
-}
 
 /** What a click on a fixed control does, by the control's id. */
 const CLICKS: Record<string, (ui: Ui) => unknown> = {
@@ -31,7 +22,7 @@ const CLICKS: Record<string, (ui: Ui) => unknown> = {
   'selection-all': ui => ui.toggleSelectAll(),
   'selection-delete': ui => ui.deleteSelection(),
   'empty-new-chat': newConversation,
-  'empty-add-contact': addContact,
+  'empty-add-contact': ui => ui.openAddContact(''),
 };
 
 /** Wires the fixed controls, the keyboard and the platform's signals. */
@@ -81,11 +72,10 @@ function onKey(ui: Ui, event: KeyboardEvent): void {
     return;
   }
   if (!(event.ctrlKey || event.metaKey) || event.altKey || event.shiftKey) return;
-  const key = event.key.toLowerCase();
-  if (key === 'k') openSearch(ui);
-  else if (key === 'n') void newConversation(ui);
-  else return;
+  const run = { k: openSearch, n: newConversation }[event.key.toLowerCase()];
+  if (!run) return;
   event.preventDefault();
+  if (!isDialogOpen()) void run(ui);
 }
 
 /** What Escape leaves, when nobody nearer has used it; false when there is nothing to leave. */
@@ -100,7 +90,6 @@ function leave(ui: Ui, target: Element): boolean {
 }
 
 function openSearch(ui: Ui): void {
-  if (isDialogOpen()) return;
   if (onePane.matches) ui.showPane('list');
   if (ui.nav === 'settings') {
     if ($('.settings-search')?.classList.contains('hidden')) $('#settings-search-toggle')?.click();

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { App } from '../../core/store/store.ts';
 import type { Account, Chat } from '../../core/store/types.ts';
+import { t } from '../../i18n/index.ts';
 import { $, $$, closeTopModal, el } from '../kit/dom.ts';
 import { applyComposeButton, closeFabMenu, composeAction, joinGroupFromLink, openAddContact } from './compose.ts';
 import type { Ui } from './ui.ts';
@@ -73,6 +74,10 @@ test('an invitation leads a member to the group, and nobody else', async () => {
   await joinGroupFromLink(ui, 'g1', 'kl-BBBB-2222');
   expect(ui.openChat).toHaveBeenCalledExactlyOnceWith('grp_g1');
   chat.members = [];
-  await joinGroupFromLink(ui, 'g1', 'kl-BBBB-2222');
+  await joinGroupFromLink(ui, 'g1', 'KL-AAAA-2222');
+  await joinGroupFromLink(ui, 'g1', 'KL-BBBB-2222');
   expect(ui.openChat).toHaveBeenCalledTimes(1);
+  expect($$('.toast').map(toast => toast.textContent)).toEqual(
+    ['group.alreadyMember', 'group.joinSelf', 'group.joinUnknown'].map(key => t(key)),
+  );
 });

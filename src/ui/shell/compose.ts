@@ -1,3 +1,4 @@
+import { idCanonique } from '../../core/store/contacts.ts';
 import { normalizeKelvoId } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
 import { $, toast } from '../kit/dom.ts';
@@ -24,6 +25,12 @@ const ACTIONS: Partial<Record<Onglet, CreateAction>> = {
 };
 
 const dialogs = () => import('../profiles/nouveau.ts');
+
+/** Opens the dialog that begins a conversation. */
+export async function newConversation(ui: Ui): Promise<void> {
+  const { openNewConversationModal } = await dialogs();
+  openNewConversationModal(ui);
+}
 
 async function addContact(ui: Ui, id: string): Promise<void> {
   const { openNewChatModal } = await dialogs();
@@ -65,12 +72,7 @@ export function composeAction(ui: Ui): void {
 
 function composeMenu(ui: Ui): void {
   toggleFabMenu(ui, [
-    {
-      icon: 'edit',
-      label: t('compose.new'),
-      hint: t('compose.newHint'),
-      action: async () => (await dialogs()).openNewConversationModal(ui),
-    },
+    { icon: 'edit', label: t('compose.new'), hint: t('compose.newHint'), action: () => newConversation(ui) },
     newGroup(ui, 'group'),
     { icon: 'user-plus', label: t('compose.addContact'), hint: t('compose.addContactHint'), action: () => addContact(ui, '') },
   ]);
@@ -122,7 +124,7 @@ export async function joinGroupFromLink(ui: Ui, groupId: string, inviterId: stri
   if (joined) {
     toast(t('group.alreadyMember'));
     await ui.openChat(joined.id);
-  } else if (inviterId === me!.id) toast(t('group.joinSelf'), 'warning');
+  } else if (idCanonique(inviterId) === me!.id) toast(t('group.joinSelf'), 'warning');
   else toast(t('group.joinUnknown'), 'info', 7000);
 }
 

@@ -28,6 +28,7 @@ beforeEach(async () => {
     selectionMode: false,
     selection: new Set(),
     chat: { chatId: 'dm_1', close: vi.fn() },
+    showPane: vi.fn(),
     setListSearchOpen() {},
     renderList: () => renderSelectionBar(ui),
     renderAll: () => renderSelectionBar(ui),
@@ -71,6 +72,7 @@ test('only a confirmed deletion deletes, and it closes the open conversation', a
   expect([...app.chats.keys()]).toEqual(['dm_2', 'grp_3']);
   expect([ui.selectionMode, ui.selection.size]).toEqual([false, 0]);
   expect(ui.chat!.close).toHaveBeenCalledOnce();
+  expect(ui.showPane).toHaveBeenCalledWith('list');
 });
 
 const menu = () => $('.chat-menu')!;

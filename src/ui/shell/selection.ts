@@ -71,8 +71,11 @@ export async function deleteSelection(ui: Ui): Promise<void> {
   toast(t('toast.chatsDeleted', { n }), 'success');
 }
 
-function closeViewOf({ chat }: Ui, ids: string[]): void {
-  if (chat?.chatId && ids.includes(chat.chatId)) chat.close();
+/** Where only one pane fits, now or after the window turns, an empty conversation leads nowhere. */
+function closeViewOf(ui: Ui, ids: string[]): void {
+  if (!ui.chat?.chatId || !ids.includes(ui.chat.chatId)) return;
+  ui.chat.close();
+  ui.showPane('list');
 }
 
 /** Fits the list's head and the selection bar to the mode. */
@@ -265,8 +268,6 @@ export function reglerEphemere(ui: Ui, chat: Chat): void {
       onSelect: async () => {
         await ui.app.reglerEphemere(chat.id, duree);
         toast(t('ephemere.done'), 'success');
-        ui.renderList();
-        if (ui.chat?.chatId === chat.id) ui.chat.render();
       },
     })),
   });
