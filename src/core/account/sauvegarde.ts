@@ -199,11 +199,12 @@ export async function restaurerSauvegarde(
 
 /**
  * Installs the account of an opened key backup. On a device that is signed in the account stays as it is: its own backup only
- * brings contacts back, another account's is refused.
+ * brings lost contacts back, since those held may have newer keys; another account's is refused.
  */
 export async function appliquerSauvegarde(app: App, payload: BackupPayload, { effacer }: Accord = {}): Promise<Account> {
   const { id, name, avatar, bio, identity, createdAt, contacts = [] } = payload ?? {};
   if (!identity?.sign?.private || !identity.ecdh?.private) throw new Error('sauvegarde incomplète');
+  const ouvert = app.me !== null;
   if (app.me) {
     if (identity.sign.public.x !== app.me.identity.sign.public.x) throw appartientA(id, app.me.id);
   } else {
@@ -218,7 +219,7 @@ export async function appliquerSauvegarde(app: App, payload: BackupPayload, { ef
       restoredAt: Date.now(),
     });
   }
-  for (const contact of contacts) await app._putContact(contact);
+  for (const contact of contacts) if (!ouvert || !app.contacts.has(contact.id)) await app._putContact(contact);
   app._announce('contacts');
   app._announce('state');
   return compteLocal(app);

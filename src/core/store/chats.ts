@@ -7,6 +7,7 @@ import type { Chat, LastMessage, Message, MessageState } from './types.ts';
 
 /** Messages read when a conversation is opened. */
 const PAGE = 400;
+const GROUPES_EFFACES = 'groupesEffaces';
 
 /** What reads or rewrites the stored messages of one conversation waits its turn, so that no stale row reaches the memory. */
 const rows = new Files();
@@ -17,6 +18,7 @@ const complete = new WeakSet<Message[]>();
 /** Reads every conversation record. */
 export async function _loadChats(app: App): Promise<void> {
   app.chats = new Map((await db.getAll(STORES.CHATS)).map(chat => [chat.id, chat]));
+  app._groupesEffaces = await db.kvGet(GROUPES_EFFACES, new Map());
 }
 
 /** Conversations for the home list, in its order. */
@@ -95,6 +97,7 @@ export async function deleteChats(app: App, chatIds: ChatId[]): Promise<number> 
 export async function _purgerConversation(app: App, chatId: ChatId): Promise<void> {
   const chat = app.chats.get(chatId);
   const files = new Map<string, number>();
+  if (chat?.type === 'group') retenirGroupe(app, chat);
   await rows.enOrdre(chatId, async () => {
     app.messages.delete(chatId);
     app.chats.delete(chatId);
@@ -122,6 +125,13 @@ export async function _purgerConversation(app: App, chatId: ChatId): Promise<voi
   for (const job of jobs) if (job.chatId === chatId) await db.del(STORES.DEPOTS, job.id).catch(() => {});
   for (const { id } of chat?.library?.entries ?? []) await db.deleteFile(id).catch(() => {});
   if (!app.chats.has(chatId)) await db.del(STORES.CHATS, chatId);
+}
+
+/** Keeps the lists of a group that the user has not left: an answer to its next message must reach everyone. */
+function retenirGroupe(app: App, { id, avatar, members, admins }: Chat): void {
+  if (members.includes(app.me!.id)) app._groupesEffaces.set(id, { avatar, members, admins });
+  else app._groupesEffaces.delete(id);
+  db.kvSet(GROUPES_EFFACES, app._groupesEffaces).catch(error => console.warn('[kelvo] membres du groupe non retenus', id, error));
 }
 
 /** Whether `a` stands after `b`, on screen as on disk. */

@@ -9,6 +9,7 @@ beforeEach(async () => {
   await app.createAccount({ name: 'Camille', age18: true, effacer: true });
 });
 afterEach(() => {
+  vi.useRealTimers();
   app.peers?.closeAll();
   app.net?.disconnect();
   vi.restoreAllMocks();
@@ -42,6 +43,27 @@ test('a healthy connection stays, with its managers, and never shows "connecting
   app.addEventListener('state', () => states.push(app.status));
   await app.connect();
   expect([states, app.peers === peers, app.transfers === transfers]).toEqual([[], true, true]);
+});
+
+test('without a token, a server that does not answer is asked again', async () => {
+  vi.useFakeTimers();
+  app.token = null;
+  const unreachable = Object.assign(new Error('serveur injoignable'), { offline: true });
+  const login = vi.spyOn(app, 'login').mockRejectedValue(unreachable);
+  await expect(app.connect()).rejects.toThrow(unreachable);
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(login).toHaveBeenCalledTimes(2);
+});
+
+test('a server that did not hear of an unblocking hears of it at the next connection', async () => {
+  const id = 'kl-ABCD-2345';
+  await app._putContact({ id, name: 'Dominique', avatar: null, bio: '', added: true, blocked: true });
+  const api = vi.spyOn(app._net(), 'api').mockRejectedValue(new Error('serveur injoignable'));
+  await app.blockContact(id, false);
+  api.mockRestore();
+  await app.connect();
+  await vi.waitFor(async () => expect(await db.get(STORES.CONTACTS, id)).not.toHaveProperty('blockUnsent'));
+  expect(app.contacts.get(id)).toMatchObject({ blocked: false });
 });
 
 test('a closing socket says nothing about the account that comes next', async () => {

@@ -1,12 +1,14 @@
 import { db, STORES } from '../transport/db.ts';
-import { Net, type NetEvents } from '../transport/net.ts';
+import { type ApiError, Net, type NetEvents } from '../transport/net.ts';
 import type { UserId } from '../transport/protocol.ts';
 import { PeerManager } from '../transport/rtc.ts';
 import { TransferManager } from '../transport/transfer.ts';
+import { redireBlocages } from './contacts.ts';
 import type { App } from './store.ts';
 import type { Contact, IceServerEntry, ServerConfig } from './types.ts';
 
 const ICE_FRAIS = 30 * 60_000;
+const NOUVEL_ESSAI = 20_000;
 
 /** For steps that must not hold up or end what follows them. */
 async function sansBloquer(travail: () => Promise<unknown>): Promise<void> {
@@ -56,7 +58,7 @@ export async function connect(app: App): Promise<App> {
   const net = app._net();
   if (!net.isOnline) app._setStatus('connecting');
   prepareDirectLinks(app, net);
-  if (!app.token) await app.login();
+  if (!app.token) await app.login().catch(error => essayerPlusTard(app, net, error));
   if (app.net !== net || !app.me) return app;
   prepareDirectLinks(app, net);
   const started = await net.connect({ token: app.token, id: app.me.id, device: app.device });
@@ -64,6 +66,19 @@ export async function connect(app: App): Promise<App> {
   if (!started && net.isOnline && app.net === net) app._setStatus('online');
   void sansBloquer(() => app._entretienStockage());
   return app;
+}
+
+let nouvelEssai: ReturnType<typeof setTimeout> | undefined;
+
+/** The link comes back by itself once it has a token; until then a server that does not answer is asked again from here. */
+function essayerPlusTard(app: App, net: Net, error: ApiError): never {
+  clearTimeout(nouvelEssai);
+  if (error.offline || (error.status ?? 0) >= 500) {
+    nouvelEssai = setTimeout(() => {
+      if (app.net === net && app.me && !app.token) app.connect().catch(() => {}); // which has planned the next attempt
+    }, NOUVEL_ESSAI);
+  }
+  throw error;
 }
 
 /** Makes the managers of direct links and transfers, and makes them anew when a login has given the account another id. */
@@ -112,6 +127,7 @@ async function onReady(app: App, net: Net, frame: ServerConfig): Promise<void> {
   net.subscribePresence([...app.contacts.keys()]);
   void sansBloquer(() => app._syncBinding());
   void sansBloquer(() => app.refreshContactKeys());
+  void sansBloquer(() => redireBlocages(app));
   await sansBloquer(() => app.pullMailbox());
   await sansBloquer(() => app._flushOutbox());
   await sansBloquer(() => app.reprendreDepots());

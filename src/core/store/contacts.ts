@@ -18,6 +18,8 @@ import type {
 
 const NOM_MAX = 80;
 const BIO_MAX = 200;
+/** What the server lets people say of themselves, and more than anyone writes into a request: longer texts stop the screen. */
+const PROFIL_MAX = { name: 200, avatar: 400_000, bio: 1000, message: 10_000 };
 const INTENTION_MAX = 60_000;
 /** For notifications that do not say which call they announce. */
 const INTENTION_SANS_APPEL_MAX = 15_000;
@@ -97,12 +99,18 @@ export async function lookup(app: App, id: string): Promise<DirectoryProfile> {
   return profile;
 }
 
-/** Tells the server what became of a contact. What this device holds counts, whether the server hears of it or not. */
-async function informerServeur(app: App, path: '/api/contacts' | '/api/block', body: object): Promise<void> {
-  await app
+/**
+ * Tells the server what became of a contact; false when it has not heard it. What this device holds counts all the same, and the
+ * server also goes by the answers that people send each other.
+ */
+function informerServeur(app: App, path: '/api/contacts' | '/api/block', body: object): Promise<boolean> {
+  return app
     ._net()
     .api(path, { method: 'POST', body })
-    .catch(() => {});
+    .then(
+      () => true,
+      () => false,
+    );
 }
 
 interface Carnet {
@@ -226,13 +234,26 @@ export async function removeContact(app: App, id: UserId): Promise<void> {
 
 export async function blockContact(app: App, id: UserId, blocked = true): Promise<void> {
   const contact = app.contacts.get(id);
-  if (contact) {
-    contact.blocked = blocked;
-    await app._putContact(contact);
-  }
   if (blocked) app.peers?.close(id);
-  await informerServeur(app, '/api/block', { id, blocked });
+  if (contact) {
+    Object.assign(contact, { blocked, blockUnsent: true });
+    await app._putContact(contact);
+    await direBlocage(app, contact);
+  } else await informerServeur(app, '/api/block', { id, blocked });
   app._announce('contacts');
+}
+
+async function direBlocage(app: App, contact: Contact): Promise<void> {
+  const { id, blocked = false } = contact;
+  const entendu = await informerServeur(app, '/api/block', { id, blocked });
+  if (!entendu || app.contacts.get(id) !== contact || contact.blocked !== blocked) return;
+  delete contact.blockUnsent;
+  await app._putContact(contact);
+}
+
+/** Until the server hears that someone is no longer blocked, it drops what that person writes. */
+export async function redireBlocages(app: App): Promise<void> {
+  for (const contact of [...app.contacts.values()]) if (contact.blockUnsent) await direBlocage(app, contact);
 }
 
 export async function toggleFavorite(app: App, id: UserId): Promise<void> {
@@ -248,9 +269,9 @@ export async function toggleFavorite(app: App, id: UserId): Promise<void> {
 /** What someone says of himself. A part that is missing or no text leaves the held one as it is. */
 function presentation({ name, avatar, bio }: Partial<ServerProfile>, held: Contact): Pick<Contact, 'name' | 'avatar' | 'bio'> {
   return {
-    name: (typeof name === 'string' && name) || held.name || held.id,
-    avatar: typeof avatar === 'string' ? avatar : (held.avatar ?? null),
-    bio: typeof bio === 'string' ? bio : (held.bio ?? ''),
+    name: (typeof name === 'string' && name.slice(0, PROFIL_MAX.name)) || held.name || held.id,
+    avatar: typeof avatar === 'string' && avatar.length <= PROFIL_MAX.avatar ? avatar : (held.avatar ?? null),
+    bio: typeof bio === 'string' ? bio.slice(0, PROFIL_MAX.bio) : (held.bio ?? ''),
   };
 }
 
@@ -264,7 +285,7 @@ export async function _receiveContactRequest(app: App, fromId: UserId, body: Con
     incomingRequest: !accepted,
     outgoingRequest: contact.outgoingRequest ?? false,
     requestedAt: Date.now(),
-    requestMessage: typeof body.message === 'string' ? body.message : '',
+    requestMessage: typeof body.message === 'string' ? body.message.slice(0, PROFIL_MAX.message) : '',
     online: true,
   });
   await app._putContact(contact);
@@ -312,13 +333,11 @@ async function appliquerAcceptation(app: App, existant: Contact, body: ContactAc
 
 export async function _receiveProfile(app: App, fromId: UserId, body: ProfileBody): Promise<void> {
   const contact = app.findContact(fromId);
-  if (contact) await app._putContact(Object.assign(contact, presentation(body, contact)));
-  const chat = app.chats.get(dmChatId(app.me!.id, contact?.id ?? idCanonique(fromId)));
-  if (chat) {
-    if (typeof body.name === 'string' && body.name) chat.name = body.name;
-    if (typeof body.avatar === 'string') chat.avatar = body.avatar;
-    await app._persistChat(chat);
-  }
+  if (!contact) return;
+  const { name, avatar } = Object.assign(contact, presentation(body, contact));
+  await app._putContact(contact);
+  const chat = app.chats.get(dmChatId(app.me!.id, contact.id));
+  if (chat) await app._persistChat(Object.assign(chat, { name, avatar }));
   app._announce('contacts');
   app._announce('chats');
 }

@@ -142,6 +142,19 @@ test('a message deleted during its download leaves neither file nor job', async 
   await vi.waitFor(async () => expect([await jobs(), await db.count(STORES.FILES)]).toEqual([[], 0]));
 });
 
+test('the file of a message that has disappeared is fetched no more', async () => {
+  app.settings.dataSaver = 'on';
+  const message = await announced(await deposit(307_201));
+  await app._preparerReception(chatId, message, message.attachment!.depot!);
+  app.settings.dataSaver = 'off';
+  await db.del(STORES.MESSAGES, message.id);
+  app.messages.clear();
+  const requests = vi.spyOn(app._net(), 'brut');
+  await app.reprendreDepots();
+  await idle();
+  expect([requests.mock.calls, await jobs()]).toEqual([[], []]);
+});
+
 test('nobody ends an upload by naming its deposit, and an interrupted one goes on', async () => {
   app._net().brut = () => Promise.reject(new Error('serveur injoignable'));
   const sent = await app.sendAttachment(chatId, new Blob([new Uint8Array(614_401)]), { forcerDepot: true });

@@ -6,6 +6,7 @@ import {
   deposerBlocs,
   depotValide,
   manifeste,
+  oublierTravail,
   telecharger,
 } from '../transport/depot.ts';
 import type { ApiError } from '../transport/net.ts';
@@ -80,7 +81,7 @@ export async function _preparerReception(app: App, chatId: ChatId, message: Mess
     attachmentId,
     nom,
     mime,
-    morceaux: (ancien?.msgId === message.id && ancien.morceaux) || {},
+    morceaux: ancien?.msgId === message.id ? ancien.morceaux : undefined,
     etat: 'attente',
     cree: ancien?.cree ?? Date.now(),
     economie,
@@ -147,6 +148,7 @@ export function _telechargerEnArrierePlan(app: App, job: DepositJob): void {
       annoncerProgres(app, job, part);
     };
     try {
+      if (!(await attendu(app, job))) return await oublierTravail(job.id); // its message has disappeared
       if (!(await faireDeLaPlace(app, job.taille))) return await attendreDeLaPlace(app, job);
       await ranger(app, job, await telecharger(app, job, { onProgress }));
     } catch (error) {
@@ -166,7 +168,7 @@ async function ranger(app: App, job: DepositJob, blob: Blob): Promise<void> {
     const place = await conserverFichier(app, attachmentId, blob, { name: nom || 'fichier', mime });
     await marquer(app, job, { recu: true }, { id: place, pending: false });
   }
-  await db.del(STORES.DEPOTS, id).catch(() => {}); // the next connection meets it again
+  await oublierTravail(id).catch(() => {}); // the next connection meets it again
 }
 
 /**
@@ -181,8 +183,8 @@ async function attendu(app: App, { chatId, msgId, attachmentId }: DepositJob): P
 
 /** Without room for the file the download waits for a tap, and its blocks leave the room to the messages. */
 async function attendreDeLaPlace(app: App, job: DepositJob): Promise<void> {
-  Object.assign(job, { morceaux: {}, economie: true, etat: 'attente', erreur: SANS_PLACE });
-  await db.del(STORES.DEPOTS, job.id).catch(() => {});
+  Object.assign(job, { morceaux: undefined, economie: true, etat: 'attente', erreur: SANS_PLACE });
+  await oublierTravail(job.id).catch(() => {});
   if (!(await attendu(app, job))) return;
   await db.put(STORES.DEPOTS, job).catch(() => {}); // the next connection finds the message without its job
   await marquer(app, job, { economie: true }).catch(() => {});
@@ -191,7 +193,7 @@ async function attendreDeLaPlace(app: App, job: DepositJob): Promise<void> {
 
 export async function _reporterDepot(app: App, job: DepositJob, error: ApiError): Promise<void> {
   if (!(await attendu(app, job).catch(() => true))) {
-    await db.del(STORES.DEPOTS, job.id).catch(() => {});
+    await oublierTravail(job.id).catch(() => {});
     return;
   }
   if (attendUnGeste(app, job)) return;
@@ -231,7 +233,7 @@ export async function _oublierTravauxDeMessage(app: App, msgId: string): Promise
   for (const job of await db.getAll(STORES.DEPOTS).catch(() => [])) {
     if (job.msgId !== msgId) continue;
     if (estReception(job)) app._depotsEnCours.delete(job.id);
-    await db.del(STORES.DEPOTS, job.id).catch(() => {}); // its worker finds the message gone
+    await oublierTravail(job.id).catch(() => {}); // its worker finds the message gone
   }
 }
 

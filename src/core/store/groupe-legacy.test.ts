@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { db, STORES } from '../transport/db.ts';
+import type { Envelope } from '../transport/protocol.ts';
 import { App } from './store.ts';
 import type { Account, Chat, Contact, GroupUpdateBody } from './types.ts';
 
@@ -21,7 +22,7 @@ beforeEach(async () => {
   app.contacts.set(BEN, { id: BEN, name: 'Ben' } as Contact);
   sent = [];
   app._emit = async (peerId, type, body) => {
-    expect(type).toBe('group-update');
+    if (type !== 'group-update') return 'sent';
     sent.push([peerId, structuredClone(body) as GroupUpdateBody]);
     return 'sent';
   };
@@ -119,4 +120,17 @@ test('a group first heard of by a message takes its lists from the creator, who 
   await receive(BEN, { action: 'create', name: 'Révisions', members: [BEN, ANA, CLEO, DAN], admins: [BEN], avatar: PHOTO });
   expect(app.chats.get(GROUP)).toMatchObject<Partial<Chat>>({ members: [BEN, ANA, CLEO, DAN], admins: [BEN], avatar: PHOTO });
   expect(await notes(GROUP)).toEqual([]);
+});
+
+test('a group whose conversation was deleted comes back with all its members, unless the user has left it', async () => {
+  app._ensureGroupChat({ groupId: 'g_1', members: [ANA, BEN, CLEO], admins: [CLEO] });
+  await app.deleteChat(GROUP);
+  const message = (msgId: string) =>
+    app._receiveMessage(BEN, { kind: 'text', text: 'salut', msgId, groupId: 'g_1' }, {} as Envelope);
+  await app._loadChats(); // as after a reload
+  await message('m_1');
+  expect(app.chats.get(GROUP)).toMatchObject({ members: [ANA, BEN, CLEO], admins: [CLEO], unread: 1 });
+  await app.leaveGroup(GROUP);
+  await message('m_2');
+  expect(app.chats.get(GROUP)).toMatchObject({ members: [ANA, BEN], admins: [] });
 });

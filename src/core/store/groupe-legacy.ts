@@ -5,6 +5,8 @@ import type { Chat, GroupSeed, GroupUpdateBody } from './types.ts';
 
 const NAME_MAX = 120;
 const AVATAR_MAX = 200_000;
+/** More than any group has: each change of the list is a note in the conversation. */
+const MEMBERS_MAX = 1000;
 
 const failure = (code: string) => Object.assign(new Error(code), { code });
 
@@ -152,8 +154,8 @@ function updateValide(body: GroupUpdateBody): GroupUpdateBody | null {
   if (avatar === null || (typeof avatar === 'string' && avatar.length <= AVATAR_MAX && avatar.startsWith('data:image/'))) {
     update.avatar = avatar;
   }
-  if (Array.isArray(body.members)) update.members = ids(body.members);
-  if (Array.isArray(body.admins)) update.admins = ids(body.admins);
+  if (Array.isArray(body.members) && body.members.length <= MEMBERS_MAX) update.members = ids(body.members);
+  if (Array.isArray(body.admins) && body.admins.length <= MEMBERS_MAX) update.admins = ids(body.admins);
   return update;
 }
 

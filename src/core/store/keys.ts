@@ -135,7 +135,7 @@ export async function _verifyKeys(app: App, peerId: UserId): Promise<boolean> {
 
 export function _declencherVerificationCles(app: App, peerId: UserId): void {
   const now = Date.now();
-  if (now - Number(app._verifications.get(peerId) ?? 0) < REPIT) return;
+  if (now - (app._verifications.get(peerId) ?? 0) < REPIT) return;
   app._verifications.set(peerId, now);
   void app._verifyKeys(peerId);
 }
@@ -167,6 +167,7 @@ export async function acceptKeyChange(app: App, peerId: UserId): Promise<Contact
     contact.addedAt ??= Date.now();
   }
   await app._putContact(contact);
+  app.net?.subscribePresence([contact.id]); // the answer links a new contact
   app._announce('contacts');
   app._announce('chats');
   app._toast('success', 'key-change-accepted', { name: nomDe(contact) });

@@ -107,6 +107,20 @@ test('the account’s other devices get one copy of what several people get', as
   });
 });
 
+test('a photo deleted for everyone while its file is read never leaves; deleted here alone, it does', async () => {
+  const chat = app._ensureDmChat(noe.id);
+  const sendAndDelete = async (forEveryone: boolean) => {
+    vi.spyOn(Blob.prototype, 'arrayBuffer').mockImplementationOnce(async () => {
+      await app.deleteMessage(chat.id, app.messagesOf(chat.id).at(-1)!.id, forEveryone);
+      return new ArrayBuffer(3);
+    });
+    const { id } = await app.sendAttachment(chat.id, new Blob(['abc'], { type: 'image/png' }));
+    return (await noe.received()).filter(({ msgId, targetId }) => msgId === id || targetId === id).map(({ kind }) => kind);
+  };
+  expect(await sendAndDelete(true)).toEqual(['delete']);
+  expect(await sendAndDelete(false)).toEqual(['image']);
+});
+
 test('a state never falls back, and the last recipient’s receipt moves a group message on', async () => {
   const chat = await group(noe.id, lou.id);
   const message = await write(chat, 'hello');

@@ -2,7 +2,15 @@ import { doitNotifierMention, mentionsValide } from '../conversation/mentions.ts
 import { notifierMention } from '../native/native.ts';
 import { db, STORES } from '../transport/db.ts';
 import { depotValide } from '../transport/depot.ts';
-import { b64ToBytes, type Envelope, type Kind, peerFromDmChat, randomId, type UserId } from '../transport/protocol.ts';
+import {
+  b64ToBytes,
+  chatIdForGroup,
+  type Envelope,
+  type Kind,
+  peerFromDmChat,
+  randomId,
+  type UserId,
+} from '../transport/protocol.ts';
 import { appendMessage } from './chats.ts';
 import { groupIdValide, groupNameValide } from './groupe-legacy.ts';
 import { kindRow, receivedPayloads } from './payloads.ts';
@@ -95,7 +103,9 @@ function chatOf(app: App, fromId: UserId, { chatId, groupId, chatName }: Message
   if (held) return held;
   if (groupId) {
     if (!groupIdValide(groupId)) return null;
-    return app._ensureGroupChat({ groupId, name: groupNameValide(chatName), members: [...new Set([self, fromId])] });
+    const members = [...new Set([self, fromId])];
+    const lists = { members, ...app._groupesEffaces.get(chatIdForGroup(groupId)) };
+    return app._ensureGroupChat({ groupId, name: groupNameValide(chatName), ...lists });
   }
   if (!own) return app._ensureDmChat(fromId);
   const peerId = isText(chatId) && chatId.startsWith('dm_') ? peerFromDmChat(chatId, self) : self;

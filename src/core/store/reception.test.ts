@@ -3,6 +3,7 @@ import { Correspondent } from '../../../tests/support/correspondent.ts';
 import { generateIdentity } from '../transport/crypto.ts';
 import { db, STORES } from '../transport/db.ts';
 import { chatIdForGroup, randomId, T } from '../transport/protocol.ts';
+import { RELEVE_COMPLETE } from './ephemere-store.ts';
 import { App } from './store.ts';
 import type { Chat, Contact } from './types.ts';
 
@@ -101,4 +102,40 @@ test('the position passes only what is handled, and comes back to what could not
   await app.pullMailbox();
   expect(conversation(noe).at(-1)).toBe('while the disk was full');
   expect(app.mailboxSeq).toBeGreaterThan(position + 2);
+  // A received setting for disappearing messages may reach back to here.
+  expect(Date.now() - (await db.kvGet<number>(RELEVE_COMPLETE))!).toBeLessThan(1000);
+});
+
+test('a contact who sends whatever it likes changes nothing of what the user and others have written', async () => {
+  await app._putContact({ id: lou.id, name: 'Lou', added: true, ecdhPub: lou.keys.ecdh.public } as Contact);
+  const chat = app._ensureDmChat(noe.id);
+  const own = (await app.sendText(chat.id, 'mine'))!;
+  const theirs = text('yours');
+  await app._onEnvelope(await noe.seal(T.MESSAGE, theirs));
+  const held = async () => {
+    const messages = await db.range(STORES.MESSAGES, 'chat', chat.id);
+    return structuredClone([
+      messages.map(message => ({ ...message, receipts: null })),
+      app.chats.get(chat.id),
+      app.contacts.get(noe.id),
+    ]);
+  };
+  const before = await held();
+
+  let state = 7;
+  const pick = <V>(list: readonly V[]): V => {
+    state = (Math.imul(state, 1_664_525) + 1_013_904_223) >>> 0;
+    return list[Math.floor((state / 2 ** 32) * list.length)]!;
+  };
+  const ids = [own.id, theirs.msgId, chat.id, noe.id, lou.id, app.me!.id, '__proto__', '../x'];
+  const values = [...ids, ...ids, null, true, -1, 1e300, '', 'read', 'add', 'vote-prive', 'image', [null], ids, { id: {} }];
+  const fields =
+    `msgId targetId chatId groupId kind text sentAt from state ids emoji op replyTo threadId mentions attachment contact
+    position live duree depuis name avatar signPub ecdhPub action members admins who chatName`.split(/\s+/);
+  for (let round = 0; round < 500; round++) {
+    const body = Object.fromEntries(fields.filter(() => pick([true, false])).map(field => [field, pick<unknown>(values)]));
+    await app._onEnvelope(await lou.seal(pick(Object.values(T)), body));
+    app.contacts.get(lou.id) ?? (await app._putContact({ id: lou.id, name: 'Lou', ecdhPub: lou.keys.ecdh.public } as Contact));
+  }
+  expect(await held()).toEqual(before);
 });

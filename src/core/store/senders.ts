@@ -39,8 +39,11 @@ export async function estAdmis(
   if (type === T.CONTACT_REQUEST && body.kind === 'contact-request') return true;
   if (type === T.CALL && app.callPeers.has(from)) return true;
   const chatId = typeof body.groupId === 'string' ? chatIdForGroup(body.groupId) : type === T.RECEIPT ? body.chatId : null;
-  const chat = typeof chatId === 'string' ? app.chats.get(chatId) : null;
-  if (chat?.type === 'group' && chat.members.includes(from) && DE_CONVERSATION.has(type)) return membreReconnu(app, from, cle);
+  if (typeof chatId === 'string' && DE_CONVERSATION.has(type)) {
+    const chat = app.chats.get(chatId);
+    const members = chat?.type === 'group' ? chat.members : app._groupesEffaces.get(chatId)?.members;
+    if (members?.includes(from)) return membreReconnu(app, from, cle);
+  }
 
   const cles = (await contactsDuServeur(app, arrivee)).get(from);
   if (!cles || !memeCle(cles.ecdhPub, cle)) return false;

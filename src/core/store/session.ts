@@ -156,7 +156,8 @@ function withoutAccount(settings: Settings): Settings {
 export async function wipeAll(app: App): Promise<void> {
   closeLinks(app);
   await db.wipe();
-  for (const records of [app.contacts, app.chats, app.messages, app.presence, app.typing]) records.clear();
+  const { contacts, chats, messages, presence, typing, _groupesEffaces } = app;
+  for (const records of [contacts, chats, messages, presence, typing, _groupesEffaces]) records.clear();
   Object.assign(app, {
     me: null,
     token: null,

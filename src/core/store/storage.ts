@@ -1,4 +1,5 @@
 import { db, STORES } from '../transport/db.ts';
+import { purgerMorceaux } from '../transport/depot.ts';
 import { formatBytes, randomId } from '../transport/protocol.ts';
 import { Files } from './courrier.ts';
 import type { App } from './store.ts';
@@ -54,6 +55,7 @@ export async function purgeOrphanFiles(
 ): Promise<PurgeResult> {
   const bilan: PurgeResult = { examines: 0, supprimes: 0, octets: 0, conserves: 0 };
   const maintenant = Date.now();
+  if (!dryRun) await purgerMorceaux();
   const referencees = await app._fichiersReferencees();
   for (const { id, at, blob, size } of await db.getAll(STORES.FILES)) {
     bilan.examines += 1;

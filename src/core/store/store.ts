@@ -137,8 +137,10 @@ export class App extends EventTarget {
   _octetsFichiers = 0;
   _bindingSynced = false;
   _keysRefreshedAt = 0;
-  _verifications = new Map<UserId, Promise<unknown> | number>();
+  _verifications = new Map<UserId, number>();
   _alertesCles = new Map<UserId, number>();
+  /** The lists of groups whose conversation was deleted here: the user is still a member of them. */
+  _groupesEffaces = new Map<ChatId, Pick<GroupSeed, 'avatar' | 'members' | 'admins'>>();
   _batterie: { level: number; charging: boolean } | null = null;
   _ecoSuivi = false;
   _minuteurEphemeres?: ReturnType<typeof setInterval>;

@@ -101,6 +101,8 @@ export interface Contact {
   lastSeen?: number | null;
   favorite?: boolean;
   blocked?: boolean;
+  /** The server has not heard of the last change of `blocked`. */
+  blockUnsent?: boolean;
 }
 export interface SecurityEntry {
   peerId: UserId;
