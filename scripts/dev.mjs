@@ -1,7 +1,8 @@
 // The local server on PORT, and in front of it Vite with hot reload; both end together.
 import { spawn } from 'node:child_process';
-import { ensurePackages } from './setup.mjs';
+import { endWithShell, ensurePackages } from './setup.mjs';
 
+endWithShell();
 ensurePackages();
 const children = [
   ['tsx', ['watch', 'server/main.ts']],
@@ -12,4 +13,4 @@ const end = code => {
   process.exit(code ?? 0);
 };
 for (const child of children) child.on('exit', end);
-process.on('SIGINT', () => end(0));
+for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => end(0));

@@ -1,5 +1,9 @@
-import { bin, ensurePackages } from './setup.mjs';
+// Builds and starts the server; with --built it serves what is there.
+import { bin, endWithShell, ensurePackages } from './setup.mjs';
 
+endWithShell();
 ensurePackages();
-bin('vite', ['build', '--logLevel', 'warn']);
-bin('tsx', ['server/main.ts']);
+if (!process.argv.includes('--built')) bin('vite', ['build', '--logLevel', 'warn']);
+const { register } = await import('tsx/esm/api'); // installed only now
+register();
+await import('../server/main.ts');
