@@ -8,7 +8,6 @@ import { contexte } from './ui/account/contexte.ts';
 import { verifierConditions } from './ui/account/legal.ts';
 import { showInsecureContext, showLimitation, showSuspension } from './ui/account/notices.ts';
 import { toast } from './ui/kit/dom.ts';
-import { enterDialogs } from './ui/shell/navigation.ts';
 import { setPublicOrigin } from './ui/shell/origin.ts';
 import { Ui } from './ui/shell/ui.ts';
 
@@ -41,7 +40,6 @@ async function start(): Promise<void> {
     showInsecureContext();
     return;
   }
-  enterDialogs();
   await app.init();
   const { language, theme } = app.settings;
   setLanguage(language || navigator.language.slice(0, 2));

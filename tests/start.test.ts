@@ -111,7 +111,7 @@ test('a dialog takes the keyboard from what opened it, and a deleted conversatio
   await ana.signUp('Ana');
   await page.click('.rail [data-nav=settings]');
   await page.focus('[data-key="settings.logout"]');
-  for (const key of ['Enter', 'Escape', 'Enter', 'Enter']) {
+  for (const key of ['Enter', 'Escape', 'Enter', 'Enter', 'Escape']) {
     await page.keyboard.press(key);
     expect(await page.locator('.modal').count()).toBeLessThanOrEqual(1);
   }

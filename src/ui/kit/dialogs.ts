@@ -63,7 +63,7 @@ function modalRoot(): HTMLElement {
   return root;
 }
 
-/** Opens a dialog above those already open. Moves no focus. */
+/** Opens a dialog above those already open. Its panel takes the focus: Escape is heard there, and the next Tab enters it. */
 export function openModal(options: ModalOptions = {}): ModalHandle {
   const { title, body: content, actions = [], wide, onClose, headless, className, persistent } = options;
   const root = modalRoot();
@@ -79,6 +79,7 @@ export function openModal(options: ModalOptions = {}): ModalHandle {
     {
       className: ['modal', wide && 'modal--wide', className].filter(Boolean).join(' '),
       role: 'dialog',
+      tabIndex: -1,
       'aria-modal': 'true',
       'aria-label': title,
     },
@@ -141,6 +142,7 @@ export function openModal(options: ModalOptions = {}): ModalHandle {
   root.append(overlay);
   modalStack.push(entry);
   const releaseFocus = holdFocus(overlay);
+  modal.focus({ preventScroll: true });
   return { close, body, modal };
 }
 

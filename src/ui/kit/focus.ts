@@ -38,7 +38,8 @@ function onTab(event: KeyboardEvent): void {
   const stops = [...top.element.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(isStop);
   if (event.shiftKey) stops.reverse();
   const active = document.activeElement;
-  if (top.element.contains(active) && !sameStop(active, stops.at(-1))) return;
+  const isInside = top.element.contains(active) && !active?.matches('[role=dialog]');
+  if (isInside && !sameStop(active, stops.at(-1))) return;
   event.preventDefault();
   stops[0]?.focus();
 }

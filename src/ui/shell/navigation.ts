@@ -12,18 +12,6 @@ const MAX_RECENTS = 8;
 
 export const isDialogOpen = (): boolean => $('#modal-root .modal-overlay') !== null;
 
-/** Moves the focus into a dialog that has none: Escape is heard there, and Enter no longer presses what opened it. */
-export function enterDialogs(): void {
-  const root = $('#modal-root');
-  if (!root) return;
-  new MutationObserver(() => {
-    const focused = document.activeElement;
-    // What is being typed must not press a button
-    if (focused?.matches('input, textarea') || root.lastElementChild?.contains(focused)) return;
-    root.lastElementChild?.querySelector('button')?.focus({ preventScroll: true });
-  }).observe(root, { childList: true });
-}
-
 /** Folds the list search and drops its filter; the caller redraws the list. */
 function foldSearch(ui: Ui): void {
   $('#list-search-bar')?.classList.add('hidden');
