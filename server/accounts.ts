@@ -48,15 +48,17 @@ export function termsOf(db: Database, id: UserId): { version: string; acceptedAt
   return row?.version ? { version: row.version, acceptedAt: row.at } : null;
 }
 
-/** Throws what a suspended account is told; a limited one is told when it wants to send. */
+/** Throws what a suspended or deleted account is told; a limited one is told when it wants to send. */
 export function requireNoSanction(db: Database, id: UserId, sending = true): void {
   const row = db.get<{ since: number | null; until: number | null; reason: string | null }>(
-    'SELECT suspended_since AS since, limited_until AS until, sanction_reason AS reason FROM accounts WHERE id = ?',
+    `SELECT suspended_since AS since, limited_until AS until, sanction_reason AS reason
+     FROM accounts WHERE id = ? AND deleted IS NULL`,
     id,
   );
-  const reason = row?.reason ?? '';
-  if (row?.since) throw new Refusal(403, 'account_suspended', { reason, since: row.since });
-  if (sending && row?.until && row.until > Date.now()) throw new Refusal(403, 'account_limited', { reason, until: row.until });
+  if (!row) throw new Refusal(401, 'auth_failed');
+  const reason = row.reason ?? '';
+  if (row.since) throw new Refusal(403, 'account_suspended', { reason, since: row.since });
+  if (sending && row.until && row.until > Date.now()) throw new Refusal(403, 'account_limited', { reason, until: row.until });
 }
 
 export function newToken(db: Database, account: UserId): string {
@@ -86,6 +88,25 @@ export function renewTokens({ db, links }: House, { account, token }: Session, m
   });
   links.renew(account, token, hashOf(successor));
   return successor;
+}
+
+/** Deletes everything but the line that keeps the id from being given to someone else. Answers whether there was an account. */
+export function deleteAccount({ db, blobs }: Pick<House, 'db' | 'blobs'>, account: UserId): boolean {
+  const deleted = db.transaction(() => {
+    for (const table of ['tokens', 'devices', 'mailbox', 'vaults', 'passkeys', 'blobs']) {
+      db.run(`DELETE FROM ${table} WHERE account = ?`, account);
+    }
+    db.run('DELETE FROM requests WHERE sender = ? OR recipient = ?', account, account);
+    db.run('DELETE FROM contacts WHERE account = ? OR contact = ?', account, account);
+    db.run('DELETE FROM blocks WHERE account = ? OR blocked = ?', account, account);
+    return db.run(
+      `UPDATE accounts SET deleted = ?, sign_pub = NULL, ecdh_pub = NULL, ecdh_proof = NULL, name = NULL, avatar = NULL,
+       bio = NULL, handle = NULL, terms_version = NULL, terms_at = NULL, last_seen = NULL WHERE id = ? AND deleted IS NULL`,
+      ...[Date.now(), account],
+    );
+  });
+  blobs.sweep();
+  return deleted > 0;
 }
 
 export function expireTokens(db: Database): void {
@@ -254,21 +275,8 @@ export function accountRoutes(app: FastifyInstance, house: House): void {
   // The one thing that a suspended account can still ask for.
   app.post('/account/delete', { config: { whenSuspended: true } }, async ({ body, session: { account, token } }) => {
     if (canonicalId(fieldsOf(body).confirm) !== account) throw new Refusal(400, 'confirmation_required');
-    db.transaction(() => {
-      for (const table of ['tokens', 'devices', 'mailbox', 'vaults', 'passkeys', 'blobs']) {
-        db.run(`DELETE FROM ${table} WHERE account = ?`, account);
-      }
-      db.run('DELETE FROM requests WHERE sender = ? OR recipient = ?', account, account);
-      db.run('DELETE FROM contacts WHERE account = ? OR contact = ?', account, account);
-      db.run('DELETE FROM blocks WHERE account = ? OR blocked = ?', account, account);
-      db.run(
-        `UPDATE accounts SET deleted = ?, sign_pub = NULL, ecdh_pub = NULL, ecdh_proof = NULL, name = NULL, avatar = NULL,
-         bio = NULL, handle = NULL, terms_version = NULL, terms_at = NULL, last_seen = NULL WHERE id = ?`,
-        ...[Date.now(), account],
-      );
-    });
+    deleteAccount(house, account);
     links.end(account, token);
-    house.blobs.sweep();
     return {};
   });
 }

@@ -42,7 +42,12 @@ export class Blobs {
   sweep(): void {
     this.db.run('DELETE FROM blobs WHERE expires < ?', Date.now());
     for (const id of readdirSync(this.folder)) {
-      if (!this.db.get('SELECT 1 FROM blobs WHERE id = ?', id)) rmSync(join(this.folder, id), { recursive: true, force: true });
+      if (this.db.get('SELECT 1 FROM blobs WHERE id = ?', id)) continue;
+      try {
+        rmSync(join(this.folder, id), { recursive: true, force: true });
+      } catch (error) {
+        console.error(error); // The next sweep tries again.
+      }
     }
   }
 

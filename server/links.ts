@@ -16,6 +16,15 @@ export interface Link {
 
 /** A reader this far behind is cut off; the mailbox has what it misses. */
 const BACKLOG_MAX = 64 * 1024 * 1024;
+/** Shorter than a client repeats its offers. */
+const SILENCE_MAX = 5_000;
+
+/** Cuts a connection off that gives no sign of life: it counts as online, and holds the signals of its account. */
+export function probe(socket: WebSocket): void {
+  const timer = setTimeout(() => socket.terminate(), SILENCE_MAX).unref();
+  socket.once('pong', () => clearTimeout(timer));
+  socket.ping();
+}
 
 /** Everyone who is connected: frames to an account, presence, and the signals of direct links. */
 export class Links {
@@ -30,6 +39,8 @@ export class Links {
   open(socket: WebSocket, account: UserId, token: string, device: string | null): Link {
     const link: Link = { socket, account, token, device, watched: new Set(), partners: new Map() };
     const links = this.accounts.get(account) ?? new Set();
+    // Whoever comes back from another network has left a dead connection behind.
+    for (const other of links) probe(other.socket);
     this.accounts.set(account, links.add(link));
     this.seen(link);
     if (links.size === 1) this.announce(account);
@@ -40,7 +51,10 @@ export class Links {
     const links = this.accounts.get(link.account);
     if (!links?.delete(link)) return;
     for (const partner of link.partners.values()) partner.partners.delete(link.account);
-    for (const id of link.watched) this.watchers.get(id)?.delete(link);
+    for (const id of link.watched) {
+      const watchers = this.watchers.get(id);
+      if (watchers?.delete(link) && !watchers.size) this.watchers.delete(id);
+    }
     this.seen(link);
     if (links.size) return;
     this.accounts.delete(link.account);
@@ -49,6 +63,10 @@ export class Links {
 
   isOnline(account: UserId): boolean {
     return this.accounts.has(account);
+  }
+
+  all(): Link[] {
+    return [...this.accounts.values()].flatMap(links => [...links]);
   }
 
   /** Hands a frame to every connected device; answers whether there was one. */
@@ -89,10 +107,7 @@ export class Links {
 
   /** Tells those who watch an account, or only one of them, whether it is there. */
   announce(account: UserId, only?: UserId): void {
-    const watchers = this.watchers.get(account);
-    if (!watchers) return;
-    if (!watchers.size) this.watchers.delete(account);
-    for (const { account: watcher, socket } of watchers) {
+    for (const { account: watcher, socket } of this.watchers.get(account) ?? []) {
       if (only && watcher !== only) continue;
       socket.send(JSON.stringify({ t: 'presence', ...this.presence(account, watcher) }));
     }

@@ -2,6 +2,8 @@ import { readFileSync } from 'node:fs';
 import { createInterface } from 'node:readline/promises';
 import { decryptBackup, keyThumbprint } from '../src/core/transport/crypto.ts';
 import type { UserId } from '../src/core/transport/protocol.ts';
+import { deleteAccount } from './accounts.ts';
+import { Blobs } from './blobs.ts';
 import { canonicalId } from './border.ts';
 import { Database } from './database.ts';
 import { readSettings } from './settings.ts';
@@ -11,10 +13,13 @@ const USAGE = `What the operator of a server can do, also while it runs (KELVA_D
   suspend ID REASON          the account can do nothing but delete itself
   limit ID DAYS REASON       the account receives, but sends nothing for so many days
   lift ID                    end either
+  delete ID                  delete the account for good, as its owner can in the application
   check-backup FILE          tell which account the keys of a backup file belong to`;
 
-const db = new Database(readSettings(process.env).data);
+const { data } = readSettings(process.env);
+const db = new Database(data);
 const [command, ...words] = process.argv.slice(2);
+const UNKNOWN = 'No account has this id.';
 
 function sanction(since: number | null, until: number | null, reason: string): string {
   const id = canonicalId(words[0]);
@@ -22,7 +27,12 @@ function sanction(since: number | null, until: number | null, reason: string): s
     'UPDATE accounts SET suspended_since = ?, limited_until = ?, sanction_reason = ? WHERE id = ? AND deleted IS NULL',
     ...[since, until, reason, id],
   );
-  return changed ? `${id}: done` : 'No account has this id.';
+  return changed ? `${id}: done` : UNKNOWN;
+}
+
+function remove(): string {
+  const id = canonicalId(words[0]);
+  return id && deleteAccount({ db, blobs: new Blobs(db, data) }, id) ? `${id}: deleted` : UNKNOWN;
 }
 
 async function checkBackup(path: string): Promise<string> {
@@ -52,6 +62,7 @@ async function answer(): Promise<string> {
   if (command === 'limit' && days > 0)
     return sanction(null, Date.now() + Math.round(days * 86_400_000), words.slice(2).join(' '));
   if (command === 'lift') return sanction(null, null, '');
+  if (command === 'delete') return remove();
   if (command === 'check-backup' && words[0]) return checkBackup(words[0]);
   return USAGE;
 }

@@ -4,6 +4,7 @@ import { writeFileSync } from 'node:fs';
 import { type IncomingMessage, request } from 'node:http';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import type { WebSocket } from 'ws';
 import { encryptBackup, sign } from '../src/core/transport/crypto.ts';
 import { type Envelope, uuid } from '../src/core/transport/protocol.ts';
 import { Person } from '../tests/support/person.ts';
@@ -75,7 +76,7 @@ describe('accounts', () => {
   });
 });
 
-test('the operator suspends and limits accounts while the server runs, and finds the owner of a backup', async () => {
+test('the operator suspends, limits and deletes accounts while the server runs, and finds the owner of a backup', async () => {
   const operator = (words: string[], input = '') =>
     execFileSync(process.execPath, ['--import', 'tsx', 'server/operator.ts', ...words], {
       env: { ...process.env, KELVA_DATA: server.data },
@@ -101,6 +102,14 @@ test('the operator suspends and limits accounts while the server runs, and finds
   const backup = join(server.data, 'backup.json');
   writeFileSync(backup, JSON.stringify(await encryptBackup({ id: bob.id, identity: bob.keys }, 'correct horse')));
   expect(operator(['check-backup', backup], 'correct horse\n')).toContain(bob.id);
+
+  const open = await ada.connect();
+  expect(operator(['delete', ada.id.toUpperCase()])).toBe(`${ada.id}: deleted\n`);
+  open.send({ t: 'relay', env: ada.envelope(bob.id, 'x') });
+  expect(await open.next('error')).toMatchObject({ code: 'auth_failed' });
+  await open.closed;
+  expect(error(await ada.login())).toBe('410 account_deleted');
+  expect(operator(['delete', ada.id])).toBe('No account has this id.\n');
 });
 
 describe('relay and mailbox', () => {
@@ -239,6 +248,20 @@ test('signals of two accounts run between one device of each until one of them l
   await laptop.settled();
   laptop.send(signal('now'));
   expect((await other.next('signal')).data.kind).toBe('now');
+
+  // The laptop changes its network: the old connection never ends, it only falls silent.
+  (laptop as unknown as { socket: WebSocket }).socket.pause();
+  const back = await ada.connect('laptop');
+  await expect
+    .poll(
+      async () => {
+        back.send(signal('back'));
+        await back.settled();
+        return other.frames.some(({ data }) => data?.kind === 'back');
+      },
+      { timeout: 12_000, interval: 500 },
+    )
+    .toBe(true);
 });
 
 test('contacts see a changed profile and handle; nobody becomes a contact unasked', async () => {

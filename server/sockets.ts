@@ -4,7 +4,7 @@ import type { UserId } from '../src/core/transport/protocol.ts';
 import { requireNoSanction, sessionOf, termsOf } from './accounts.ts';
 import { canonicalId, type Fields, fieldsOf, Refusal } from './border.ts';
 import { configuration, type House } from './house.ts';
-import type { Link } from './links.ts';
+import { type Link, probe } from './links.ts';
 
 const FRAME_MAX = 8 * 1024 * 1024;
 const AUTH_TIMEOUT = 8_000;
@@ -65,7 +65,7 @@ function serve(house: House, socket: WebSocket): void {
         status => send({ t: 'relay:ack', id, status }),
         error => {
           send(errorFrame(error, id));
-          if (error.message === 'account_suspended') socket.close();
+          if (['account_suspended', 'auth_failed'].includes(error.message)) socket.close();
         },
       );
     }
@@ -105,18 +105,16 @@ export function openSockets(server: Server, house: House): () => void {
   const sockets = new WebSocketServer({ server, path: '/ws', maxPayload: FRAME_MAX });
   // A port that can't be had is repeated here; whoever called `listen` hears of it.
   sockets.on('error', () => {});
-  const silent = new WeakSet<WebSocket>();
-  sockets.on('connection', socket => {
-    socket.on('pong', () => silent.delete(socket));
-    serve(house, socket);
-  });
-  // A device that vanished without a word still counts as online, and holds the signals of its account.
+  sockets.on('connection', socket => serve(house, socket));
   const heartbeat = setInterval(() => {
-    for (const socket of sockets.clients) {
-      if (silent.has(socket)) socket.terminate();
-      else {
-        silent.add(socket);
-        socket.ping();
+    for (const socket of sockets.clients) probe(socket);
+    // The operator suspends and deletes in the same database, past this process.
+    for (const { socket, account } of house.links.all()) {
+      try {
+        requireNoSanction(house.db, account, false);
+      } catch (refusal) {
+        socket.send(JSON.stringify(errorFrame(refusal)));
+        socket.close();
       }
     }
   }, HEARTBEAT);

@@ -171,7 +171,8 @@ function putMany<S extends StoreName>(store: S, values: Iterable<StoreRecords[S]
   });
 }
 
-async function del(store: StoreName, key: IDBValidKey): Promise<void> {
+/** Deletes a record, or all whose keys lie in a range. */
+async function del(store: StoreName, key: IDBValidKey | IDBKeyRange): Promise<void> {
   await transact(store, 'readwrite', records => records.delete(key));
 }
 

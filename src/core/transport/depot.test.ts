@@ -10,6 +10,7 @@ import {
   depotValide,
   manifeste,
   oublierDepot,
+  purgerMorceaux,
   TAILLE_BLOC,
   telecharger,
 } from './depot.ts';
@@ -101,6 +102,32 @@ test('an upload leaves out what the server holds, or what the job names when the
 
   const file = await telecharger(app, incoming(job));
   expect([file.type, file.size, await file.slice(-4).text()]).toEqual(['text/plain', blob.size, '\u0007end']);
+});
+
+test('received blocks outlive an interruption, beside a job that stays small, and go with it', async () => {
+  const app = await depositor();
+  const sent = await deposerBlocs(app, await plan(new Blob([new Uint8Array(2 * TAILLE_BLOC).fill(7), 'end'])));
+  const fetchUntil = (job: DepositJob, last: number) => {
+    app.requests.length = 0;
+    const onProgress = (ratio: number) => {
+      if (ratio >= last) throw new Error('closed');
+    };
+    return telecharger(app, job, { onProgress }).then(
+      file => file.size,
+      error => error.message,
+    );
+  };
+  const job = incoming(sent);
+  expect(await fetchUntil(job, 0.5)).toBe('closed');
+  expect(await db.get(STORES.DEPOTS, job.id)).toEqual(job);
+  await purgerMorceaux();
+  expect([await fetchUntil(job, 2), app.requests]).toEqual([2 * TAILLE_BLOC + 3, ['GET 2']]);
+
+  await db.del(STORES.DEPOTS, job.id);
+  await purgerMorceaux();
+  // A job of a former version, with its first block inside.
+  const former = { ...job, morceaux: { 0: new Uint8Array(TAILLE_BLOC).fill(7) } };
+  expect([await fetchUntil(former, 2), app.requests]).toEqual([2 * TAILLE_BLOC + 3, ['GET 1', 'GET 2']]);
 });
 
 test('an empty file is one empty block and comes back empty', async () => {

@@ -21,7 +21,7 @@ export interface DepositJob extends DepositManifest {
   classe?: 'depot' | 'bibliotheque'; // sending jobs
   blocs?: number[]; // sending jobs
   sens?: 'reception';
-  morceaux?: Record<number, Blob | Uint8Array>;
+  morceaux?: Record<number, Blob | Uint8Array>; // received blocks, in jobs of former versions only
   economie?: boolean; // receiving jobs
   etat: 'attente' | 'envoi' | 'pret' | 'erreur' | 'recu';
   erreur?: string | null;
@@ -93,7 +93,7 @@ export function depotValide(value: unknown): DepositManifest | null {
   if (tailleBloc !== TAILLE_BLOC || nbBlocs !== nombreBlocs(taille)) return null;
   if (typeof sha256 !== 'string' || !/^[0-9a-f]{64}$/i.test(sha256)) return null;
   if (typeof cle !== 'string' || !/^[A-Za-z0-9+/]{43}=$/.test(cle)) return null;
-  return { id, taille, tailleBloc, nbBlocs, sha256, cle };
+  return { id, taille, tailleBloc, nbBlocs, sha256: sha256.toLowerCase(), cle };
 }
 
 interface DepositRequest {
@@ -180,20 +180,55 @@ async function blocsDeposes(app: Depositor, path: string): Promise<number[] | nu
   }
 }
 
+/** A received block has a record of its own in the key-value store: inside the job, each would be written again with every later one. */
+const MORCEAU = 'morceau:';
+const cleMorceau = (id: string, index: number) => `${MORCEAU}${id}:${index}`;
+
 /** Fetches the missing blocks and puts the file together; nothing but the announced file is ever returned. */
 export async function telecharger(app: Depositor, job: DepositJob, { onProgress }: Progress = {}): Promise<Blob> {
-  for (let index = 0; index < job.nbBlocs; index++) {
-    if (job.morceaux?.[index]) continue;
-    const answer = await app._net().brut(`/api/blobs/${job.id}/${index}`);
-    const plaintext = await dechiffrerBloc(job.cle, index, await answer.arrayBuffer());
-    job.morceaux = { ...job.morceaux, [index]: new Blob([plaintext]) };
-    await db.put(STORES.DEPOTS, job);
-    onProgress?.((index + 1) / job.nbBlocs);
+  const { id, nbBlocs, morceaux } = job;
+  const pieces: BlobPart[] = [];
+  for (let index = 0; index < nbBlocs; index++) {
+    const cle = cleMorceau(id, index);
+    let piece = (morceaux?.[index] as BlobPart | undefined) ?? (await db.kvGet<Blob>(cle));
+    if (!piece) {
+      const answer = await app._net().brut(`/api/blobs/${id}/${index}`);
+      const plaintext = new Blob([await dechiffrerBloc(job.cle, index, await answer.arrayBuffer())]);
+      // The job comes first: a block without one belongs to nobody. One that holds blocks itself is on the disk already.
+      if (!morceaux) await db.put(STORES.DEPOTS, job);
+      await db.kvSet(cle, plaintext);
+      onProgress?.((index + 1) / nbBlocs);
+      // Read back, the block is a file on the disk and no longer memory.
+      piece = (await db.kvGet<Blob>(cle)) ?? plaintext;
+    }
+    pieces.push(piece);
   }
-  const pieces = Array.from({ length: job.nbBlocs }, (_, index) => job.morceaux![index] as BlobPart);
   const file = new Blob(pieces, { type: job.mime || 'application/octet-stream' });
-  if (job.sha256 && (await empreinteSha256(file)) !== job.sha256) throw definitive('empreinte du fichier différente');
+  if (job.sha256 && (await empreinteSha256(file)) !== job.sha256) {
+    await oublierMorceaux(id);
+    throw definitive('empreinte du fichier différente');
+  }
   return file;
+}
+
+function oublierMorceaux(id: string): Promise<void> {
+  return db.del(STORES.KV, IDBKeyRange.bound(cleMorceau(id, 0), `${MORCEAU}${id}:~`));
+}
+
+/** Removes a job and the blocks that it has received. */
+export async function oublierTravail(id: string): Promise<void> {
+  await db.del(STORES.DEPOTS, id);
+  await oublierMorceaux(id);
+}
+
+/** Removes the received blocks whose job is gone. */
+export async function purgerMorceaux(): Promise<void> {
+  const ids = new Set<string>();
+  await db.scan(STORES.KV, ({ k }) => {
+    if (k.startsWith(MORCEAU)) ids.add(k.slice(MORCEAU.length, k.lastIndexOf(':')));
+  });
+  for (const { id } of await db.getAll(STORES.DEPOTS)) ids.delete(id);
+  for (const id of ids) await oublierMorceaux(id);
 }
 
 /** Gives a deposit up: on the server as far as it goes (it forgets by itself in time), and here. */
@@ -203,5 +238,5 @@ export async function oublierDepot(app: Depositor, id: string): Promise<void> {
       ._net()
       .brut(`/api/blobs/${id}`, { method: 'DELETE', token: app.token })
       .catch(() => {});
-  await db.del(STORES.DEPOTS, id).catch(() => {});
+  await oublierTravail(id).catch(() => {});
 }

@@ -55,7 +55,7 @@ export async function creerPasskey({
   const credential = (await navigator.credentials.create({
     publicKey: {
       challenge: fromB64url(challenge),
-      rp: { id: rpId, name: 'Kelva' },
+      rp: { id: rpId, name: 'Kelvo' },
       user: { id: fromB64url(user.id), name: user.name, displayName: user.displayName },
       pubKeyCredParams: [{ type: 'public-key', alg: -7 }],
       authenticatorSelection: { userVerification: 'required', residentKey: 'required', requireResidentKey: true },

@@ -36,7 +36,7 @@ export class Sha256 {
   /** Ends the computation. */
   digest(): Uint8Array<ArrayBuffer> {
     const { length } = this;
-    const padding = new Uint8Array(BLOCK + ((2 * BLOCK - 9 - (length % BLOCK)) % BLOCK) + 9 - BLOCK);
+    const padding = new Uint8Array(9 + ((2 * BLOCK - 9 - (length % BLOCK)) % BLOCK));
     padding[0] = 0x80;
     const view = new DataView(padding.buffer);
     view.setUint32(padding.length - 8, Math.floor(length / 2 ** 29));

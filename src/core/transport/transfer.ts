@@ -115,7 +115,7 @@ export class TransferManager extends TypedEvents<TransferEvents> {
     const { peers } = this;
     const sha256 = await empreinteBlob(blob);
     try {
-      this.proveCurrent(job);
+      if (!this.isRegistered(job)) throw new Error('connexion perdue');
       const begin: TransferFrame = {
         t: 'xfer-begin',
         id,
