@@ -1,5 +1,6 @@
 import type { CallLogDetail } from '../calls/types.ts';
 import { db, STORES } from '../transport/db.ts';
+import { oublierTravail } from '../transport/depot.ts';
 import { type ChatId, dmChatId, randomId, type UserId } from '../transport/protocol.ts';
 import { Files } from './courrier.ts';
 import type { App } from './store.ts';
@@ -122,7 +123,7 @@ export async function _purgerConversation(app: App, chatId: ChatId): Promise<voi
   await app._oublierEnvois({ chatId });
   // What is left of these, the server and the storage maintenance forget by themselves.
   const jobs = await db.getAll(STORES.DEPOTS).catch(() => []);
-  for (const job of jobs) if (job.chatId === chatId) await db.del(STORES.DEPOTS, job.id).catch(() => {});
+  for (const job of jobs) if (job.chatId === chatId) await oublierTravail(job.id).catch(() => {});
   for (const { id } of chat?.library?.entries ?? []) await db.deleteFile(id).catch(() => {});
   if (!app.chats.has(chatId)) await db.del(STORES.CHATS, chatId);
 }

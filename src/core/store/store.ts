@@ -6,6 +6,7 @@ import type { ChatId, Envelope, EnvelopeType, UserId } from '../transport/protoc
 import type { PeerManager } from '../transport/rtc.ts';
 import type { TransferManager } from '../transport/transfer.ts';
 import type { KeySet, TrustDecision } from '../transport/trust.ts';
+import { TypedEvents } from '../transport/typed-events.ts';
 import * as account from './account.ts';
 import * as actions from './actions.ts';
 import * as attachments from './attachments.ts';
@@ -85,14 +86,11 @@ import type {
 } from './types.ts';
 import * as vault from './vault.ts';
 
-/** Everything that the store announces: the new state is in memory before an event is heard. */
-type Listener<K extends keyof AppEvents> = (event: CustomEvent<AppEvents[K]>) => unknown;
-
 /**
  * The application store: one for each page, from load to reload. It holds all state and every operation on it; it never draws.
  * Screens read the public fields, call the methods and listen to the events. Each method's work stands in the module imported above.
  */
-export class App extends EventTarget {
+export class App extends TypedEvents<AppEvents> {
   me: Account | null = null;
   token: string | null = null;
   contacts = new Map<UserId, Contact>();
@@ -149,42 +147,6 @@ export class App extends EventTarget {
   _lastTypingSent = new Map<ChatId, number>();
   /** What sending and reception remember between two envelopes. */
   _courrier = new Courrier();
-
-  override addEventListener<K extends keyof AppEvents>(
-    type: K,
-    listener: Listener<K>,
-    options?: AddEventListenerOptions | boolean,
-  ): void;
-  override addEventListener(
-    type: string,
-    listener: EventListenerOrEventListenerObject | null,
-    options?: AddEventListenerOptions | boolean,
-  ): void;
-  override addEventListener(type: string, listener: any, options?: AddEventListenerOptions | boolean): void {
-    super.addEventListener(type, listener, options);
-  }
-
-  override removeEventListener<K extends keyof AppEvents>(
-    type: K,
-    listener: Listener<K>,
-    options?: EventListenerOptions | boolean,
-  ): void;
-  override removeEventListener(
-    type: string,
-    listener: EventListenerOrEventListenerObject | null,
-    options?: EventListenerOptions | boolean,
-  ): void;
-  override removeEventListener(type: string, listener: any, options?: EventListenerOptions | boolean): void {
-    super.removeEventListener(type, listener, options);
-  }
-
-  /** Announces a change; every listener runs before this returns. */
-  _announce<K extends keyof AppEvents>(
-    type: K,
-    ...detail: undefined extends AppEvents[K] ? [detail?: AppEvents[K]] : [detail: AppEvents[K]]
-  ): void {
-    this.dispatchEvent(new CustomEvent(type, { detail: detail[0] }));
-  }
 
   get isReady(): boolean {
     return this.me !== null;

@@ -2,6 +2,7 @@ import * as socket from './net-socket.ts';
 import * as traffic from './net-traffic.ts';
 import type { Envelope, UserId } from './protocol.ts';
 import type { LinkSignal } from './rtc.ts';
+import { TypedEvents } from './typed-events.ts';
 
 export interface IceServerEntry {
   urls: string | string[];
@@ -96,8 +97,6 @@ export interface NetEvents {
   'auth-required': undefined;
   error: ErrorFrame;
 }
-type Listener<K extends keyof NetEvents> = (event: CustomEvent<NetEvents[K]>) => void;
-
 /** What the server writes on the socket. */
 export type ServerFrame =
   | ({ t: 'ready' } & ServerConfig)
@@ -130,7 +129,7 @@ export type Timer = ReturnType<typeof setTimeout>;
  * The page's one link to the server: an authenticated socket that proves that it is alive and comes back by itself, and the
  * HTTP requests beside it. Every frame of the server becomes an event, emitted in the order of the frames.
  */
-export class Net extends EventTarget {
+export class Net extends TypedEvents<NetEvents> {
   readonly baseUrl: string;
   /** What stands before the path of each request; empty for the page's own origin. */
   readonly httpBase: string;
@@ -171,38 +170,6 @@ export class Net extends EventTarget {
     addEventListener('visibilitychange', event => {
       if ((event.target as Document).visibilityState === 'visible') this._reconnectNow('onglet réactivé');
     });
-  }
-
-  override addEventListener<K extends keyof NetEvents>(
-    type: K,
-    listener: Listener<K>,
-    options?: AddEventListenerOptions | boolean,
-  ): void;
-  override addEventListener(
-    type: string,
-    listener: EventListenerOrEventListenerObject | null,
-    options?: AddEventListenerOptions | boolean,
-  ): void;
-  override addEventListener(type: string, listener: any, options?: AddEventListenerOptions | boolean): void {
-    super.addEventListener(type, listener, options);
-  }
-
-  override removeEventListener<K extends keyof NetEvents>(
-    type: K,
-    listener: Listener<K>,
-    options?: EventListenerOptions | boolean,
-  ): void;
-  override removeEventListener(
-    type: string,
-    listener: EventListenerOrEventListenerObject | null,
-    options?: EventListenerOptions | boolean,
-  ): void;
-  override removeEventListener(type: string, listener: any, options?: EventListenerOptions | boolean): void {
-    super.removeEventListener(type, listener, options);
-  }
-
-  _announce<K extends keyof NetEvents>(type: K, detail: NetEvents[K]): void {
-    this.dispatchEvent(new CustomEvent(type, { detail }));
   }
 
   // The socket

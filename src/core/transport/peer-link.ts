@@ -230,7 +230,7 @@ export class PeerLink extends TypedEvents<PeerLinkEvents> {
     if (this.state === state) return;
     this.state = state;
     if (state === 'connected') this.net.settleSignal(this.peerId);
-    this.announce('state', { peerId: this.peerId, state });
+    this._announce('state', { peerId: this.peerId, state });
   }
 
   private write(channel: RTCDataChannel | null, data: string | ArrayBuffer | Uint8Array<ArrayBuffer>): boolean {
@@ -259,7 +259,7 @@ export class PeerLink extends TypedEvents<PeerLinkEvents> {
     channel.onmessage = ({ data }) => {
       if (this[label] !== channel) return;
       if (typeof data === 'string') this.onText(label, data);
-      else if (label === 'bulk') this.announce('binary', { peerId: this.peerId, buffer: data });
+      else if (label === 'bulk') this._announce('binary', { peerId: this.peerId, buffer: data });
     };
   }
 
@@ -270,7 +270,7 @@ export class PeerLink extends TypedEvents<PeerLinkEvents> {
     } catch {
       return; // not a message of ours
     }
-    this.announce('data', { peerId: this.peerId, channel, payload });
+    this._announce('data', { peerId: this.peerId, channel, payload });
   }
 
   private onConnectionState(state: RTCPeerConnectionState): void {

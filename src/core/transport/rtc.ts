@@ -137,15 +137,15 @@ export class PeerManager extends TypedEvents<PeerManagerEvents> {
     const held = () => this.links.get(peerId) === link;
     link.addEventListener('state', ({ detail }) => {
       if (!held()) return;
-      this.announce('state', detail);
-      if (detail.state === 'connected') this.announce('open', { peerId });
-      else if (detail.state === 'failed' || detail.state === 'closed') this.announce('close', { peerId });
+      this._announce('state', detail);
+      if (detail.state === 'connected') this._announce('open', { peerId });
+      else if (detail.state === 'failed' || detail.state === 'closed') this._announce('close', { peerId });
     });
     link.addEventListener('data', ({ detail }) => {
-      if (held()) this.announce('message', detail);
+      if (held()) this._announce('message', detail);
     });
     link.addEventListener('binary', ({ detail }) => {
-      if (held()) this.announce('binary', detail);
+      if (held()) this._announce('binary', detail);
     });
   }
 }

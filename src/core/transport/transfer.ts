@@ -100,7 +100,7 @@ export class TransferManager extends TypedEvents<TransferEvents> {
       if (!this.peers.bulkConnected(job.peerId)) {
         this.forget(job);
         job.reject(new Error('pair injoignable en direct'));
-        this.announce('error', { id: job.id, peerId: job.peerId, reason: 'no_channel' });
+        this._announce('error', { id: job.id, peerId: job.peerId, reason: 'no_channel' });
         continue;
       }
       this.active = job;
@@ -134,10 +134,10 @@ export class TransferManager extends TypedEvents<TransferEvents> {
       const end: TransferFrame = { t: 'xfer-end', id, size: blob.size };
       peers.sendControl(peerId, end);
       job.resolve(id);
-      this.announce('progress', { id, peerId, sent: blob.size, total: blob.size, direction: 'out', done: true });
+      this._announce('progress', { id, peerId, sent: blob.size, total: blob.size, direction: 'out', done: true });
     } catch (error) {
       job.reject(error as Error);
-      this.announce('error', { id, peerId, reason: (error as Error).message });
+      this._announce('error', { id, peerId, reason: (error as Error).message });
     } finally {
       // After a closed link the threshold may already serve the next file for this peer.
       if (this.active === job) peers.setBufferedThreshold(peerId, 0);
@@ -163,7 +163,7 @@ export class TransferManager extends TypedEvents<TransferEvents> {
       if (!peers.sendChunk(peerId, chunk)) throw new Error('envoi interrompu');
       sent += chunk.byteLength;
       if (sent % STEP === 0 || sent === total) {
-        this.announce('progress', { id, peerId, sent, total, direction: 'out' });
+        this._announce('progress', { id, peerId, sent, total, direction: 'out' });
       }
     }
   }
@@ -210,22 +210,22 @@ export class TransferManager extends TypedEvents<TransferEvents> {
     if (transfer.received <= Math.min(meta.size, MAX_FILE_SIZE)) chunks.push(buffer);
     else chunks.length = 0;
     if (transfer.received % STEP === 0 || transfer.received >= meta.size) {
-      this.announce('progress', { id, peerId, sent: transfer.received, total: meta.size, direction: 'in' });
+      this._announce('progress', { id, peerId, sent: transfer.received, total: meta.size, direction: 'in' });
     }
   }
 
   private async finish({ id, peerId, meta, chunks, received }: IncomingTransfer): Promise<void> {
     if (received !== meta.size || received > MAX_FILE_SIZE) {
-      this.announce('error', { id, peerId, reason: 'taille_reçue_différente', recu: received, attendu: meta.size, meta });
+      this._announce('error', { id, peerId, reason: 'taille_reçue_différente', recu: received, attendu: meta.size, meta });
       return;
     }
     const blob = new Blob(chunks, { type: meta.mime || 'application/octet-stream' });
     const recu = meta.sha256 ? await empreinteBlob(blob) : null;
     if (recu && recu !== meta.sha256) {
-      this.announce('error', { id, peerId, reason: 'empreinte_différente', recu, attendu: meta.sha256!, meta });
+      this._announce('error', { id, peerId, reason: 'empreinte_différente', recu, attendu: meta.sha256!, meta });
       return;
     }
-    this.announce('complete', { id, peerId, blob, meta });
+    this._announce('complete', { id, peerId, blob, meta });
   }
 
   _onPeerClose(peerId: UserId): void {

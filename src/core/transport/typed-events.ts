@@ -30,7 +30,11 @@ export class TypedEvents<Events extends object> extends EventTarget {
     super.removeEventListener(type, listener, options);
   }
 
-  protected announce<K extends keyof Events & string>(type: K, detail: Events[K]): void {
-    this.dispatchEvent(new CustomEvent(type, { detail }));
+  /** Raises an event; every listener runs before this returns. */
+  _announce<K extends keyof Events & string>(
+    type: K,
+    ...detail: undefined extends Events[K] ? [detail?: Events[K]] : [detail: Events[K]]
+  ): void {
+    this.dispatchEvent(new CustomEvent(type, { detail: detail[0] }));
   }
 }
