@@ -101,7 +101,7 @@ test('a conversation opens at the first unread message, even after a reload; the
 });
 
 test('what arrives moves nothing under the eyes of who reads further up; at the end it is followed', async () => {
-  await scrollTo(3000);
+  await scrollTo(800);
   await page.locator('#scroll-down').waitFor();
   const text = await read();
   const place = await top(text);
@@ -128,21 +128,35 @@ test('what arrives moves nothing under the eyes of who reads further up; at the 
   expect(await toEnd()).toBeLessThan(1);
 });
 
-test('the whole history comes by scrolling up, and the message in view stays in view', async () => {
-  const drawn = () => page.locator('#messages .msg').count();
-  while (!(await message('La Clé 0').count())) {
-    const before = await drawn();
-    await scrollTo(50);
-    const text = await read();
-    const place = await top(text);
-    await page.waitForFunction(before => document.querySelectorAll('#messages .msg').length > before, before);
-    expect(Math.abs((await top(text)) - place)).toBeLessThan(1);
+test('the whole history comes by scrolling up, and its end by scrolling down; the message in view stays in view', async () => {
+  /** Scrolls near an edge of what is drawn, waits until more is, and says how far the messages in view have moved by it. */
+  const pass = (edge: 'first' | 'last') =>
+    page.evaluate(async edge => {
+      const list = document.getElementById('messages')!;
+      const outermost = () => [...list.querySelectorAll('.msg')].at(edge === 'first' ? 0 : -1);
+      const before = outermost();
+      list.scrollTop = edge === 'first' ? 50 : list.scrollHeight - list.clientHeight - 50;
+      const { top, height } = list.getBoundingClientRect();
+      const seen = document.elementFromPoint(innerWidth * 0.7, top + height / 2)!.closest('.msg, .day-group')!;
+      const place = seen.getBoundingClientRect().top;
+      while (outermost() === before) await new Promise(requestAnimationFrame);
+      return Math.abs(seen.getBoundingClientRect().top - place);
+    }, edge);
+  const drawn = () =>
+    page.locator('#messages .msg').evaluateAll(all => all.map(element => (element as HTMLElement).dataset.msg!));
+
+  await page.evaluate(() => getSelection()!.empty()); // nothing goes away while a text is selected
+  const history = await drawn();
+  const newest = history.at(-1)!;
+  while (!history.includes('m_history0')) {
+    expect(await pass('first')).toBeLessThan(1);
+    const ids = await drawn();
+    history.unshift(...ids.slice(0, ids.indexOf(history[0]!)));
   }
-  const order = await page
-    .locator('#messages .msg')
-    .evaluateAll(all => all.map(element => (element as HTMLElement).dataset.msg!));
-  const history = order.filter(id => id.startsWith('m_history'));
-  expect(history).toEqual(Array.from({ length: 650 }, (_, i) => `m_history${i}`));
+  expect(history.filter(id => id.startsWith('m_history'))).toEqual(Array.from({ length: 650 }, (_, i) => `m_history${i}`));
+  expect(await drawn()).not.toContain(newest);
+  while (!(await drawn()).includes(newest)) expect(await pass('last')).toBeLessThan(1);
+  expect(await page.evaluate(() => kelvo.ui!.chat!._isAtBottom())).toBe(false);
 });
 
 test('the search begins at the newest match and goes around; Escape ends it and nothing else', async () => {

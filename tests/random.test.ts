@@ -60,6 +60,7 @@ test.each(SEEDS)(
       [6, 'relay only', device => device.direct(false)],
       [4, 'direct again', device => device.direct(true)],
       [4, 'a link that swallows', device => device.page.evaluate(() => void Object.assign(app.peers!, { send: () => true }))],
+      [4, 'everything arrives late and twice', device => device.late()],
       [
         6,
         'reload',

@@ -1,5 +1,11 @@
+import { readFile } from 'node:fs/promises';
+import { createRequire } from 'node:module';
 import type { Browser, BrowserContextOptions, Page } from 'playwright';
 import type { TestServer } from './server.ts';
+
+export const PHONE = { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true };
+
+const axe = createRequire(import.meta.url).resolve('axe-core/axe.min.js');
 
 /** Someone in front of the built application. `complaints` collects what a person who builds it would find in the console. */
 export class Visitor {
@@ -36,6 +42,38 @@ export class Visitor {
   async online(): Promise<string> {
     await this.page.waitForFunction(() => globalThis.kelvo?.app.status === 'online');
     return this.page.evaluate(() => kelvo.app.me!.id);
+  }
+
+  /** Presses Tab until an element that fits the selector has the focus. */
+  async tabTo(selector: string, key = 'Tab'): Promise<void> {
+    for (let step = 0; step < 40; step++) {
+      await this.page.keyboard.press(key);
+      if (await this.page.evaluate(selector => document.activeElement?.matches(selector), selector)) return;
+    }
+    throw new Error(`${selector} is out of reach`);
+  }
+
+  /**
+   * The serious findings of an accessibility checker on what is shown, without the colours that are fixed: initials on a
+   * person's colour, and text in the accent colour. Toasts are seen in passing, half transparent.
+   */
+  async flaws(): Promise<string[]> {
+    await this.page.evaluate(await readFile(axe, 'utf8'));
+    return this.page.evaluate(async () => {
+      await Promise.allSettled(document.getAnimations().map(({ finished }) => finished));
+      const probe = document.body.appendChild(document.createElement('i'));
+      probe.style.color = 'var(--green)';
+      const accent = getComputedStyle(probe).color;
+      probe.remove();
+      const { violations } = await (globalThis as any).axe.run({ exclude: ['.avatar', '.toasts'] });
+      return violations
+        .filter(({ impact }: any) => ['serious', 'critical'].includes(impact))
+        .flatMap(({ id, nodes }: any) => nodes.map(({ target }: any) => ({ id, target: target.join(' ') })))
+        .filter(
+          ({ id, target }: any) => id !== 'color-contrast' || getComputedStyle(document.querySelector(target)!).color !== accent,
+        )
+        .map(({ id, target }: any) => `${id}: ${target}`);
+    });
   }
 }
 

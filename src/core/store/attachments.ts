@@ -1,6 +1,7 @@
 import { db, STORES } from '../transport/db.ts';
 import { bytesToB64, type ChatId, INLINE_ATTACHMENT_MAX, type Kind, randomId, type UserId } from '../transport/protocol.ts';
 import { changerMessage } from './message-change.ts';
+import { targetChat } from './send-text.ts';
 import type { App } from './store.ts';
 import type { Attachment, AttachmentMeta, Chat, Message } from './types.ts';
 
@@ -8,8 +9,7 @@ const GROUPE_MAX = 64;
 
 /** Sends a file by the road that fits its size. */
 export async function sendAttachment(app: App, chatId: ChatId, blob: Blob, meta: AttachmentMeta = {}): Promise<Message> {
-  const chat = app.chats.get(chatId);
-  if (!chat) throw new Error('conversation inconnue');
+  const chat = targetChat(app, chatId);
   app._verifierModeLent(chat);
   const attachment = pieceJointe(blob, meta);
   const message: Message = {
@@ -62,7 +62,7 @@ function pieceJointe(blob: Blob, { name, mime, duration, width, height, peaks, g
  */
 export async function renvoyerPieceJointe(app: App, chat: Chat, message: Message, forcerDepot = false): Promise<void> {
   try {
-    const blob = await getAttachmentBlob(app, message);
+    const blob = await getAttachmentBlob(message);
     if (!blob) throw new Error('fichier local introuvable');
     await expedier(app, chat, message, blob, forcerDepot);
   } catch (error) {
@@ -95,12 +95,12 @@ export function annoncerFichier(app: App, chat: Chat, message: Message, attachme
 }
 
 /** A message's file, when it is on this device. */
-export async function getAttachmentBlob(_app: App, { attachment }: Pick<Message, 'attachment'>): Promise<Blob | null> {
+export async function getAttachmentBlob({ attachment }: Pick<Message, 'attachment'>): Promise<Blob | null> {
   return (attachment?.id && (await db.getFile(attachment.id))?.blob) || null;
 }
 
 /** The newest photos of all conversations. */
-export async function recentPhotos(_app: App, limit = 4, scan = 4000): Promise<{ total: number; photos: Message[] }> {
+export async function recentPhotos(limit = 4, scan = 4000): Promise<{ total: number; photos: Message[] }> {
   const photos: Message[] = [];
   let total = 0;
   await db.openCursorReverse(STORES.MESSAGES, 'ts', null, scan, message => {
@@ -125,13 +125,8 @@ export function attendFichier(app: App, peerId: UserId, attachmentId: string): M
   return [...app.messages.values()].flatMap(messages => messages.filter(attend));
 }
 
-/** Completes the message whose file has arrived. */
-export function _attachBlobToMessage(app: App, peerId: UserId, attachmentId: string): Promise<void> {
-  return attacherFichier(app, peerId, attachmentId);
-}
-
-/** The same; `fichier` says where the file stands when that is not where the message looks for it. */
-export async function attacherFichier(
+/** Completes the message whose file has arrived; `fichier` says where it stands when that is not where the message looks for it. */
+export async function _attachBlobToMessage(
   app: App,
   peerId: UserId,
   attachmentId: string,

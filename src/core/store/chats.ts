@@ -3,6 +3,7 @@ import { db, STORES } from '../transport/db.ts';
 import { oublierTravail } from '../transport/depot.ts';
 import { type ChatId, dmChatId, randomId, type UserId } from '../transport/protocol.ts';
 import { Files } from './courrier.ts';
+import { supprimerFichiers, supprimerMessages } from './storage.ts';
 import type { App } from './store.ts';
 import type { Chat, LastMessage, Message, MessageState } from './types.ts';
 
@@ -97,29 +98,19 @@ export async function deleteChats(app: App, chatIds: ChatId[]): Promise<number> 
  */
 export async function _purgerConversation(app: App, chatId: ChatId): Promise<void> {
   const chat = app.chats.get(chatId);
-  const files = new Map<string, number>();
+  let files = new Map<string, number>();
   if (chat?.type === 'group') retenirGroupe(app, chat);
   await rows.enOrdre(chatId, async () => {
     app.messages.delete(chatId);
     app.chats.delete(chatId);
     try {
-      await db.deleteByIndex(STORES.MESSAGES, 'chat', chatId, ({ attachment, outgoing }) => {
-        // Until a received file is here, its id is only what the sender says.
-        if (attachment && (outgoing || !attachment.pending)) files.set(attachment.id, attachment.size || 0);
-      });
+      files = await supprimerMessages('chat', chatId);
     } catch (error) {
       if (chat && !app.chats.has(chatId)) app.chats.set(chatId, chat);
       throw error;
     }
   });
-  for (const [id, size] of files) {
-    try {
-      await db.deleteFile(id);
-      app._octetsFichiers = Math.max(0, app._octetsFichiers - size);
-    } catch (error) {
-      console.warn('[kelvo] pièce jointe non supprimée', id, (error as Error).message);
-    }
-  }
+  await supprimerFichiers(app, files);
   await app._oublierEnvois({ chatId });
   // What is left of these, the server and the storage maintenance forget by themselves.
   const jobs = await db.getAll(STORES.DEPOTS).catch(() => []);
@@ -238,16 +229,11 @@ export function apercuDe(message: Message): LastMessage {
   return preview;
 }
 
-/** Adds or replaces a message, refreshes its conversation and announces it. */
-export function _appendMessage(app: App, message: Message): Promise<Message> {
-  return appendMessage(app, message);
-}
-
 /**
- * The same; `change` alters the conversation's record in the write that refreshes it. In a loaded conversation the message is in
- * the list when this returns, before any wait; a failed write takes it out again.
+ * Adds or replaces a message, refreshes its conversation and announces it; `change` alters the conversation's record in the same
+ * write. In a loaded conversation the message is in the list when this returns, before any wait; a failed write takes it out again.
  */
-export async function appendMessage(app: App, message: Message, change?: (chat: Chat) => void): Promise<Message> {
+export async function _appendMessage(app: App, message: Message, change?: (chat: Chat) => void): Promise<Message> {
   const { chatId } = message;
   while (!app.messages.has(chatId)) await app.openChat(chatId);
   const list = app.messages.get(chatId)!;

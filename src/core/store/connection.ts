@@ -3,7 +3,7 @@ import { type ApiError, Net, type NetEvents } from '../transport/net.ts';
 import type { UserId } from '../transport/protocol.ts';
 import { PeerManager } from '../transport/rtc.ts';
 import { TransferManager } from '../transport/transfer.ts';
-import { redireBlocages } from './contacts.ts';
+import { redireBlocages } from './contact-requests.ts';
 import type { App } from './store.ts';
 import type { Contact, IceServerEntry, ServerConfig } from './types.ts';
 
@@ -68,13 +68,12 @@ export async function connect(app: App): Promise<App> {
   return app;
 }
 
-let nouvelEssai: ReturnType<typeof setTimeout> | undefined;
-
 /** The link comes back by itself once it has a token; until then a server that does not answer is asked again from here. */
 function essayerPlusTard(app: App, net: Net, error: ApiError): never {
-  clearTimeout(nouvelEssai);
+  const courrier = app._courrier;
+  clearTimeout(courrier.minuteurConnexion);
   if (error.offline || (error.status ?? 0) >= 500) {
-    nouvelEssai = setTimeout(() => {
+    courrier.minuteurConnexion = setTimeout(() => {
       if (app.net === net && app.me && !app.token) app.connect().catch(() => {}); // which has planned the next attempt
     }, NOUVEL_ESSAI);
   }

@@ -1,7 +1,8 @@
 import { afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { generateIdentity, keyBinding, keyThumbprint, sign } from '../transport/crypto.ts';
 import { db, STORES } from '../transport/db.ts';
-import { contactsDuServeur, ficheContact } from './contacts.ts';
+import { ficheContact } from './contacts.ts';
+import { contactsDuServeur } from './server-contacts.ts';
 import { App } from './store.ts';
 import type { Contact } from './types.ts';
 

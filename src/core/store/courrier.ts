@@ -1,5 +1,7 @@
 import type { PublicJwk } from '../transport/crypto.ts';
 import type { EnvelopeType, UserId } from '../transport/protocol.ts';
+import type { KeySet } from '../transport/trust.ts';
+import type { ContactAvecCles } from './sealing.ts';
 
 type Timer = ReturnType<typeof setTimeout>;
 
@@ -37,6 +39,14 @@ export interface Orpheline {
   body: any;
 }
 
+/** What the server last said of the account's contacts. */
+export interface Carnet {
+  /** When the last request left. */
+  debut: number;
+  reponse: Promise<Map<UserId, KeySet>> | null;
+  suivante: Promise<Map<UserId, KeySet>> | null;
+}
+
 /** What sending and reception remember between two envelopes; one for each `App`. */
 export class Courrier {
   // Sending
@@ -49,9 +59,10 @@ export class Courrier {
   corpsDeGroupe = new WeakMap<object, { groupId?: string; chatName: string }>();
   /** One queue for each message whose state changes. */
   etats = new Files();
-  recherches = new Map<UserId, Promise<unknown>>();
+  recherches = new Map<UserId, Promise<ContactAvecCles>>();
   /** Until then the directory answers no more questions. */
   annuaireFerme = 0;
+  carnet: Carnet = { debut: 0, reponse: null, suivante: null };
 
   // Outbox
 
@@ -63,6 +74,7 @@ export class Courrier {
   demande: { peerId: UserId | null; force: boolean } | null = null;
   minuteur: Timer | undefined;
   interrompusRepris = false;
+  minuteurConnexion: Timer | undefined;
 
   // Reception
 

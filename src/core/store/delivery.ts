@@ -1,7 +1,9 @@
 import type { ApiError } from '../transport/net.ts';
 import { type ChatId, type Envelope, type EnvelopeType, randomId, T, type UserId } from '../transport/protocol.ts';
+import { nomDe } from './contacts.ts';
 import {
   cesserSuivi,
+  entreeDe,
   estQuota,
   estRemis,
   laisserPasser,
@@ -13,7 +15,7 @@ import {
 } from './handover.ts';
 import { type ContactAvecCles, contactAvecCles, sceller } from './sealing.ts';
 import type { App } from './store.ts';
-import type { Chat, DeliveryWatch, EmitOptions, EmitResult, Message, MessageBody, OutboxEntry } from './types.ts';
+import type { Chat, DeliveryWatch, EmitOptions, EmitResult, Message, MessageBody } from './types.ts';
 import { attendEncore, instant, mettreEnAttente, reprendreHeritage, voie } from './waiting.ts';
 
 export { _signalerQuota, _stopDeliveryWatch, DELIVERY_GRACE_MS } from './handover.ts';
@@ -48,6 +50,8 @@ interface Envoi {
   refId: string | null;
   options: Required<EmitOptions>;
 }
+
+const ORDINAIRE: Required<EmitOptions> = { chatId: null, msgId: null, queue: true, mirror: false, fallback: false };
 
 /** What an envelope is about: a message, a group, the relation itself. What one person gets about it leaves in order. */
 function sujet(type: EnvelopeType, { msgId, targetId, groupId }: { msgId?: unknown; targetId?: unknown; groupId?: unknown }) {
@@ -89,13 +93,12 @@ export function _emit(
 ): Promise<EmitResult> {
   if (peerId === app.me?.id) return _diffuserVersMesAppareils(app, type, body);
   const refId = sujet(type, body);
-  const defaut = { chatId: null, msgId: null, queue: true, mirror: false, fallback: false };
   const envoi: Envoi = {
     peerId: app.findContact(peerId)?.id ?? peerId,
     type,
     corps: body,
     refId,
-    options: { ...defaut, ...options },
+    options: { ...ORDINAIRE, ...options },
   };
   return enVoie(app, envoi.peerId, refId, () => emettre(app, envoi));
 }
@@ -129,8 +132,6 @@ function suite(resultat: EmitResult): Partial<Message> {
 async function acheminer(app: App, { peerId, type, corps, refId, options }: Envoi): Promise<EmitResult> {
   const { chatId, msgId, queue } = options;
   const createdAt = instant(app);
-  const attente: Omit<OutboxEntry, 'id'> = { peerId, chatId, msgId, refId, createdAt, attempts: 0, type };
-
   let contact: ContactAvecCles;
   try {
     contact = await contactAvecCles(app, peerId);
@@ -139,7 +140,7 @@ async function acheminer(app: App, { peerId, type, corps, refId, options }: Envo
     console.warn('[kelvo] clés du pair introuvables', peerId, message);
     if (status === 404 || !queue) return 'failed';
     copier(app, type, corps, chatId);
-    await mettreEnAttente(app, { ...attente, id: randomId('env'), corps });
+    await mettreEnAttente(app, { id: randomId('env'), corps, peerId, chatId, msgId, refId, createdAt, attempts: 0, type });
     return 'queued';
   }
   if (contact.keyChange && TYPES_BLOQUES_SUR_CHANGEMENT.has(type)) {
@@ -149,12 +150,11 @@ async function acheminer(app: App, { peerId, type, corps, refId, options }: Envo
   const envelope = await sceller(app, contact, type, corps);
   copier(app, type, corps, chatId);
 
-  const remise: Remise = { ...attente, peerId: contact.id, envelope, refId, queue };
-  const entree: OutboxEntry = { ...attente, peerId: contact.id, id: envelope.id, envelope };
+  const remise: Remise = { peerId: contact.id, envelope, chatId, msgId, refId, createdAt, queue };
   if (refId && queue) {
     await reprendreHeritage(app);
     if (!(await laisserPasser(app, contact.id, refId, createdAt))) {
-      await mettreEnAttente(app, entree);
+      await mettreEnAttente(app, entreeDe(remise));
       if (app.peers?.isConnected(contact.id)) app._flushOutbox(contact.id).catch(() => {}); // it stays where it is
       return 'queued';
     }
@@ -171,7 +171,7 @@ async function acheminer(app: App, { peerId, type, corps, refId, options }: Envo
   }
   if (estRemis(statut)) return statut as EmitResult;
   if (!queue) return 'failed';
-  await mettreEnAttente(app, entree);
+  await mettreEnAttente(app, entreeDe(remise));
   return 'queued';
 }
 
@@ -207,16 +207,16 @@ export function _diffuserVersMesAppareils(
     const envelope = await sceller(app, { id, ecdhPub: identity.ecdh.public }, type, body);
     app._envelopeSeen.add(envelope.id); // the server hands it to this device too
     const { chatId = null } = body as { chatId?: ChatId | null };
-    const envoi = { envelope, peerId: id, chatId, msgId: null, refId, createdAt };
+    const remise: Remise = { peerId: id, envelope, chatId, msgId: null, refId, createdAt, queue: true };
     if (refId) await reprendreHeritage(app);
     if (!refId || (await laisserPasser(app, id, refId, createdAt))) {
-      const statut = await relayer(app, { ...envoi, queue: true }).catch(error => {
+      const statut = await relayer(app, remise).catch(error => {
         console.warn('[kelvo] copie vers mes appareils : relais injoignable', error);
         return 'failed';
       });
       if (statut === 'delivered' || statut === 'mailbox') return statut;
     }
-    await mettreEnAttente(app, { ...envoi, id: envelope.id, attempts: 0, type });
+    await mettreEnAttente(app, entreeDe(remise));
     return 'queued';
   });
 }
@@ -242,7 +242,7 @@ export async function _dispatchMessage(app: App, chat: Chat, message: Message, b
   const envois = recipients.map(peerId => {
     const tour = precedent;
     const target = app.findContact(peerId)?.id ?? peerId;
-    const options = { chatId: chat.id, msgId, queue: true, mirror: false, fallback: false };
+    const options = { ...ORDINAIRE, chatId: chat.id, msgId };
     const refId = sujet(T.MESSAGE, corps);
     const envoi = enVoie(app, target, refId, async () => {
       await tour;
@@ -265,7 +265,7 @@ export function _recipients(app: App, chat: Chat): UserId[] {
 }
 
 export function _membresNommes(app: App, chat: Chat): { id: UserId; nom: string }[] {
-  return chat.members.map(id => ({ id, nom: (id === app.me?.id ? app.me.name : app.contacts.get(id)?.name) || id }));
+  return chat.members.map(id => ({ id, nom: nomDe(app, id) }));
 }
 
 export function _bodyForChat<B extends object>(app: App, chat: Chat, body: B): B {

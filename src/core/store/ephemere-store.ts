@@ -1,9 +1,11 @@
-import { db, STORES } from '../transport/db.ts';
+import { db } from '../transport/db.ts';
 import { type ChatId, T, type UserId } from '../transport/protocol.ts';
 import { sharedChat, tellEveryone } from './actions.ts';
 import { apercuDe } from './chats.ts';
+import { nomDe } from './contacts.ts';
 import { bornes, dureeValide, texteChangement } from './ephemere.ts';
 import { pinsOf, setPins } from './pins.ts';
+import { supprimerFichiers, supprimerMessages } from './storage.ts';
 import type { App } from './store.ts';
 import type { Chat, EphemeralBody } from './types.ts';
 
@@ -54,7 +56,7 @@ export async function _receiveEphemere(app: App, fromId: UserId, body: Ephemeral
   const change = (chat.ephemere?.duree ?? 0) !== duree;
   await appliquer(app, chat, duree, depuis);
   if (change) {
-    const qui = fromId === app.me?.id ? null : app.contacts.get(fromId)?.name || fromId;
+    const qui = fromId === app.me?.id ? null : nomDe(app, fromId);
     app._systemMessage(chat, texteChangement(qui, duree), { silent: true });
   }
   annoncer(app, chat.id, duree);
@@ -91,15 +93,10 @@ async function purger(app: App, chat: Chat, maintenant: number): Promise<number>
   if (perimes.length) messages.splice(messages.indexOf(perimes[0]!), perimes.length);
 
   const disparus = new Set<string>();
-  const fichiers = new Map<string, number>();
   const plage = IDBKeyRange.bound([chat.id, debut], [chat.id, fin]);
-  await db.deleteByIndex(STORES.MESSAGES, 'chatTs', plage, ({ id, attachment, outgoing }) => {
-    disparus.add(id);
-    // Until a received file is here, its id is only what the sender says.
-    if (attachment && (outgoing || !attachment.pending)) fichiers.set(attachment.id, attachment.size || 0);
-  });
+  const fichiers = await supprimerMessages('chatTs', plage, ({ id }) => disparus.add(id));
   if (!disparus.size) return 0;
-  await supprimerFichiers(app, fichiers);
+  await supprimerFichiers(app, fichiers, 'pièce jointe éphémère');
   const [dernier] = await db.lastMessages(chat.id, 1);
   if (app.chats.get(chat.id) !== chat) return disparus.size; // deleted meanwhile
 
@@ -114,15 +111,4 @@ async function purger(app: App, chat: Chat, maintenant: number): Promise<number>
   await app._persistChat(chat);
   app._announce('messages-purges', { chatId: chat.id, n: disparus.size });
   return disparus.size;
-}
-
-async function supprimerFichiers(app: App, fichiers: Map<string, number>): Promise<void> {
-  for (const [id, taille] of fichiers) {
-    try {
-      await db.deleteFile(id);
-      app._octetsFichiers = Math.max(0, app._octetsFichiers - taille);
-    } catch (error) {
-      console.warn('[kelvo] pièce jointe éphémère non supprimée', id, (error as Error).message);
-    }
-  }
 }

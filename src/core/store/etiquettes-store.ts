@@ -1,5 +1,6 @@
 import type { ChatId } from '../transport/protocol.ts';
 import { etiquetteValide } from './etiquettes.ts';
+import { refusal, targetChat } from './send-text.ts';
 import type { App } from './store.ts';
 import type { Chat } from './types.ts';
 
@@ -9,10 +10,9 @@ export async function etiqueterChat(
   chatId: ChatId,
   etiquette: string | null | undefined,
 ): Promise<NonNullable<Chat['etiquette']> | null> {
-  const chat = app.chats.get(chatId);
-  if (!chat) throw new Error('conversation inconnue');
+  const chat = targetChat(app, chatId);
   const choisie = etiquette ? etiquetteValide(etiquette) : null;
-  if (etiquette && !choisie) throw Object.assign(new Error('étiquette inconnue'), { code: 'etiquette_inconnue' });
+  if (etiquette && !choisie) throw refusal('etiquette_inconnue', 'étiquette inconnue');
   if (choisie) chat.etiquette = choisie;
   else delete chat.etiquette;
   await app._persistChat(chat);

@@ -1,5 +1,8 @@
 import { type ChatId, chatIdForGroup, normalizeKelvoId, randomId, T, type UserId } from '../transport/protocol.ts';
+import { tellEveryone } from './actions.ts';
 import { keepChat } from './chats.ts';
+import { nomDe } from './contacts.ts';
+import { refusal } from './send-text.ts';
 import type { App } from './store.ts';
 import type { Chat, GroupSeed, GroupUpdateBody } from './types.ts';
 
@@ -8,15 +11,11 @@ const AVATAR_MAX = 200_000;
 /** More than any group has: each change of the list is a note in the conversation. */
 const MEMBERS_MAX = 1000;
 
-const failure = (code: string) => Object.assign(new Error(code), { code });
-
 /** The conversation, when it is a group. */
 function groupOf(app: App, chatId: ChatId): Chat | null {
   const chat = app.chats.get(chatId);
   return chat?.type === 'group' ? chat : null;
 }
-
-const nameOf = (app: App, id: UserId) => (id === app.me!.id ? app.me!.name : app.contacts.get(id)?.name || id);
 
 /** Creates a group and tells its members. */
 export function createGroupChat(
@@ -45,16 +44,13 @@ export function createGroupChat(
   return chat;
 }
 
-/** Sends the group's name, photo and lists to its members. */
+/** Sends the group's name, photo and lists to its members. Without the conversation's id, so that deleting it leaves what still waits. */
 export function _broadcastGroup(app: App, chat: Chat, action: 'create' | 'update' = 'update'): Promise<void> {
   const { name, avatar, members, admins } = chat;
-  return send(app, chat, { kind: 'group-update', action, groupId: chat.groupId!, name, avatar, members, admins });
+  return tell(app, chat, { kind: 'group-update', action, groupId: chat.groupId!, name, avatar, members, admins });
 }
 
-/** One member after the other. Without the conversation's id, so that deleting it leaves what still waits to be sent. */
-async function send(app: App, chat: Chat, body: GroupUpdateBody): Promise<void> {
-  for (const id of [...chat.members]) if (id !== app.me!.id) await app._emit(id, T.GROUP_UPDATE, body);
-}
+const tell = (app: App, chat: Chat, body: GroupUpdateBody) => tellEveryone(app, chat, T.GROUP_UPDATE, body);
 
 /** Here first: the members may take a while. */
 function announceAndSend(app: App, chat: Chat): Promise<void> {
@@ -73,16 +69,16 @@ export async function renameGroup(app: App, chatId: ChatId, name: string): Promi
   await announceAndSend(app, chat);
 }
 
-const renamed = (app: App, id: UserId, name: string) => `${nameOf(app, id)} a renommé le groupe en « ${name} »`;
-const joined = (app: App, id: UserId) => `${nameOf(app, id)} a rejoint le groupe`;
-const left = (app: App, id: UserId) => `${nameOf(app, id)} a quitté le groupe`;
+const renamed = (app: App, id: UserId, name: string) => `${nomDe(app, id)} a renommé le groupe en « ${name} »`;
+const joined = (app: App, id: UserId) => `${nomDe(app, id)} a rejoint le groupe`;
+const left = (app: App, id: UserId) => `${nomDe(app, id)} a quitté le groupe`;
 
 /** Changes or removes a group's photo. */
 export async function setGroupAvatar(app: App, chatId: ChatId, dataUrl: string | null): Promise<unknown> {
   const chat = groupOf(app, chatId);
-  if (!chat) throw failure('groupe_introuvable');
-  if (dataUrl !== null && (typeof dataUrl !== 'string' || dataUrl.length > AVATAR_MAX)) throw failure('avatar_invalide');
-  if (!leads(chat, app.me!.id)) throw failure('droit_insuffisant');
+  if (!chat) throw refusal('groupe_introuvable');
+  if (dataUrl !== null && (typeof dataUrl !== 'string' || dataUrl.length > AVATAR_MAX)) throw refusal('avatar_invalide');
+  if (!leads(chat, app.me!.id)) throw refusal('droit_insuffisant');
   chat.avatar = dataUrl;
   await app._persistChat(chat);
   await announceAndSend(app, chat);
@@ -120,7 +116,7 @@ export async function leaveGroup(app: App, chatId: ChatId): Promise<void> {
   const who = app.me!.id;
   chat.members = chat.members.filter(member => member !== who);
   const { name, members, admins } = chat;
-  await send(app, chat, { kind: 'group-update', action: 'member-left', groupId: chat.groupId!, name, members, admins, who });
+  await tell(app, chat, { kind: 'group-update', action: 'member-left', groupId: chat.groupId!, name, members, admins, who });
   await app._purgerConversation(chatId);
   app._announce('chats', { chatId, supprime: true });
 }

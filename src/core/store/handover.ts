@@ -1,9 +1,9 @@
 import { db } from '../transport/db.ts';
 import type { RelayResult } from '../transport/net.ts';
-import { type ChatId, type Envelope, T, type UserId } from '../transport/protocol.ts';
+import { T, type UserId } from '../transport/protocol.ts';
 import type { App } from './store.ts';
 import type { DeliveryWatch, OutboxEntry } from './types.ts';
-import { attendAvant, instant, LIVRAISON, mettreEnAttente, voie } from './waiting.ts';
+import { attendAvant, LIVRAISON, mettreEnAttente, oublier, voie } from './waiting.ts';
 
 /** How long a direct send waits before the relay gets it too. */
 export const DELIVERY_GRACE_MS = 6000;
@@ -15,14 +15,13 @@ const ALERTE_QUOTA = 30_000;
 export const estRemis = (statut: RelayResult): boolean => ['delivered', 'mailbox', 'sent'].includes(statut);
 export const estQuota = (statut: string): statut is `quota_${string}` => statut.startsWith('quota_');
 
-export interface Remise {
-  peerId: UserId;
-  envelope: Envelope;
-  chatId: ChatId | null;
-  msgId: string | null;
-  refId: string | null;
-  createdAt: number;
-  queue: boolean;
+/** An envelope on its way to one person. */
+export type Remise = Omit<DeliveryWatch, 'timer'>;
+
+/** The same as the outbox keeps it. */
+export function entreeDe({ peerId, envelope, chatId, msgId, refId, createdAt }: Remise, attempts = 0): OutboxEntry {
+  const { id, type } = envelope;
+  return { id, envelope, peerId, chatId, msgId, refId, createdAt, attempts, type };
 }
 
 /** Writes to the direct channel. The link may have outlived the peer's page, so the relay gets the envelope later as well. */
@@ -32,49 +31,40 @@ export async function remettreDirectement(app: App, remise: Remise): Promise<boo
   return true;
 }
 
-export async function surveiller(app: App, { createdAt, ...remise }: Remise): Promise<void> {
-  const { peerId, envelope, chatId, msgId, refId, queue } = remise;
+export async function surveiller(app: App, remise: Remise): Promise<void> {
+  const { peerId, envelope, queue } = remise;
   if (envelope.type === T.TYPING) return;
   const cle = `${peerId}:${envelope.id}`;
   oublier(app, cle);
-  const livraison: DeliveryWatch = { ...remise, createdAt, timer: null };
-  livraison.timer = setTimeout(() => {
+  const timer = setTimeout(() => {
     oublier(app, cle);
     app._rattraperLivraison(livraison).catch(error => console.warn('[kelvo] reprise par le serveur impossible', error));
   }, DELIVERY_GRACE_MS);
+  const livraison: DeliveryWatch = { ...remise, timer };
   app._livraisons.set(cle, livraison);
   if (app._livraisons.size > LIVRAISONS_MAX) oublier(app, app._livraisons.keys().next().value!);
-  if (!queue) return;
-  const { id, type } = envelope;
-  await conserver({ id, envelope, peerId, chatId, msgId, refId, createdAt, attempts: 1, type });
+  if (queue) await conserver(entreeDe(remise, 1));
 }
 
 /**
  * Hands an envelope to the relay. While the server takes its time, the envelope is also on the disk, in case the page is closed;
  * after a refusal it stays there until the outbox has it.
  */
-export async function relayer(app: App, { queue, envelope, ...remise }: Remise): Promise<RelayResult> {
-  const { id, type } = envelope;
+export async function relayer(app: App, remise: Remise): Promise<RelayResult> {
+  const { envelope, queue } = remise;
   let trace: Promise<unknown> | null = null;
   const minuteur = setTimeout(() => {
-    if (queue) trace = conserver({ ...remise, id, envelope, attempts: 0, type });
+    if (queue) trace = conserver(entreeDe(remise));
   }, REPONSE_PROMPTE);
   const statut = await app._net().relay(envelope);
   clearTimeout(minuteur);
   await trace;
-  if (trace && (estRemis(statut) || estQuota(statut))) await db.kvDel(LIVRAISON + id);
+  if (trace && (estRemis(statut) || estQuota(statut))) await db.kvDel(LIVRAISON + envelope.id);
   return statut;
 }
 
 async function conserver(entree: OutboxEntry): Promise<void> {
   await db.kvSet(LIVRAISON + entree.id, entree).catch(error => console.warn('[kelvo] suivi d’envoi non enregistré', error));
-}
-
-/** Ends the watch in memory; its row on the disk stays until the server has the envelope. */
-function oublier(app: App, cle: string): void {
-  const timer = app._livraisons.get(cle)?.timer;
-  if (timer) clearTimeout(timer);
-  app._livraisons.delete(cle);
 }
 
 /** The server has a watched envelope already. */
@@ -85,9 +75,8 @@ export async function cesserSuivi(app: App, { peerId, envelope, queue }: Remise)
 
 /** Hands a watched envelope to the relay, else to the outbox. Called inside the queue of its person and message. */
 export async function rattraper(app: App, livraison: DeliveryWatch): Promise<void> {
-  const { envelope, peerId, chatId, msgId, refId, queue, createdAt = instant(app) } = livraison;
+  const { envelope, peerId, chatId, msgId, refId, queue, createdAt } = livraison;
   console.warn('[kelvo] envoi direct sans accusé : reprise par le serveur');
-  const { id, type } = envelope;
   const attend = refId !== null && (await attendAvant(app, peerId, refId, createdAt));
   const statut = attend ? 'failed' : await app._net().relay(envelope);
   if (estQuota(statut)) app._signalerQuota(statut);
@@ -95,9 +84,9 @@ export async function rattraper(app: App, livraison: DeliveryWatch): Promise<voi
     const via = statut === 'delivered' ? 'relay' : 'mailbox';
     if (chatId && msgId) await app._patchMessage(chatId, msgId, { via });
   } else if (queue) {
-    return mettreEnAttente(app, { id, envelope, peerId, chatId, msgId, refId, createdAt, attempts: 1, type });
+    return mettreEnAttente(app, entreeDe(livraison, 1));
   }
-  if (queue) await db.kvDel(LIVRAISON + id);
+  if (queue) await db.kvDel(LIVRAISON + envelope.id);
 }
 
 /**
@@ -118,6 +107,7 @@ export function _stopDeliveryWatch(app: App): void {
   const courrier = app._courrier;
   clearTimeout(courrier.minuteur);
   clearTimeout(courrier.minuteurReleve);
+  clearTimeout(courrier.minuteurConnexion);
   courrier.minuteur = undefined;
 }
 

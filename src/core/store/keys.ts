@@ -1,6 +1,7 @@
 import { keyBinding, type PublicJwk, safetyNumber } from '../transport/crypto.ts';
 import type { UserId } from '../transport/protocol.ts';
 import { deciderCles, etatLiaison, type KeySet, LIAISON, memesCles, type TrustDecision } from '../transport/trust.ts';
+import { lireClesDesContacts } from './server-contacts.ts';
 import type { App } from './store.ts';
 import type { Chat, Contact, ContactAcceptBody, ContactRequestBody, SecurityEntry } from './types.ts';
 
@@ -26,12 +27,6 @@ export async function _syncBinding(app: App): Promise<boolean> {
     console.warn('[kelvo] liaison de clé non déposée', (error as Error).message);
     return false;
   }
-}
-
-/** The account's contacts as the server lists them, with their public keys. */
-export async function lireClesDesContacts(app: App): Promise<Map<UserId, KeySet>> {
-  const answer = await app._net().api<{ contacts?: ({ id: UserId } & KeySet)[] } | null>('/api/keys');
-  return new Map((answer?.contacts ?? []).map(({ id, signPub, ecdhPub, ecdhProof }) => [id, { signPub, ecdhPub, ecdhProof }]));
 }
 
 export async function refreshContactKeys(

@@ -2,7 +2,7 @@ import { db } from '../transport/db.ts';
 import type { MailboxAnswer } from '../transport/net.ts';
 import type { Envelope, UserId } from '../transport/protocol.ts';
 import { RELEVE_COMPLETE } from './ephemere-store.ts';
-import { ARelire, estPressee, prendre } from './reception.ts';
+import { _traiterEnveloppe, ARelire, estPressee } from './reception.ts';
 import type { App } from './store.ts';
 
 const SUITE = 50;
@@ -23,7 +23,7 @@ export async function _onEnvelope(
   if (place.seq) courrier.places.push(place);
   try {
     if (courrier.porte && !estPressee(env)) await courrier.porte.ouverte;
-    await prendre(app, env, viaP2P);
+    await _traiterEnveloppe(app, env, viaP2P);
   } catch (error) {
     if (!(error instanceof ARelire)) throw error;
     console.warn('[kelvo] enveloppe à relire', error.message);
@@ -61,11 +61,11 @@ async function relever(app: App): Promise<void> {
   try {
     await rattacherPosition(app, compte);
     const debut = Date.now();
-    const { envelopes, seq, count, pending } = await reponse(net.pullMailbox(app.mailboxSeq));
+    const { envelopes, seq, count, pending } = await dansLesTemps(net.pullMailbox(app.mailboxSeq));
     const arrivee = Date.now();
     for (const envelope of envelopes) {
       if (!actuelle()) return ouvrirPorte(app);
-      await prendre(app, envelope, null, arrivee).catch(error => {
+      await _traiterEnveloppe(app, envelope, null, arrivee).catch(error => {
         if (error instanceof ARelire) throw error;
         console.error('[kelvo] enveloppe non traitée', envelope.type, envelope.from, error);
       });
@@ -99,7 +99,7 @@ async function rattacherPosition(app: App, compte: string): Promise<void> {
 }
 
 /** A request on a dead connection may never end, and no other pull begins before this one is over. */
-async function reponse(requete: Promise<MailboxAnswer>): Promise<MailboxAnswer> {
+async function dansLesTemps(requete: Promise<MailboxAnswer>): Promise<MailboxAnswer> {
   let minuteur: ReturnType<typeof setTimeout> | undefined;
   const abandon = new Promise<never>((_, reject) => {
     minuteur = setTimeout(() => reject(new Error('le serveur ne répond pas')), REPONSE_ATTENDUE);

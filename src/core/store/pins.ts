@@ -5,7 +5,7 @@ import type { Chat, Message, Pin } from './types.ts';
 
 /** A conversation's pins, newest first; an older record names one message alone. */
 export function pinsOf(app: App, { pins, pinnedMessageId }: Chat): Pin[] {
-  return pins ?? (pinnedMessageId ? [{ msgId: pinnedMessageId, by: app.me!.id, ts: Date.now() }] : []);
+  return pins ?? (pinnedMessageId ? [{ msgId: pinnedMessageId, by: app.me?.id ?? '', ts: Date.now() }] : []);
 }
 
 export function setPins(chat: Chat, pins: Pin[]): void {

@@ -11,9 +11,10 @@ import {
   randomId,
   type UserId,
 } from '../transport/protocol.ts';
-import { appendMessage } from './chats.ts';
+import { _appendMessage } from './chats.ts';
+import { nomDe } from './contacts.ts';
 import { groupIdValide, groupNameValide } from './groupe-legacy.ts';
-import { kindRow, receivedPayloads } from './payloads.ts';
+import { kindRow, type PayloadContext, receivedPayloads } from './payloads.ts';
 import { conserverFichier } from './storage.ts';
 import type { App } from './store.ts';
 import type { Attachment, Chat, Message, MessageBody, ReplyQuote } from './types.ts';
@@ -44,38 +45,19 @@ export async function _receiveMessage(app: App, fromId: UserId, body: MessageBod
   if (!own && row.allowed && !row.allowed(chat()!, fromId)) return;
 
   const active = () => app.activeChatId === chatId && visible;
-  const store = async () => {
-    const attachment = await attachmentOf(app, body.attachment, known?.attachment ?? null);
-    const text = (isText(body.text) ? body.text : '').slice(0, row.textMax);
-    const received: Message = {
-      id,
-      chatId,
-      senderId: fromId,
-      ts: known?.ts ?? [body.sentAt, env.ts].find(isTime) ?? Date.now(),
-      kind: kind as Kind,
-      text,
-      attachment,
-      ...receivedPayloads(known, { body, messages }),
-      mentions: body.mentions ? mentionsValide(body.mentions) : (known?.mentions ?? []),
-      threadId: body.threadId ? (isText(body.threadId, 64) ? body.threadId : null) : (known?.threadId ?? null),
-      replyTo: quoteOf(body.replyTo),
-      reactions: known?.reactions ?? {},
-      receipts: known?.receipts ?? {},
-      state: known?.state ?? (own ? 'sent' : 'delivered'),
-      outgoing: known?.outgoing ?? own,
-      via: (['p2p', 'relay', 'mailbox'] as const).find(road => road === env.via) ?? null,
-    };
-    chat();
-    return appendMessage(app, received, held => {
-      if (!known) held.unread = own || active() ? 0 : (held.unread || 0) + 1;
-    });
-  };
   // Whoever has sent what was being written no longer writes it: the sender says nothing more of it.
   if (!known && app.typingIn(chatId).includes(fromId)) {
     app._receiveTyping(fromId, { kind: 'typing', state: false, chatId, groupId: body.groupId ?? undefined });
   }
+  let message = known;
   // What was edited or deleted since is not brought back.
-  const message = known?.deleted || known?.editedAt ? known : await store();
+  if (!message?.deleted && !message?.editedAt) {
+    const received = await recordOf(app, env, known, { id, chatId, senderId: fromId, kind: kind as Kind }, { body, messages });
+    chat();
+    message = await _appendMessage(app, received, held => {
+      if (!known) held.unread = own || active() ? 0 : (held.unread || 0) + 1;
+    });
+  }
 
   const held = chat()!;
   if (!known && !own) {
@@ -87,6 +69,33 @@ export async function _receiveMessage(app: App, fromId: UserId, body: MessageBod
   const depot = message.attachment?.depot;
   if (kept && depot && !known?.attachment?.depot) await app._preparerReception(chatId, message, depot);
   app._announce('chats');
+}
+
+/** The message as this device stores it. `known` is what it has stored already, when the message comes again. */
+async function recordOf(
+  app: App,
+  env: Envelope,
+  known: Message | null,
+  origin: Pick<Message, 'id' | 'chatId' | 'senderId' | 'kind'>,
+  context: PayloadContext,
+): Promise<Message> {
+  const { body } = context;
+  const own = origin.senderId === app.me!.id;
+  return {
+    ...origin,
+    ts: known?.ts ?? [body.sentAt, env.ts].find(isTime) ?? Date.now(),
+    text: (isText(body.text) ? body.text : '').slice(0, kindRow(origin.kind).textMax),
+    attachment: await attachmentOf(app, body.attachment, known?.attachment ?? null),
+    ...receivedPayloads(known, context),
+    mentions: body.mentions ? mentionsValide(body.mentions) : (known?.mentions ?? []),
+    threadId: body.threadId ? (isText(body.threadId, 64) ? body.threadId : null) : (known?.threadId ?? null),
+    replyTo: quoteOf(body.replyTo),
+    reactions: known?.reactions ?? {},
+    receipts: known?.receipts ?? {},
+    state: known?.state ?? (own ? 'sent' : 'delivered'),
+    outgoing: known?.outgoing ?? own,
+    via: (['p2p', 'relay', 'mailbox'] as const).find(road => road === env.via) ?? null,
+  };
 }
 
 const isText = (value: unknown, max = Number.POSITIVE_INFINITY): value is string =>
@@ -157,8 +166,7 @@ function alertMention(app: App, chat: Chat, message: Message): void {
   const { me, activeChatId } = app;
   if (!message.mentions?.length) return;
   if (!doitNotifierMention({ chat, message, moi: me!.id, visible, activeChatId })) return;
-  const nom = app.contacts.get(message.senderId)?.name || message.senderId;
-  void notifierMention({ nom, texte: message.text, chatId: chat.id });
+  void notifierMention({ nom: nomDe(app, message.senderId), texte: message.text, chatId: chat.id });
 }
 
 /** Tells the sender that the message is here or read, or the user that it waits. */

@@ -19,15 +19,16 @@ export class ARelire extends Error {}
 /** Calls and typing marks are worth something now or never: they wait for nobody. */
 export const estPressee = (env: Envelope | undefined): boolean => env?.type === T.CALL || env?.type === T.TYPING;
 
-export function _traiterEnveloppe(app: App, env: Envelope, viaP2P: UserId | null = null): Promise<void> {
-  return prendre(app, env, viaP2P);
-}
-
 /**
  * Takes in one envelope that came at `arrivee`; resolves when it is handled, be it by another copy of it. What one person sends
  * is handled in the order in which it came. Fails with `ARelire` when it must be read again.
  */
-export async function prendre(app: App, env: Envelope, viaP2P: UserId | null = null, arrivee = Date.now()): Promise<void> {
+export async function _traiterEnveloppe(
+  app: App,
+  env: Envelope,
+  viaP2P: UserId | null = null,
+  arrivee = Date.now(),
+): Promise<void> {
   const { enTraitement, expediteurs } = app._courrier;
   if (!validateEnvelope(env)) return app._drop(env, 'enveloppe_invalide');
   // The server vouches for the sender of what it relays; on a direct link only the link itself does.

@@ -19,7 +19,7 @@ export async function contactAvecCles(app: App, peerId: UserId): Promise<Contact
 /** Looks someone up once for all who ask at the same time, and leaves the directory alone when it has had enough. */
 export function consulterAnnuaire(app: App, peerId: UserId): Promise<ContactAvecCles> {
   const { recherches } = app._courrier;
-  const enCours = recherches.get(peerId) as Promise<ContactAvecCles> | undefined;
+  const enCours = recherches.get(peerId);
   if (enCours) return enCours;
   const recherche = chercher(app, peerId).finally(() => recherches.delete(peerId));
   recherches.set(peerId, recherche);
@@ -38,11 +38,16 @@ async function chercher(app: App, peerId: UserId): Promise<ContactAvecCles> {
   }
 }
 
+/** A contact's record as the directory presents the person. */
+export async function ficheAnnuaire(profil: DirectoryProfile): Promise<ContactAvecCles> {
+  const { id, name, avatar, bio, handle = null, signPub, ecdhPub, ecdhProof = null } = profil;
+  return { id, name, avatar, bio, handle, signPub, ecdhPub, ecdhProof, binding: await etatLiaison(profil) };
+}
+
 /** Keeps the keys of someone whom the user need not have added: a group member, for instance. */
 export async function garderProfil(app: App, profil: DirectoryProfile, ajout: Partial<Contact> = {}): Promise<ContactAvecCles> {
-  const { id, name, avatar, bio, handle = null, signPub, ecdhPub, ecdhProof = null } = profil;
-  const binding = await etatLiaison(profil);
-  const contact = { ...app.findContact(id), id, name, avatar, bio, handle, signPub, ecdhPub, ecdhProof, binding, ...ajout };
+  const fiche = await ficheAnnuaire(profil);
+  const contact = { ...app.findContact(fiche.id), ...fiche, ...ajout };
   await app._putContact(contact);
   return contact;
 }

@@ -9,7 +9,8 @@ import type { Chat, Message, MessageBody, MessagePayloads, StoreError, TextOptio
 export type MessageContent = { kind: Kind; text: string } & MessagePayloads &
   Pick<MessageBody, 'replyTo' | 'threadId' | 'mentions' | 'attachment'>;
 
-export const refusal = (code: string, text: string): StoreError => Object.assign(new Error(text), { code });
+/** An error that screens tell by its code. */
+export const refusal = (code: string, text = code): StoreError => Object.assign(new Error(text), { code });
 
 /** The conversation that something is sent to. */
 export function targetChat(app: App, chatId: ChatId): Chat {

@@ -1,13 +1,12 @@
 import type { PublicJwk } from '../transport/crypto.ts';
 import { chatIdForGroup, type EnvelopeType, T, type UserId } from '../transport/protocol.ts';
-import { contactsDuServeur } from './contacts.ts';
+import { memeCle } from '../transport/trust.ts';
 import { consulterAnnuaire, garderProfil } from './sealing.ts';
+import { contactsDuServeur } from './server-contacts.ts';
 import type { App } from './store.ts';
 import type { DirectoryProfile } from './types.ts';
 
 const RECHERCHE_MEMBRE = 60_000;
-
-const memeCle = (a?: PublicJwk | null, b?: PublicJwk | null): boolean => Boolean(a && b && a.x === b.x && a.y === b.y);
 
 /** What a person writes to a conversation, not to the user. */
 const DE_CONVERSATION: ReadonlySet<EnvelopeType> = new Set([

@@ -16,10 +16,7 @@ import { Courrier } from './courrier.ts';
 import type { App } from './store.ts';
 import type { BackupPayload, LinkedDevice, PasskeyEntry, Settings } from './types.ts';
 
-/** Whether passkeys can be used here. */
-export function passkeyDisponible(_app: App): boolean {
-  return passkeySupport();
-}
+export { passkeySupport as passkeyDisponible };
 
 /** Makes a passkey for this account. */
 export async function enrollPasskey(

@@ -1,4 +1,4 @@
-import { db, STORES } from '../transport/db.ts';
+import { db, type Query, STORES } from '../transport/db.ts';
 import { purgerMorceaux } from '../transport/depot.ts';
 import { formatBytes, randomId } from '../transport/protocol.ts';
 import { Files } from './courrier.ts';
@@ -48,6 +48,38 @@ export async function faireDeLaPlace(app: App, taille: number): Promise<boolean>
   return tient();
 }
 
+/** Deletes a file; false when it is still there. `quoi` names it in the console. */
+async function supprimerFichier(app: App, id: string, octets: number, quoi = 'pièce jointe'): Promise<boolean> {
+  try {
+    await db.deleteFile(id);
+  } catch (error) {
+    console.warn(`[kelvo] ${quoi} non supprimée`, id, (error as Error).message);
+    return false;
+  }
+  app._octetsFichiers = Math.max(0, app._octetsFichiers - octets);
+  return true;
+}
+
+/** Deletes stored messages, each handed to `visite` first; resolves with their files and the sizes of these. */
+export async function supprimerMessages(
+  indexName: 'chat' | 'chatTs',
+  query: Query,
+  visite?: (message: Message) => void,
+): Promise<Map<string, number>> {
+  const fichiers = new Map<string, number>();
+  await db.deleteByIndex(STORES.MESSAGES, indexName, query, message => {
+    visite?.(message);
+    const { attachment, outgoing } = message;
+    // Until a received file is here, its id is only what the sender says.
+    if (attachment && (outgoing || !attachment.pending)) fichiers.set(attachment.id, attachment.size || 0);
+  });
+  return fichiers;
+}
+
+export async function supprimerFichiers(app: App, fichiers: Map<string, number>, quoi?: string): Promise<void> {
+  for (const [id, taille] of fichiers) await supprimerFichier(app, id, taille, quoi);
+}
+
 /** Deletes files that nothing refers to. */
 export async function purgeOrphanFiles(
   app: App,
@@ -65,15 +97,7 @@ export async function purgeOrphanFiles(
       continue;
     }
     const octets = blob?.size ?? size ?? 0;
-    if (!dryRun) {
-      try {
-        await db.deleteFile(id);
-      } catch (error) {
-        console.warn('[kelvo] pièce jointe orpheline non supprimée', id, (error as Error).message);
-        continue;
-      }
-      app._octetsFichiers = Math.max(0, app._octetsFichiers - octets);
-    }
+    if (!dryRun && !(await supprimerFichier(app, id, octets, 'pièce jointe orpheline'))) continue;
     bilan.supprimes += 1;
     bilan.octets += octets;
   }

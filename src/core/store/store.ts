@@ -10,8 +10,10 @@ import { TypedEvents } from '../transport/typed-events.ts';
 import * as account from './account.ts';
 import * as actions from './actions.ts';
 import * as attachments from './attachments.ts';
+import * as callIntent from './call-intent.ts';
 import * as chats from './chats.ts';
 import * as connection from './connection.ts';
+import * as contactRequests from './contact-requests.ts';
 import * as contacts from './contacts.ts';
 import { Courrier } from './courrier.ts';
 import * as delivery from './delivery.ts';
@@ -25,6 +27,7 @@ import * as mailbox from './mailbox.ts';
 import * as outbox from './outbox.ts';
 import * as pins from './pins.ts';
 import * as poigneeStore from './poignee-store.ts';
+import * as profiles from './profiles.ts';
 import * as receipts from './receipts.ts';
 import * as receiveMessage from './receive-message.ts';
 import * as reception from './reception.ts';
@@ -379,32 +382,32 @@ export class App extends TypedEvents<AppEvents> {
 
   /** Asks someone to become a contact; null when the server's quota refused it. */
   requestContact(id: string, message = ''): Promise<Contact | null> {
-    return contacts.requestContact(this, id, message);
+    return contactRequests.requestContact(this, id, message);
   }
 
   /** Accepts a request. */
   acceptContact(id: UserId): Promise<Contact> {
-    return contacts.acceptContact(this, id);
+    return contactRequests.acceptContact(this, id);
   }
 
   /** Declines a request. */
   rejectContact(id: UserId): Promise<void> {
-    return contacts.rejectContact(this, id);
+    return contactRequests.rejectContact(this, id);
   }
 
   /** Withdraws an own request. */
   cancelContactRequest(id: UserId): Promise<void> {
-    return contacts.cancelContactRequest(this, id);
+    return contactRequests.cancelContactRequest(this, id);
   }
 
   /** Ends the contact on both sides. */
   removeContact(id: UserId): Promise<void> {
-    return contacts.removeContact(this, id);
+    return contactRequests.removeContact(this, id);
   }
 
   /** Blocks or unblocks someone. */
   blockContact(id: UserId, blocked = true): Promise<void> {
-    return contacts.blockContact(this, id, blocked);
+    return contactRequests.blockContact(this, id, blocked);
   }
 
   /** Marks a favourite or takes the mark away. */
@@ -419,17 +422,17 @@ export class App extends TypedEvents<AppEvents> {
 
   /** Changes the own profile, on the server and for all contacts. */
   setProfile(profile: { name: string; avatar?: string | null; bio?: string; broadcast?: boolean }): Promise<Account> {
-    return contacts.setProfile(this, profile);
+    return profiles.setProfile(this, profile);
   }
 
   /** Notes the answer chosen on a call notification. */
   setCallIntent(action: string, callId = ''): void {
-    contacts.setCallIntent(this, action, callId);
+    callIntent.setCallIntent(this, action, callId);
   }
 
   /** The noted answer to an arriving invitation, once. */
   takeCallIntent(callId = ''): CallIntent['action'] | null {
-    return contacts.takeCallIntent(this, callId);
+    return callIntent.takeCallIntent(this, callId);
   }
 
   /** Keeps a contact record in memory and on disk. */
@@ -444,22 +447,22 @@ export class App extends TypedEvents<AppEvents> {
 
   /** Takes over a profile announced by the server. */
   _applyProfile(profile: ServerProfile, isSelf: boolean): Promise<void> {
-    return contacts._applyProfile(this, profile, isSelf);
+    return profiles._applyProfile(this, profile, isSelf);
   }
 
   /** Handles a received contact request. */
   _receiveContactRequest(fromId: UserId, body: ContactRequestBody): Promise<void> {
-    return contacts._receiveContactRequest(this, fromId, body);
+    return contactRequests._receiveContactRequest(this, fromId, body);
   }
 
   /** Handles a received acceptance. */
   _receiveContactAccept(fromId: UserId, body: ContactAcceptBody, _key?: PublicJwk): Promise<void> {
-    return contacts._receiveContactAccept(this, fromId, body);
+    return contactRequests._receiveContactAccept(this, fromId, body);
   }
 
   /** Handles a contact's new profile. */
   _receiveProfile(fromId: UserId, body: ProfileBody): Promise<void> {
-    return contacts._receiveProfile(this, fromId, body);
+    return profiles._receiveProfile(this, fromId, body);
   }
 
   // Contact keys
@@ -593,7 +596,7 @@ export class App extends TypedEvents<AppEvents> {
 
   /** Whether passkeys can be used here. */
   passkeyDisponible(): boolean {
-    return session.passkeyDisponible(this);
+    return session.passkeyDisponible();
   }
 
   /** Makes a passkey for this account. */
@@ -846,12 +849,12 @@ export class App extends TypedEvents<AppEvents> {
 
   /** A message's file, when it is on this device. */
   getAttachmentBlob(message: Pick<Message, 'attachment'>): Promise<Blob | null> {
-    return attachments.getAttachmentBlob(this, message);
+    return attachments.getAttachmentBlob(message);
   }
 
   /** The newest photos of all conversations. */
   recentPhotos(limit = 4, scan = 4000): Promise<{ total: number; photos: Message[] }> {
-    return attachments.recentPhotos(this, limit, scan);
+    return attachments.recentPhotos(limit, scan);
   }
 
   /** Whether every recipient can take a file directly. */

@@ -1,6 +1,6 @@
 import { formatBytes, MAX_FILE_SIZE, type UserId } from '../transport/protocol.ts';
 import type { TransferEvents } from '../transport/transfer.ts';
-import { attacherFichier, attendFichier } from './attachments.ts';
+import { _attachBlobToMessage, attendFichier } from './attachments.ts';
 import { Files } from './courrier.ts';
 import { conserverFichier, faireDeLaPlace, MAX_FICHIERS_OCTETS } from './storage.ts';
 import type { App } from './store.ts';
@@ -97,7 +97,7 @@ async function recevoir(app: App, { id, peerId, blob, meta }: TransferEvents['co
   const annonce = { ...meta, name: texte(meta.name) ?? name, mime: texte(meta.mime) ?? mime };
   try {
     const place = await conserverFichier(app, id, blob, annonce);
-    await attacherFichier(app, peerId, id, { id: place, size: blob.size });
+    await _attachBlobToMessage(app, peerId, id, { id: place, size: blob.size });
   } catch (error) {
     const cause = error as Error;
     const plein = cause.name === 'QuotaExceededError' || /quota/i.test(cause.message);

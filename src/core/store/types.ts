@@ -1,7 +1,8 @@
 import type { CallLogDetail } from '../calls/types.ts';
-import type { Disponibilite, Reunion, Sondage, Tache } from '../coordination/types.ts';
+import type { Disponibilite, EtatTache, Reunion, Sondage, Tache } from '../coordination/types.ts';
+import type { Capsule } from '../extras/capsule.ts';
 import type { Statut } from '../extras/types.ts';
-import type { GroupPermissions, GroupState, LibraryManifest } from '../groups/types.ts';
+import type { GroupPermissions, GroupRole, GroupState, LibraryManifest } from '../groups/types.ts';
 import type { Live, Position } from '../media/types.ts';
 import type { Devoir, Echeance, Paquet, Planning, Quiz } from '../study/types.ts';
 import type { IdentityKeys, PublicJwk } from '../transport/crypto.ts';
@@ -13,7 +14,6 @@ import type { Liaison, TrustDecision } from '../transport/trust.ts';
 
 export type { DeviceIdentity, IceServerEntry, ServerConfig, ServerProfile, TermsAcceptance } from '../transport/net.ts';
 
-// ---- store/types.ts
 export interface Account {
   id: UserId;
   name: string;
@@ -119,7 +119,7 @@ export interface ContactCard {
   id: UserId;
   name: string;
   bio: string;
-} // 80 and 200 characters
+}
 export interface CallIntent {
   action: 'answer' | 'decline';
   callId: string;
@@ -143,7 +143,7 @@ export interface LastMessage {
   deleted: boolean;
   // what the list needs beside them, when the message has it
   statut?: Statut;
-  capsule?: { texte: string; openAt: number };
+  capsule?: Capsule;
   etatTache?: Message['etatTache'];
   call?: CallLogDetail;
   state?: MessageState;
@@ -178,7 +178,7 @@ export interface Chat {
   state?: GroupState;
   genesis?: object;
   genesisHash?: string;
-  roles?: Record<UserId, 'admin' | 'moderator' | 'member'>;
+  roles?: Record<UserId, GroupRole>;
   permissions?: GroupPermissions;
   caps?: Record<UserId, number>;
   helloEnvoyes?: Record<UserId, number>;
@@ -229,13 +229,13 @@ export interface MessagePayloads {
   creneaux?: string[] | null;
   planning?: Planning | null;
   statut?: Statut | null;
-  capsule?: { texte: string; openAt: number } | null;
+  capsule?: Capsule | null;
   devoir?: Devoir | null;
   devoirId?: string | null;
   paquet?: Paquet | null;
   tache?: Tache | null;
   tacheId?: string | null;
-  etatTache?: 'a-faire' | 'en-cours' | 'termine' | null;
+  etatTache?: EtatTache | null;
   reunion?: Reunion | null;
   reunionId?: string | null;
   decision?: string | null;
@@ -350,9 +350,12 @@ export interface EphemeralBody {
 export interface EmitOptions {
   chatId?: ChatId | null;
   msgId?: string | null;
-  queue?: boolean /* true */;
-  mirror?: boolean /* false */;
-  fallback?: boolean /* false */;
+  /** Waits in the outbox while it cannot leave (true). */
+  queue?: boolean;
+  /** The relay gets what a direct link took, too (false). */
+  mirror?: boolean;
+  /** The same when the link has gone down since (false). */
+  fallback?: boolean;
 }
 export type EmitResult = 'p2p' | 'delivered' | 'mailbox' | 'sent' | 'queued' | 'failed' | 'blocked' | `quota_${string}`;
 export interface OutboxEntry {
@@ -408,7 +411,7 @@ export interface StorageSummary {
 export interface StoreError extends Error {
   code?: string;
   retryAfter?: number;
-} // texts and codes: the Parts' failure tables
+}
 
 export type ToastLevel = 'info' | 'success' | 'warning' | 'error';
 export interface AppEvents {
@@ -466,15 +469,10 @@ export interface NewAccount {
   inviteCode?: string;
   age18?: true | null;
   termsVersion?: string;
-  /** The person agrees that another account's data on this device are erased. */ effacer?: boolean;
+  /** The person agrees that another account's data on this device are erased. */
+  effacer?: boolean;
 }
-export interface BackupPayload {
-  id: UserId;
-  name: string;
-  avatar: string | null;
-  bio: string;
-  identity: IdentityKeys;
-  createdAt: number;
+export interface BackupPayload extends Pick<Account, 'id' | 'name' | 'avatar' | 'bio' | 'identity' | 'createdAt'> {
   exportedAt: number;
   contacts: Contact[];
 }
@@ -511,8 +509,8 @@ export interface DeliveryWatch {
   msgId: string | null;
   queue: boolean;
   refId: string | null;
-  createdAt?: number;
-  timer: ReturnType<typeof setTimeout> | null;
+  createdAt: number;
+  timer: ReturnType<typeof setTimeout>;
 }
 export interface TextOptions {
   replyTo?: ReplyQuote | null;

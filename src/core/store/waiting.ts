@@ -16,6 +16,12 @@ export function instant(app: App): number {
   return courrier.dernierInstant;
 }
 
+/** Ends the watch of a direct send in memory; its row on the disk stays until the server has the envelope. */
+export function oublier(app: App, cle: string): void {
+  clearTimeout(app._livraisons.get(cle)?.timer);
+  app._livraisons.delete(cle);
+}
+
 function connaitre(app: App, { id, peerId, refId = null, type, createdAt }: OutboxEntry): void {
   app._courrier.attentes.set(id, { peerId, refId, type, createdAt });
 }
@@ -86,11 +92,7 @@ export function attendEncore(app: App, msgId: string): boolean {
 export async function _oublierEnvois(app: App, quoi: { msgId: string } | { chatId: ChatId }): Promise<void> {
   const concerne = ({ chatId, refId }: { chatId: ChatId | null; refId?: string | null }) =>
     'msgId' in quoi ? refId === quoi.msgId : chatId === quoi.chatId;
-  for (const [cle, livraison] of app._livraisons) {
-    if (!concerne(livraison)) continue;
-    if (livraison.timer) clearTimeout(livraison.timer);
-    app._livraisons.delete(cle);
-  }
+  for (const [cle, livraison] of app._livraisons) if (concerne(livraison)) oublier(app, cle);
   const livraisons: string[] = [];
   await db.scan(STORES.KV, ({ k, v }) => {
     if (k.startsWith(LIVRAISON) && concerne(v)) livraisons.push(k);

@@ -1,6 +1,6 @@
 import { b64url, fromB64url, hex, sha256, utf8 } from './octets.ts';
 import type { SealedBody } from './protocol.ts';
-import { openJson, sealJson } from './seal.ts';
+import { openJson, sealJson, secretKey } from './seal.ts';
 
 export { b64url, fromB64url, hex } from './octets.ts';
 export {
@@ -64,7 +64,7 @@ export type PasskeyWrap = KeySealed<'kelvo-passkey-v1'>;
 export type PairingSeal = KeySealed<'kelvo-pair-v1'>;
 
 // Each text keeps a signature, a hash or a key from being taken for one of another use. They never change.
-const MESSAGE_LABEL = utf8('kelvo/v1/message');
+const MESSAGE_LABEL = 'kelvo/v1/message';
 const BINDING_PREFIX = 'kelvo/v1/binding:';
 const SAFETY_PREFIX = 'kelvo/v1/safety:';
 
@@ -141,19 +141,13 @@ export async function sharedKey(
   const session = `${selfId}|${peerId}|${peerPublic.x}`;
   const known = sessionKeys.get(session);
   if (known) return known;
-  const [secretKey, publicKey, salt] = await Promise.all([
+  const [privateKey, publicKey, salt] = await Promise.all([
     importEcdhPrivate(selfPrivate),
     importEcdhPublic(peerPublic),
     sha256([selfId, peerId].sort().join('|')),
   ]);
-  const secret = await crypto.subtle.deriveBits({ name: 'ECDH', public: publicKey }, secretKey, 256);
-  const key = await crypto.subtle.deriveKey(
-    { name: 'HKDF', hash: 'SHA-256', salt, info: MESSAGE_LABEL },
-    await crypto.subtle.importKey('raw', secret, 'HKDF', false, ['deriveKey']),
-    { name: 'AES-GCM', length: 256 },
-    false,
-    ['encrypt', 'decrypt'],
-  );
+  const secret = await crypto.subtle.deriveBits({ name: 'ECDH', public: publicKey }, privateKey, 256);
+  const key = await secretKey(secret, MESSAGE_LABEL, salt);
   sessionKeys.set(session, key);
   return key;
 }

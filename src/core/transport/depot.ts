@@ -1,6 +1,6 @@
 import { db, STORES } from './db.ts';
 import type { ApiError, Net } from './net.ts';
-import { hex } from './octets.ts';
+import { hex, randomBytes } from './octets.ts';
 import { b64ToBytes, bytesToB64, type ChatId, CLASSE_BIBLIOTHEQUE, CLASSE_DEPOT } from './protocol.ts';
 import { Sha256 } from './sha256.ts';
 
@@ -45,7 +45,7 @@ interface Progress {
 const nombreBlocs = (taille: number) => Math.max(1, Math.ceil(taille / TAILLE_BLOC));
 
 export function identifiantDepot(): string {
-  return hex(crypto.getRandomValues(new Uint8Array(16)));
+  return hex(randomBytes(16));
 }
 
 /** Above this size a file is hashed in steps: the platform's digest would hold it in memory twice. */
@@ -53,7 +53,7 @@ const WHOLE_DIGEST_MAX = 64 * 1024 * 1024;
 const DIGEST_STEP = 1024 * 1024;
 
 export async function empreinteSha256(blob: Blob): Promise<string> {
-  if (blob.size <= WHOLE_DIGEST_MAX) return hex(new Uint8Array(await crypto.subtle.digest('SHA-256', await blob.arrayBuffer())));
+  if (blob.size <= WHOLE_DIGEST_MAX) return hex(await crypto.subtle.digest('SHA-256', await blob.arrayBuffer()));
   const digest = new Sha256();
   for (let at = 0; at < blob.size; at += DIGEST_STEP) {
     digest.update(new Uint8Array(await blob.slice(at, at + DIGEST_STEP).arrayBuffer()));
@@ -123,7 +123,7 @@ export async function creerTravail({ blob, classe = CLASSE_DEPOT, ...fields }: D
     tailleBloc: TAILLE_BLOC,
     nbBlocs: nombreBlocs(blob.size),
     sha256: await empreinteSha256(blob),
-    cle: bytesToB64(crypto.getRandomValues(new Uint8Array(32))),
+    cle: bytesToB64(randomBytes(32)),
     blocs: [],
     etat: 'attente',
     erreur: null,
@@ -238,5 +238,5 @@ export async function oublierDepot(app: Depositor, id: string): Promise<void> {
       ._net()
       .brut(`/api/blobs/${id}`, { method: 'DELETE', token: app.token })
       .catch(() => {});
-  await oublierTravail(id).catch(() => {});
+  await oublierTravail(id).catch(() => {}); // the next connection or the storage maintenance meets it again
 }

@@ -1,4 +1,5 @@
 import type { ClientFrame, DeviceIdentity, ErrorFrame, Net, ServerFrame } from './net.ts';
+import { utf8 } from './octets.ts';
 import type { UserId } from './protocol.ts';
 
 /** A socket still connecting after this is lost. */
@@ -8,8 +9,8 @@ const AUTH_TIMEOUT = 8_000;
 const PING_INTERVAL = 25_000;
 const RECONNECT_BASE = 500;
 const RECONNECT_MAX = 30_000;
-
-const utf8 = new TextEncoder();
+/** What the platform says when the network or the page is back. */
+const RETURNS = ['online', 'visibilitychange'];
 
 export async function connect(
   net: Net,
@@ -20,6 +21,7 @@ export async function connect(
   net.id = id;
   if (device) net.device = device;
   net._manualClose = false;
+  for (const type of RETURNS) addEventListener(type, net._onReturn);
   if (net.isOnline) {
     const probed = net.ws;
     if (await net._probe()) return false;
@@ -43,6 +45,7 @@ export async function verify(net: Net, timeout: number): Promise<boolean> {
 
 export function disconnect(net: Net): void {
   net._manualClose = true;
+  for (const type of RETURNS) removeEventListener(type, net._onReturn);
   net._clearReconnect();
   net._stopPing();
   net.settleSignal();
@@ -170,13 +173,13 @@ export function send(net: Net, frame: ClientFrame): boolean {
   }
   const text = JSON.stringify(frame);
   net.ws.send(text);
-  net._compter(utf8.encode(text).length, 0);
+  net._compter(utf8(text).length, 0);
   return true;
 }
 
 function receive(net: Net, text: unknown): void {
   if (typeof text !== 'string') return;
-  net._compter(0, utf8.encode(text).length);
+  net._compter(0, utf8(text).length);
   let frame: ServerFrame | null;
   try {
     frame = JSON.parse(text);

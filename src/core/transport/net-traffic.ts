@@ -1,4 +1,6 @@
 import type { ApiError, ClientFrame, Net, RelayResult, SignalFrame } from './net.ts';
+import { isOpen } from './net-socket.ts';
+import { utf8 } from './octets.ts';
 import type { Envelope, UserId } from './protocol.ts';
 import type { LinkSignal } from './rtc.ts';
 
@@ -6,8 +8,6 @@ const RELAY_TIMEOUT = 4_000;
 const SIGNAL_RETRY_INTERVAL = 2_500;
 const SIGNAL_RETRIES = 4;
 const HELD_SIGNALS_MAX = 16;
-
-const utf8 = new TextEncoder();
 
 export interface BinaryRequest {
   method?: string;
@@ -23,7 +23,7 @@ export async function api(
 ): Promise<any> {
   const text = body === undefined ? undefined : JSON.stringify(body);
   const headers = { 'content-type': 'application/json', ...authorization(net, token) };
-  const response = await request(net, path, { method, headers, body: text }, text ? utf8.encode(text).length : 0);
+  const response = await request(net, path, { method, headers, body: text }, text ? utf8(text).length : 0);
   const answer = parse(await response.text().catch(cause => (response.ok ? unreachable(cause) : '')));
   if (!response.ok) throw refusal(response, answer);
   return answer;
@@ -69,7 +69,7 @@ function refusal(response: Response, data: any): ApiError {
 }
 
 export function relay(net: Net, envelope: Envelope): Promise<RelayResult> {
-  if (net.ws?.readyState !== WebSocket.OPEN) return relayOverHttp(net, envelope);
+  if (!isOpen(net)) return relayOverHttp(net, envelope);
   return new Promise(settle => {
     const timer = setTimeout(() => {
       if (net.pendingRelays.get(envelope.id)?.timer === timer) net.pendingRelays.delete(envelope.id);
@@ -112,7 +112,7 @@ export function signalTo(net: Net, peerId: UserId, data: LinkSignal): boolean {
   const frame: SignalFrame = { t: 'signal', to: peerId, data };
   // A repeated candidate describes a path that no longer exists; only offers and answers are worth it.
   if (!isRepeated(frame)) return net._send(frame);
-  if (net.ws?.readyState === WebSocket.OPEN) {
+  if (isOpen(net)) {
     net._send(frame);
     net._retrySignal(frame);
   } else {

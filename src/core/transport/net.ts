@@ -166,10 +166,6 @@ export class Net extends TypedEvents<NetEvents> {
     super();
     this.baseUrl = baseUrl ?? `${location.protocol === 'https:' ? 'wss:' : 'ws:'}//${location.host}/ws`;
     this.httpBase = baseUrl ? baseUrl.replace(/^ws/, 'http').replace(/\/ws$/, '') : '';
-    addEventListener('online', () => this._reconnectNow('réseau de retour'));
-    addEventListener('visibilitychange', event => {
-      if ((event.target as Document).visibilityState === 'visible') this._reconnectNow('onglet réactivé');
-    });
   }
 
   // The socket
@@ -231,6 +227,12 @@ export class Net extends TypedEvents<NetEvents> {
   _reconnectNow(raison = ''): void {
     socket.reconnectNow(this, raison);
   }
+
+  /** Listens from `connect` to `disconnect`. */
+  readonly _onReturn = ({ type, target }: Event): void => {
+    if (type === 'online') this._reconnectNow('réseau de retour');
+    else if ((target as Document).visibilityState === 'visible') this._reconnectNow('onglet réactivé');
+  };
 
   _clearReconnect(): void {
     clearTimeout(this._reconnectTimer);

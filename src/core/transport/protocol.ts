@@ -219,6 +219,12 @@ export function normalizeKelvoId(value: unknown): string | null {
   return head ? `KL-${head}-${tail}` : null;
 }
 
+/** The form in which the server writes an id, whatever form was typed; null for what is none. */
+export function canonicalId(value: unknown): UserId | null {
+  const typed = normalizeKelvoId(value);
+  return typed && `kl-${typed.slice(3)}`;
+}
+
 /** For the hint beside a refused id: does it hold a character that no id has? */
 export function hasAmbiguousIdChars(value: unknown): boolean {
   return typeof value === 'string' && /[0O1IL]/.test(value.toUpperCase().replace(/^KL/, ''));

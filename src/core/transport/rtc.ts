@@ -123,10 +123,8 @@ export class PeerManager extends TypedEvents<PeerManagerEvents> {
   }
 
   private onReady(iceServers: IceServerEntry[] | undefined): void {
-    if (Array.isArray(iceServers)) {
-      this.iceServers = iceServers;
-      for (const link of this.links.values()) link.setIceServers(iceServers);
-    }
+    if (Array.isArray(iceServers)) this.iceServers = iceServers; // an empty list too, for the links to come
+    this.setIceServers(iceServers);
     for (const [peerId, link] of [...this.links]) {
       if (link.state === 'failed' || link.state === 'closed') this.close(peerId);
     }

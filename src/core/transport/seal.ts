@@ -86,10 +86,10 @@ export const encryptArchive = (payload: unknown, password: string): Promise<Hist
 export const decryptArchive = (record: HistoryArchive | null | undefined, password: string): Promise<any> =>
   decryptWithPassword(record, password, HISTORY);
 
-/** For secrets that are random already: no salt and no stretching. */
-async function secretKey(secret: Uint8Array<ArrayBuffer>, label: string): Promise<CryptoKey> {
+/** For secrets that are random already: no stretching. */
+export async function secretKey(secret: BufferSource, label: string, salt = new Uint8Array()): Promise<CryptoKey> {
   return crypto.subtle.deriveKey(
-    { name: 'HKDF', hash: 'SHA-256', salt: new Uint8Array(), info: utf8(label) },
+    { name: 'HKDF', hash: 'SHA-256', salt, info: utf8(label) },
     await crypto.subtle.importKey('raw', secret, 'HKDF', false, ['deriveKey']),
     { name: 'AES-GCM', length: 256 },
     false,

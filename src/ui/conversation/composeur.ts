@@ -9,9 +9,14 @@ const FIELD_MAX = 160;
 /** The pane is shown first. */
 const FOCUS_DELAY = 60;
 
-/** Puts the caret into the text field, where that opens no keyboard on the screen. */
+/** Puts the caret into the text field, where that opens no keyboard on the screen and nothing else has been taken up meanwhile. */
 export function focusComposer({ nodes: { input } }: ChatView): void {
-  if (matchMedia('(hover: hover) and (pointer: fine)').matches) setTimeout(() => input.focus(), FOCUS_DELAY);
+  if (!matchMedia('(hover: hover) and (pointer: fine)').matches) return;
+  const former = document.activeElement;
+  setTimeout(() => {
+    const focused = document.activeElement;
+    if (focused === former || !focused?.matches('input, textarea, .modal *')) input.focus();
+  }, FOCUS_DELAY);
 }
 
 /** Quotes a message in the next one, or none. */

@@ -1,6 +1,7 @@
+import type { Message } from '../../core/store/types.ts';
 import { db, STORES } from '../../core/transport/db.ts';
 import type { ChatView } from './chat.ts';
-import { isListed } from './liste.ts';
+import { DRAWN_MAX, isListed, isSelecting } from './liste.ts';
 import { messageElement } from './place.ts';
 
 /** Closer to the end than this, the view follows it. */
@@ -13,7 +14,7 @@ const SHADOW_FROM = 4;
 const GESTURE = 1500;
 const FLASH = 2000;
 /** Messages drawn at once beside the others. */
-const PAGE = 100;
+const PAGE = 50;
 /** Messages drawn before and after one that is far from the others. */
 const AROUND = 40;
 /** Older messages read at once on the way to a named one. */
@@ -85,37 +86,38 @@ export async function loadOlder(view: ChatView): Promise<void> {
   const { app, chatId, _dessin: dessin } = view;
   const messages = chatId ? app.messagesOf(chatId) : [];
   if (view._loadingOlder || !chatId || !messages[0]) return;
-  const undrawn = messages.findIndex(({ ts }) => ts >= (dessin.since ?? 0));
-  if (undrawn > 0) {
-    if (view.renderScheduled) return;
-    dessin.since = messages[Math.max(0, undrawn - PAGE)]!.ts;
-    view.renderMessages();
-    return;
+  let undrawn = messages.filter(({ ts }) => ts < (dessin.since ?? 0)).length;
+  if (!undrawn && !dessin.isWhole) {
+    view._loadingOlder = true;
+    try {
+      undrawn = await app.loadOlder(chatId, messages[0].ts);
+      dessin.isWhole = !undrawn;
+    } catch (error) {
+      console.warn('[kelvo] messages plus anciens illisibles', error); // the next scroll tries again
+    } finally {
+      view._loadingOlder = false;
+    }
   }
-  if (dessin.isWhole) return;
-  view._loadingOlder = true;
-  try {
-    const added = await app.loadOlder(chatId, messages[0].ts);
-    if (view.chatId !== chatId) return;
-    dessin.isWhole = !added;
-    if (!added) return;
-    dessin.since = messages[0].ts;
-    view.renderMessages();
-  } catch (error) {
-    console.warn('[kelvo] messages plus anciens illisibles', error); // the next scroll tries again
-  } finally {
-    view._loadingOlder = false;
-  }
+  if (!undrawn || view._dessin !== dessin) return;
+  dessin.since = messages[Math.max(0, undrawn - PAGE)]!.ts;
+  const tooFar = drawnMessages(view)[DRAWN_MAX];
+  if (tooFar && !isSelecting()) dessin.until = tooFar.ts;
+  view._renderMessages();
 }
 
-/** Puts newer messages below, after a jump into the past. */
+/** Puts newer messages below, on the way back from the past. */
 function drawLater(view: ChatView): void {
-  if (view.renderScheduled) return;
   const { app, chatId, _dessin: dessin } = view;
   const messages = app.messagesOf(chatId!);
   const last = messages.findLastIndex(({ ts }) => ts <= dessin.until);
   dessin.until = messages[last + PAGE]?.ts ?? Number.POSITIVE_INFINITY;
-  view.renderMessages();
+  const tooFar = drawnMessages(view).at(-DRAWN_MAX);
+  if (tooFar && !isSelecting()) dessin.since = tooFar.ts;
+  view._renderMessages();
+}
+
+function drawnMessages({ app, chatId, _dessin: { since, until } }: ChatView): Message[] {
+  return app.messagesOf(chatId!).filter(msg => isListed(msg) && msg.ts >= since! && msg.ts <= until);
 }
 
 /** Loads the history back to before a stored message; `isCurrent` says whether it is still wanted. */

@@ -1,7 +1,7 @@
 import { cleDuree } from '../../core/store/ephemere.ts';
 import type { Chat, Message } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';
-import { avatar, button, confirmDialog, el, icon, openActionSheet, setChildren, toast } from '../kit/dom.ts';
+import { avatar, button, confirmDialog, el, icon, openActionSheet, toast } from '../kit/dom.ts';
 import type { ChatView } from './chat.ts';
 import { authorOf } from './message.ts';
 import { followFocus } from './place.ts';
@@ -75,17 +75,29 @@ export function _renderPinned(view: ChatView, chat: Chat): void {
   view._pinIndex = pins.length ? view._pinIndex % pins.length : 0;
   const msg = pins[view._pinIndex];
   banner.classList.toggle('hidden', !msg);
+  const content = el(
+    'div',
+    {},
+    msg && pinnedMessage(view, msg),
+    pins.length > 1 && pinSteps(view, chat, pins.length),
+    // Those of a signed group are not the device's own
+    msg && !chat.state && unpinButton(view, chat, msg),
+  );
+  if (content.innerHTML === banner.innerHTML) return; // a press that has begun there still ends there
   const keepFocus = followFocus(banner, () => banner);
-  setChildren(banner, msg && [pinnedMessage(view, msg), pins.length > 1 && pinSteps(view, chat, pins.length)]);
-  // Those of a signed group are not the device's own
-  if (msg && !chat.state) banner.append(unpinButton(view, chat, msg));
+  banner.replaceChildren(...content.childNodes);
   keepFocus();
 }
 
 function pinnedMessage(view: ChatView, msg: Message): HTMLElement {
   return el(
     'button',
-    { type: 'button', className: 'pinned-banner__main', on: { click: () => view._flashMessage(msg.id) } },
+    {
+      type: 'button',
+      className: 'pinned-banner__main',
+      dataset: { pin: msg.id },
+      on: { click: () => view._flashMessage(msg.id) },
+    },
     icon('pin'),
     el(
       'span',

@@ -16,9 +16,12 @@ const CONSERVES = new Set<Kind>(['text', 'system', 'call']);
 
 /** A thousand arriving messages do not redraw the list a thousand times. */
 const PAUSE = 50;
+/** The pause is at least this many times as long as the drawing before it: a busy device keeps most of its time. */
+const PAUSE_SHARE = 4;
 /** Messages drawn at first. */
-const DRAWN = 80;
-const DRAWN_MAX = 300;
+const DRAWN = 40;
+/** A long way through the history does not slow every redraw: what is left far behind goes, and comes back by scrolling. */
+export const DRAWN_MAX = 300;
 const CAPSULE_MARGIN = 1000;
 /** The longest delay that a timer takes. */
 const DELAY_MAX = 2 ** 31 - 1;
@@ -40,8 +43,8 @@ export class Dessin {
   showsEnd = true;
   /** Whether the reader is at the end, and stays there when the room for the list changes. */
   isAtEnd = true;
-  /** When it last changed. */
-  at = Number.NEGATIVE_INFINITY;
+  /** Until then it is not drawn again. */
+  restsUntil = 0;
   /** The conversation's first message is loaded. */
   isWhole = false;
 
@@ -90,12 +93,19 @@ export function renderMessages(view: ChatView, force = false): void {
   else queueMicrotask(redraw);
 }
 
-const pauseLeft = ({ _dessin }: ChatView) => _dessin.at + PAUSE - performance.now();
+const pauseLeft = ({ _dessin }: ChatView) => _dessin.restsUntil - performance.now();
+
+/** Notes a drawing that has just ended. */
+function rest(dessin: Dessin, begin: number): void {
+  const end = performance.now();
+  dessin.restsUntil = end + Math.max(PAUSE, PAUSE_SHARE * (end - begin));
+}
 
 /** Draws the list; keeps the reader's place unless told to show the end. */
 export function _renderMessages(view: ChatView, forceScroll = false): void {
   const { app, chatId, nodes } = view;
   if (!chatId) return;
+  const begin = performance.now();
   const isOther = view._dessin.chatId !== chatId;
   if (isOther) view._dessin = new Dessin(chatId);
   const messages = app.messagesOf(chatId);
@@ -116,7 +126,7 @@ export function _renderMessages(view: ChatView, forceScroll = false): void {
     dessin.showsEnd = dessin.until === Number.POSITIVE_INFINITY;
   };
   keepPlace(view, change, forceScroll || isOther);
-  dessin.at = performance.now();
+  rest(dessin, begin);
   announce(view, messages.at(-1));
   view._paintSearchState();
   view._updateScrollDown();
@@ -125,17 +135,21 @@ export function _renderMessages(view: ChatView, forceScroll = false): void {
   view._planifierOuverturesCapsules();
 }
 
-/** Whether more stands above the newest messages than anyone at the end needs: it comes back by scrolling. */
+/** Whether more stands above the newest messages than anyone at the end needs. */
 function isTooLong(view: ChatView): boolean {
-  return view._dessin.messages.size > DRAWN_MAX && view._isAtBottom() && getSelection()?.isCollapsed !== false;
+  const { messages, isAtEnd } = view._dessin; // out of sight, only the note of the place tells it
+  return messages.size > DRAWN_MAX && isAtEnd && view._isAtBottom() && !isSelecting();
 }
+
+/** While a text is selected, nothing that it may reach to goes away. */
+export const isSelecting = () => getSelection()?.isCollapsed === false;
 
 /** Tells a screen reader what has arrived: the list itself changes too often to be read out. */
 function announce(view: ChatView, last: Message | undefined): void {
   const { app, nodes, _dessin: dessin } = view;
   const isNew = dessin.newest !== null && !!last && last.ts > dessin.newest;
   dessin.newest = last?.ts ?? (app.messages.has(view.chatId!) ? 0 : null);
-  if (!isNew || last.senderId === app.me?.id || last.threadId) return;
+  if (!isNew || last.senderId === app.me?.id || !isListed(last)) return;
   nodes.arrival.textContent = `${authorOf(view, last.senderId) || last.senderId} : ${view._quoteText(last)}`;
 }
 
@@ -237,19 +251,22 @@ function arrange(parent: HTMLElement, children: readonly HTMLElement[]): void {
 export function updateMessage(view: ChatView, msg: Message): void {
   const { app, chatId, _dessin: dessin } = view;
   if (!chatId || msg.chatId !== chatId) return;
+  const chat = app.chats.get(chatId);
+  if (chat?.pins?.some(({ msgId }) => msgId === msg.id)) view._renderPinned(chat); // what is deleted goes there too
   dessin.messages.delete(msg.id);
   const element = messageElement(view, msg.id);
   if (!element || pauseLeft(view) > 0) {
     view.renderMessages();
     return;
   }
+  const begin = performance.now();
   const messages = app.messagesOf(chatId);
   const index = messages.findLastIndex(({ id }) => id === msg.id);
   const lastOfGroup = index < 0 || isLastOfGroupAt(messages, index);
   const drawn = drawer(view, messages)(msg, isFollowUpAt(messages, index), lastOfGroup);
   dessin.messages.set(msg.id, drawn);
   keepPlace(view, () => element.replaceWith(drawn.element));
-  dessin.at = performance.now();
+  rest(dessin, begin);
 }
 
 /** Moves the progress mark of a file under way. */

@@ -6,6 +6,7 @@ import { cite } from './bulle.ts';
 import { avecChemin } from './cartes.ts';
 import type { ChatView } from './chat.ts';
 import { ouvrirFil } from './fil.ts';
+import { messageElement } from './place.ts';
 import type { MessageAction } from './types.ts';
 
 /** Messages that only say that something happened, and the words for it. */
@@ -182,6 +183,9 @@ function openSheet(actions: MessageAction[]): void {
 
 const vibrate = (ms: number) => navigator.vibrate?.(ms);
 
+/** The finger on a message: a redraw may exchange the element under it. */
+let press: { id: string; x: number; y: number; timer: number; shift: number; isHeld: boolean } | null = null;
+
 /**
  * Fingers and right click: a long press opens the actions, a swipe to the right answers, two taps give a thumbs up. A mouse has
  * the tools beside the bubble for that.
@@ -189,8 +193,9 @@ const vibrate = (ms: number) => navigator.vibrate?.(ms);
 export function _wireMessageGestures(view: ChatView, element: HTMLElement, msg: Message, actions: MessageAction[]): void {
   if (!actions.length) return;
   const reply = actions.find(action => action.icon === 'reply');
-  let press: { x: number; y: number; timer: number; shift: number; isHeld: boolean } | null = null;
   let lastTap = Number.NEGATIVE_INFINITY;
+
+  if (press?.id === msg.id && !press.isHeld && !press.shift) element.classList.add('is-pressing');
 
   const release = () => {
     clearTimeout(press?.timer);
@@ -200,14 +205,14 @@ export function _wireMessageGestures(view: ChatView, element: HTMLElement, msg: 
   };
   /** Some platforms answer a long press with a context menu as well: one sheet is enough. */
   const hold = () => {
-    if (press?.isHeld || !element.isConnected) return;
+    if (press?.isHeld || !messageElement(view, msg.id)) return;
     if (press) {
       clearTimeout(press.timer);
       press.isHeld = true;
       // Where the finger is lifted there lies a choice of the sheet by now
       element.addEventListener('touchend', event => event.preventDefault(), { once: true });
     }
-    element.classList.remove('is-pressing');
+    messageElement(view, msg.id)?.classList.remove('is-pressing');
     openSheet(actions);
   };
 
@@ -218,11 +223,11 @@ export function _wireMessageGestures(view: ChatView, element: HTMLElement, msg: 
       vibrate(15);
       hold();
     }, LONG_PRESS);
-    press = { x, y, timer, shift: 0, isHeld: false };
+    press = { id: msg.id, x, y, timer, shift: 0, isHeld: false };
     element.classList.add('is-pressing');
   });
   element.addEventListener('pointermove', event => {
-    if (!press || press.isHeld) return;
+    if (press?.id !== msg.id || press.isHeld) return;
     const [dx, dy] = [event.clientX - press.x, event.clientY - press.y];
     const isSwipe = press.shift > 0;
     if (!isSwipe && (Math.abs(dy) > DRIFT || dx < -DRIFT)) release();
@@ -237,9 +242,9 @@ export function _wireMessageGestures(view: ChatView, element: HTMLElement, msg: 
   element.addEventListener('pointerleave', release);
   element.addEventListener('pointerup', event => {
     if (!press) return;
-    const { shift, isHeld } = press;
+    const { id, shift, isHeld } = press;
     release();
-    if (isHeld) return;
+    if (isHeld || id !== msg.id) return;
     if (shift > DRIFT) {
       vibrate(10);
       reply!.run();

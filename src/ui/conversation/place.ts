@@ -59,15 +59,16 @@ interface Point {
 
 function holdSelection(view: ChatView): () => void {
   const selection = getSelection();
-  const { anchorNode, focusNode } = selection ?? {};
-  if (!selection || selection.isCollapsed || !anchorNode || !focusNode || !view.nodes.messages.contains(anchorNode))
-    return () => {};
-  const from = pointOf(anchorNode, selection.anchorOffset);
-  const to = pointOf(focusNode, selection.focusOffset);
+  if (!selection || selection.isCollapsed || !view.nodes.messages.contains(selection.anchorNode)) return () => {};
+  const { startContainer, startOffset, endContainer, endOffset } = selection.getRangeAt(0);
+  const isForward = selection.anchorNode === startContainer && selection.anchorOffset === startOffset;
+  const from = pointOf(startContainer, startOffset);
+  const to = pointOf(endContainer, endOffset);
   return () => {
-    if (!from || !to || (anchorNode.isConnected && focusNode.isConnected)) return;
-    const [start, end] = [placeOf(view, from), placeOf(view, to)];
-    if (start && end) selection.setBaseAndExtent(...start, ...end);
+    if (!from || !to || (startContainer.isConnected && endContainer.isConnected)) return;
+    const start = placeOf(view, from, true);
+    const end = placeOf(view, to, false);
+    if (start && end) selection.setBaseAndExtent(...(isForward ? start : end), ...(isForward ? end : start));
   };
 }
 
@@ -81,13 +82,14 @@ function pointOf(node: Node, offset: number): Point | null {
   return { id: message.dataset.msg!, at: before.toString().length };
 }
 
-function placeOf(view: ChatView, { id, at }: Point): [Node, number] | null {
+/** A selection begins with the text after the point, and ends with the one before it. */
+function placeOf(view: ChatView, { id, at }: Point, isStart: boolean): [Node, number] | null {
   const message = messageElement(view, id);
   if (!message) return null;
   const texts = document.createTreeWalker(message, NodeFilter.SHOW_TEXT);
   let left = at;
   for (let text = texts.nextNode() as Text | null; text; text = texts.nextNode() as Text | null) {
-    if (left <= text.length) return [text, left];
+    if (left < text.length || (left === text.length && !isStart)) return [text, left];
     left -= text.length;
   }
   return null;

@@ -144,6 +144,9 @@ export function bindApp(ui: Ui): void {
   const redrawHeader = spaced(() => ui.chat?.updateEntete());
   const redrawWelcome = spaced(() => ui.renderWelcome());
   const redrawConn = spaced(() => ui.renderConn());
+  const readChat = spaced(() => {
+    if (isChatInSight(ui) && document.visibilityState === 'visible') void app.markRead(ui.chat!.chatId!);
+  });
 
   const handlers: { [K in keyof AppEvents]?: (detail: AppEvents[K]) => void } = {
     state() {
@@ -161,8 +164,7 @@ export function bindApp(ui: Ui): void {
     message({ chatId, message }) {
       if (chatId === ui.activeChatId) {
         ui.chat?.renderMessages();
-        const isSeen = isChatInSight(ui) && document.visibilityState === 'visible';
-        if (isSeen && message.senderId !== app.me?.id) void app.markRead(chatId);
+        if (message.senderId !== app.me?.id) readChat();
       }
       redrawList();
     },

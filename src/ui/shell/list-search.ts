@@ -10,6 +10,8 @@ import type { Ui } from './ui.ts';
 
 const RESULTS = 40;
 const ROWS = 8;
+/** How much of a message stands before what was found in it. */
+const LEAD = 16;
 
 type Found = { chat: Chat; message: Message };
 
@@ -77,6 +79,14 @@ function resultPieces(ui: Ui, query: string, results: { chat: Chat; message: Mes
   return pieces;
 }
 
+/** The text from shortly before its first match on: a row has room for the beginning only. */
+function fromMatch(text: string, query: string): string {
+  const match = text.toLowerCase().indexOf(query.toLowerCase());
+  if (match <= LEAD) return text;
+  const start = text.indexOf(' ', match - LEAD) + 1;
+  return `…${text.slice(start && start < match ? start : match)}`;
+}
+
 function messagePiece(ui: Ui, { chat, message }: Found, query: string): Piece {
   const { app } = ui;
   const sender = isGroup(chat) && message.senderId !== app.me?.id ? app.contacts.get(message.senderId) : null;
@@ -94,7 +104,7 @@ function messagePiece(ui: Ui, { chat, message }: Found, query: string): Piece {
         'div',
         { className: 'row__line' },
         who && el('span', { className: 'row__who', text: who }),
-        words(surligne(excerpt, query)),
+        words(surligne(fromMatch(excerpt, query), query)),
       ),
       on: { click: () => ui.openChat(chat.id, message.id) },
     });
