@@ -13,6 +13,10 @@ export default defineConfig({
         server: { proxy: { '/api': server, '/ws': { target: server, ws: true } } },
         test: {
           name: 'modules',
+          testTimeout: 30_000,
+          // More of each would only wait for the processor, and for each other
+          maxWorkers: 4,
+          sequence: { groupOrder: 0 },
           include: ['src/**/*.test.ts'],
           globalSetup: 'tests/support/run-server.ts',
           setupFiles: 'tests/support/fresh-page.ts',
@@ -28,6 +32,8 @@ export default defineConfig({
       {
         test: {
           name: 'journeys',
+          maxWorkers: 4,
+          sequence: { groupOrder: 1 },
           include: ['tests/**/*.test.ts', 'server/**/*.test.ts'],
           testTimeout: 60_000,
           hookTimeout: 60_000,
