@@ -93,7 +93,7 @@ export function renewTokens({ db, links }: House, { account, token }: Session, m
 /** Deletes everything but the line that keeps the id from being given to someone else. Answers whether there was an account. */
 export function deleteAccount({ db, blobs }: Pick<House, 'db' | 'blobs'>, account: UserId): boolean {
   const deleted = db.transaction(() => {
-    for (const table of ['tokens', 'devices', 'mailbox', 'vaults', 'passkeys', 'blobs']) {
+    for (const table of ['tokens', 'devices', 'removed_devices', 'mailbox', 'vaults', 'passkeys', 'blobs']) {
       db.run(`DELETE FROM ${table} WHERE account = ?`, account);
     }
     db.run('DELETE FROM requests WHERE sender = ? OR recipient = ?', account, account);
@@ -264,9 +264,11 @@ export function accountRoutes(app: FastifyInstance, house: House): void {
 
   app.post('/me/devices/remove', async ({ body, session }) => {
     const device = text(fieldsOf(body).deviceId, 200);
-    const token = renewTokens(house, session, () =>
-      db.run('DELETE FROM devices WHERE account = ? AND id = ?', session.account, device),
-    );
+    // Any device of the account can sign in again by itself, so this one is also kept in mind.
+    const token = renewTokens(house, session, () => {
+      db.run('DELETE FROM devices WHERE account = ? AND id = ?', session.account, device);
+      db.run('INSERT OR IGNORE INTO removed_devices VALUES (?, ?)', session.account, device);
+    });
     return { token, devices: devices(session.account) };
   });
 

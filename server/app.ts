@@ -32,16 +32,20 @@ const tokenOf = ({ headers }: FastifyRequest) => headers.authorization?.match(/^
 
 function apiRoutes(api: FastifyInstance, house: House): void {
   const { db, mailbox } = house;
-  // A request without a token is turned away before its body is read.
-  api.addHook('onRequest', async (request, reply) => {
-    reply.header('cache-control', 'no-store');
+  const admit = async (request: FastifyRequest) => {
     const { open, whenSuspended } = request.routeOptions.config;
     if (open) return;
     const session = sessionOf(db, tokenOf(request));
     if (!session) throw new Refusal(401, 'auth_failed');
     if (!whenSuspended) requireNoSanction(db, session.account, false);
     request.session = session;
+  };
+  api.addHook('onRequest', async (_request, reply) => {
+    reply.header('cache-control', 'no-store');
   });
+  // Turned away before its body is read, and again after it: a body can be held back until the token has been revoked.
+  api.addHook('onRequest', admit);
+  api.addHook('preHandler', admit);
   // Clients announce JSON on every request, also on those without a body.
   api.addContentTypeParser('application/json', { parseAs: 'string' }, (_request, body, done) => {
     try {
@@ -79,6 +83,8 @@ export async function createServer(settings: Settings): Promise<FastifyInstance>
     https: settings.tls,
     bodyLimit: 1024 * 1024,
     forceCloseConnections: true,
+    // Whoever stops in the middle of a request, or of reading its answer, would hold the memory of both for ever.
+    connectionTimeout: 120_000,
     frameworkErrors: (_error: Error, _request: FastifyRequest, reply: FastifyReply) =>
       reply.code(400).send({ error: 'bad_request' }),
   } as object) as unknown as FastifyInstance;

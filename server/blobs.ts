@@ -16,10 +16,10 @@ import type { House } from './house.ts';
 const BLOCK = 8 * 1024 * 1024;
 const TAG = 16;
 const DAY = 24 * 3_600_000;
-const CLASSES: Record<string, { kept: number; quota: number }> = {
-  [CLASSE_DEPOT]: { kept: 14 * DAY, quota: 10 * LIB_QUOTA_COMPTE },
-  [CLASSE_BIBLIOTHEQUE]: { kept: 365 * DAY, quota: LIB_QUOTA_COMPTE },
-};
+const CLASSES = new Map<string, { kept: number; quota: number }>([
+  [CLASSE_DEPOT, { kept: 14 * DAY, quota: 10 * LIB_QUOTA_COMPTE }],
+  [CLASSE_BIBLIOTHEQUE, { kept: 365 * DAY, quota: LIB_QUOTA_COMPTE }],
+]);
 
 interface Deposit {
   account: UserId;
@@ -52,7 +52,7 @@ export class Blobs {
   }
 
   open(account: UserId, id: string, size: number, blocks: number, name: string): void {
-    const kind = CLASSES[name];
+    const kind = CLASSES.get(name);
     if (!kind || !Number.isSafeInteger(size) || size < 0 || blocks !== Math.max(1, Math.ceil(size / BLOCK))) {
       throw new Refusal(400, 'bad_request');
     }
@@ -66,7 +66,7 @@ export class Blobs {
       );
       if ((used?.total ?? 0) + size > kind.quota) throw new Refusal(413, 'blob_quota');
       this.db.run(
-        'INSERT INTO blobs VALUES (?, ?, ?, ?, ?, ?) ON CONFLICT (id) DO UPDATE SET expires = excluded.expires',
+        'INSERT INTO blobs VALUES (?, ?, ?, ?, ?, ?) ON CONFLICT (id) DO UPDATE SET class = excluded.class, expires = excluded.expires',
         ...[id, account, size, blocks, name, Date.now() + kind.kept],
       );
     });

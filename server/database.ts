@@ -23,6 +23,7 @@ CREATE TABLE IF NOT EXISTS devices (
   account TEXT NOT NULL, id TEXT NOT NULL, nom TEXT NOT NULL, plateforme TEXT NOT NULL, last_seen INTEGER NOT NULL,
   PRIMARY KEY (account, id)
 );
+CREATE TABLE IF NOT EXISTS removed_devices (account TEXT NOT NULL, id TEXT NOT NULL, PRIMARY KEY (account, id));
 CREATE TABLE IF NOT EXISTS mailbox (
   seq INTEGER PRIMARY KEY AUTOINCREMENT,
   account TEXT NOT NULL, sender TEXT NOT NULL, envelope_id TEXT NOT NULL, size INTEGER NOT NULL, envelope TEXT NOT NULL
@@ -50,7 +51,8 @@ export class Database {
   private readonly statements = new Map<string, Libsql.Statement>();
 
   constructor(folder: string) {
-    mkdirSync(folder, { recursive: true });
+    // Reports stand there in clear, and sealed vaults for whoever has the time to guess: nothing for the machine's other users.
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
     this.file = new Libsql(join(folder, 'kelva.db'));
     // What has been committed survives a power cut too; envelopes are committed in batches, so this costs little.
     this.file.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; PRAGMA busy_timeout = 5000;');

@@ -16,8 +16,16 @@ export interface Link {
 
 /** A reader this far behind is cut off; the mailbox has what it misses. */
 const BACKLOG_MAX = 64 * 1024 * 1024;
+/** How many people's presence one link may follow. */
+export const WATCHED_MAX = 10_000;
 /** Shorter than a client repeats its offers. */
 const SILENCE_MAX = 5_000;
+
+/** Everything that a socket is told goes through here. */
+export function write(socket: WebSocket, frame: object | string): void {
+  if (socket.bufferedAmount > BACKLOG_MAX) socket.terminate();
+  else socket.send(typeof frame === 'string' ? frame : JSON.stringify(frame));
+}
 
 /** Cuts a connection off that gives no sign of life: it counts as online, and holds the signals of its account. */
 export function probe(socket: WebSocket): void {
@@ -74,10 +82,7 @@ export class Links {
     const links = this.accounts.get(account);
     if (!links) return false;
     const text = typeof frame === 'string' ? frame : JSON.stringify(frame);
-    for (const { socket } of links) {
-      if (socket.bufferedAmount > BACKLOG_MAX) socket.terminate();
-      else socket.send(text);
-    }
+    for (const { socket } of links) write(socket, text);
     return true;
   }
 
@@ -99,17 +104,18 @@ export class Links {
 
   watch(link: Link, ids: UserId[]): void {
     for (const id of ids) {
+      if (link.watched.size >= WATCHED_MAX) break;
       link.watched.add(id);
       this.watchers.set(id, (this.watchers.get(id) ?? new Set()).add(link));
     }
-    link.socket.send(JSON.stringify({ t: 'presence:list', items: ids.map(id => this.presence(id, link.account)) }));
+    write(link.socket, { t: 'presence:list', items: ids.map(id => this.presence(id, link.account)) });
   }
 
   /** Tells those who watch an account, or only one of them, whether it is there. */
   announce(account: UserId, only?: UserId): void {
     for (const { account: watcher, socket } of this.watchers.get(account) ?? []) {
       if (only && watcher !== only) continue;
-      socket.send(JSON.stringify({ t: 'presence', ...this.presence(account, watcher) }));
+      write(socket, { t: 'presence', ...this.presence(account, watcher) });
     }
   }
 
@@ -128,12 +134,12 @@ export class Links {
     if (speaking && speaking !== from) return;
     const partner = from.partners.get(to) ?? [...(this.accounts.get(to) ?? [])].at(-1);
     if (!partner || to === from.account || this.blocked(from.account, to)) {
-      from.socket.send(JSON.stringify({ t: 'signal:undeliverable', to }));
+      write(from.socket, { t: 'signal:undeliverable', to });
       return;
     }
     from.partners.set(to, partner);
     partner.partners.set(from.account, from);
-    partner.socket.send(JSON.stringify({ t: 'signal', from: from.account, data }));
+    write(partner.socket, { t: 'signal', from: from.account, data });
   }
 
   private presence(id: UserId, viewer: UserId): { id: UserId; online: boolean; lastSeen: number | null } {
@@ -150,7 +156,7 @@ export class Links {
   }
 
   private refuse({ socket }: Link, code: string): void {
-    socket.send(JSON.stringify({ t: 'error', code }));
+    write(socket, { t: 'error', code });
     socket.close();
   }
 

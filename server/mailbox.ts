@@ -26,10 +26,10 @@ type Place = { to: UserId; seq: number } | 'held' | 'dropped' | Refusal;
 export class Mailbox {
   private readonly db: Database;
   private readonly links: Links;
-  private readonly quotas: Partial<Record<string, { code: string; quota: Quota }>> = {
-    [T.CONTACT_REQUEST]: { code: 'quota_contact', quota: new Quota(30, HOUR) },
-    [T.GROUP_UPDATE]: { code: 'quota_group', quota: new Quota(5000, HOUR) },
-  };
+  private readonly quotas = new Map<string, { code: string; quota: Quota }>([
+    [T.CONTACT_REQUEST, { code: 'quota_contact', quota: new Quota(30, HOUR) }],
+    [T.GROUP_UPDATE, { code: 'quota_group', quota: new Quota(5000, HOUR) }],
+  ]);
   private waiting: Letter[] = [];
 
   constructor(db: Database, links: Links) {
@@ -112,7 +112,7 @@ export class Mailbox {
     if (this.db.get('SELECT 1 FROM mailbox WHERE account = ? AND sender = ? AND envelope_id = ?', to, sender, envelope.id)) {
       return 'held';
     }
-    const limit = to === sender ? undefined : this.quotas[envelope.type];
+    const limit = to === sender ? undefined : this.quotas.get(envelope.type);
     const retryAfter = limit?.quota.take(sender);
     if (limit && retryAfter) return new Refusal(429, limit.code, { retryAfter });
 

@@ -1,14 +1,16 @@
 import { execFileSync } from 'node:child_process';
 import { createHash, generateKeyPairSync, randomBytes, sign as signBytes } from 'node:crypto';
-import { writeFileSync } from 'node:fs';
+import { statSync, writeFileSync } from 'node:fs';
 import { type IncomingMessage, request } from 'node:http';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import type { WebSocket } from 'ws';
 import { encryptBackup, sign } from '../src/core/transport/crypto.ts';
 import { type Envelope, uuid } from '../src/core/transport/protocol.ts';
-import { Person } from '../tests/support/person.ts';
+import { Device, Person } from '../tests/support/person.ts';
 import { TestServer } from '../tests/support/server.ts';
+import { Database } from './database.ts';
+import { readSettings } from './settings.ts';
 
 let server: TestServer;
 beforeAll(async () => {
@@ -61,7 +63,7 @@ describe('accounts', () => {
     expect((await eve.request('GET', `/api/directory/${ada.id}`)).status).toBe(404);
   });
 
-  test('removing a device signs out all but the one that asked', async () => {
+  test('removing a device signs out all but the one that asked, and keeps the removed one out', async () => {
     const ada = await Person.create(server);
     const laptop = await ada.connect('laptop');
     const stolen = (await ada.login()).body.token;
@@ -73,6 +75,24 @@ describe('accounts', () => {
     await laptop.settled();
     for (const token of [ada.token, stolen]) expect((await ada.request('GET', '/api/me', undefined, token)).status).toBe(401);
     expect((await ada.request('GET', '/api/me', undefined, body.token)).status).toBe(200);
+    const { token } = (await ada.login()).body;
+    const back = new Device(server);
+    back.send({ t: 'auth', token, deviceId: 'phone', deviceNom: 'phone', plateforme: 'web' });
+    expect(await back.next('error')).toMatchObject({ code: 'device_removed' });
+  });
+
+  test('a request begun before its token was revoked does nothing after', async () => {
+    const ada = await Person.create(server);
+    const authorization = `Bearer ${(await ada.login()).body.token}`;
+    const headers = { authorization, 'content-type': 'application/json', 'content-length': 2 };
+    const held = request({ port: server.port, path: '/api/me/revoke-tokens', method: 'POST', headers });
+    const answer = new Promise<IncomingMessage>(resolve => held.once('response', resolve));
+    await new Promise(resolve => held.write('{', resolve));
+    await ada.request('GET', '/api/config'); // by now the server has read the first half
+    const { token } = (await ada.request('POST', '/api/me/revoke-tokens', {})).body;
+    held.end('}');
+    expect((await answer).statusCode).toBe(401);
+    expect((await ada.request('GET', '/api/me', undefined, token)).status).toBe(200);
   });
 });
 
@@ -184,6 +204,7 @@ describe('relay and mailbox', () => {
     for (let sent = 0; sent < 30; sent++) expect((await post('contact-request')).status).toBe(200);
     expect((await post('contact-request')).body).toMatchObject({ error: 'quota_contact', retryAfter: expect.any(Number) });
     expect((await post('message')).status).toBe(200);
+    expect((await post('constructor' as 'message')).status).toBe(200); // no quota of that name, whatever objects inherit
   });
 
   test('a blocked person notices nothing and reaches nobody, until the other one writes again', async () => {
@@ -264,6 +285,18 @@ test('signals of two accounts run between one device of each until one of them l
     .toBe(true);
 });
 
+test('a connection that reads nothing is cut off before what waits for it fills the memory', async () => {
+  const [ada, bob] = [await Person.create(server), await Person.create(server)];
+  const [device, deaf] = [await ada.connect(), await bob.connect()];
+  device.send({ t: 'presence:sub', ids: [bob.id] });
+  await device.next('presence:list');
+  (deaf as unknown as { socket: WebSocket }).socket.pause();
+  const data = 'x'.repeat(7 * 1024 * 1024);
+  for (let sent = 0; sent < 14; sent++) device.send({ t: 'signal', to: bob.id, data });
+  await device.settled();
+  expect(await device.next('presence')).toMatchObject({ id: bob.id, online: false });
+});
+
 test('contacts see a changed profile and handle; nobody becomes a contact unasked', async () => {
   const [ada, bob] = [await Person.create(server), await Person.create(server)];
   const contacts = async (person: Person) => (await person.request('GET', '/api/keys')).body.contacts;
@@ -311,6 +344,20 @@ test('a deposit goes on where it stopped, and only its owner may change it', asy
   expect((await ada.request('GET', `/api/blobs/${id}/..%2f..%2fkelva.db`)).status).toBe(400);
   expect((await ada.request('DELETE', `/api/blobs/${id}`)).status).toBe(200);
   expect((await bob.request('GET', `/api/blobs/${id}/0`)).status).toBe(404);
+});
+
+test('a deposit counts in the class that it was opened in last', async () => {
+  const ada = await Person.create(server);
+  const ids = Array.from({ length: 3 }, () => randomBytes(16).toString('hex'));
+  const open = async (classe: string) => {
+    const taille = 512 * 1024 * 1024;
+    const answers = [];
+    for (const id of ids) answers.push(await ada.request('POST', '/api/blobs', { id, taille, nbBlocs: 64, classe }));
+    return answers.map(({ status }) => status);
+  };
+  expect(await open('depot')).toEqual([200, 200, 200]);
+  expect(await open('bibliotheque')).toEqual([200, 200, 413]);
+  expect(await open('constructor')).toEqual([400, 400, 400]);
 });
 
 describe('pairing', () => {
@@ -478,6 +525,13 @@ test('files: compressed, revalidated, protected; a missing one is a 404 and no p
   for (const path of ['/nowhere', '/api/nowhere']) expect((await get(path)).statusCode).toBe(404);
   expect((await get('/../package.json')).statusCode).toBeGreaterThanOrEqual(400);
   expect((await get('/..%2fpackage.json')).statusCode).toBeGreaterThanOrEqual(400);
+});
+
+test('half a certificate is no reason to speak in clear, and the data folder is for its owner alone', () => {
+  expect(() => readSettings({ KELVO_TLS_KEY: 'key.pem' })).toThrow('KELVO_TLS_CERT');
+  const folder = join(server.data, 'new');
+  new Database(folder).close();
+  expect(statSync(folder).mode & 0o077).toBe(0);
 });
 
 test('a server by invitation asks for the code, and finds everything again after a restart', async () => {

@@ -44,6 +44,8 @@ export function readSettings(environment: NodeJS.ProcessEnv): Settings {
   if (!Number.isInteger(port) || port < 0 || port > 65_535)
     throw new Unusable(`PORT must be a port number, not "${environment.PORT}".`);
   const { KELVO_TLS_KEY: key, KELVO_TLS_CERT: cert } = environment;
+  if (!key !== !cert)
+    throw new Unusable('KELVO_TLS_KEY and KELVO_TLS_CERT belong together: with one alone nothing would be encrypted.');
   return {
     port,
     host: environment.HOST || '127.0.0.1',

@@ -3,13 +3,13 @@ import { type WebSocket, WebSocketServer } from 'ws';
 import type { UserId } from '../src/core/transport/protocol.ts';
 import { requireNoSanction, sessionOf, termsOf } from './accounts.ts';
 import { canonicalId, type Fields, fieldsOf, Refusal } from './border.ts';
+import type { Database } from './database.ts';
 import { configuration, type House } from './house.ts';
-import { type Link, probe } from './links.ts';
+import { type Link, probe, WATCHED_MAX, write } from './links.ts';
 
 const FRAME_MAX = 8 * 1024 * 1024;
 const AUTH_TIMEOUT = 8_000;
 const HEARTBEAT = 30_000;
-const WATCHED_MAX = 10_000;
 const PLATFORMS = ['android', 'ios', 'web'];
 
 const errorFrame = (error: unknown, envId?: unknown): object => {
@@ -17,6 +17,12 @@ const errorFrame = (error: unknown, envId?: unknown): object => {
   const refusal = error instanceof Refusal ? error : new Refusal(500, 'server_error');
   return { t: 'error', code: refusal.message, envId, ...refusal.details };
 };
+
+function requireNotRemoved(db: Database, account: UserId, device: unknown): void {
+  if (typeof device !== 'string') return;
+  const removed = db.get('SELECT 1 FROM removed_devices WHERE account = ? AND id = ?', account, device);
+  if (removed) throw new Refusal(403, 'device_removed');
+}
 
 /** Notes the device that signs in, when it says which; answers its id. */
 function noteDevice({ db }: House, account: UserId, { deviceId, deviceNom, plateforme }: Fields): string | null {
@@ -31,7 +37,7 @@ function noteDevice({ db }: House, account: UserId, { deviceId, deviceNom, plate
 function serve(house: House, socket: WebSocket): void {
   const { db, links, mailbox } = house;
   let link: Link | null = null;
-  const send = (frame: object) => socket.send(JSON.stringify(frame));
+  const send = (frame: object) => write(socket, frame);
   const refuse = (error: unknown) => {
     send(errorFrame(error));
     socket.close();
@@ -44,6 +50,7 @@ function serve(house: House, socket: WebSocket): void {
     const { account, token } = session;
     try {
       requireNoSanction(db, account, false);
+      requireNotRemoved(db, account, frame.deviceId);
     } catch (refusal) {
       return refuse(refusal);
     }
@@ -113,7 +120,7 @@ export function openSockets(server: Server, house: House): () => void {
       try {
         requireNoSanction(house.db, account, false);
       } catch (refusal) {
-        socket.send(JSON.stringify(errorFrame(refusal)));
+        write(socket, errorFrame(refusal));
         socket.close();
       }
     }
