@@ -13,6 +13,18 @@ import {
 } from '../../src/core/transport/crypto.ts';
 import { createEnvelope, type Envelope, type EnvelopeType } from '../../src/core/transport/protocol.ts';
 
+/** What the server wants to know of a new account. */
+export async function registration({ sign: signing, ecdh }: IdentityKeys) {
+  return {
+    age18: true,
+    termsVersion: LEGAL_VERSION,
+    signPub: signing.public,
+    ecdhPub: ecdh.public,
+    ecdhProof: await keyBinding(signing.private, signing.public, ecdh.public),
+    proof: await sign(signing.private, `kelvo/register/v1:${await keyThumbprint(signing.public)}`),
+  };
+}
+
 /** For module tests: an account on the page's server that seals by hand whatever the test has it say. */
 export class Correspondent {
   readonly app: App;
@@ -30,17 +42,15 @@ export class Correspondent {
   /** Someone who writes to the account of `app`. */
   static async of(app: App, name: string): Promise<Correspondent> {
     const keys = await generateIdentity();
-    const { sign: signing, ecdh } = keys;
-    const body = {
-      name,
-      age18: true,
-      termsVersion: LEGAL_VERSION,
-      signPub: signing.public,
-      ecdhPub: ecdh.public,
-      ecdhProof: await keyBinding(signing.private, signing.public, ecdh.public),
-      proof: await sign(signing.private, `kelvo/register/v1:${await keyThumbprint(signing.public)}`),
-    };
+    const body = { name, ...(await registration(keys)) };
     return new Correspondent(app, keys, await app._net().api('/api/accounts', { method: 'POST', body }));
+  }
+
+  /** Gives `app` an account, which it uses as if it were connected, and people who write to it. */
+  static async meet<N extends string[]>(app: App, ...names: N): Promise<{ [K in keyof N]: Correspondent }> {
+    await app.createAccount({ name: 'Ana', age18: true });
+    Object.assign(app._net(), { token: app.token, id: app.me!.id });
+    return (await Promise.all(names.map(name => Correspondent.of(app, name)))) as { [K in keyof N]: Correspondent };
   }
 
   /** An envelope to the account; `keys` are those of someone who speaks in this name. */

@@ -1,7 +1,7 @@
 import { WebSocket } from 'ws';
-import { LEGAL_VERSION } from '../../src/core/account/legal.ts';
-import { generateIdentity, type IdentityKeys, keyBinding, keyThumbprint, sign } from '../../src/core/transport/crypto.ts';
+import { generateIdentity, type IdentityKeys, sign } from '../../src/core/transport/crypto.ts';
 import { createEnvelope, type Envelope, type EnvelopeType } from '../../src/core/transport/protocol.ts';
+import { registration } from './correspondent.ts';
 import type { TestServer } from './server.ts';
 
 export interface Answer {
@@ -31,20 +31,8 @@ export class Person {
   }
 
   async signUp(fields: object = {}): Promise<Answer> {
-    const { sign: signing, ecdh } = this.keys;
-    return this.request('POST', '/api/accounts', {
-      name: 'Camille',
-      avatar: null,
-      bio: '',
-      inviteCode: '',
-      age18: true,
-      termsVersion: LEGAL_VERSION,
-      signPub: signing.public,
-      ecdhPub: ecdh.public,
-      ecdhProof: await keyBinding(signing.private, signing.public, ecdh.public),
-      proof: await sign(signing.private, `kelvo/register/v1:${await keyThumbprint(signing.public)}`),
-      ...fields,
-    });
+    const registered = { name: 'Camille', avatar: null, bio: '', inviteCode: '', ...(await registration(this.keys)) };
+    return this.request('POST', '/api/accounts', { ...registered, ...fields });
   }
 
   async login(): Promise<Answer> {

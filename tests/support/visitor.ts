@@ -14,7 +14,7 @@ export class Visitor {
 
   private constructor(page: Page) {
     this.page = page;
-    page.on('pageerror', error => this.complaints.push(error.stack ?? error.message));
+    page.on('pageerror', error => this.complaints.push(error.stack || error.message));
     page.on('console', message => {
       if (['error', 'warning'].includes(message.type())) this.complaints.push(message.text());
     });

@@ -3,12 +3,19 @@
  * must neither see them nor carry them into its backups. The signing key names the owner: the server may change an id.
  */
 import type { App } from '../store/store.ts';
+import type { Account } from '../store/types.ts';
 import { keyThumbprint, type PublicJwk } from '../transport/crypto.ts';
 import { db, STORES } from '../transport/db.ts';
 
 const PROPRIETAIRE = 'proprietaire';
 /** What belongs to the device and not to an account. */
 const APPAREIL = ['deviceId', 'deviceNom'];
+
+/** The account that is signed in. */
+export function compteLocal(app: App): Account {
+  if (!app.me) throw new Error('aucun compte local');
+  return app.me;
+}
 
 export async function noterProprietaire(signPub: PublicJwk): Promise<void> {
   await db.kvSet(PROPRIETAIRE, await keyThumbprint(signPub));

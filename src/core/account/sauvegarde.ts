@@ -15,7 +15,7 @@ import {
 } from '../transport/crypto.ts';
 import { db, STORES, type StoredFile } from '../transport/db.ts';
 import { b64ToBytes, bytesToB64 } from '../transport/protocol.ts';
-import { doitEffacer, effacerAncienCompte } from './proprietaire.ts';
+import { compteLocal, doitEffacer, effacerAncienCompte } from './proprietaire.ts';
 
 const FILES_MAX = 25 * 1024 * 1024;
 /** Messages written at once: one by one, a long history would take minutes. */
@@ -36,11 +36,6 @@ interface HistoryPayload {
 /** The person agrees that another account's records on this device are erased. */
 interface Accord {
   effacer?: boolean;
-}
-
-function compteLocal(app: App): Account {
-  if (!app.me) throw new Error('aucun compte local');
-  return app.me;
 }
 
 /** The key backup before it is sealed. */
@@ -108,6 +103,9 @@ async function garderInvitation(app: App, inviteCode: string): Promise<void> {
   await db.kvSet('inviteCode', inviteCode);
 }
 
+/** Whether a file is the signed-in account's own. Only the private key proves it: others know the rest. */
+const estSien = (compte: Account, identity: IdentityKeys) => identity.sign.private.d === compte.identity.sign.private.d;
+
 const appartientA = (archive: string, local: string) =>
   new Error(
     `cette archive appartient à ${archive} alors que cet appareil utilise ${local} — utilisez l’onglet « Restaurer » de l’écran d’accueil`,
@@ -149,8 +147,8 @@ export async function importerHistorique(
       restoredAt: Date.now(),
     });
     app._announce('state');
-  } else if (me?.id && me.id !== app.me.id) {
-    throw appartientA(me.id, app.me.id);
+  } else if ((me?.id && me.id !== app.me.id) || !estSien(app.me, identity)) {
+    throw appartientA(me?.id || 'un autre compte', app.me.id);
   }
 
   const counts: ImportCounts = { messages: 0, chats: 0, contacts: 0, files: 0, skippedFiles: payload.skippedFiles || 0 };
@@ -206,7 +204,7 @@ export async function appliquerSauvegarde(app: App, payload: BackupPayload, { ef
   if (!identity?.sign?.private || !identity.ecdh?.private) throw new Error('sauvegarde incomplète');
   const ouvert = app.me !== null;
   if (app.me) {
-    if (identity.sign.public.x !== app.me.identity.sign.public.x) throw appartientA(id, app.me.id);
+    if (!estSien(app.me, identity)) throw appartientA(id, app.me.id);
   } else {
     if (await doitEffacer(app, identity.sign.public, effacer)) await effacerAncienCompte(app);
     await installer(app, {

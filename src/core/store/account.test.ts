@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { newRecoveryCode } from '../transport/crypto.ts';
+import { encryptArchive, encryptBackup, newRecoveryCode } from '../transport/crypto.ts';
 import { db, STORES } from '../transport/db.ts';
 import { App } from './store.ts';
 import type { Chat, Contact, Message } from './types.ts';
@@ -123,9 +123,19 @@ test('a signed-in account keeps its keys when another one is restored over it', 
   const [key, history] = [await ana.exportBackup('mot de passe'), await ana.exportHistory('mot de passe')];
   await db.wipe();
   const leo = await signUp('Léo');
-  for (const record of [key, history]) {
+  // Made by somebody who knows what everyone knows of Léo.
+  const { id, identity } = leo.me!;
+  const forged = { ...ana.me!.identity, sign: { ...ana.me!.identity.sign, public: identity.sign.public } };
+  const records = [
+    key,
+    history,
+    await encryptBackup({ id, identity: forged, contacts: [contact] }, 'mot de passe'),
+    await encryptArchive({ me: { id }, identity: forged, contacts: [contact] }, 'mot de passe'),
+  ];
+  for (const record of records) {
     await expect(leo.restoreBackup(record, 'mot de passe', '', { effacer: true })).rejects.toThrow('cette archive appartient à');
   }
+  expect(leo.contacts.size).toBe(0);
   expect((await load()).me).toEqual(leo.me);
 });
 

@@ -1,9 +1,10 @@
 import { LEGAL_VERSION, consentementAJour as memeVersion } from '../account/legal.ts';
-import { doitEffacer, effacerAncienCompte } from '../account/proprietaire.ts';
-import { generateIdentity, type IdentityKeys, keyBinding, keyThumbprint, sign } from '../transport/crypto.ts';
+import { compteLocal, doitEffacer, effacerAncienCompte } from '../account/proprietaire.ts';
+import { generateIdentity, type IdentityKeys, keyThumbprint, sign } from '../transport/crypto.ts';
 import { db, STORES } from '../transport/db.ts';
 import type { ApiError, ServerProfile } from '../transport/net.ts';
 import type { UserId } from '../transport/protocol.ts';
+import { preuveDeLiaison } from './keys.ts';
 import type { App } from './store.ts';
 import type { Account, NewAccount, ServerConfig, TermsAcceptance } from './types.ts';
 
@@ -20,9 +21,10 @@ interface Admission {
   terms?: TermsAcceptance;
 }
 
-async function register(app: App, { sign: signing, ecdh }: IdentityKeys, fields: object): Promise<Admission> {
+async function register(app: App, identity: IdentityKeys, fields: object): Promise<Admission> {
+  const { sign: signing, ecdh } = identity;
   const [ecdhProof, proof] = await Promise.all([
-    keyBinding(signing.private, signing.public, ecdh.public),
+    preuveDeLiaison(identity),
     keyThumbprint(signing.public).then(thumbprint => sign(signing.private, REGISTRATION_LABEL + thumbprint)),
   ]);
   const body = { ...fields, signPub: signing.public, ecdhPub: ecdh.public, ecdhProof, proof };
@@ -48,7 +50,6 @@ export async function modifierCompte(app: App, patch: Partial<Account>): Promise
   await db.kvSet('identity', app.me);
 }
 
-/** Makes the keys, registers them with the server and keeps the account. */
 export async function createAccount(
   app: App,
   { name, avatar = null, bio = '', inviteCode = '', age18 = null, termsVersion = LEGAL_VERSION, effacer }: NewAccount,
@@ -75,10 +76,8 @@ export async function createAccount(
   return me;
 }
 
-/** Proves the identity to the server; resolves with the token. */
 export async function login(app: App): Promise<string> {
-  const { me } = app;
-  if (!me) throw new Error('aucun compte local');
+  const me = compteLocal(app);
   try {
     const { nonce } = reponse(await app._net().api('/api/auth/challenge', { method: 'POST', body: { id: me.id } }));
     if (typeof nonce !== 'string' || nonce.startsWith(RESERVED)) throw new Error('défi du serveur refusé');
@@ -122,7 +121,6 @@ async function recreate(app: App, me: Account): Promise<string> {
   return token;
 }
 
-/** Reads the terms in force and the recorded acceptance. */
 export async function chargerLegal(app: App): Promise<{ legal: ServerConfig['legal'] | null; terms: TermsAcceptance | null }> {
   const answer = reponse(await app._net().api('/api/me', { token: app.token }));
   const legal = answer.legal ?? null;
@@ -137,7 +135,6 @@ export async function chargerLegal(app: App): Promise<{ legal: ServerConfig['leg
   return { legal, terms };
 }
 
-/** Accepts the terms in force. */
 export async function accepterConditions(
   app: App,
   version: string = app.legal?.termsVersion || LEGAL_VERSION,
@@ -151,7 +148,6 @@ export async function accepterConditions(
   return terms;
 }
 
-/** Whether the recorded acceptance is of the terms in force. */
 export function consentementAJour(app: App): boolean {
   return memeVersion(app.terms, app.legal?.termsVersion || LEGAL_VERSION);
 }

@@ -1,12 +1,9 @@
 import { beforeEach, expect, test } from 'vitest';
+import { ANA, BEN, CLEO, emptyDevice } from '../../../tests/support/empty-device.ts';
 import { db, STORES } from '../transport/db.ts';
 import { KINDS } from './payloads.ts';
-import { App } from './store.ts';
-import type { Account, Chat, Message } from './types.ts';
-
-const ANA = 'kl-AAAA-AAAA';
-const BEN = 'kl-BBBB-BBBB';
-const CLEO = 'kl-CCCC-CCCC';
+import type { App } from './store.ts';
+import type { Chat, Message } from './types.ts';
 
 let app: App;
 let group: Chat;
@@ -14,9 +11,7 @@ let group: Chat;
 let steps: string[];
 
 beforeEach(async () => {
-  for (const store of Object.values(STORES)) await db.clear(store);
-  app = new App();
-  app.me = { id: ANA, name: 'Ana' } as Account;
+  app = await emptyDevice();
   steps = [];
   app._emit = async (peerId, type, body: any) => {
     steps.push([type, body.op, body.text, peerId].filter(Boolean).join(' '));
@@ -80,6 +75,14 @@ test('an own text can be edited; nothing else can, and nothing is sent when noth
     expect.objectContaining({ text: 'mieux', editedAt: expect.any(Number) }),
     [`edit mieux ${BEN}`],
   ]);
+});
+
+test('an earlier edit that comes again does not undo the last', async () => {
+  const receive = (text: string, sentAt: number) => app._receiveEdit(BEN, about('m_ben', { text, sentAt }));
+  await receive('un', 10);
+  await receive('deux', 20);
+  await receive('un', 10);
+  expect(await stored('m_ben')).toMatchObject({ text: 'deux', editedAt: 20 });
 });
 
 test('others can edit and delete only what they wrote, and a deletion is final', async () => {

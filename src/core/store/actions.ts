@@ -1,31 +1,19 @@
 import { oublierDepot } from '../transport/depot.ts';
-import { type ChatId, type EnvelopeType, KIND, T, type UserId } from '../transport/protocol.ts';
-import { changerMessage } from './message-change.ts';
+import { type ChatId, KIND, T, type UserId } from '../transport/protocol.ts';
+import { targetChat } from './chats.ts';
+import { tellEveryone } from './delivery.ts';
+import { changerMessage } from './messages.ts';
 import { deletedContent, kindRow, receivedPayloads } from './payloads.ts';
-import { targetChat } from './send-text.ts';
+import { sharedChat } from './reception.ts';
 import type { App } from './store.ts';
 import type { Chat, DeleteBody, EditBody, Message, MessageBody, ReactionBody } from './types.ts';
 
 /** More than any emoji takes. */
 const EMOJI_MAX = 64;
 
-/** Sends a body to everyone in a conversation, one after the other. What is sent later about the same message stays behind it. */
-export async function tellEveryone(app: App, chat: Chat, type: EnvelopeType, body: object): Promise<void> {
-  for (const peerId of app._recipients(chat)) await app._emit(peerId, type, body);
-}
-
 /** How a body names the message that it is about. */
 const about = ({ id, groupId }: Chat, targetId: string) => ({ targetId, chatId: id, ...(groupId && { groupId }) });
 
-/** The conversation that a received body is about, when its sender takes part in it. */
-export function sharedChat(app: App, fromId: UserId, body: { chatId?: unknown; groupId?: string | null }): Chat | null {
-  const chat = app.chats.get(typeof body.chatId === 'string' ? body.chatId : app._chatIdFor(fromId, body));
-  if (!chat) return null;
-  const takesPart = fromId === app.me?.id || (chat.type === 'group' ? chat.members.includes(fromId) : chat.peerId === fromId);
-  return takesPart ? chat : null;
-}
-
-/** Adds or takes back a reaction. */
 export async function react(app: App, chatId: ChatId, msgId: string, emoji: string): Promise<void> {
   const chat = app.chats.get(chatId);
   const self = app.me!.id;
@@ -38,7 +26,6 @@ export async function react(app: App, chatId: ChatId, msgId: string, emoji: stri
   await tellEveryone(app, chat, T.REACTION, { kind: 'reaction', emoji, op, ...about(chat, msgId) } satisfies ReactionBody);
 }
 
-/** Applies a received reaction. */
 export async function _receiveReaction(app: App, fromId: UserId, body: ReactionBody): Promise<void> {
   const { targetId, emoji, op } = body;
   const chat = sharedChat(app, fromId, body);
@@ -61,34 +48,37 @@ function withReaction(message: Message, userId: UserId, emoji: string, op: React
   return { reactions: Object.fromEntries(reactions) };
 }
 
-/** Changes the text of an own message for everyone. */
 export async function editMessage(app: App, chatId: ChatId, msgId: string, text: string): Promise<Message | null> {
   const chat = app.chats.get(chatId);
   const message = app.messagesOf(chatId).find(({ id }) => id === msgId);
   if (!chat || message?.senderId !== app.me?.id || message?.deleted || message?.kind !== KIND.TEXT) return null;
   const clean = text.trimEnd();
   if (!clean || clean === message.text) return message;
-  await changerMessage(app, chatId, msgId, ({ deleted }) => (deleted ? null : { text: clean, editedAt: Date.now() }));
-  await tellEveryone(app, chat, T.EDIT, { kind: 'edit', text: clean, ...about(chat, msgId) } satisfies EditBody);
+  // Later than the last edit, even when the clock of the device that made it is ahead.
+  const editedAt = Math.max(Date.now(), (message.editedAt ?? 0) + 1);
+  await changerMessage(app, chatId, msgId, ({ deleted }) => (deleted ? null : { text: clean, editedAt }));
+  const body: EditBody = { kind: 'edit', text: clean, sentAt: editedAt, ...about(chat, msgId) };
+  await tellEveryone(app, chat, T.EDIT, body);
   return message;
 }
 
-/** Applies a received edit to a message of its sender. */
-export async function _receiveEdit(app: App, fromId: UserId, { targetId, text, position, live }: EditBody): Promise<void> {
+/** An earlier edit that comes again does not undo the last. */
+export async function _receiveEdit(app: App, fromId: UserId, body: EditBody): Promise<void> {
+  const { targetId, text, position, live, sentAt } = body;
+  const editedAt = typeof sentAt === 'number' ? sentAt : Date.now();
   await changerMessage(app, null, targetId, message => {
     const { senderId, deleted, chatId, kind } = message;
-    if (senderId !== fromId || deleted) return null;
-    const change: Partial<Message> = { editedAt: Date.now() };
+    if (senderId !== fromId || deleted || editedAt < (message.editedAt ?? 0)) return null;
+    const change: Partial<Message> = { editedAt };
     if (typeof text === 'string') change.text = text.slice(0, kindRow(kind).textMax);
-    const body: MessageBody = { kind, position, live };
-    const checked = receivedPayloads(message, { body, messages: app.messagesOf(chatId) });
+    const payloads: MessageBody = { kind, position, live };
+    const checked = receivedPayloads(message, { body: payloads, messages: app.messagesOf(chatId) });
     if (position !== undefined) change.position = checked.position;
     if (live !== undefined) change.live = checked.live;
     return change;
   });
 }
 
-/** Deletes a message here or for everyone. */
 export async function deleteMessage(app: App, chatId: ChatId, msgId: string, forEveryone = false): Promise<void> {
   const depot = app.messagesOf(chatId).find(({ id }) => id === msgId)?.attachment?.depot;
   if (forEveryone) await app._oublierEnvois({ msgId });
@@ -103,7 +93,6 @@ export async function deleteMessage(app: App, chatId: ChatId, msgId: string, for
   ]);
 }
 
-/** Applies a received deletion to a message of its sender. */
 export async function _receiveDelete(app: App, fromId: UserId, { targetId }: DeleteBody): Promise<void> {
   let applies = false;
   let known = false;
@@ -119,7 +108,6 @@ export async function _receiveDelete(app: App, fromId: UserId, { targetId }: Del
   await app._oublierTravauxDeMessage(targetId);
 }
 
-/** Sends a copy of a message into another conversation. */
 export async function forwardMessage(
   app: App,
   targetChatId: ChatId,

@@ -1,12 +1,12 @@
 import { beforeEach, expect, test } from 'vitest';
+import { ANA, BEN, CLEO, emptyDevice } from '../../../tests/support/empty-device.ts';
 import { db, STORES } from '../transport/db.ts';
 import { INLINE_ATTACHMENT_MAX } from '../transport/protocol.ts';
 import type { PeerManager } from '../transport/rtc.ts';
-import { renvoyerPieceJointe } from './attachments.ts';
-import { App } from './store.ts';
-import type { Account, Attachment, Chat, Contact, Message } from './types.ts';
+import { envoyerPieceJointe } from './attachments.ts';
+import type { App } from './store.ts';
+import type { Attachment, Chat, Contact, Message } from './types.ts';
 
-const [ANA, BEN, CLEO] = ['kl-AAAA-AAAA', 'kl-BBBB-BBBB', 'kl-CCCC-CCCC'] as const;
 const chat = { id: 'grp_1', type: 'group', members: [ANA, BEN, CLEO], unread: 0 } as unknown as Chat;
 
 let app: App;
@@ -16,9 +16,7 @@ let bodies: { attachment?: Attachment }[];
 
 /** A device that notes by which road each file would leave. */
 beforeEach(async () => {
-  for (const store of Object.values(STORES)) await db.clear(store);
-  app = new App();
-  app.me = { id: ANA } as Account;
+  app = await emptyDevice();
   app.chats.set(chat.id, chat);
   linked = [BEN, CLEO];
   roads = [];
@@ -61,10 +59,10 @@ test('a file never goes to someone whose new key the user has not accepted', asy
 
 test('a failed file is read again from the device, and fails again when it is gone', async () => {
   const message = await app.sendAttachment(chat.id, file(3), { caption: 'plan' });
-  await renvoyerPieceJointe(app, chat, message);
+  await envoyerPieceJointe(app, chat, message);
   expect(bodies[1]).toEqual(bodies[0]);
   await db.deleteFile(message.attachment!.id);
-  await renvoyerPieceJointe(app, chat, message);
+  await envoyerPieceJointe(app, chat, message);
   expect([bodies.length, message.state]).toEqual([2, 'failed']);
 });
 

@@ -1,30 +1,22 @@
 import { db, STORES } from '../transport/db.ts';
 import { bytesToB64, type ChatId, INLINE_ATTACHMENT_MAX, type Kind, randomId, type UserId } from '../transport/protocol.ts';
-import { changerMessage } from './message-change.ts';
-import { targetChat } from './send-text.ts';
+import { targetChat } from './chats.ts';
+import { changerMessage, ownMessage } from './messages.ts';
 import type { App } from './store.ts';
 import type { Attachment, AttachmentMeta, Chat, Message } from './types.ts';
 
 const GROUPE_MAX = 64;
 
-/** Sends a file by the road that fits its size. */
 export async function sendAttachment(app: App, chatId: ChatId, blob: Blob, meta: AttachmentMeta = {}): Promise<Message> {
   const chat = targetChat(app, chatId);
   app._verifierModeLent(chat);
   const attachment = pieceJointe(blob, meta);
   const message: Message = {
-    id: randomId('m'),
-    chatId,
-    senderId: app.me!.id,
-    ts: Date.now(),
+    ...ownMessage(app, chatId),
     kind: meta.kind ?? genre(blob),
     text: meta.caption || '',
     attachment,
     devoirId: meta.devoirId || null,
-    reactions: {},
-    receipts: {},
-    state: 'sending',
-    outgoing: true,
   };
   const { id, name, mime, size } = attachment;
   await db.putFile(id, blob, { name, mime, size });
@@ -36,7 +28,7 @@ export async function sendAttachment(app: App, chatId: ChatId, blob: Blob, meta:
     throw error;
   }
   app._octetsFichiers += size;
-  await renvoyerPieceJointe(app, chat, stored, meta.forcerDepot);
+  await envoyerPieceJointe(app, chat, stored, meta.forcerDepot);
   return stored;
 }
 
@@ -60,7 +52,7 @@ function pieceJointe(blob: Blob, { name, mime, duration, width, height, peaks, g
  * Sends a stored message with its file, for the first time or again. The bytes are those that this device keeps: the person may
  * have moved or changed the file meanwhile. What cannot be sent is marked as failed.
  */
-export async function renvoyerPieceJointe(app: App, chat: Chat, message: Message, forcerDepot = false): Promise<void> {
+export async function envoyerPieceJointe(app: App, chat: Chat, message: Message, forcerDepot = false): Promise<void> {
   try {
     const blob = await getAttachmentBlob(message);
     if (!blob) throw new Error('fichier local introuvable');
@@ -94,12 +86,10 @@ export function annoncerFichier(app: App, chat: Chat, message: Message, attachme
   return app._dispatchMessage(chat, message, { kind, text, attachment, devoirId, msgId });
 }
 
-/** A message's file, when it is on this device. */
 export async function getAttachmentBlob({ attachment }: Pick<Message, 'attachment'>): Promise<Blob | null> {
   return (attachment?.id && (await db.getFile(attachment.id))?.blob) || null;
 }
 
-/** The newest photos of all conversations. */
 export async function recentPhotos(limit = 4, scan = 4000): Promise<{ total: number; photos: Message[] }> {
   const photos: Message[] = [];
   let total = 0;
@@ -112,7 +102,6 @@ export async function recentPhotos(limit = 4, scan = 4000): Promise<{ total: num
   return { total, photos };
 }
 
-/** Whether every recipient can take a file directly. */
 export function _transfertDirectPossible(app: App, chat: Chat): boolean {
   const recipients = app._recipients(chat);
   return recipients.length > 0 && recipients.every(peerId => app.peers?.bulkConnected(peerId));
@@ -125,12 +114,12 @@ export function attendFichier(app: App, peerId: UserId, attachmentId: string): M
   return [...app.messages.values()].flatMap(messages => messages.filter(attend));
 }
 
-/** Completes the message whose file has arrived; `fichier` says where it stands when that is not where the message looks for it. */
+/** `fichier` says where the file stands when that is not where its message looks for it. */
 export async function _attachBlobToMessage(
   app: App,
   peerId: UserId,
   attachmentId: string,
-  fichier: Partial<Pick<Attachment, 'id' | 'size'>> = {},
+  fichier: Partial<Pick<Attachment, 'id' | 'size'>>,
 ): Promise<void> {
   for (const { chatId, id: msgId } of attendFichier(app, peerId, attachmentId)) {
     await changerPieceJointe(app, { chatId, msgId, attachmentId }, () => ({ ...fichier, pending: false }));

@@ -1,37 +1,12 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
+import { BEN, emptyDevice } from '../../../tests/support/empty-device.ts';
 import { db, STORES } from '../transport/db.ts';
-import { dmChatId } from '../transport/protocol.ts';
-import { App } from './store.ts';
-import type { Account, Chat, Message } from './types.ts';
-
-const ANA = 'kl-AAAA-AAAA';
-const BEN = 'kl-BBBB-BBBB';
-const CHAT = dmChatId(ANA, BEN);
-
-const message = (id: string, ts: number, fields: Partial<Message> = {}): Message => ({
-  id,
-  chatId: CHAT,
-  senderId: BEN,
-  ts,
-  kind: 'text',
-  text: id,
-  state: 'delivered',
-  ...fields,
-});
-const ids = (list: { id: string }[]) => list.map(({ id }) => id).join(' ');
-
-/** A device as it starts, with what the former one wrote. */
-async function start(): Promise<App> {
-  const app = new App();
-  app.me = { id: ANA, name: 'Ana' } as Account;
-  await app._loadChats();
-  return app;
-}
+import type { App } from './store.ts';
+import type { Chat } from './types.ts';
 
 let app: App;
 beforeEach(async () => {
-  for (const store of Object.values(STORES)) await db.clear(store);
-  app = await start();
+  app = await emptyDevice();
 });
 
 test('the lists show pinned conversations first, and archived ones in one list at a time', async () => {
@@ -44,148 +19,17 @@ test('the lists show pinned conversations first, and archived ones in one list a
   })) {
     await app._persistChat({ id, unread: 0, name: id, members: [], ...fields } as Chat);
   }
+  const ids = (list: Chat[]) => list.map(({ id }) => id).join(' ');
   expect(ids(app.chatsList())).toBe('pinned woken new old');
   expect(ids(app.archivedChats())).toBe('shelved');
   expect(app.unreadTotal()).toBe(2);
 });
 
-test('a conversation is paged back to its first message, even where a page ends within one instant', async () => {
-  const all = Array.from({ length: 600 }, (_, index) => message(`m_${index + 100}`, Math.floor(index / 7) + 1));
-  await db.putMany(STORES.MESSAGES, all);
-  const list = await app.openChat(CHAT);
-  let added = list.length;
-  while (added) added = await app.loadOlder(CHAT, list[0]!.ts, 100);
-  expect(ids(list)).toBe(ids(all));
-});
-
-test('messages that arrive together for an unopened conversation all stand in the list, in the order of the database', async () => {
-  await db.put(STORES.MESSAGES, message('m_1', 1));
-  app._ensureDmChat(BEN);
-  const arriving = [message('m_4', 4), message('m_3b', 3), message('m_3a', 3), message('m_2', 2)];
-  await Promise.all(arriving.map(one => app._appendMessage(one)));
-  expect(ids(app.messagesOf(CHAT))).toBe('m_1 m_2 m_3a m_3b m_4');
-  expect(app.messagesOf(CHAT)).toContain(arriving[0]);
-  expect(ids(await (await start()).openChat(CHAT))).toBe('m_1 m_2 m_3a m_3b m_4');
-  expect(app.chats.get(CHAT)!.lastMessage!.text).toBe('m_4');
-});
-
-test('a message older than the loaded page does not hide what lies between', async () => {
-  const recent = Array.from({ length: 450 }, (_, index) => message(`m_${index}`, 1000 + index));
-  await db.putMany(STORES.MESSAGES, recent);
-  const list = await app.openChat(CHAT);
-  await app._appendMessage(message('m_late', 5));
-  await app.loadOlder(CHAT, list[0]!.ts);
-  expect(ids(list)).toBe(`m_late ${ids(recent)}`);
-});
-
-test('a message that cannot be written does not stay on screen, nor take the place of the stored one', async () => {
-  app._ensureDmChat(BEN);
-  await app._appendMessage(message('m_1', 1));
-  const unclonable = () => {};
-  for (const id of ['m_1', 'm_2']) {
-    await expect(app._appendMessage(message(id, 2, { text: unclonable as any }))).rejects.toThrow();
-  }
-  expect(app.messagesOf(CHAT).map(({ text }) => text)).toEqual(['m_1']);
-  expect(app.chats.get(CHAT)!.lastMessage!.text).toBe('m_1');
-});
-
-test('the preview follows the newest message through edits, receipts and its deletion', async () => {
-  app._ensureDmChat(BEN);
-  await app._appendMessage(message('m_2', 2, { senderId: ANA, outgoing: true, state: 'sending' }));
-  await app._appendMessage(message('m_1', 1));
-  const preview = async () => (await db.get(STORES.CHATS, CHAT))!.lastMessage!;
-  expect(await preview()).toMatchObject({ text: 'm_2', state: 'sending', outgoing: true, deleted: false });
-  await app._patchMessage(CHAT, 'm_2', { state: 'read', text: 'mieux' });
-  expect(await preview()).toMatchObject({ text: 'mieux', state: 'read' });
-  const reloaded = await start();
-  await reloaded._patchMessage(CHAT, 'm_2', { text: '', deleted: true });
-  expect(await preview()).toMatchObject({ text: '', deleted: true });
-  await reloaded._patchMessage(CHAT, 'm_1', { text: '', deleted: true });
-  expect((await preview()).ts).toBe(2);
-});
-
-test.each([
-  ['delivered', 'sent', 'delivered'],
-  ['read', 'delivered', 'read'],
-  ['sent', 'queued', 'sent'],
-  ['sent', 'failed', 'sent'],
-  ['queued', 'failed', 'failed'],
-  ['failed', 'sending', 'sending'],
-  ['queued', 'delivered', 'delivered'],
-] as const)('a message that is %s and told %s is %s', async (from, told, then) => {
-  await db.put(STORES.MESSAGES, message('m_1', 1, { state: from }));
-  expect(await app._patchMessage(CHAT, 'm_1', { state: told, via: 'relay' })).toMatchObject({ state: then, via: 'relay' });
-  expect(await app._patchMessage('dm_other', 'm_1', { state: 'read' })).toBeNull();
-});
-
-test('changes at one time to a message that is not loaded are all kept, also while its conversation opens', async () => {
-  await db.put(STORES.MESSAGES, message('m_1', 1));
-  await Promise.all([
-    app._patchMessage(CHAT, 'm_1', { text: 'corrigé' }),
-    app.openChat(CHAT),
-    app._patchMessage(CHAT, 'm_1', { editedAt: 5 }),
-  ]);
-  for (const seen of [app.messagesOf(CHAT)[0], await db.get(STORES.MESSAGES, 'm_1')]) {
-    expect(seen).toMatchObject({ text: 'corrigé', editedAt: 5 });
-  }
-});
-
-test('search finds names, texts, files, people and places, newest first, up to its limit', async () => {
-  app._ensureDmChat(BEN).name = 'Gare centrale';
-  await db.putMany(STORES.MESSAGES, [
-    message('m_1', 1, { text: 'à la GARE' }),
-    message('m_2', 2, { text: '', attachment: { name: 'gare.pdf' } as any }),
-    message('m_3', 3, { contact: { id: BEN, name: 'Edgar E.', bio: '' } }),
-    message('m_4', 4, { position: { label: 'Gare du Nord' } as any }),
-    message('m_5', 5, { chatId: 'dm_gone', text: 'gare' }),
-  ]);
-  const found = async (query: string, limit?: number) =>
-    (await app.search(query, limit)).map(({ message: one }) => one?.id ?? 'name').join(' ');
-  expect(await found(' gare ')).toBe('name m_4 m_2 m_1');
-  expect(await found('gar', 3)).toBe('name m_4 m_3');
-  expect(await found('  ')).toBe('');
-});
-
-test('a deleted conversation leaves nothing of its own, and no file of others goes with it', async () => {
-  const file = async (id: string) => (await db.getFile(id)) !== undefined;
-  for (const id of ['att_own', 'att_here', 'att_other']) await db.putFile(id, new Blob(['12345']));
-  app._octetsFichiers = 15;
-  app._ensureDmChat(BEN);
-  const attached = (id: string, fields = {}) => ({ attachment: { id, size: 5, ...fields } as any });
-  await app._appendMessage(message('m_1', 1, { senderId: ANA, outgoing: true, ...attached('att_own', { pending: true }) }));
-  await app._appendMessage(message('m_2', 2, attached('att_here')));
-  await app._appendMessage(message('m_3', 3, attached('att_other', { pending: true })));
-  const heard = vi.fn();
-  app.addEventListener('chats', heard);
-
-  expect(await app.deleteChats([CHAT, 'dm_unknown', CHAT])).toBe(1);
-  expect(heard.mock.lastCall![0].detail).toEqual({ chatIds: [CHAT], supprime: true });
-  expect([await file('att_own'), await file('att_here'), await file('att_other')]).toEqual([false, false, true]);
-  expect(app._octetsFichiers).toBe(5);
-  expect([await db.count(STORES.MESSAGES), await db.count(STORES.CHATS), app.messages.size]).toEqual([0, 0, 0]);
-  heard.mockClear();
-  expect([await app.deleteChat(CHAT), await app.deleteChats(['dm_unknown'])]).toEqual([false, 0]);
-  expect(heard).not.toHaveBeenCalled();
-});
-
-test('a message that arrives while its conversation is deleted begins it anew', async () => {
-  app._ensureDmChat(BEN);
-  await app._appendMessage(message('m_1', 1));
-  const deleting = app.deleteChat(CHAT);
-  app._ensureDmChat(BEN);
-  await Promise.all([deleting, app._appendMessage(message('m_2', 2))]);
-  const later = await start();
-  expect(ids(later.chatsList())).toBe(CHAT);
-  expect(ids(await later.openChat(CHAT))).toBe('m_2');
-});
-
-test('a note shows at once, a silent one when the conversation is next loaded', async () => {
-  const chat = app._ensureDmChat(BEN);
-  await app.openChat(CHAT);
-  const note = app._systemMessage(chat, 'Ben a rejoint le groupe');
-  const silent = app._systemMessage(chat, 'Ben a renommé le groupe', { silent: true });
-  expect(app.messagesOf(CHAT)).toEqual([note]);
-  expect(note).toMatchObject({ id: expect.stringMatching(/^sys_/), system: true, state: 'read', kind: 'system' });
-  await vi.waitFor(async () => expect(await db.count(STORES.MESSAGES)).toBe(2));
-  expect((await (await start()).openChat(CHAT)).map(({ id }) => id)).toContain(silent.id);
+test('a conversation is archived with its date and brought back', async () => {
+  const chatId = app._ensureDmChat(BEN).id;
+  const record = () => db.get(STORES.CHATS, chatId);
+  expect(await app.archiveChat(chatId)).toBe(true);
+  expect((await record())!.archivedAt).toBeGreaterThan(0);
+  expect([await app.archiveChat(chatId, false), await app.archiveChat('nowhere')]).toEqual([false, null]);
+  expect(await record()).toMatchObject({ archived: false, archivedAt: null });
 });

@@ -1,74 +1,38 @@
-import type { CallLogDetail } from '../calls/types.ts';
 import { db, STORES } from '../transport/db.ts';
-import { oublierTravail } from '../transport/depot.ts';
-import { type ChatId, dmChatId, randomId, type UserId } from '../transport/protocol.ts';
-import { Files } from './courrier.ts';
-import { supprimerFichiers, supprimerMessages } from './storage.ts';
+import { type ChatId, dmChatId, type UserId } from '../transport/protocol.ts';
+import { refusal } from './errors.ts';
+import { type Etiquette, etiquetteValide } from './etiquettes.ts';
 import type { App } from './store.ts';
-import type { Chat, LastMessage, Message, MessageState } from './types.ts';
+import type { Chat } from './types.ts';
 
-/** Messages read when a conversation is opened. */
-const PAGE = 400;
-const GROUPES_EFFACES = 'groupesEffaces';
+/** The key under which `App._groupesEffaces` is kept. */
+export const GROUPES_EFFACES = 'groupesEffaces';
 
-/** What reads or rewrites the stored messages of one conversation waits its turn, so that no stale row reaches the memory. */
-const rows = new Files();
-
-/** Loaded lists that begin with the conversation's first message. */
-const complete = new WeakSet<Message[]>();
-
-/** Reads every conversation record. */
 export async function _loadChats(app: App): Promise<void> {
   app.chats = new Map((await db.getAll(STORES.CHATS)).map(chat => [chat.id, chat]));
   app._groupesEffaces = await db.kvGet(GROUPES_EFFACES, new Map());
 }
 
-/** Conversations for the home list, in its order. */
 export function chatsList(app: App, { archived = false }: { archived?: boolean } = {}): Chat[] {
   return [...app.chats.values()]
     .filter(chat => (archived ? chat.archived : !chat.archived || chat.unread > 0))
     .sort((a, b) => Number(b.pinned ?? false) - Number(a.pinned ?? false) || (b.updatedAt ?? 0) - (a.updatedAt ?? 0));
 }
 
-/** Archived conversations without unread messages. */
 export function archivedChats(app: App): Chat[] {
   return chatsList(app, { archived: true }).filter(chat => !(chat.unread > 0));
 }
 
-/** Unread messages over all conversations. */
 export function unreadTotal(app: App): number {
   let total = 0;
   for (const chat of app.chats.values()) total += chat.unread || 0;
   return total;
 }
 
-/** Keeps a conversation record in memory and on disk. */
 export async function _persistChat(app: App, chat: Chat): Promise<void> {
   chat.updatedAt ||= Date.now();
   app.chats.set(chat.id, chat);
   await db.put(STORES.CHATS, chat);
-}
-
-/** The conversation with a person, created when missing. */
-export function _ensureDmChat(app: App, peerId: UserId): Chat {
-  const id = dmChatId(app.me!.id, peerId);
-  const held = app.chats.get(id);
-  if (held) return held;
-  const contact = app.contacts.get(peerId);
-  const now = Date.now();
-  const chat: Chat = {
-    id,
-    type: 'dm',
-    peerId,
-    name: contact?.name || peerId,
-    avatar: contact?.avatar ?? null,
-    createdAt: now,
-    updatedAt: now,
-    unread: 0,
-    members: [app.me!.id, peerId],
-  };
-  void keepChat(app, chat);
-  return chat;
 }
 
 /** Stores a conversation where a failure changes nothing: it is in use already, and its next write makes up for this one. */
@@ -76,266 +40,45 @@ export function keepChat(app: App, chat: Chat): Promise<void> {
   return app._persistChat(chat).catch(error => console.warn('[kelvo] conversation non enregistrée', chat.id, error));
 }
 
-/** Deletes a conversation from this device. */
-export async function deleteChat(app: App, chatId: ChatId): Promise<boolean> {
-  if (!app.chats.has(chatId)) return false;
-  await app._purgerConversation(chatId);
-  app._announce('chats', { chatId, supprime: true });
-  return true;
+/** Begins a conversation. */
+export function beginChat(app: App, fields: Omit<Chat, 'createdAt' | 'updatedAt' | 'unread'>): Chat {
+  const now = Date.now();
+  const chat: Chat = { ...fields, createdAt: now, updatedAt: now, unread: 0 };
+  void keepChat(app, chat);
+  return chat;
 }
 
-/** Deletes several conversations from this device. */
-export async function deleteChats(app: App, chatIds: ChatId[]): Promise<number> {
-  const known = [...new Set(chatIds)].filter(chatId => app.chats.has(chatId));
-  for (const chatId of known) await app._purgerConversation(chatId);
-  if (known.length) app._announce('chats', { chatIds: known, supprime: true });
-  return known.length;
+export function _ensureDmChat(app: App, peerId: UserId): Chat {
+  const self = app.me!.id;
+  const id = dmChatId(self, peerId);
+  const { name, avatar = null } = app.contacts.get(peerId) ?? {};
+  return app.chats.get(id) ?? beginChat(app, { id, type: 'dm', peerId, name: name || peerId, avatar, members: [self, peerId] });
 }
 
-/**
- * Erases all that this device holds of a conversation. It leaves the memory first: a message that arrives meanwhile begins the
- * conversation anew.
- */
-export async function _purgerConversation(app: App, chatId: ChatId): Promise<void> {
+/** The conversation that something is sent to or asked of. */
+export function targetChat(app: App, chatId: ChatId): Chat {
   const chat = app.chats.get(chatId);
-  let files = new Map<string, number>();
-  if (chat?.type === 'group') retenirGroupe(app, chat);
-  await rows.enOrdre(chatId, async () => {
-    app.messages.delete(chatId);
-    app.chats.delete(chatId);
-    try {
-      files = await supprimerMessages('chat', chatId);
-    } catch (error) {
-      if (chat && !app.chats.has(chatId)) app.chats.set(chatId, chat);
-      throw error;
-    }
-  });
-  await supprimerFichiers(app, files);
-  await app._oublierEnvois({ chatId });
-  // What is left of these, the server and the storage maintenance forget by themselves.
-  const jobs = await db.getAll(STORES.DEPOTS).catch(() => []);
-  for (const job of jobs) if (job.chatId === chatId) await oublierTravail(job.id).catch(() => {});
-  for (const { id } of chat?.library?.entries ?? []) await db.deleteFile(id).catch(() => {});
-  if (!app.chats.has(chatId)) await db.del(STORES.CHATS, chatId);
+  if (!chat) throw new Error('conversation inconnue');
+  return chat;
 }
 
-/** Keeps the lists of a group that the user has not left: an answer to its next message must reach everyone. */
-function retenirGroupe(app: App, { id, avatar, members, admins }: Chat): void {
-  if (members.includes(app.me!.id)) app._groupesEffaces.set(id, { avatar, members, admins });
-  else app._groupesEffaces.delete(id);
-  db.kvSet(GROUPES_EFFACES, app._groupesEffaces).catch(error => console.warn('[kelvo] membres du groupe non retenus', id, error));
-}
-
-/** Whether `a` stands after `b`, on screen as on disk. */
-const follows = (a: Message, b: Message) => a.ts > b.ts || (a.ts === b.ts && a.id > b.id);
-
-/** Where a message belongs in a loaded list, or the place behind it. New messages belong near the end. */
-function placeOf(list: Message[], message: Message): number {
-  let place = list.length;
-  while (place > 0 && follows(list[place - 1]!, message)) place -= 1;
-  return place;
-}
-
-/** The newest messages up to `lastTs`, oldest first. Messages of one instant are never parted: the next page ends before them. */
-async function readPage(chatId: ChatId, lastTs: number, limit: number): Promise<{ page: Message[]; first: boolean }> {
-  const page: Message[] = [];
-  const range = IDBKeyRange.bound([chatId, 0], [chatId, lastTs]);
-  await db.openCursorReverse(STORES.MESSAGES, 'chatTs', range, limit, message => page.push(message));
-  page.reverse();
-  if (page.length < limit) return { page, first: true };
-  const { ts } = page[0]!;
-  const instant = await db.range(STORES.MESSAGES, 'chatTs', IDBKeyRange.only([chatId, ts]));
-  return { page: [...instant, ...page.filter(message => message.ts !== ts)], first: false };
-}
-
-/** Loads the newest messages of a conversation on first use. */
-export async function openChat(app: App, chatId: ChatId): Promise<Message[]> {
-  return (
-    app.messages.get(chatId) ??
-    rows.enOrdre(chatId, async () => {
-      const loaded = app.messages.get(chatId);
-      if (loaded) return loaded;
-      const { page, first } = await readPage(chatId, Number.MAX_SAFE_INTEGER, PAGE);
-      if (first) complete.add(page);
-      app.messages.set(chatId, page);
-      return page;
-    })
-  );
-}
-
-/** The loaded messages; never loads. */
-export function messagesOf(app: App, chatId: ChatId): Message[] {
-  return app.messages.get(chatId) ?? [];
-}
-
-/** The newest loaded message, else the preview. */
-export function lastMessageOf(app: App, chatId: ChatId): Message | LastMessage | null {
-  return app.messages.get(chatId)?.at(-1) ?? app.chats.get(chatId)?.lastMessage ?? null;
-}
-
-/** Puts older messages in front of the loaded ones. */
-export async function loadOlder(app: App, chatId: ChatId, beforeTs: number, limit = 100): Promise<number> {
-  await app.openChat(chatId);
-  return rows.enOrdre(chatId, async () => {
-    const { page, first } = await readPage(chatId, beforeTs - 1, limit);
-    const list = app.messages.get(chatId);
-    if (!list) return 0;
-    const loaded = new Set(list.map(message => message.id));
-    const older = page.filter(message => !loaded.has(message.id));
-    list.unshift(...older);
-    if (first) complete.add(list);
-    return older.length;
-  });
-}
-
-/** Searches conversation names and all stored messages. */
-export async function search(app: App, query: string, limit = 60): Promise<{ chat: Chat; message: Message | null }[]> {
-  const wanted = query.trim().toLowerCase();
-  const found: { chat: Chat; message: Message | null }[] = [];
-  if (!wanted) return found;
-  for (const chat of app.chats.values()) {
-    if (!chat.name.toLowerCase().includes(wanted)) continue;
-    found.push({ chat, message: null });
-    if (found.length >= limit) return found;
-  }
-  const look = (message: Message) => {
-    const { text, attachment, contact, position } = message;
-    const words = [text, attachment?.name, contact?.name, position?.label].join(' ').toLowerCase();
-    const chat = words.includes(wanted) && app.chats.get(message.chatId);
-    if (chat) found.push({ chat, message });
-    return found.length < limit;
-  };
-  await db.scan(STORES.MESSAGES, look, { reverse: true, indexName: 'ts' });
-  return found;
-}
-
-/** The preview of a message: the one rule for every writer of `Chat.lastMessage`. */
-export function apercuDe(message: Message): LastMessage {
-  const { text, kind, ts, senderId, attachment, contact, position, mentions, deleted } = message;
-  const preview: LastMessage = {
-    text,
-    kind,
-    ts,
-    senderId,
-    attachment: attachment ? { name: attachment.name, mime: attachment.mime } : null,
-    contact: contact ? { id: contact.id, name: contact.name } : null,
-    position: position ? { lat: position.lat, lon: position.lon, label: position.label } : null,
-    mentions: mentions?.length ? mentions : null,
-    deleted: deleted ?? false,
-  };
-  for (const field of ['statut', 'capsule', 'etatTache', 'call', 'state', 'outgoing'] as const) {
-    if (message[field] != null) Object.assign(preview, { [field]: message[field] });
-  }
-  return preview;
-}
-
-/**
- * Adds or replaces a message, refreshes its conversation and announces it; `change` alters the conversation's record in the same
- * write. In a loaded conversation the message is in the list when this returns, before any wait; a failed write takes it out again.
- */
-export async function _appendMessage(app: App, message: Message, change?: (chat: Chat) => void): Promise<Message> {
-  const { chatId } = message;
-  while (!app.messages.has(chatId)) await app.openChat(chatId);
-  const list = app.messages.get(chatId)!;
-
-  const at = list.findLastIndex(({ id }) => id === message.id);
-  const former = at < 0 ? null : list.splice(at, 1)[0]!;
-  const stored = former ? { ...former, ...message } : message;
-  const place = placeOf(list, stored);
-  // Older than everything loaded: it comes with the page it belongs to, or that page's other messages would be passed over.
-  const shown = place > 0 || !list.length || complete.has(list);
-  if (shown || former) list.splice(place, 0, stored);
-
-  try {
-    await db.put(STORES.MESSAGES, stored);
-  } catch (error) {
-    const failed = list.lastIndexOf(stored);
-    if (failed >= 0) list.splice(failed, 1);
-    if (former) list.splice(placeOf(list, former), 0, former);
-    throw error;
-  }
-
+export async function archiveChat(app: App, chatId: ChatId, archived = true): Promise<boolean | null> {
   const chat = app.chats.get(chatId);
-  if (chat) {
-    chat.updatedAt = Math.max(chat.updatedAt || 0, stored.ts);
-    if (!chat.lastMessage || (stored.ts >= chat.lastMessage.ts && isLastOfItsInstant(list, stored))) {
-      chat.lastMessage = apercuDe(stored);
-    }
-    change?.(chat);
-    void keepChat(app, chat); // the next message of a full mailbox need not wait for this one's preview
-  }
-  app._announce('message', { chatId, message: stored });
-  app._announce('chats');
-  return stored;
-}
-
-/** A preview names its message by time alone; of several at one instant it shows the last. */
-const isLastOfItsInstant = (list: Message[], message: Message) => list[placeOf(list, message)]?.ts !== message.ts;
-
-/** Changes fields of a stored message. */
-export async function _patchMessage(app: App, chatId: ChatId, msgId: string, patch: Partial<Message>): Promise<Message | null> {
-  const loaded = () => messagesOf(app, chatId).findLast(({ id }) => id === msgId);
-  const held = loaded();
-  if (held) return patchLoaded(app, held, patch);
-  return rows.enOrdre(chatId, async () => {
-    const stored = loaded() ? undefined : await db.get(STORES.MESSAGES, msgId);
-    const arrived = loaded();
-    if (arrived) return patchLoaded(app, arrived, patch);
-    if (stored?.chatId !== chatId) return null;
-    await write(app, stored, patch);
-    return stored;
-  });
-}
-
-async function patchLoaded(app: App, message: Message, patch: Partial<Message>): Promise<Message> {
-  await write(app, message, patch);
-  app._announce('message-update', { chatId: message.chatId, message });
-  return message;
-}
-
-async function write(app: App, message: Message, patch: Partial<Message>): Promise<void> {
-  const { state } = message;
-  Object.assign(message, patch);
-  if (patch.state && fallsBack(state, patch.state)) message.state = state;
-  await db.put(STORES.MESSAGES, message);
-
-  const chat = app.chats.get(message.chatId);
-  const preview = chat?.lastMessage;
-  if (!preview || preview.ts !== message.ts || preview.senderId !== message.senderId) return;
-  if (!isLastOfItsInstant(messagesOf(app, message.chatId), message)) return;
-  const renewed = apercuDe(message);
-  if (JSON.stringify(renewed) === JSON.stringify(preview)) return;
-  chat.lastMessage = renewed;
+  if (!chat) return null;
+  chat.archived = archived;
+  chat.archivedAt = archived ? Date.now() : null;
   await app._persistChat(chat);
+  app._announce('chats', { chatId });
+  return archived;
 }
 
-const STEPS: MessageState[] = ['sending', 'queued', 'sent', 'delivered', 'read'];
-
-/** A receipt may be quicker than the server's answer. Only a message that has not left can fail, and only a failed one begins again. */
-function fallsBack(from: MessageState, to: MessageState): boolean {
-  if (from === 'failed') return false;
-  return to === 'failed' ? STEPS.indexOf(from) > STEPS.indexOf('queued') : STEPS.indexOf(to) < STEPS.indexOf(from);
-}
-
-/** Writes a local note into a conversation. */
-export function _systemMessage(
-  app: App,
-  chat: Chat,
-  text: string,
-  { silent = false, kind = 'system', call }: { silent?: boolean; kind?: 'system' | 'call'; call?: CallLogDetail } = {},
-): Message {
-  const note: Message = {
-    id: randomId(kind === 'call' ? 'call' : 'sys'),
-    chatId: chat.id,
-    senderId: app.me!.id,
-    ts: Date.now(),
-    kind,
-    text,
-    system: kind === 'system',
-    state: 'read',
-  };
-  if (call) note.call = call;
-  const written = silent ? db.put(STORES.MESSAGES, note) : app._appendMessage(note);
-  written.catch(error => console.warn('[kelvo] note non enregistrée', error));
-  return note;
+export async function etiqueterChat(app: App, chatId: ChatId, etiquette: string | null | undefined): Promise<Etiquette | null> {
+  const chat = targetChat(app, chatId);
+  const choisie = etiquette ? etiquetteValide(etiquette) : null;
+  if (etiquette && !choisie) throw refusal('etiquette_inconnue', 'étiquette inconnue');
+  if (choisie) chat.etiquette = choisie;
+  else delete chat.etiquette;
+  await app._persistChat(chat);
+  app._announce('chats', { chatId });
+  return choisie;
 }

@@ -1,3 +1,4 @@
+import { compteLocal } from '../account/proprietaire.ts';
 import { db, STORES } from '../transport/db.ts';
 import { type ApiError, Net, type NetEvents } from '../transport/net.ts';
 import type { UserId } from '../transport/protocol.ts';
@@ -54,7 +55,7 @@ export function _net(app: App): Net {
 }
 
 export async function connect(app: App): Promise<App> {
-  if (!app.me) throw new Error('aucun compte local');
+  compteLocal(app);
   const net = app._net();
   if (!net.isOnline) app._setStatus('connecting');
   prepareDirectLinks(app, net);

@@ -1,14 +1,15 @@
 import { T, type UserId } from '../transport/protocol.ts';
-import { idCanonique } from './contacts.ts';
+import { ficheAnnuaire } from './directory.ts';
 import { preuveDeLiaison } from './keys.ts';
 import { presentation } from './profiles.ts';
-import { ficheAnnuaire } from './sealing.ts';
 import { contactsDuServeur } from './server-contacts.ts';
 import type { App } from './store.ts';
-import type { Contact, ContactAcceptBody, ContactRequestBody } from './types.ts';
+import type { Contact, ContactAcceptBody, ContactEndBody, ContactRequestBody } from './types.ts';
 
 /** More than anyone writes into a request: longer texts stop the screen. */
 const MESSAGE_MAX = 10_000;
+/** More than two clocks differ. */
+const ECART_MAX = 10 * 60_000;
 
 /**
  * Tells the server what became of a contact; false when it has not heard it. What this device holds counts all the same, and the
@@ -32,7 +33,7 @@ async function carteSignee(app: App): Promise<Omit<ContactAcceptBody, 'kind'>> {
     bio,
     signPub: identity.sign.public,
     ecdhPub: identity.ecdh.public,
-    ecdhProof: await preuveDeLiaison(app),
+    ecdhProof: await preuveDeLiaison(identity),
   };
 }
 
@@ -129,9 +130,7 @@ export async function redireBlocages(app: App): Promise<void> {
 }
 
 export async function _receiveContactRequest(app: App, fromId: UserId, body: ContactRequestBody): Promise<void> {
-  const existant = app.findContact(fromId);
-  const id = existant?.id ?? idCanonique(fromId);
-  const { contact, enAttente } = await app._adopterClesDuMessage(existant, id, body);
+  const { contact, enAttente } = await app._adopterClesDuMessage(app.findContact(fromId), fromId, body);
   const accepted = contact.added === true;
   Object.assign(contact, presentation(enAttente ? {} : body, contact), {
     added: accepted,
@@ -144,9 +143,9 @@ export async function _receiveContactRequest(app: App, fromId: UserId, body: Con
   await app._putContact(contact);
   app._announce('contacts');
   if (!accepted) app._announce('contact-request', { contact });
-  await app._emit(id, T.RECEIPT, { kind: 'receipt', state: 'delivered', ids: [], ack: 'contact-request' }, { queue: false });
+  await app._emit(fromId, T.RECEIPT, { kind: 'receipt', state: 'delivered', ids: [], ack: 'contact-request' }, { queue: false });
   // A contact that asks again has lost its data; the user has already said yes. What fails now, the next request mends.
-  if (accepted && !enAttente) await app.acceptContact(id).catch(() => {});
+  if (accepted && !enAttente) await app.acceptContact(fromId).catch(() => {});
 }
 
 export async function _receiveContactAccept(app: App, fromId: UserId, body: ContactAcceptBody): Promise<void> {
@@ -154,11 +153,10 @@ export async function _receiveContactAccept(app: App, fromId: UserId, body: Cont
   if (existant?.outgoingRequest || existant?.added) return appliquerAcceptation(app, existant, body);
   // Nobody accepts himself: the account must have asked, here or on another device, which only the server's list can tell.
   // What arrives next does not wait for it.
-  const id = existant?.id ?? idCanonique(fromId);
   contactsDuServeur(app)
     .then(async contacts => {
-      const contact = app.contacts.get(id);
-      if (!contact || !contacts.has(id)) return;
+      const contact = app.contacts.get(fromId);
+      if (!contact || !contacts.has(fromId)) return;
       if (!contact.added) contact.outgoingRequest = true;
       await appliquerAcceptation(app, contact, body);
     })
@@ -169,7 +167,7 @@ async function appliquerAcceptation(app: App, existant: Contact, body: ContactAc
   const { id } = existant;
   const { contact, enAttente } = await app._adopterClesDuMessage(existant, id, body);
   Object.assign(contact, presentation(enAttente ? {} : body, contact), { incomingRequest: false, online: app.isOnline(id) });
-  contact.addedAt ??= enAttente ? null : Date.now();
+  contact.addedAt ??= enAttente ? null : (body.sentAt ?? Date.now());
   // With a new key in quarantine the relationship stays where it was until the user accepts the key.
   if (enAttente) contact.added = Boolean(contact.added);
   else Object.assign(contact, { added: true, outgoingRequest: false });
@@ -182,4 +180,13 @@ async function appliquerAcceptation(app: App, existant: Contact, body: ContactAc
   }
   app._announce('contacts');
   app._announce('chats');
+}
+
+/** Someone refuses the user or removes him. What was said before the two became contacts has only come again. */
+export async function recevoirFin(app: App, fromId: UserId, { kind, sentAt = Date.now() }: ContactEndBody): Promise<void> {
+  const contact = app.contacts.get(fromId);
+  if (contact?.addedAt && sentAt < contact.addedAt - ECART_MAX) return;
+  if (kind === 'contact-remove' && !contact) return;
+  await app._deleteContact(fromId);
+  app._toast('info', kind === 'contact-remove' ? 'contact-removed' : 'contact-rejected');
 }

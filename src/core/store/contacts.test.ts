@@ -1,5 +1,5 @@
 import { afterEach, beforeAll, expect, test, vi } from 'vitest';
-import { generateIdentity, keyBinding, keyThumbprint, sign } from '../transport/crypto.ts';
+import { Correspondent } from '../../../tests/support/correspondent.ts';
 import { db, STORES } from '../transport/db.ts';
 import { ficheContact } from './contacts.ts';
 import { contactsDuServeur } from './server-contacts.ts';
@@ -15,24 +15,6 @@ afterEach(() => {
   vi.useRealTimers();
   vi.restoreAllMocks();
 });
-
-/** Another account on the real server. */
-async function inscrire(name: string): Promise<string> {
-  const { sign: signing, ecdh } = await generateIdentity();
-  const { id } = await app._net().api('/api/accounts', {
-    method: 'POST',
-    body: {
-      name,
-      age18: true,
-      termsVersion: app.terms?.version,
-      signPub: signing.public,
-      ecdhPub: ecdh.public,
-      ecdhProof: await keyBinding(signing.private, signing.public, ecdh.public),
-      proof: await sign(signing.private, `kelvo/register/v1:${await keyThumbprint(signing.public)}`),
-    },
-  });
-  return id;
-}
 
 test('accepted, favourite, present, then by the French alphabet', () => {
   const book = new App();
@@ -58,7 +40,7 @@ test.each([
 });
 
 test('a request goes to the account that the directory names, once, and leaves nothing when the quota refuses it', async () => {
-  const id = await inscrire('Dominique');
+  const { id } = await Correspondent.of(app, 'Dominique');
   const emit = vi.spyOn(app, '_emit').mockResolvedValue('quota_contact:60');
   expect(await app.requestContact(id)).toBeNull();
   expect([app.contacts.size, await db.count(STORES.CONTACTS)]).toEqual([0, 0]);
@@ -69,6 +51,13 @@ test('a request goes to the account that the directory names, once, and leaves n
   expect(await db.get(STORES.CONTACTS, id)).toMatchObject({ name: 'Dominique', outgoingRequest: true, binding: 'valide' });
   await expect(app.requestContact(app.me!.id.toLowerCase())).rejects.toThrow('impossible de se contacter soi-même');
   await app._deleteContact(id);
+});
+
+test('the directory speaks of nobody but the person asked for', async () => {
+  const other = { id: 'kl-WXYZ-6789', name: 'Dominique', ecdhPub: {} };
+  vi.spyOn(app._net(), 'api').mockResolvedValue({ profile: other });
+  await expect(app.lookup('kl-ABCD-2345')).rejects.toThrow('réponse du serveur illisible');
+  expect(await app.lookup(' KL-wxyz-6789 ')).toBe(other);
 });
 
 test('a profile that is empty or no text leaves the name and the picture as they are', async () => {

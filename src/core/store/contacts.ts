@@ -2,7 +2,7 @@ import { db, STORES } from '../transport/db.ts';
 import { canonicalId, type UserId } from '../transport/protocol.ts';
 import { LIAISON } from '../transport/trust.ts';
 import type { App } from './store.ts';
-import type { Contact, ContactCard, DirectoryProfile } from './types.ts';
+import type { Contact, ContactCard } from './types.ts';
 
 const NOM_MAX = 80;
 const BIO_MAX = 200;
@@ -80,9 +80,4 @@ export async function toggleFavorite(app: App, id: UserId): Promise<void> {
   contact.favorite = !contact.favorite;
   await app._putContact(contact);
   app._announce('contacts');
-}
-
-export async function lookup(app: App, id: string): Promise<DirectoryProfile> {
-  const { profile } = await app._net().api<{ profile: DirectoryProfile }>(`/api/directory/${encodeURIComponent(id.trim())}`);
-  return profile;
 }

@@ -1,8 +1,13 @@
+/**
+ * Sending: a body becomes one sealed envelope for each person. `handover.ts` gives it to a direct link or to the server,
+ * `waiting.ts` keeps what cannot leave yet, and `outbox.ts` tries that again.
+ */
 import type { ApiError } from '../transport/net.ts';
-import { type ChatId, type Envelope, type EnvelopeType, randomId, T, type UserId } from '../transport/protocol.ts';
+import { type ChatId, type EnvelopeType, randomId, T, type UserId } from '../transport/protocol.ts';
 import { nomDe } from './contacts.ts';
+import { type ContactAvecCles, contactAvecCles } from './directory.ts';
 import {
-  cesserSuivi,
+  doubler,
   entreeDe,
   estQuota,
   estRemis,
@@ -11,14 +16,11 @@ import {
   rattraper,
   relayer,
   remettreDirectement,
-  surveiller,
 } from './handover.ts';
-import { type ContactAvecCles, contactAvecCles, sceller } from './sealing.ts';
+import { sceller } from './sealing.ts';
 import type { App } from './store.ts';
 import type { Chat, DeliveryWatch, EmitOptions, EmitResult, Message, MessageBody } from './types.ts';
-import { attendEncore, instant, mettreEnAttente, reprendreHeritage, voie } from './waiting.ts';
-
-export { _signalerQuota, _stopDeliveryWatch, DELIVERY_GRACE_MS } from './handover.ts';
+import { attendEncore, instant, mettreEnAttente, voie } from './waiting.ts';
 
 /** What the account's other devices get a copy of. */
 export const TYPES_SYNCHRONISES: ReadonlySet<EnvelopeType> = new Set([
@@ -81,7 +83,7 @@ function sujet(type: EnvelopeType, { msgId, targetId, groupId }: { msgId?: unkno
 
 /** Takes its place behind whatever the same person is being sent about the same message, then works. */
 function enVoie<R>(app: App, peerId: UserId, refId: string | null, travail: () => Promise<R>): Promise<R> {
-  return refId ? app._courrier.voies.enOrdre(voie(peerId, refId), travail) : travail();
+  return refId ? app._courrier.voies.inOrder(voie({ peerId, refId }), travail) : travail();
 }
 
 export function _emit(
@@ -92,15 +94,29 @@ export function _emit(
   options: EmitOptions = {},
 ): Promise<EmitResult> {
   if (peerId === app.me?.id) return _diffuserVersMesAppareils(app, type, body);
-  const refId = sujet(type, body);
+  return envoyer(app, peerId, type, body, options);
+}
+
+/** Its place is taken at once; it leaves after `precedent`. */
+function envoyer(
+  app: App,
+  peerId: UserId,
+  type: EnvelopeType,
+  corps: object,
+  options: EmitOptions,
+  precedent?: Promise<unknown>,
+): Promise<EmitResult> {
   const envoi: Envoi = {
     peerId: app.findContact(peerId)?.id ?? peerId,
     type,
-    corps: body,
-    refId,
+    corps,
+    refId: sujet(type, corps),
     options: { ...ORDINAIRE, ...options },
   };
-  return enVoie(app, envoi.peerId, refId, () => emettre(app, envoi));
+  return enVoie(app, envoi.peerId, envoi.refId, async () => {
+    await precedent;
+    return emettre(app, envoi);
+  });
 }
 
 async function emettre(app: App, envoi: Envoi): Promise<EmitResult> {
@@ -151,17 +167,14 @@ async function acheminer(app: App, { peerId, type, corps, refId, options }: Envo
   copier(app, type, corps, chatId);
 
   const remise: Remise = { peerId: contact.id, envelope, chatId, msgId, refId, createdAt, queue };
-  if (refId && queue) {
-    await reprendreHeritage(app);
-    if (!(await laisserPasser(app, contact.id, refId, createdAt))) {
-      await mettreEnAttente(app, entreeDe(remise));
-      if (app.peers?.isConnected(contact.id)) app._flushOutbox(contact.id).catch(() => {}); // it stays where it is
-      return 'queued';
-    }
+  if (queue && !(await laisserPasser(app, remise))) {
+    await mettreEnAttente(app, entreeDe(remise));
+    if (app.peers?.isConnected(contact.id)) app._flushOutbox(contact.id).catch(() => {}); // it stays where it is
+    return 'queued';
   }
   const joignable = !app.presence.has(contact.id) || app.isOnline(contact.id);
   if (joignable && (await remettreDirectement(app, remise))) {
-    if (options.mirror || (options.fallback && !app.peers?.isConnected(contact.id))) doubler(app, remise);
+    if (options.mirror || (options.fallback && !app.peers?.isConnected(contact.id))) void doubler(app, remise);
     return 'p2p';
   }
   const statut = await relayer(app, remise);
@@ -173,15 +186,6 @@ async function acheminer(app: App, { peerId, type, corps, refId, options }: Envo
   if (!queue) return 'failed';
   await mettreEnAttente(app, entreeDe(remise));
   return 'queued';
-}
-
-/** Gives the relay a direct send at once. */
-function doubler(app: App, remise: Remise): void {
-  app
-    ._net()
-    .relay(remise.envelope)
-    .then(statut => (estRemis(statut) ? cesserSuivi(app, remise) : undefined))
-    .catch(error => console.warn('[kelvo] suivi d’envoi non effacé', error));
 }
 
 /** One copy of each body for the account's other devices, however many people get it. */
@@ -208,12 +212,8 @@ export function _diffuserVersMesAppareils(
     app._envelopeSeen.add(envelope.id); // the server hands it to this device too
     const { chatId = null } = body as { chatId?: ChatId | null };
     const remise: Remise = { peerId: id, envelope, chatId, msgId: null, refId, createdAt, queue: true };
-    if (refId) await reprendreHeritage(app);
-    if (!refId || (await laisserPasser(app, id, refId, createdAt))) {
-      const statut = await relayer(app, remise).catch(error => {
-        console.warn('[kelvo] copie vers mes appareils : relais injoignable', error);
-        return 'failed';
-      });
+    if (await laisserPasser(app, remise)) {
+      const statut = await relayer(app, remise);
       if (statut === 'delivered' || statut === 'mailbox') return statut;
     }
     await mettreEnAttente(app, entreeDe(remise));
@@ -238,25 +238,21 @@ export async function _dispatchMessage(app: App, chat: Chat, message: Message, b
   const msgId = recipients.length === 1 ? message.id : null;
 
   // Every recipient's place is taken now, so that no deletion reaches someone before the message; the sends go one by one.
-  let precedent: Promise<unknown> = Promise.resolve();
-  const envois = recipients.map(peerId => {
-    const tour = precedent;
-    const target = app.findContact(peerId)?.id ?? peerId;
-    const options = { ...ORDINAIRE, chatId: chat.id, msgId };
-    const refId = sujet(T.MESSAGE, corps);
-    const envoi = enVoie(app, target, refId, async () => {
-      await tour;
-      return emettre(app, { peerId: target, type: T.MESSAGE, corps, refId, options });
-    });
-    precedent = envoi;
-    return envoi;
-  });
+  const envois: Promise<EmitResult>[] = [];
+  for (const peerId of recipients) {
+    envois.push(envoyer(app, peerId, T.MESSAGE, corps, { chatId: chat.id, msgId }, envois.at(-1)));
+  }
   const resultats = await Promise.all(envois);
   if (msgId) return;
   const manque = resultats.some(resultat => resultat !== 'queued' && resultat !== 'p2p' && !estRemis(resultat));
   // What was queued a moment ago may have left by now.
   const attend = resultats.includes('queued') && attendEncore(app, message.id);
   await noter(app, chat.id, message.id, { state: manque || attend ? 'queued' : 'sent' });
+}
+
+/** Sends a body to everyone in a conversation, one after the other. What is sent later about the same message stays behind it. */
+export async function tellEveryone(app: App, chat: Chat, type: EnvelopeType, body: object): Promise<void> {
+  for (const peerId of app._recipients(chat)) await app._emit(peerId, type, body);
 }
 
 export function _recipients(app: App, chat: Chat): UserId[] {
@@ -276,16 +272,6 @@ export function _bodyForChat<B extends object>(app: App, chat: Chat, body: B): B
   const corps = { ...body, groupId: chat.groupId, chatName: chat.name };
   corpsDeGroupe.set(body, corps);
   return corps;
-}
-
-export function _watchDelivery(
-  app: App,
-  peerId: UserId,
-  envelope: Envelope,
-  options: { chatId?: ChatId | null; msgId?: string | null; queue?: boolean; refId?: string | null },
-): void {
-  const { chatId = null, msgId = null, queue = true, refId = null } = options;
-  void surveiller(app, { peerId, envelope, chatId, msgId, queue, refId, createdAt: instant(app) });
 }
 
 export function _rattraperLivraison(app: App, entry: DeliveryWatch): Promise<void> {

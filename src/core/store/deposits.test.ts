@@ -3,7 +3,7 @@ import { Correspondent } from '../../../tests/support/correspondent.ts';
 import { db, STORES } from '../transport/db.ts';
 import { creerTravail, type DepositManifest, deposerBlocs, manifeste, oublierDepot, TAILLE_BLOC } from '../transport/depot.ts';
 import { randomId } from '../transport/protocol.ts';
-import { renvoyerPieceJointe } from './attachments.ts';
+import { envoyerPieceJointe } from './attachments.ts';
 import { App } from './store.ts';
 import type { Attachment, Message } from './types.ts';
 
@@ -15,9 +15,7 @@ let toasts: string[];
 
 beforeAll(async () => {
   app = new App();
-  await app.createAccount({ name: 'Ana', age18: true });
-  Object.assign(app._net(), { token: app.token });
-  ben = await Correspondent.of(app, 'Ben');
+  [ben] = await Correspondent.meet(app, 'Ben');
   app.addEventListener('toast', ({ detail }) => toasts.push(detail.code));
 });
 beforeEach(async () => {
@@ -176,7 +174,7 @@ test('a deposited file that is sent again stays where it is, unless the server h
   app._dispatchMessage = async (_chat, _message, { attachment }) => void manifests.push(attachment!.depot!.id);
   const sent = await app.sendAttachment(chatId, new Blob([new Uint8Array(614_401)]));
   await idle();
-  const again = () => renvoyerPieceJointe(app, app.chats.get(chatId)!, sent);
+  const again = () => envoyerPieceJointe(app, app.chats.get(chatId)!, sent);
   await again();
   await oublierDepot(app, sent.attachment!.depot!.id);
   await again();

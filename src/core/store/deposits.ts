@@ -13,6 +13,7 @@ import type { ApiError } from '../transport/net.ts';
 import type { ChatId } from '../transport/protocol.ts';
 import { annoncerFichier, changerPieceJointe } from './attachments.ts';
 import { doitDifferer } from './economie.ts';
+import { findMessage } from './messages.ts';
 import { conserverFichier, faireDeLaPlace } from './storage.ts';
 import type { App } from './store.ts';
 import type { Attachment, Chat, Message } from './types.ts';
@@ -35,7 +36,7 @@ const marquer = (
   fichier: Partial<Pick<Attachment, 'id' | 'pending'>> = {},
 ) => changerPieceJointe(app, job, ({ depot }) => ({ ...fichier, depot: { ...manifeste(job), ...depot, ...marques } }));
 
-/** Sends a file through the server's sealed blocks. The message leaves first; the blocks follow in the background. */
+/** The message leaves first; the blocks follow in the background. */
 export async function _deposerPieceJointe(app: App, chat: Chat, message: Message, blob: Blob): Promise<Message> {
   const attachment = message.attachment!;
   let depot = await depotVivant(app, attachment);
@@ -64,7 +65,6 @@ async function depotVivant(app: App, { depot }: Attachment): Promise<DepositMani
     );
 }
 
-/** Plans the download of a received deposit. */
 export async function _preparerReception(app: App, chatId: ChatId, message: Message, depot: DepositManifest): Promise<void> {
   const manifest = depotValide(depot);
   if (!manifest || !message.attachment) return;
@@ -91,7 +91,6 @@ export async function _preparerReception(app: App, chatId: ChatId, message: Mess
   else _telechargerEnArrierePlan(app, job);
 }
 
-/** Fetches an attachment that data saving held back. */
 export async function demanderTelechargement(app: App, message: Message): Promise<boolean> {
   const id = message.attachment?.depot?.id;
   const job = id && (await db.get(STORES.DEPOTS, id).catch(() => undefined));
@@ -127,7 +126,7 @@ function annoncerProgres(app: App, job: DepositJob, part: number): void {
   app._announce('transfer', { phase: 'progress', id, sent: Math.round(part * total), total });
 }
 
-export function _deposerEnArrierePlan(app: App, job: DepositJob): void {
+function _deposerEnArrierePlan(app: App, job: DepositJob): void {
   lancer(app, job, async () => {
     try {
       await deposerBlocs(app, job, { onProgress: part => annoncerProgres(app, job, part) });
@@ -141,7 +140,7 @@ export function _deposerEnArrierePlan(app: App, job: DepositJob): void {
   });
 }
 
-export function _telechargerEnArrierePlan(app: App, job: DepositJob): void {
+function _telechargerEnArrierePlan(app: App, job: DepositJob): void {
   lancer(app, job, async () => {
     const onProgress = (part: number) => {
       if (!app.me || !app.chats.has(job.chatId) || !app._depotsEnCours.has(job.id)) throw new Error('téléchargement abandonné');
@@ -177,7 +176,7 @@ async function ranger(app: App, job: DepositJob, blob: Blob): Promise<void> {
  */
 async function attendu(app: App, { chatId, msgId, attachmentId }: DepositJob): Promise<boolean> {
   if (!msgId) return (await db.get(STORES.CHATS, chatId)) !== undefined;
-  const message = app.messagesOf(chatId).find(({ id }) => id === msgId) ?? (await db.get(STORES.MESSAGES, msgId));
+  const message = await findMessage(app, chatId, msgId);
   return message?.attachment?.id === attachmentId;
 }
 
@@ -191,7 +190,7 @@ async function attendreDeLaPlace(app: App, job: DepositJob): Promise<void> {
   app._toast('error', 'transfer-quota');
 }
 
-export async function _reporterDepot(app: App, job: DepositJob, error: ApiError): Promise<void> {
+async function _reporterDepot(app: App, job: DepositJob, error: ApiError): Promise<void> {
   if (!(await attendu(app, job).catch(() => true))) {
     await oublierTravail(job.id).catch(() => {});
     return;
@@ -218,26 +217,28 @@ async function reprendre(app: App, id: string): Promise<void> {
   if (job && app.token) relancer(app, job);
 }
 
-export async function _marquerDepotPret(app: App, job: DepositJob): Promise<void> {
+async function _marquerDepotPret(app: App, job: DepositJob): Promise<void> {
   await marquer(app, job, { pret: true }, { pending: false });
   await db.del(STORES.DEPOTS, job.id).catch(() => {}); // the next connection meets it again
 }
 
-export function _marquerDepotEchec(app: App, job: DepositJob): Promise<void> {
+function _marquerDepotEchec(app: App, job: DepositJob): Promise<void> {
   return marquer(app, job, { echec: true });
 }
 
-/** Ends the file work of a deleted message. An upload under way goes on: the message may have been deleted on this device only. */
-export async function _oublierTravauxDeMessage(app: App, msgId: string): Promise<void> {
-  if (!msgId) return;
+/** An upload under way goes on: the message may have been deleted on this device only. */
+export function _oublierTravauxDeMessage(app: App, msgId: string): Promise<void> {
+  return oublierTravaux(app, job => job.msgId === msgId);
+}
+
+export async function oublierTravaux(app: App, concerne: (job: DepositJob) => boolean): Promise<void> {
   for (const job of await db.getAll(STORES.DEPOTS).catch(() => [])) {
-    if (job.msgId !== msgId) continue;
+    if (!concerne(job)) continue;
     if (estReception(job)) app._depotsEnCours.delete(job.id);
     await oublierTravail(job.id).catch(() => {}); // its worker finds the message gone
   }
 }
 
-/** Goes on with interrupted uploads and downloads. */
 export async function reprendreDepots(app: App): Promise<number> {
   if (!app.me || !app.token) return 0;
   const jobs = await db.getAll(STORES.DEPOTS).catch(() => null);

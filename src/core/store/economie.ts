@@ -60,7 +60,6 @@ export function doitDifferer(taille: unknown, { actif }: { actif?: boolean } = {
   return actif === true && Number(taille) > SEUIL_ECONOMIE;
 }
 
-/** The data-saving state now; never cached. */
 export function etatEconomie(app: App): EconomyState {
   return etatModeEconomie({
     mode: app.settings.dataSaver,
@@ -70,17 +69,14 @@ export function etatEconomie(app: App): EconomyState {
   });
 }
 
-/** Whether data saving is on now. */
 export function economieActif(app: App): boolean {
   return etatEconomie(app).actif;
 }
 
-/** Announces the data-saving state. */
 export function _majEconomie(app: App): void {
   app._announce('economie', etatEconomie(app));
 }
 
-/** Watches what the data-saving state depends on; once per store. */
 export function _surveillerEconomie(app: App): void {
   if (app._ecoSuivi) return;
   app._ecoSuivi = true;

@@ -1,11 +1,10 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { ANA, BEN, emptyDevice } from '../../../tests/support/empty-device.ts';
 import { db, STORES } from '../transport/db.ts';
-import { RELEVE_COMPLETE } from './ephemere-store.ts';
-import { App } from './store.ts';
-import type { Account, Chat, Contact, EphemeralBody, Message } from './types.ts';
+import { RELEVE_COMPLETE } from './mailbox.ts';
+import type { App } from './store.ts';
+import type { Chat, Contact, EphemeralBody, Message } from './types.ts';
 
-const ANA = 'kl-AAAA-AAAA';
-const BEN = 'kl-BBBB-BBBB';
 const MINUTE = 60_000;
 const DAY = 1440 * MINUTE;
 
@@ -13,9 +12,7 @@ let app: App;
 let chat: Chat;
 let sent: object[];
 beforeEach(async () => {
-  for (const store of Object.values(STORES)) await db.clear(store);
-  app = new App();
-  app.me = { id: ANA, name: 'Ana' } as Account;
+  app = await emptyDevice();
   app.contacts.set(BEN, { id: BEN, name: 'Ben' } as Contact);
   sent = [];
   app._emit = async (_peerId, _type, body) => {

@@ -1,20 +1,19 @@
 import { db } from '../transport/db.ts';
 import { type ChatId, T, type UserId } from '../transport/protocol.ts';
-import { sharedChat, tellEveryone } from './actions.ts';
-import { apercuDe } from './chats.ts';
 import { nomDe } from './contacts.ts';
+import { tellEveryone } from './delivery.ts';
 import { bornes, dureeValide, texteChangement } from './ephemere.ts';
+import { RELEVE_COMPLETE } from './mailbox.ts';
+import { apercuDe } from './messages.ts';
 import { pinsOf, setPins } from './pins.ts';
+import { sharedChat } from './reception.ts';
 import { supprimerFichiers, supprimerMessages } from './storage.ts';
 import type { App } from './store.ts';
 import type { Chat, EphemeralBody } from './types.ts';
 
-/** Until when this device had read its whole mailbox, kept by whoever reads it. */
-export const RELEVE_COMPLETE = 'mailboxReleve';
 const MARGE = 10 * 60_000;
 const RECUL_MAX = 7 * 86_400_000;
 
-/** Sets how long messages of a conversation live. */
 export async function reglerEphemere(app: App, chatId: ChatId, dureeMs: number): Promise<Chat['ephemere'] | null> {
   const chat = app.chats.get(chatId);
   if (!chat) return null;
@@ -47,7 +46,6 @@ function annoncer(app: App, chatId: ChatId, duree: number): void {
   app._announce('chats', { chatId });
 }
 
-/** Applies a participant's setting. */
 export async function _receiveEphemere(app: App, fromId: UserId, body: EphemeralBody): Promise<void> {
   const duree = dureeValide(body.duree);
   const depuis = duree ? await debutAdmis(app, fromId, body.depuis) : null;
@@ -76,7 +74,6 @@ async function debutAdmis(app: App, fromId: UserId, depuis: unknown): Promise<nu
   return Math.min(maintenant, Math.max(debut, plancher));
 }
 
-/** Deletes what has outlived its time. */
 export async function _purgerEphemeres(app: App, now = Date.now()): Promise<number> {
   let total = 0;
   for (const chat of [...app.chats.values()]) total += await purger(app, chat, now);

@@ -1,14 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { db, STORES } from '../transport/db.ts';
+import { ANA, BEN, CLEO, DAN, EVE, emptyDevice } from '../../../tests/support/empty-device.ts';
 import type { Envelope } from '../transport/protocol.ts';
-import { App } from './store.ts';
-import type { Account, Chat, Contact, GroupUpdateBody } from './types.ts';
+import type { App } from './store.ts';
+import type { Chat, Contact, GroupUpdateBody } from './types.ts';
 
-const ANA = 'kl-AAAA-AAAA';
-const BEN = 'kl-BBBB-BBBB';
-const CLEO = 'kl-CCCC-CCCC';
-const DAN = 'kl-DDDD-DDDD';
-const EVE = 'kl-EEEE-EEEE';
 const PHOTO = 'data:image/png;base64,AA==';
 const GROUP = 'grp_g_1';
 
@@ -16,9 +11,7 @@ let app: App;
 let sent: [string, GroupUpdateBody][];
 
 beforeEach(async () => {
-  for (const store of Object.values(STORES)) await db.clear(store);
-  app = new App();
-  app.me = { id: ANA, name: 'Ana' } as Account;
+  app = await emptyDevice();
   app.contacts.set(BEN, { id: BEN, name: 'Ben' } as Contact);
   sent = [];
   app._emit = async (peerId, type, body) => {
@@ -83,8 +76,9 @@ test('an update of a member is applied with one note for each change', async () 
   expect(app.chats.get(GROUP)).toMatchObject({ name: 'Révisions', members: [ANA, BEN, CLEO], admins: [BEN], avatar: PHOTO });
   expect(await notes(GROUP)).toEqual([]);
 
-  await receive(BEN, { members: [ANA, BEN, DAN], admins: [BEN, DAN] });
-  expect(app.chats.get(GROUP)).toMatchObject({ admins: [BEN, DAN], avatar: PHOTO });
+  const spellings = [DAN.toUpperCase(), DAN.replaceAll('-', ' '), 7, 'nobody'] as string[];
+  await receive(BEN, { members: [ANA, BEN, DAN, ...spellings], admins: [BEN, DAN] });
+  expect(app.chats.get(GROUP)).toMatchObject({ members: [ANA, BEN, DAN], admins: [BEN, DAN], avatar: PHOTO });
   await receive(BEN, { avatar: null });
   expect(app.chats.get(GROUP)!.avatar).toBeNull();
   await receive(DAN, { action: 'member-left', who: DAN, members: [ANA, BEN] });
@@ -133,4 +127,15 @@ test('a group whose conversation was deleted comes back with all its members, un
   await app.leaveGroup(GROUP);
   await message('m_2');
   expect(app.chats.get(GROUP)).toMatchObject({ members: [ANA, BEN], admins: [] });
+});
+
+test('who was removed from a group writes into it no longer; someone new may be quicker than the lists', async () => {
+  app._ensureGroupChat({ groupId: 'g_1', members: [ANA, BEN, CLEO] });
+  const write = (from: string) => app._receiveMessage(from, { kind: 'text', text: from, groupId: 'g_1' }, {} as Envelope);
+  await receive(BEN, { members: [ANA, BEN] });
+  for (const id of [CLEO, DAN]) await write(id);
+  await receive(BEN, { members: [ANA, BEN, CLEO] });
+  await write(CLEO);
+  const texts = app.messagesOf(GROUP).filter(({ system }) => !system);
+  expect(texts.map(({ text }) => text)).toEqual([DAN, CLEO]);
 });

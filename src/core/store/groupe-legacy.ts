@@ -1,8 +1,8 @@
-import { type ChatId, chatIdForGroup, normalizeKelvoId, randomId, T, type UserId } from '../transport/protocol.ts';
-import { tellEveryone } from './actions.ts';
-import { keepChat } from './chats.ts';
+import { type ChatId, canonicalId, chatIdForGroup, randomId, T, type UserId } from '../transport/protocol.ts';
+import { beginChat, keepChat } from './chats.ts';
 import { nomDe } from './contacts.ts';
-import { refusal } from './send-text.ts';
+import { tellEveryone } from './delivery.ts';
+import { refusal } from './errors.ts';
 import type { App } from './store.ts';
 import type { Chat, GroupSeed, GroupUpdateBody } from './types.ts';
 
@@ -17,15 +17,13 @@ function groupOf(app: App, chatId: ChatId): Chat | null {
   return chat?.type === 'group' ? chat : null;
 }
 
-/** Creates a group and tells its members. */
 export function createGroupChat(
   app: App,
   { name, memberIds, avatar = null }: { name?: string; memberIds: UserId[]; avatar?: string | null },
 ): Chat {
   const groupId = randomId('g');
   const self = app.me!.id;
-  const now = Date.now();
-  const chat: Chat = {
+  const chat = beginChat(app, {
     id: chatIdForGroup(groupId),
     type: 'group',
     groupId,
@@ -34,17 +32,13 @@ export function createGroupChat(
     members: [...new Set([self, ...memberIds])],
     admins: [self],
     owner: self,
-    createdAt: now,
-    updatedAt: now,
-    unread: 0,
-  };
-  void keepChat(app, chat);
+  });
   void app._broadcastGroup(chat, 'create');
   app._announce('chats');
   return chat;
 }
 
-/** Sends the group's name, photo and lists to its members. Without the conversation's id, so that deleting it leaves what still waits. */
+/** Without the conversation's id, so that deleting it leaves what still waits. */
 export function _broadcastGroup(app: App, chat: Chat, action: 'create' | 'update' = 'update'): Promise<void> {
   const { name, avatar, members, admins } = chat;
   return tell(app, chat, { kind: 'group-update', action, groupId: chat.groupId!, name, avatar, members, admins });
@@ -58,7 +52,6 @@ function announceAndSend(app: App, chat: Chat): Promise<void> {
   return app._broadcastGroup(chat);
 }
 
-/** Renames a group. */
 export async function renameGroup(app: App, chatId: ChatId, name: string): Promise<void> {
   const chat = groupOf(app, chatId);
   const chosen = groupNameValide(name);
@@ -73,7 +66,6 @@ const renamed = (app: App, id: UserId, name: string) => `${nomDe(app, id)} a ren
 const joined = (app: App, id: UserId) => `${nomDe(app, id)} a rejoint le groupe`;
 const left = (app: App, id: UserId) => `${nomDe(app, id)} a quitté le groupe`;
 
-/** Changes or removes a group's photo. */
 export async function setGroupAvatar(app: App, chatId: ChatId, dataUrl: string | null): Promise<unknown> {
   const chat = groupOf(app, chatId);
   if (!chat) throw refusal('groupe_introuvable');
@@ -88,28 +80,38 @@ export async function setGroupAvatar(app: App, chatId: ChatId, dataUrl: string |
 /** Who may change the photo and the list of admins. */
 const leads = (chat: Chat, id: UserId) => chat.owner === id || (chat.admins?.includes(id) ?? false);
 
-/** Adds members to a group. */
+/** Returns those who are no longer members. */
+function changeMembers(chat: Chat, members: UserId[]): UserId[] {
+  const gone = chat.members.filter(id => !members.includes(id));
+  const former = [...(chat.formerMembers ?? []), ...gone].filter(id => !members.includes(id));
+  if (former.length) chat.formerMembers = former.slice(-MEMBERS_MAX);
+  else delete chat.formerMembers;
+  chat.members = members;
+  return gone;
+}
+
 export async function addGroupMembersLegacy(app: App, chat: Chat, ids: UserId[]): Promise<void> {
   const added = [...new Set(ids)].filter(id => !chat.members.includes(id));
   if (!added.length) return;
-  chat.members = [...chat.members, ...added];
+  changeMembers(chat, [...chat.members, ...added]);
   await app._persistChat(chat);
   for (const id of added) app._systemMessage(chat, joined(app, id));
   await announceAndSend(app, chat);
 }
 
-/** Removes a member from a group. */
 export async function removeGroupMember(app: App, chatId: ChatId, id: UserId): Promise<void> {
   const chat = groupOf(app, chatId);
   if (!chat?.members.includes(id)) return;
-  chat.members = chat.members.filter(member => member !== id);
+  changeMembers(
+    chat,
+    chat.members.filter(member => member !== id),
+  );
   chat.admins = chat.admins?.filter(admin => admin !== id);
   await app._persistChat(chat);
   app._systemMessage(chat, left(app, id));
   await announceAndSend(app, chat);
 }
 
-/** Leaves a group and erases its conversation here. */
 export async function leaveGroup(app: App, chatId: ChatId): Promise<void> {
   const chat = groupOf(app, chatId);
   if (!chat) return;
@@ -121,7 +123,6 @@ export async function leaveGroup(app: App, chatId: ChatId): Promise<void> {
   app._announce('chats', { chatId, supprime: true });
 }
 
-/** Checks and applies a received group update. */
 export async function _receiveGroupUpdate(app: App, fromId: UserId, body: GroupUpdateBody): Promise<void> {
   const update = updateValide(body);
   if (!update || (update.action === 'member-left' && update.who !== fromId)) return;
@@ -160,32 +161,18 @@ export const groupIdValide = (value: unknown): value is string =>
 
 export const groupNameValide = (value: unknown): string => (typeof value === 'string' ? value.trim().slice(0, NAME_MAX) : '');
 
-const ids = (list: unknown[]) => [...new Set(list)].filter((id): id is UserId => normalizeKelvoId(id) !== null);
+/** Each person once, whatever the spelling: whoever is removed must be gone. */
+const ids = (list: unknown[]) => [...new Set(list.map(canonicalId))].filter(id => id !== null);
 
-/** The conversation of a group, created when missing. */
-export function _ensureGroupChat(app: App, { groupId, name, avatar, members, admins }: GroupSeed): Chat {
+export function _ensureGroupChat(app: App, { groupId, name, avatar = null, members = [], admins = [] }: GroupSeed): Chat {
   const id = chatIdForGroup(groupId);
   const held = app.chats.get(id);
   if (held) return held;
-  const now = Date.now();
-  const chat: Chat = {
-    id,
-    type: 'group',
-    groupId,
-    name: name || 'Groupe',
-    avatar: avatar ?? null,
-    members: members ?? [],
-    admins: admins ?? [],
-    createdAt: now,
-    updatedAt: now,
-    unread: 0,
-  };
-  void keepChat(app, chat);
+  const chat = beginChat(app, { id, type: 'group', groupId, name: name || 'Groupe', avatar, members, admins });
   app._announce('chats');
   return chat;
 }
 
-/** Takes over the name, photo and lists of an update. */
 export function _applyGroupUpdate(app: App, chat: Chat, body: GroupUpdateBody, fromId: UserId): void {
   const { name, avatar, members, admins, who } = body;
   // Any member may rename a group and change its members; the rest is for those who lead it, once it has someone who does.
@@ -197,8 +184,7 @@ export function _applyGroupUpdate(app: App, chat: Chat, body: GroupUpdateBody, f
   let gone: UserId[] = [];
   if (members) {
     const added = members.filter(id => !chat.members.includes(id));
-    gone = chat.members.filter(id => !members.includes(id));
-    chat.members = members;
+    gone = changeMembers(chat, members);
     if (leading && admins) chat.admins = admins;
     for (const id of added) if (id !== app.me!.id) app._systemMessage(chat, joined(app, id));
     for (const id of gone) app._systemMessage(chat, left(app, id));

@@ -1,9 +1,18 @@
-import { db } from '../transport/db.ts';
 import type { RelayResult } from '../transport/net.ts';
-import { T, type UserId } from '../transport/protocol.ts';
+import { type Envelope, T, type UserId } from '../transport/protocol.ts';
 import type { App } from './store.ts';
 import type { DeliveryWatch, OutboxEntry } from './types.ts';
-import { attendAvant, LIVRAISON, mettreEnAttente, oublier, voie } from './waiting.ts';
+import {
+  attendAvant,
+  cesserVeille,
+  instant,
+  mettreEnAttente,
+  noterLivraison,
+  oublierLivraison,
+  type Place,
+  reprendreHeritage,
+  voie,
+} from './waiting.ts';
 
 /** How long a direct send waits before the relay gets it too. */
 export const DELIVERY_GRACE_MS = 6000;
@@ -27,58 +36,58 @@ export function entreeDe({ peerId, envelope, chatId, msgId, refId, createdAt }: 
 /** Writes to the direct channel. The link may have outlived the peer's page, so the relay gets the envelope later as well. */
 export async function remettreDirectement(app: App, remise: Remise): Promise<boolean> {
   if (!app.peers?.send(remise.peerId, { t: 'env', env: remise.envelope })) return false;
-  await surveiller(app, remise);
+  await app._watchDelivery(remise.peerId, remise.envelope, remise);
   return true;
 }
 
-export async function surveiller(app: App, remise: Remise): Promise<void> {
-  const { peerId, envelope, queue } = remise;
+export async function _watchDelivery(
+  app: App,
+  peerId: UserId,
+  envelope: Envelope,
+  { chatId = null, msgId = null, refId = null, queue = true, createdAt = instant(app) }: Partial<Remise>,
+): Promise<void> {
   if (envelope.type === T.TYPING) return;
   const cle = `${peerId}:${envelope.id}`;
-  oublier(app, cle);
+  cesserVeille(app, cle);
   const timer = setTimeout(() => {
-    oublier(app, cle);
+    cesserVeille(app, cle);
     app._rattraperLivraison(livraison).catch(error => console.warn('[kelvo] reprise par le serveur impossible', error));
   }, DELIVERY_GRACE_MS);
-  const livraison: DeliveryWatch = { ...remise, timer };
+  const livraison: DeliveryWatch = { peerId, envelope, chatId, msgId, refId, queue, createdAt, timer };
   app._livraisons.set(cle, livraison);
-  if (app._livraisons.size > LIVRAISONS_MAX) oublier(app, app._livraisons.keys().next().value!);
-  if (queue) await conserver(entreeDe(remise, 1));
+  if (app._livraisons.size > LIVRAISONS_MAX) cesserVeille(app, app._livraisons.keys().next().value!);
+  if (queue) await noterLivraison(entreeDe(livraison, 1));
 }
 
 /**
- * Hands an envelope to the relay. While the server takes its time, the envelope is also on the disk, in case the page is closed;
- * after a refusal it stays there until the outbox has it.
+ * Hands an envelope to the relay. While the server takes its time, the envelope is also on the disk; after a refusal it stays
+ * there until the outbox has it.
  */
 export async function relayer(app: App, remise: Remise): Promise<RelayResult> {
   const { envelope, queue } = remise;
-  let trace: Promise<unknown> | null = null;
+  let trace: Promise<void> | null = null;
   const minuteur = setTimeout(() => {
-    if (queue) trace = conserver(entreeDe(remise));
+    if (queue) trace = noterLivraison(entreeDe(remise));
   }, REPONSE_PROMPTE);
   const statut = await app._net().relay(envelope);
   clearTimeout(minuteur);
   await trace;
-  if (trace && (estRemis(statut) || estQuota(statut))) await db.kvDel(LIVRAISON + envelope.id);
+  if (trace && (estRemis(statut) || estQuota(statut))) await oublierLivraison(envelope.id);
   return statut;
 }
 
-async function conserver(entree: OutboxEntry): Promise<void> {
-  await db.kvSet(LIVRAISON + entree.id, entree).catch(error => console.warn('[kelvo] suivi d’envoi non enregistré', error));
-}
-
-/** The server has a watched envelope already. */
-export async function cesserSuivi(app: App, { peerId, envelope, queue }: Remise): Promise<void> {
-  oublier(app, `${peerId}:${envelope.id}`);
-  if (queue) await db.kvDel(LIVRAISON + envelope.id);
+/** Gives the relay a direct send at once. */
+export async function doubler(app: App, { peerId, envelope, queue }: Remise): Promise<void> {
+  if (!estRemis(await app._net().relay(envelope))) return;
+  cesserVeille(app, `${peerId}:${envelope.id}`);
+  if (queue) await oublierLivraison(envelope.id);
 }
 
 /** Hands a watched envelope to the relay, else to the outbox. Called inside the queue of its person and message. */
 export async function rattraper(app: App, livraison: DeliveryWatch): Promise<void> {
-  const { envelope, peerId, chatId, msgId, refId, queue, createdAt } = livraison;
+  const { envelope, chatId, msgId, queue } = livraison;
   console.warn('[kelvo] envoi direct sans accusé : reprise par le serveur');
-  const attend = refId !== null && (await attendAvant(app, peerId, refId, createdAt));
-  const statut = attend ? 'failed' : await app._net().relay(envelope);
+  const statut = (await attendAvant(app, livraison)) ? 'failed' : await app._net().relay(envelope);
   if (estQuota(statut)) app._signalerQuota(statut);
   else if (estRemis(statut)) {
     const via = statut === 'delivered' ? 'relay' : 'mailbox';
@@ -86,29 +95,26 @@ export async function rattraper(app: App, livraison: DeliveryWatch): Promise<voi
   } else if (queue) {
     return mettreEnAttente(app, entreeDe(livraison, 1));
   }
-  if (queue) await db.kvDel(LIVRAISON + envelope.id);
+  if (queue) await oublierLivraison(envelope.id);
 }
 
 /**
  * Sees to it that whatever the peer must get before this is with the server. False: something earlier about the same message
  * still waits in the outbox.
  */
-export async function laisserPasser(app: App, peerId: UserId, refId: string, createdAt: number): Promise<boolean> {
+export async function laisserPasser(app: App, place: Place): Promise<boolean> {
+  if (!place.refId) return true;
+  await reprendreHeritage(app);
   for (const [cle, livraison] of [...app._livraisons]) {
-    if (livraison.refId !== refId || voie(livraison.peerId, refId) !== voie(peerId, refId)) continue;
-    oublier(app, cle);
+    if (voie(livraison) !== voie(place)) continue;
+    cesserVeille(app, cle);
     await rattraper(app, livraison);
   }
-  return !(await attendAvant(app, peerId, refId, createdAt));
+  return !(await attendAvant(app, place));
 }
 
 export function _stopDeliveryWatch(app: App): void {
-  for (const cle of [...app._livraisons.keys()]) oublier(app, cle);
-  const courrier = app._courrier;
-  clearTimeout(courrier.minuteur);
-  clearTimeout(courrier.minuteurReleve);
-  clearTimeout(courrier.minuteurConnexion);
-  courrier.minuteur = undefined;
+  for (const cle of [...app._livraisons.keys()]) cesserVeille(app, cle);
 }
 
 export function _signalerQuota(app: App, statut: string): void {

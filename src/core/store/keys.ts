@@ -1,6 +1,7 @@
-import { keyBinding, type PublicJwk, safetyNumber } from '../transport/crypto.ts';
+import { type IdentityKeys, keyBinding, type PublicJwk, safetyNumber } from '../transport/crypto.ts';
 import type { UserId } from '../transport/protocol.ts';
 import { deciderCles, etatLiaison, type KeySet, LIAISON, memesCles, type TrustDecision } from '../transport/trust.ts';
+import { nomDe } from './contacts.ts';
 import { lireClesDesContacts } from './server-contacts.ts';
 import type { App } from './store.ts';
 import type { Chat, Contact, ContactAcceptBody, ContactRequestBody, SecurityEntry } from './types.ts';
@@ -9,18 +10,14 @@ const CLES_FRAICHES = 300_000;
 /** One key alert, and one check after unreadable envelopes, for each person in this time. */
 const REPIT = 60_000;
 
-const nomDe = (contact: Contact): string => contact.name || contact.id;
-
-/** The proof that this account's two keys belong together. */
-export function preuveDeLiaison(app: App): Promise<string> {
-  const { sign, ecdh } = app.me!.identity;
-  return keyBinding(sign.private, sign.public, ecdh.public);
-}
+/** The proof that an account's two keys belong together. */
+export const preuveDeLiaison = ({ sign, ecdh }: IdentityKeys): Promise<string> =>
+  keyBinding(sign.private, sign.public, ecdh.public);
 
 export async function _syncBinding(app: App): Promise<boolean> {
   if (!app.me || app._bindingSynced) return false;
   try {
-    await app._net().api('/api/me/binding', { method: 'POST', body: { proof: await preuveDeLiaison(app) } });
+    await app._net().api('/api/me/binding', { method: 'POST', body: { proof: await preuveDeLiaison(app.me.identity) } });
     app._bindingSynced = true;
     return true;
   } catch (error) {
@@ -75,7 +72,7 @@ export async function _appliquerCles(
   if (source === 'annuaire' && contact.keyPinned) {
     const accord = memesCles(contact, propose);
     const nouveau = !accord && !contact.directoryMismatch;
-    if (nouveau) app._toast('warning', 'keys-directory-mismatch', { name: nomDe(contact) });
+    if (nouveau) app._toast('warning', 'keys-directory-mismatch', { name: nomDe(app, contact.id) });
     const directoryMismatch = accord ? undefined : contact.directoryMismatch || Date.now();
     await noter(app, contact, { keysVerified: accord, directoryMismatch });
     const liaison = contact.binding ?? LIAISON.ABSENTE;
@@ -108,7 +105,7 @@ export function _signalerChangementCle(app: App, contact: Contact): void {
   const now = Date.now();
   if (now - (app._alertesCles.get(contact.id) ?? 0) < REPIT) return;
   app._alertesCles.set(contact.id, now);
-  const name = nomDe(contact);
+  const name = nomDe(app, contact.id);
   app._announce('key-change', { peerId: contact.id, name });
   app._toast('warning', 'keys-changed', { name });
   app._announce('contacts');
@@ -142,7 +139,7 @@ export async function markKeyVerified(app: App, peerId: UserId, verified = true)
   if (verified) contact.keyPinned = true;
   await app._putContact(contact);
   app._announce('contacts');
-  app._toast('success', verified ? 'keys-verified' : 'keys-unverified', { name: nomDe(contact) });
+  app._toast('success', verified ? 'keys-verified' : 'keys-unverified', { name: nomDe(app, contact.id) });
   return contact;
 }
 
@@ -165,7 +162,7 @@ export async function acceptKeyChange(app: App, peerId: UserId): Promise<Contact
   app.net?.subscribePresence([contact.id]); // the answer links a new contact
   app._announce('contacts');
   app._announce('chats');
-  app._toast('success', 'key-change-accepted', { name: nomDe(contact) });
+  app._toast('success', 'key-change-accepted', { name: nomDe(app, contact.id) });
   return contact;
 }
 
@@ -201,7 +198,7 @@ export async function securityInfo(app: App, chat: Pick<Chat, 'type' | 'peerId' 
     if (!contact?.ecdhPub) continue;
     entries.push({
       peerId,
-      name: nomDe(contact),
+      name: nomDe(app, contact.id),
       safetyNumber: await safetyNumber(ownKey, contact.ecdhPub),
       verified: Boolean(contact.verifiedByUser),
       verifiedByUser: contact.verifiedByUser ?? null,

@@ -1,10 +1,11 @@
 import { db } from '../transport/db.ts';
 import type { MailboxAnswer } from '../transport/net.ts';
 import type { Envelope, UserId } from '../transport/protocol.ts';
-import { RELEVE_COMPLETE } from './ephemere-store.ts';
-import { _traiterEnveloppe, ARelire, estPressee } from './reception.ts';
+import { ARelire, estPressee } from './reception.ts';
 import type { App } from './store.ts';
 
+/** Until when this device had read its whole mailbox: nothing that comes later has waited for longer. */
+export const RELEVE_COMPLETE = 'mailboxReleve';
 const SUITE = 50;
 const PORTE_FERMEE_MAX = 15_000;
 const REPONSE_ATTENDUE = 120_000;
@@ -23,7 +24,7 @@ export async function _onEnvelope(
   if (place.seq) courrier.places.push(place);
   try {
     if (courrier.porte && !estPressee(env)) await courrier.porte.ouverte;
-    await _traiterEnveloppe(app, env, viaP2P);
+    await app._traiterEnveloppe(env, viaP2P);
   } catch (error) {
     if (!(error instanceof ARelire)) throw error;
     console.warn('[kelvo] enveloppe à relire', error.message);
@@ -65,7 +66,7 @@ async function relever(app: App): Promise<void> {
     const arrivee = Date.now();
     for (const envelope of envelopes) {
       if (!actuelle()) return ouvrirPorte(app);
-      await _traiterEnveloppe(app, envelope, null, arrivee).catch(error => {
+      await app._traiterEnveloppe(envelope, null, arrivee).catch(error => {
         if (error instanceof ARelire) throw error;
         console.error('[kelvo] enveloppe non traitée', envelope.type, envelope.from, error);
       });

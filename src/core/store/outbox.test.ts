@@ -1,7 +1,7 @@
 import { afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { Correspondent } from '../../../tests/support/correspondent.ts';
 import { db, STORES } from '../transport/db.ts';
-import { chatIdForGroup, randomId, T } from '../transport/protocol.ts';
+import { randomId, T } from '../transport/protocol.ts';
 import { App } from './store.ts';
 import type { Chat, Contact, Message } from './types.ts';
 
@@ -9,10 +9,7 @@ const app = new App();
 let noe: Correspondent;
 let lou: Correspondent;
 beforeAll(async () => {
-  await app.createAccount({ name: 'Ana', age18: true });
-  Object.assign(app._net(), { token: app.token, id: app.me!.id });
-  noe = await Correspondent.of(app, 'Noé');
-  lou = await Correspondent.of(app, 'Lou');
+  [noe, lou] = await Correspondent.meet(app, 'Noé', 'Lou');
 });
 afterEach(async () => {
   vi.restoreAllMocks();
@@ -27,13 +24,7 @@ async function write(chat: Chat, text: string): Promise<Message> {
   return message;
 }
 
-async function group(...ids: string[]): Promise<Chat> {
-  const groupId = randomId('g');
-  const members = [app.me!.id, ...ids];
-  const chat = { id: chatIdForGroup(groupId), type: 'group', groupId, name: 'Trio', members, unread: 0 } as unknown as Chat;
-  await app._persistChat(chat);
-  return chat;
-}
+const group = (...ids: string[]) => app._ensureGroupChat({ groupId: randomId('g'), members: [app.me!.id, ...ids] });
 
 /** What waits for someone else than the account's own devices. */
 const waiting = async () => (await db.range(STORES.OUTBOX, 'createdAt')).filter(({ peerId }) => peerId !== app.me!.id);
@@ -47,7 +38,7 @@ test('a group message waits for the member whose keys are not to be had yet, and
   const busy = Object.assign(new Error('rate_limited'), { status: 429, data: { retryAfter: 0.001 } });
   const lookup = app.lookup.bind(app);
   vi.spyOn(app, 'lookup').mockImplementation(id => (id === lou.id ? Promise.reject(busy) : lookup(id)));
-  const chat = await group('kl-2222-2222', lou.id, noe.id);
+  const chat = group('kl-2222-2222', lou.id, noe.id);
   const partial = await write(chat, 'to three');
   expect(partial.state).toBe('queued');
   chat.members = chat.members.filter(id => id !== 'kl-2222-2222');
@@ -95,7 +86,7 @@ test('an envelope that is refused again and again is held back longer, then give
 
 test('the account’s other devices get one copy of what several people get', async () => {
   const copy = vi.spyOn(app._net(), 'relay');
-  const chat = await group(noe.id, lou.id);
+  const chat = group(noe.id, lou.id);
   await write(chat, 'once');
   const body = app._bodyForChat(chat, { kind: 'delete', targetId: randomId('m'), chatId: chat.id });
   for (const id of app._recipients(chat)) await app._emit(id, T.DELETE, body);
@@ -122,7 +113,7 @@ test('a photo deleted for everyone while its file is read never leaves; deleted 
 });
 
 test('a state never falls back, and the last recipient’s receipt moves a group message on', async () => {
-  const chat = await group(noe.id, lou.id);
+  const chat = group(noe.id, lou.id);
   const message = await write(chat, 'hello');
   const ids = [message.id];
   await app._receiveReceipt(noe.id, { kind: 'receipt', state: 'read', ids });

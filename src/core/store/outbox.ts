@@ -2,15 +2,14 @@ import { db, STORES } from '../transport/db.ts';
 import type { ApiError } from '../transport/net.ts';
 import type { Envelope, UserId } from '../transport/protocol.ts';
 import { TYPES_BLOQUES_SUR_CHANGEMENT } from './delivery.ts';
+import { type ContactAvecCles, contactAvecCles } from './directory.ts';
 import { estRemis, laisserPasser, remettreDirectement } from './handover.ts';
-import { changerMessage } from './message-change.ts';
+import { changerMessage } from './messages.ts';
 import { reprendreInterrompus } from './retry.ts';
-import { type ContactAvecCles, contactAvecCles, sceller } from './sealing.ts';
+import { sceller } from './sealing.ts';
 import type { App } from './store.ts';
 import type { Message, OutboxEntry } from './types.ts';
-import { attendEncore, prevoirVidage, reprendreHeritage, retirerAttente, voie } from './waiting.ts';
-
-export { _oublierEnvois } from './waiting.ts';
+import { attendEncore, compterAttentes, reprendreHeritage, retirerAttente, voie } from './waiting.ts';
 
 const ESSAIS_MAX = 200;
 
@@ -72,17 +71,15 @@ async function vider(app: App, onlyPeer: UserId | null, vidage: Vidage): Promise
   const retenues = new Set<string>();
   for (const { id, peerId, refId, nextAttemptAt = 0 } of entrees) {
     if (onlyPeer && peerId !== onlyPeer) continue;
-    const file = refId ? voie(peerId, refId) : id;
+    const file = refId ? voie({ peerId, refId }) : id;
     if (retenues.has(file)) continue;
     const mur = vidage.force || nextAttemptAt <= Date.now();
-    const parti = mur && (await voies.enOrdre(file, () => essayer(app, id, vidage)));
+    const parti = mur && (await voies.inOrder(file, () => essayer(app, id, vidage)));
     if (!parti) retenues.add(file);
     if (!app.me || app.me.id !== compte) return;
   }
 
-  app.outboxCount = await db.count(STORES.OUTBOX);
-  app._announce('outbox', { count: app.outboxCount });
-  if (app.outboxCount) prevoirVidage(app);
+  await compterAttentes(app);
 }
 
 /** Tries one entry; true when it has left the outbox. */
@@ -90,7 +87,7 @@ async function essayer(app: App, id: string, vidage: Vidage): Promise<boolean> {
   const entree = await db.get(STORES.OUTBOX, id);
   if (!entree) return true;
   const { chatId, msgId, refId = null, createdAt } = entree;
-  if (refId && !(await laisserPasser(app, entree.peerId, refId, createdAt))) return false;
+  if (!(await laisserPasser(app, entree))) return false;
 
   let envelope = entree.envelope;
   if (!envelope) {

@@ -1,17 +1,14 @@
 import { beforeEach, expect, test } from 'vitest';
+import { ANA, BEN, emptyDevice } from '../../../tests/support/empty-device.ts';
 import { db, STORES } from '../transport/db.ts';
-import { App } from './store.ts';
-import type { Account, Message } from './types.ts';
-
-const ANA = 'kl-AAAA-AAAA';
+import type { App } from './store.ts';
+import type { Message } from './types.ts';
 
 let app: App;
 let chatId: string;
 beforeEach(async () => {
-  for (const store of Object.values(STORES)) await db.clear(store);
-  app = new App();
-  app.me = { id: ANA } as Account;
-  chatId = app._ensureDmChat('kl-BBBB-BBBB').id;
+  app = await emptyDevice();
+  chatId = app._ensureDmChat(BEN).id;
   app.messages.set(
     chatId,
     ['m_1', 'm_2'].map(id => ({ id }) as Message),
@@ -34,11 +31,4 @@ test('the one pin of an older record is a pin like the others', async () => {
   expect(app.pinnedMessageOf(chatId)?.id).toBe('m_1');
   await app.pinMessage(chatId, 'm_2');
   expect((await record()).pins).toMatchObject([{ msgId: 'm_2' }, { msgId: 'm_1', by: ANA }]);
-});
-
-test('a conversation is archived with its date and brought back', async () => {
-  expect(await app.archiveChat(chatId)).toBe(true);
-  expect((await record()).archivedAt).toBeGreaterThan(0);
-  expect([await app.archiveChat(chatId, false), await app.archiveChat('nowhere')]).toEqual([false, null]);
-  expect(await record()).toMatchObject({ archived: false, archivedAt: null });
 });

@@ -3,7 +3,6 @@ import { normaliserPoignee } from './poignee.ts';
 import type { App } from './store.ts';
 import type { DirectoryProfile } from './types.ts';
 
-/** Reserves a public handle, in place of the former one. */
 export async function reserverPoignee(app: App, valeur: string): Promise<string> {
   const voulue = normaliserPoignee(valeur);
   const answer = await app._net().api('/api/handles', { method: 'POST', body: { handle: voulue }, token: app.token });
@@ -13,7 +12,6 @@ export async function reserverPoignee(app: App, valeur: string): Promise<string>
   return handle;
 }
 
-/** Gives the public handle back. */
 export async function libererPoignee(app: App): Promise<true> {
   await app._net().api('/api/handles', { method: 'DELETE', token: app.token });
   await modifierCompte(app, { handle: null });
@@ -21,7 +19,6 @@ export async function libererPoignee(app: App): Promise<true> {
   return true;
 }
 
-/** The public account that holds a handle. */
 export function resoudrePoignee(app: App, valeur: string): Promise<DirectoryProfile> {
   return app._net().api(`/api/handles/${encodeURIComponent(normaliserPoignee(valeur))}`, { token: app.token });
 }

@@ -1,4 +1,4 @@
-import { dmChatId, T, type UserId } from '../transport/protocol.ts';
+import { T, type UserId } from '../transport/protocol.ts';
 import { modifierCompte } from './account.ts';
 import type { App } from './store.ts';
 import type { Account, Contact, ProfileBody, ServerProfile } from './types.ts';
@@ -9,7 +9,7 @@ const PROFIL_MAX = { name: 200, avatar: 400_000, bio: 1000 };
 /** What someone says of himself. A part that is missing or no text leaves the held one as it is. */
 export function presentation(
   { name, avatar, bio }: Partial<ServerProfile>,
-  held: Contact,
+  held: Pick<Contact, 'id' | 'name' | 'avatar'> & { bio?: string },
 ): Pick<Contact, 'name' | 'avatar' | 'bio'> {
   return {
     name: (typeof name === 'string' && name.slice(0, PROFIL_MAX.name)) || held.name || held.id,
@@ -18,15 +18,22 @@ export function presentation(
   };
 }
 
-export async function _receiveProfile(app: App, fromId: UserId, body: ProfileBody): Promise<void> {
-  const contact = app.findContact(fromId);
-  if (!contact) return;
-  const { name, avatar } = Object.assign(contact, presentation(body, contact));
-  await app._putContact(contact);
-  const chat = app.chats.get(dmChatId(app.me!.id, contact.id));
-  if (chat) await app._persistChat(Object.assign(chat, { name, avatar }));
+/** Takes over what is said of someone, in the address book and over the conversation. */
+async function presenter(app: App, id: UserId, profile: Partial<ServerProfile>): Promise<void> {
+  const contact = app.contacts.get(id);
+  if (contact) await app._putContact(Object.assign(contact, presentation(profile, contact)));
+  for (const chat of app.chats.values()) {
+    if (chat.type !== 'dm' || chat.peerId !== id) continue;
+    const { name, avatar } = presentation(profile, chat);
+    await app._persistChat(Object.assign(chat, { name, avatar }));
+  }
   app._announce('contacts');
   app._announce('chats');
+}
+
+export async function _receiveProfile(app: App, fromId: UserId, body: ProfileBody): Promise<void> {
+  const contact = app.findContact(fromId);
+  if (contact) await presenter(app, contact.id, body);
 }
 
 export async function setProfile(
@@ -55,16 +62,6 @@ export async function _applyProfile(app: App, profile: ServerProfile, isSelf: bo
     return;
   }
   const contact = app.contacts.get(id);
-  if (contact) {
-    Object.assign(contact, presentation(profile, contact), { handle: handle === undefined ? (contact.handle ?? null) : handle });
-    app._putContact(contact).catch(error => console.warn('[kelvo] profil non enregistré', error));
-  }
-  for (const chat of app.chats.values()) {
-    if (chat.type !== 'dm' || chat.peerId !== id) continue;
-    chat.name = name || chat.name;
-    chat.avatar = avatar ?? chat.avatar;
-    await app._persistChat(chat);
-  }
-  app._announce('contacts');
-  app._announce('chats');
+  if (contact && handle !== undefined) contact.handle = handle;
+  await presenter(app, id, profile);
 }

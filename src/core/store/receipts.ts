@@ -1,5 +1,5 @@
 import { type ChatId, T, TYPING_TTL, type UserId } from '../transport/protocol.ts';
-import { changerMessage } from './message-change.ts';
+import { changerMessage } from './messages.ts';
 import type { App } from './store.ts';
 import type { Chat, Message, ReceiptBody, TypingBody } from './types.ts';
 

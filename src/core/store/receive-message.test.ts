@@ -1,14 +1,12 @@
 import { beforeEach, expect, test } from 'vitest';
+import { ANA, BEN, CLEO, emptyDevice, reloadedDevice } from '../../../tests/support/empty-device.ts';
 import { db, STORES } from '../transport/db.ts';
 import { TAILLE_BLOC } from '../transport/depot.ts';
 import { bytesToB64, createEnvelope, dmChatId } from '../transport/protocol.ts';
 import { KINDS } from './payloads.ts';
-import { App } from './store.ts';
-import type { Account, Message, MessageBody } from './types.ts';
+import type { App } from './store.ts';
+import type { Message, MessageBody } from './types.ts';
 
-const ANA = 'kl-AAAA-AAAA';
-const BEN = 'kl-BBBB-BBBB';
-const CLEO = 'kl-CCCC-CCCC';
 const CHAT = dmChatId(ANA, BEN);
 const GROUP = 'grp_g_1';
 
@@ -16,10 +14,9 @@ let app: App;
 let receipts: string[];
 let events: string[];
 
-/** A device of Ana's on which nothing leaves: what it would send is noted. */
-function start(): void {
-  app = new App();
-  app.me = { id: ANA, name: 'Ana' } as Account;
+/** Nothing leaves the device: what it would send is noted. */
+function start(device: App): void {
+  app = device;
   receipts = [];
   events = [];
   app._sendReceipt = async (peerId, _chat, ids, state) => void receipts.push(`${state} ${ids} to ${peerId}`);
@@ -27,10 +24,7 @@ function start(): void {
   for (const type of ['notify', 'rappels', 'echeance'] as const) app.addEventListener(type, () => events.push(type));
 }
 
-beforeEach(async () => {
-  for (const store of Object.values(STORES)) await db.clear(store);
-  start();
-});
+beforeEach(async () => start(await emptyDevice()));
 
 const envelope = (from: string) => createEnvelope({ from, to: ANA, type: 'message', body: { iv: '', ct: '' }, ts: 50 });
 const receive = (from: string, body: object) => app._receiveMessage(from, body as MessageBody, envelope(from));
@@ -40,7 +34,7 @@ const stored = (id: string) => db.get(STORES.MESSAGES, id);
 test('a text is stored, counted, announced and acknowledged, and only once', async () => {
   await receive(BEN, text('m_1', 'Bonjour'));
   expect(await stored('m_1')).toMatchObject({ chatId: CHAT, senderId: BEN, ts: 10, state: 'delivered', outgoing: false });
-  start();
+  start(reloadedDevice());
   await app._loadChats();
   await receive(BEN, text('m_1', 'Bonjour'));
   expect([app.unreadTotal(), receipts, events]).toEqual([1, [], []]);
@@ -75,6 +69,7 @@ test('a copy of an own message joins the conversation it was written in, and cha
 
 test.each([
   ['its fields', { sentAt: '10', text: { a: 1 }, kind: 7, replyTo: { id: 'm_0', text: 5 }, threadId: {}, mentions: 'x' }],
+  ['its kind', { kind: 'constructor' }],
   ['its time', { sentAt: 1e300, text: null }],
   [
     'a note of the application',

@@ -11,9 +11,9 @@ import {
   randomId,
   type UserId,
 } from '../transport/protocol.ts';
-import { _appendMessage } from './chats.ts';
 import { nomDe } from './contacts.ts';
 import { groupIdValide, groupNameValide } from './groupe-legacy.ts';
+import { findMessage } from './messages.ts';
 import { kindRow, type PayloadContext, receivedPayloads } from './payloads.ts';
 import { conserverFichier } from './storage.ts';
 import type { App } from './store.ts';
@@ -26,20 +26,20 @@ const follow = (event: Event) => {
 };
 addEventListener('visibilitychange', follow, { capture: true });
 
-/** Stores a received message and announces it. */
 export async function _receiveMessage(app: App, fromId: UserId, body: MessageBody, env: Envelope): Promise<void> {
   const own = fromId === app.me!.id;
   // Asked for again after each wait: a conversation deleted meanwhile begins anew with this message.
   const chat = () => chatOf(app, fromId, body);
   const chatId = chat()?.id;
-  if (!chatId) return;
+  // Someone else who is not on the lists may be new: the message can be quicker than the update that names its sender.
+  if (!chatId || (!own && chat()!.formerMembers?.includes(fromId))) return;
   const messages = await app.openChat(chatId);
-  const kind = isText(body.kind) && body.kind !== 'system' && body.kind !== 'call' ? body.kind : 'text';
+  const kind = kindOf(body.kind);
   const row = kindRow(kind);
   if (row.takes) return row.takes(app, chat()!, fromId, body);
 
   const id = isText(body.msgId, 64) ? body.msgId : randomId('m');
-  const known = messages.findLast(message => message.id === id) ?? (await db.get(STORES.MESSAGES, id)) ?? null;
+  const known = (await findMessage(app, chatId, id)) ?? null;
   // All members know the ids: a message comes again only from its author, and only where it stands.
   if (known && (own || known.senderId !== fromId || known.chatId !== chatId)) return;
   if (!own && row.allowed && !row.allowed(chat()!, fromId)) return;
@@ -52,9 +52,9 @@ export async function _receiveMessage(app: App, fromId: UserId, body: MessageBod
   let message = known;
   // What was edited or deleted since is not brought back.
   if (!message?.deleted && !message?.editedAt) {
-    const received = await recordOf(app, env, known, { id, chatId, senderId: fromId, kind: kind as Kind }, { body, messages });
+    const received = await recordOf(app, env, known, { id, chatId, senderId: fromId, kind }, { body, messages });
     chat();
-    message = await _appendMessage(app, received, held => {
+    message = await app._appendMessage(received, held => {
       if (!known) held.unread = own || active() ? 0 : (held.unread || 0) + 1;
     });
   }
@@ -100,6 +100,10 @@ async function recordOf(
 
 const isText = (value: unknown, max = Number.POSITIVE_INFINITY): value is string =>
   typeof value === 'string' && value !== '' && value.length <= max;
+
+/** The kind that a peer named, unless only this device writes it, or every table has something under that name. */
+const kindOf = (value: unknown) =>
+  isText(value) && value !== 'system' && value !== 'call' && !(value in Object.prototype) ? (value as Kind) : 'text';
 
 /** A time that the database can order by. */
 const isTime = (value: unknown): value is number => typeof value === 'number' && value > 0 && value <= Number.MAX_SAFE_INTEGER;

@@ -2,37 +2,27 @@ import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { Correspondent } from '../../../tests/support/correspondent.ts';
 import { generateIdentity } from '../transport/crypto.ts';
 import { db, STORES } from '../transport/db.ts';
-import { chatIdForGroup, randomId, T } from '../transport/protocol.ts';
-import { RELEVE_COMPLETE } from './ephemere-store.ts';
+import { randomId, T } from '../transport/protocol.ts';
+import { RELEVE_COMPLETE } from './mailbox.ts';
 import { App } from './store.ts';
-import type { Chat, Contact } from './types.ts';
+import type { Contact } from './types.ts';
 
 const app = new App();
 let noe: Correspondent;
 let lou: Correspondent;
 beforeAll(async () => {
-  await app.createAccount({ name: 'Ana', age18: true });
-  Object.assign(app._net(), { token: app.token, id: app.me!.id });
-  noe = await Correspondent.of(app, 'Noé');
-  lou = await Correspondent.of(app, 'Lou');
+  [noe, lou] = await Correspondent.meet(app, 'Noé', 'Lou');
 });
 beforeEach(async () => {
   app.envelopeDrops = [];
-  await app._putContact({ id: noe.id, name: 'Noé', added: true, ecdhPub: noe.keys.ecdh.public } as Contact);
+  const { sign, ecdh } = noe.keys;
+  await app._putContact({ id: noe.id, name: 'Noé', added: true, signPub: sign.public, ecdhPub: ecdh.public } as Contact);
 });
 afterEach(() => vi.restoreAllMocks());
 
 const text = (text: string, fields: object = {}) => ({ kind: 'text', text, msgId: randomId('m'), ...fields });
 const conversation = (person: Correspondent) => app.messagesOf(app._ensureDmChat(person.id).id).map(({ text }) => text);
 const drops = () => app.envelopeDrops.map(({ reason }) => reason);
-
-async function group(...members: Correspondent[]): Promise<Chat> {
-  const groupId = randomId('g');
-  const ids = [app.me!.id, ...members.map(({ id }) => id)];
-  const chat = { id: chatIdForGroup(groupId), type: 'group', groupId, name: 'Trio', members: ids, unread: 0 } as unknown as Chat;
-  await app._persistChat(chat);
-  return chat;
-}
 
 test('nobody speaks in another name, be it over a direct link or with a key of his own', async () => {
   const stranger = await generateIdentity();
@@ -46,8 +36,48 @@ test('nobody speaks in another name, be it over a direct link or with a key of h
   expect(conversation(noe)).toEqual([]);
 });
 
+test('whoever relays an envelope changes neither its meaning nor its author', async () => {
+  const said = text('mine');
+  const envelope = await noe.seal(T.MESSAGE, said);
+  await app._onEnvelope({ ...envelope, type: T.CONTACT_REMOVE });
+  expect(app.contacts.has(noe.id)).toBe(true);
+  await app._onEnvelope({ ...envelope, id: 'env_again' });
+  const edit = await noe.seal(T.EDIT, { kind: 'edit', targetId: said.msgId, text: 'edited' });
+  await app._onEnvelope({ ...edit, type: T.DELETE });
+  expect(conversation(noe)).toEqual(['mine']);
+
+  const relay = vi.spyOn(app._net(), 'relay');
+  await app._emit(noe.id, T.MESSAGE, text('I owe you 100'));
+  const own = relay.mock.calls.map(([envelope]) => envelope).find(({ to }) => to === noe.id)!;
+  await app._onEnvelope({ ...own, id: 'env_back', from: noe.id, to: app.me!.id });
+  expect(conversation(noe)).toEqual(['mine']);
+  expect(drops()).toEqual(Array(3).fill('enveloppe_invalide'));
+});
+
+test('the user’s own id in another spelling is still his, and a contact’s the contact’s', async () => {
+  const stranger = await generateIdentity();
+  const request = { kind: 'contact-request', signPub: stranger.sign.public, ecdhPub: stranger.ecdh.public };
+  for (const id of [app.me!.id, noe.id]) {
+    for (const from of [id.toUpperCase(), id.replaceAll('-', '')]) {
+      const forger = Object.assign(Object.create(lou), { id: from, keys: stranger });
+      await app._onEnvelope(await forger.seal(T.CONTACT_REQUEST, request));
+    }
+  }
+  expect(app.findContact(app.me!.id)).toBeNull();
+  expect(app.contacts.get(noe.id)).toMatchObject({ ecdhPub: noe.keys.ecdh.public });
+});
+
+test('an old removal that comes again does not part two people who have found each other since', async () => {
+  Object.assign(app.contacts.get(noe.id)!, { addedAt: Date.now() });
+  const remove = async (sentAt: number) => app._onEnvelope(await noe.seal(T.CONTACT_REMOVE, { kind: 'contact-remove', sentAt }));
+  await remove(Date.now() - 86_400_000);
+  expect(app.contacts.has(noe.id)).toBe(true);
+  await remove(Date.now());
+  expect(app.contacts.has(noe.id)).toBe(false);
+});
+
 test('a group member who is no contact is heard, unless the directory knows another key', async () => {
-  const chat = await group(noe, lou);
+  const chat = app._ensureGroupChat({ groupId: randomId('g'), members: [app.me!.id, noe.id, lou.id] });
   const impostor = await generateIdentity();
   const said = text('hello', { groupId: chat.groupId });
   await app._onEnvelope(await lou.seal(T.MESSAGE, text('not me', { groupId: chat.groupId }), impostor));
@@ -134,7 +164,9 @@ test('a contact who sends whatever it likes changes nothing of what the user and
     position live duree depuis name avatar signPub ecdhPub action members admins who chatName`.split(/\s+/);
   for (let round = 0; round < 500; round++) {
     const body = Object.fromEntries(fields.filter(() => pick([true, false])).map(field => [field, pick<unknown>(values)]));
-    await app._onEnvelope(await lou.seal(pick(Object.values(T)), body));
+    const type = pick(Object.values(T));
+    if (type !== T.MESSAGE) body.kind = type === T.EPHEMERAL ? 'ephemere' : type;
+    await app._onEnvelope(await lou.seal(type, body));
     app.contacts.get(lou.id) ?? (await app._putContact({ id: lou.id, name: 'Lou', ecdhPub: lou.keys.ecdh.public } as Contact));
   }
   expect(await held()).toEqual(before);

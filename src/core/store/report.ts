@@ -1,6 +1,7 @@
+import { compteLocal } from '../account/proprietaire.ts';
 import { sign } from '../transport/crypto.ts';
 import { type ChatId, KIND, uuid } from '../transport/protocol.ts';
-import { targetChat } from './send-text.ts';
+import { targetChat } from './chats.ts';
 import type { App } from './store.ts';
 import type { Message, ReportDetails } from './types.ts';
 
@@ -10,7 +11,6 @@ const OWN_KINDS: readonly string[] = [KIND.TEXT, KIND.IMAGE, KIND.FILE, KIND.VOI
 
 const cut = (text: string | null | undefined, max: number): string => (text ?? '').slice(0, max);
 
-/** Exactly what a report of this message would carry. */
 export function reportDetails(app: App, chatId: ChatId, message: Message): ReportDetails {
   const { id, senderId, ts, kind, attachment } = message;
   const reported: Record<string, unknown> = {
@@ -46,13 +46,11 @@ function textsBefore(messages: Message[], { id, ts }: Message): Record<string, u
     .map(({ id, senderId, ts, text }) => ({ id: cut(id, 200), senderId, ts, kind: KIND.TEXT, text: cut(text, 1000) }));
 }
 
-/** Signs and sends an abuse report. */
 export async function reportMessage(
   app: App,
   { chatId, msg, reason, comment = '' }: { chatId: ChatId; msg: Message; reason: string; comment?: string },
 ): Promise<unknown> {
-  const { me, token } = app;
-  if (!me?.identity?.sign?.private) throw new Error('aucun compte local');
+  const { id, identity } = compteLocal(app);
   const chat = targetChat(app, chatId);
   if (!msg || msg.deleted) throw new Error('message supprimé');
   const { message, context } = reportDetails(app, chatId, msg);
@@ -60,7 +58,7 @@ export async function reportMessage(
     v: 1,
     reportId: uuid(),
     createdAt: Date.now(),
-    reporter: me.id,
+    reporter: id,
     reason,
     comment: cut(comment.trim(), 500),
     chat: { id: cut(chatId, 200), type: chat.type === 'group' ? 'group' : 'direct', groupId: chat.groupId ?? null },
@@ -68,8 +66,8 @@ export async function reportMessage(
     context,
   });
   try {
-    const signature = await sign(me.identity.sign.private, payload);
-    const answer = await app._net().api('/api/report', { method: 'POST', body: { payload, signature }, token });
+    const signature = await sign(identity.sign.private, payload);
+    const answer = await app._net().api('/api/report', { method: 'POST', body: { payload, signature }, token: app.token });
     app._toast('success', 'report.sent');
     return answer;
   } catch (error) {

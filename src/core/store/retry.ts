@@ -1,6 +1,7 @@
 import { db, STORES } from '../transport/db.ts';
 import type { ChatId } from '../transport/protocol.ts';
-import { renvoyerPieceJointe } from './attachments.ts';
+import { envoyerPieceJointe } from './attachments.ts';
+import { findMessage } from './messages.ts';
 import type { App } from './store.ts';
 import type { Message, MessageBody } from './types.ts';
 
@@ -8,7 +9,7 @@ import type { Message, MessageBody } from './types.ts';
 const INTERROMPUS_PARCOURUS = 1000;
 
 export async function retryMessage(app: App, chatId: ChatId, msgId: string): Promise<void> {
-  const message = app.messagesOf(chatId).find(({ id }) => id === msgId) ?? (await db.get(STORES.MESSAGES, msgId));
+  const message = await findMessage(app, chatId, msgId);
   if (message?.state === 'failed' && message.chatId === chatId) await renvoyer(app, message);
 }
 
@@ -29,7 +30,7 @@ async function renvoyer(app: App, message: Message): Promise<void> {
   const chat = app.chats.get(message.chatId);
   if (!chat || message.deleted || message.senderId !== app.me?.id) return;
   await app._patchMessage(chat.id, message.id, { state: 'sending' });
-  if (message.attachment) await renvoyerPieceJointe(app, chat, message);
+  if (message.attachment) await envoyerPieceJointe(app, chat, message);
   else await app._dispatchMessage(chat, message, corpsDe(message));
 }
 

@@ -1,56 +1,9 @@
-import { encryptJson, type PublicJwk, sharedKey } from '../transport/crypto.ts';
-import type { ApiError } from '../transport/net.ts';
+import { decryptJson, encryptJson, type PublicJwk, sharedKey } from '../transport/crypto.ts';
 import { createEnvelope, type Envelope, type EnvelopeType, T, type UserId } from '../transport/protocol.ts';
-import { etatLiaison } from '../transport/trust.ts';
 import type { App } from './store.ts';
-import type { Contact, DirectoryProfile } from './types.ts';
+import type { Contact, EnvelopeDrop } from './types.ts';
 
 const CALL_ID_MAX = 80;
-const PAUSE_ANNUAIRE = 60_000;
-
-export type ContactAvecCles = Contact & { ecdhPub: PublicJwk };
-
-/** The person's record with keys, from the server's directory when this device has none. Fails as the directory does. */
-export async function contactAvecCles(app: App, peerId: UserId): Promise<ContactAvecCles> {
-  const contact = app.findContact(peerId);
-  return contact?.ecdhPub ? (contact as ContactAvecCles) : consulterAnnuaire(app, peerId);
-}
-
-/** Looks someone up once for all who ask at the same time, and leaves the directory alone when it has had enough. */
-export function consulterAnnuaire(app: App, peerId: UserId): Promise<ContactAvecCles> {
-  const { recherches } = app._courrier;
-  const enCours = recherches.get(peerId);
-  if (enCours) return enCours;
-  const recherche = chercher(app, peerId).finally(() => recherches.delete(peerId));
-  recherches.set(peerId, recherche);
-  return recherche;
-}
-
-async function chercher(app: App, peerId: UserId): Promise<ContactAvecCles> {
-  const courrier = app._courrier;
-  if (Date.now() < courrier.annuaireFerme) throw new Error('annuaire momentanément fermé');
-  try {
-    return await garderProfil(app, await app.lookup(peerId));
-  } catch (error) {
-    const { status, data } = error as ApiError;
-    if (status === 429) courrier.annuaireFerme = Date.now() + (Number(data?.retryAfter) * 1000 || PAUSE_ANNUAIRE);
-    throw error;
-  }
-}
-
-/** A contact's record as the directory presents the person. */
-export async function ficheAnnuaire(profil: DirectoryProfile): Promise<ContactAvecCles> {
-  const { id, name, avatar, bio, handle = null, signPub, ecdhPub, ecdhProof = null } = profil;
-  return { id, name, avatar, bio, handle, signPub, ecdhPub, ecdhProof, binding: await etatLiaison(profil) };
-}
-
-/** Keeps the keys of someone whom the user need not have added: a group member, for instance. */
-export async function garderProfil(app: App, profil: DirectoryProfile, ajout: Partial<Contact> = {}): Promise<ContactAvecCles> {
-  const fiche = await ficheAnnuaire(profil);
-  const contact = { ...app.findContact(fiche.id), ...fiche, ...ajout };
-  await app._putContact(contact);
-  return contact;
-}
 
 /** Seals a body for one account, the own one included. */
 export async function sceller(
@@ -69,4 +22,63 @@ export async function sceller(
   if (type === T.CALL && callId) envelope.callId = String(callId).slice(0, CALL_ID_MAX);
   if (type === T.CALL && video && destinataire.id !== id) envelope.video = true;
   return envelope;
+}
+
+/** Opens an envelope of this contact, of a stranger or, `propre`, of the account itself; journals one that cannot be opened. */
+export async function ouvrir(
+  app: App,
+  env: Envelope,
+  contact: Contact | null,
+  propre: boolean,
+): Promise<{ body: any; cle: PublicJwk } | null> {
+  const { id, identity } = app.me!;
+  const refuser = (raison: EnvelopeDrop['reason'], extra = '') => {
+    app._drop(env, raison, extra);
+    return null;
+  };
+  const cle = propre ? identity.ecdh.public : (contact?.ecdhPub ?? env.pub);
+  if (!cle) return refuser('cle_publique_absente');
+  const accord = (avec: PublicJwk) => sharedKey(identity.ecdh.private, avec, id, env.from);
+  const lire = async (avec: PublicJwk, partagee: CryptoKey) => {
+    const body = await decryptJson(partagee, env.body);
+    if (typeof body !== 'object' || body === null) throw new Error('corps illisible');
+    return { body, cle: avec };
+  };
+  let partagee: CryptoKey;
+  try {
+    partagee = await accord(cle);
+  } catch (error) {
+    return refuser('accord_de_cle_impossible', texte(error));
+  }
+  try {
+    return await lire(cle, partagee);
+  } catch (error) {
+    let extra = texte(error);
+    const annonce = env.type === T.CONTACT_REQUEST || env.type === T.CONTACT_ACCEPT ? env.pub : undefined;
+    if (annonce && !propre) {
+      try {
+        return await lire(annonce, await accord(annonce));
+      } catch (seconde) {
+        extra += ` / ${texte(seconde)}`;
+      }
+    }
+    if (!propre) app._declencherVerificationCles(env.from);
+    return refuser('dechiffrement_impossible', extra);
+  }
+}
+
+/** The errors of the platform's cryptography have a name and no message. */
+const texte = (error: unknown): string => (error as Error).message || String(error);
+
+const TYPES: ReadonlySet<unknown> = new Set(Object.values(T));
+
+/**
+ * Whether an opened body agrees with its envelope, whose type and sender are outside the seal: whoever relays it could make a
+ * deletion of a message, or hand the words of `moi` back as the other person's.
+ */
+export function estSincere({ type, from }: Envelope, body: { kind?: unknown; from?: unknown }, moi: UserId): boolean {
+  if (from !== moi && body.from === moi) return false;
+  const dit = body.kind === 'ephemere' ? T.EPHEMERAL : body.kind;
+  if (TYPES.has(dit)) return dit === type;
+  return type === T.MESSAGE || (type === T.CALL && dit === undefined); // a notice between the account's devices
 }

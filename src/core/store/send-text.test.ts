@@ -1,11 +1,8 @@
 import { beforeEach, expect, test } from 'vitest';
+import { ANA, BEN, CLEO, emptyDevice } from '../../../tests/support/empty-device.ts';
 import { db, STORES } from '../transport/db.ts';
-import { App } from './store.ts';
-import type { Account, Chat, Contact, Message } from './types.ts';
-
-const ANA = 'kl-AAAA-AAAA';
-const BEN = 'kl-BBBB-BBBB';
-const ZED = 'kl-CCCC-CCCC';
+import type { App } from './store.ts';
+import type { Chat, Contact, Message } from './types.ts';
 
 let app: App;
 let sent: object[];
@@ -13,14 +10,12 @@ let direct: Chat;
 let group: Chat;
 
 beforeEach(async () => {
-  for (const store of Object.values(STORES)) await db.clear(store);
-  app = new App();
-  app.me = { id: ANA, name: 'Ana' } as Account;
-  app.contacts.set(ZED, { id: ZED, name: 'Zed', bio: 'b'.repeat(300), added: true, signPub: {} } as Contact);
+  app = await emptyDevice();
+  app.contacts.set(CLEO, { id: CLEO, name: 'Zed', bio: 'b'.repeat(300), added: true, signPub: {} } as Contact);
   sent = [];
   app._dispatchMessage = async (_chat, _message, body) => void sent.push(body);
   direct = app._ensureDmChat(BEN);
-  group = app._ensureGroupChat({ groupId: 'g', members: [ANA, BEN, ZED] });
+  group = app._ensureGroupChat({ groupId: 'g', members: [ANA, BEN, CLEO] });
 });
 
 test('a text keeps what stands before it and loses what trails; white space alone is nothing', async () => {
@@ -37,7 +32,7 @@ test('in a group a text carries whom it cites, what it quotes and the root of it
   const quote = { id: root.id, text: 'racine', senderId: ANA };
   const replyTo = { ...quote, reactions: {} };
   await app.sendText(group.id, 'oui @zed!', { threadId: answer.id, replyTo });
-  expect(sent.at(-1)).toMatchObject({ threadId: root.id, mentions: [{ id: ZED, nom: 'Zed' }] });
+  expect(sent.at(-1)).toMatchObject({ threadId: root.id, mentions: [{ id: CLEO, nom: 'Zed' }] });
   expect(sent.at(-1)).toHaveProperty('replyTo', quote);
 });
 
@@ -57,8 +52,8 @@ test('slow mode holds texts back, but neither contact cards nor admins', async (
   Object.assign(group, { state, permissions: { slowModeSeconds: 30 } });
   await app.sendText(group.id, 'un');
   await expect(app.sendText(group.id, 'deux')).rejects.toMatchObject({ code: 'slow_mode', message: 'mode_lent', retryAfter: 30 });
-  const { contact } = await app.sendContact(group.id, ZED);
-  expect(contact).toEqual({ id: ZED, name: 'Zed', bio: 'b'.repeat(200) });
+  const { contact } = await app.sendContact(group.id, CLEO);
+  expect(contact).toEqual({ id: CLEO, name: 'Zed', bio: 'b'.repeat(200) });
   expect(sent.at(-1)).toEqual({ kind: 'contact', text: '', contact, msgId: expect.stringMatching(/^m_[a-z0-9]{16}$/) });
 
   const wait = (ago: number) => {

@@ -1,23 +1,16 @@
 import { filValide, racineDe } from '../conversation/fil.ts';
 import { mentionsDepuisTexte } from '../conversation/mentions.ts';
-import { type ChatId, KIND, type Kind, randomId, type UserId } from '../transport/protocol.ts';
+import { type ChatId, KIND, type Kind, type UserId } from '../transport/protocol.ts';
+import { targetChat } from './chats.ts';
 import { ficheContact } from './contacts.ts';
+import { refusal } from './errors.ts';
+import { ownMessage } from './messages.ts';
 import type { App } from './store.ts';
-import type { Chat, Message, MessageBody, MessagePayloads, StoreError, TextOptions } from './types.ts';
+import type { Chat, Message, MessageBody, MessagePayloads, TextOptions } from './types.ts';
 
 /** What a sender gives: what the recipients get is what is stored. */
 export type MessageContent = { kind: Kind; text: string } & MessagePayloads &
   Pick<MessageBody, 'replyTo' | 'threadId' | 'mentions' | 'attachment'>;
-
-/** An error that screens tell by its code. */
-export const refusal = (code: string, text = code): StoreError => Object.assign(new Error(text), { code });
-
-/** The conversation that something is sent to. */
-export function targetChat(app: App, chatId: ChatId): Chat {
-  const chat = app.chats.get(chatId);
-  if (!chat) throw new Error('conversation inconnue');
-  return chat;
-}
 
 /**
  * How every message leaves: stored and shown, then sent to each recipient. Fails only when it could not be stored; what becomes
@@ -25,24 +18,16 @@ export function targetChat(app: App, chatId: ChatId): Chat {
  */
 export async function postMessage(app: App, chat: Chat, content: MessageContent): Promise<Message> {
   const message = await app._appendMessage({
-    id: randomId('m'),
-    chatId: chat.id,
-    senderId: app.me!.id,
-    ts: Date.now(),
+    ...ownMessage(app, chat.id),
     mentions: [],
     threadId: null,
     replyTo: null,
-    reactions: {},
-    receipts: {},
-    state: 'sending',
-    outgoing: true,
     ...content,
   });
   await app._dispatchMessage(chat, message, { ...content, msgId: message.id });
   return message;
 }
 
-/** Sends a text; null when it is empty. */
 export async function sendText(
   app: App,
   chatId: ChatId,
@@ -72,14 +57,12 @@ function threadRoot(app: App, chatId: ChatId, threadId: string): string {
   return racineDe(target, messages)!.id;
 }
 
-/** Sends a contact's card. */
 export async function sendContact(app: App, chatId: ChatId, contactId: UserId): Promise<Message> {
   const contact = app.findContact(contactId);
   if (!contact?.added) throw new Error('contact inconnu');
   return app._envoyerFiche(chatId, contact);
 }
 
-/** Sends any contact card. */
 export async function _envoyerFiche(
   app: App,
   chatId: ChatId,

@@ -1,7 +1,7 @@
 import type { PublicJwk } from '../transport/crypto.ts';
 import { chatIdForGroup, type EnvelopeType, T, type UserId } from '../transport/protocol.ts';
 import { memeCle } from '../transport/trust.ts';
-import { consulterAnnuaire, garderProfil } from './sealing.ts';
+import { consulterAnnuaire, garderProfil } from './directory.ts';
 import { contactsDuServeur } from './server-contacts.ts';
 import type { App } from './store.ts';
 import type { DirectoryProfile } from './types.ts';

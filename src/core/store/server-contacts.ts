@@ -1,9 +1,16 @@
 import type { UserId } from '../transport/protocol.ts';
 import type { KeySet } from '../transport/trust.ts';
-import type { Carnet } from './courrier.ts';
 import type { App } from './store.ts';
 
 const PAUSE = 5000;
+
+/** The account's contacts as the server last listed them. */
+export interface Carnet {
+  /** When the last request left. */
+  debut: number;
+  reponse: Promise<Map<UserId, KeySet>> | null;
+  suivante: Promise<Map<UserId, KeySet>> | null;
+}
 
 /** The account's contacts as the server lists them, by id, with their public keys. */
 export async function lireClesDesContacts(app: App): Promise<Map<UserId, KeySet>> {
@@ -18,11 +25,12 @@ export async function lireClesDesContacts(app: App): Promise<Map<UserId, KeySet>
 export function contactsDuServeur(app: App, depuis = Date.now()): Promise<Map<UserId, KeySet>> {
   const { carnet } = app._courrier;
   if (carnet.reponse && carnet.debut >= depuis) return carnet.reponse;
-  carnet.suivante ??= demander(app, carnet);
+  carnet.suivante ??= demander(app);
   return carnet.suivante;
 }
 
-async function demander(app: App, carnet: Carnet): Promise<Map<UserId, KeySet>> {
+async function demander(app: App): Promise<Map<UserId, KeySet>> {
+  const { carnet } = app._courrier;
   const attente = Math.min(PAUSE, Math.max(0, carnet.debut + PAUSE - Date.now()));
   await new Promise(resolve => setTimeout(resolve, attente));
   carnet.suivante = null;

@@ -1,12 +1,12 @@
 import { beforeEach, expect, test } from 'vitest';
+import { emptyDevice } from '../../../tests/support/empty-device.ts';
 import { db, STORES } from '../transport/db.ts';
-import { App } from './store.ts';
+import type { App } from './store.ts';
 import type { Chat, Message } from './types.ts';
 
 let app: App;
 beforeEach(async () => {
-  for (const store of Object.values(STORES)) await db.clear(store);
-  app = new App();
+  app = await emptyDevice();
 });
 
 const MINUTE = 60_000;

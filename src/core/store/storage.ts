@@ -1,7 +1,7 @@
 import { db, type Query, STORES } from '../transport/db.ts';
 import { purgerMorceaux } from '../transport/depot.ts';
 import { formatBytes, randomId } from '../transport/protocol.ts';
-import { Files } from './courrier.ts';
+import { Queues } from './queues.ts';
 import type { App } from './store.ts';
 import type { Message, PurgeResult, StorageSummary } from './types.ts';
 
@@ -14,7 +14,7 @@ const AGE_MIN_ENTRETIEN = 10 * 60_000;
 const LOT = 500;
 
 /** Received files are written one after the other, so that no two take the same place. */
-const ecritures = new Files();
+const ecritures = new Queues();
 
 /**
  * Keeps a received file under the id that its message names, or under a new one when a file stands there already: the id is the
@@ -26,7 +26,7 @@ export function conserverFichier(
   blob: Blob,
   { name, mime }: { name: string; mime: string },
 ): Promise<string> {
-  return ecritures.enOrdre('', async () => {
+  return ecritures.inOrder('', async () => {
     const place = (await db.getFile(id)) ? randomId('att') : id;
     await db.putFile(place, blob, { name, mime, size: blob.size });
     app._octetsFichiers += blob.size;
@@ -80,7 +80,6 @@ export async function supprimerFichiers(app: App, fichiers: Map<string, number>,
   for (const [id, taille] of fichiers) await supprimerFichier(app, id, taille, quoi);
 }
 
-/** Deletes files that nothing refers to. */
 export async function purgeOrphanFiles(
   app: App,
   { minAgeMs = AGE_MIN, dryRun = false }: { minAgeMs?: number; dryRun?: boolean } = {},
@@ -109,7 +108,6 @@ export async function purgeOrphanFiles(
   return bilan;
 }
 
-/** What this device stores. */
 export async function storageInfo(app: App): Promise<StorageSummary> {
   const { usage, quota } = (await db.estimate()) ?? { usage: 0, quota: 0 };
   const [messages, chats, files] = await Promise.all([STORES.MESSAGES, STORES.CHATS, STORES.FILES].map(db.count));
@@ -124,7 +122,6 @@ export async function storageInfo(app: App): Promise<StorageSummary> {
   };
 }
 
-/** The silent maintenance after each connection. */
 export async function _entretienStockage(app: App): Promise<void> {
   try {
     await app._mesurerFichiers();
@@ -136,7 +133,6 @@ export async function _entretienStockage(app: App): Promise<void> {
   }
 }
 
-/** Measures the stored files. */
 export async function _mesurerFichiers(app: App): Promise<{ octets: number; nombre: number }> {
   const fichiers = await db.getAll(STORES.FILES);
   const octets = fichiers.reduce((total, { blob, size }) => total + (blob?.size ?? size ?? 0), 0);
@@ -144,7 +140,6 @@ export async function _mesurerFichiers(app: App): Promise<{ octets: number; nomb
   return { octets, nombre: fichiers.length };
 }
 
-/** The files that messages and libraries need. */
 export async function _fichiersReferencees(app: App): Promise<Set<string>> {
   const ids = new Set<string>();
   await parcourirMessages(({ attachment }) => {

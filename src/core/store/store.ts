@@ -1,7 +1,9 @@
+import * as sauvegarde from '../account/sauvegarde.ts';
 import type { CallLogDetail } from '../calls/types.ts';
-import type { HistoryArchive, PublicJwk, SealedBackup } from '../transport/crypto.ts';
+import type { HistoryArchive, SealedBackup } from '../transport/crypto.ts';
 import type { DepositManifest } from '../transport/depot.ts';
 import type { Net } from '../transport/net.ts';
+import { passkeySupport } from '../transport/passkey.ts';
 import type { ChatId, Envelope, EnvelopeType, UserId } from '../transport/protocol.ts';
 import type { PeerManager } from '../transport/rtc.ts';
 import type { TransferManager } from '../transport/transfer.ts';
@@ -11,6 +13,7 @@ import * as account from './account.ts';
 import * as actions from './actions.ts';
 import * as attachments from './attachments.ts';
 import * as callIntent from './call-intent.ts';
+import * as chatDeletion from './chat-deletion.ts';
 import * as chats from './chats.ts';
 import * as connection from './connection.ts';
 import * as contactRequests from './contact-requests.ts';
@@ -18,13 +21,17 @@ import * as contacts from './contacts.ts';
 import { Courrier } from './courrier.ts';
 import * as delivery from './delivery.ts';
 import * as deposits from './deposits.ts';
+import * as devices from './devices.ts';
+import * as directory from './directory.ts';
 import * as economie from './economie.ts';
 import * as ephemereStore from './ephemere-store.ts';
-import * as etiquettesStore from './etiquettes-store.ts';
 import * as groupeLegacy from './groupe-legacy.ts';
+import * as handover from './handover.ts';
 import * as keys from './keys.ts';
 import * as mailbox from './mailbox.ts';
+import * as messages from './messages.ts';
 import * as outbox from './outbox.ts';
+import * as passkeys from './passkeys.ts';
 import * as pins from './pins.ts';
 import * as poigneeStore from './poignee-store.ts';
 import * as profiles from './profiles.ts';
@@ -37,6 +44,7 @@ import * as sendText from './send-text.ts';
 import * as session from './session.ts';
 import * as settings from './settings.ts';
 import { DEFAULT_SETTINGS } from './settings.ts';
+import * as slowMode from './slow-mode.ts';
 import * as storage from './storage.ts';
 import * as transfers from './transfers.ts';
 import type {
@@ -88,6 +96,7 @@ import type {
   VaultInfo,
 } from './types.ts';
 import * as vault from './vault.ts';
+import * as waiting from './waiting.ts';
 
 /**
  * The application store: one for each page, from load to reload. It holds all state and every operation on it; it never draws.
@@ -157,7 +166,7 @@ export class App extends TypedEvents<AppEvents> {
 
   /** Loads what this device keeps; resolves with the account, or null. Called once, before anything else. */
   init(): Promise<Account | null> {
-    return settings.init(this);
+    return session.init(this);
   }
 
   /** Changes the connection status and announces it. */
@@ -296,52 +305,52 @@ export class App extends TypedEvents<AppEvents> {
 
   /** Deletes a conversation from this device. */
   deleteChat(chatId: ChatId): Promise<boolean> {
-    return chats.deleteChat(this, chatId);
+    return chatDeletion.deleteChat(this, chatId);
   }
 
   /** Deletes several conversations from this device. */
   deleteChats(chatIds: ChatId[]): Promise<number> {
-    return chats.deleteChats(this, chatIds);
+    return chatDeletion.deleteChats(this, chatIds);
   }
 
   /** Erases all that this device holds of a conversation. */
   _purgerConversation(chatId: ChatId): Promise<void> {
-    return chats._purgerConversation(this, chatId);
+    return chatDeletion._purgerConversation(this, chatId);
   }
 
   /** Loads the newest messages of a conversation on first use. */
   openChat(chatId: ChatId): Promise<Message[]> {
-    return chats.openChat(this, chatId);
+    return messages.openChat(this, chatId);
   }
 
   /** The loaded messages; never loads. */
   messagesOf(chatId: ChatId): Message[] {
-    return chats.messagesOf(this, chatId);
+    return messages.messagesOf(this, chatId);
   }
 
   /** The newest loaded message, else the preview. */
   lastMessageOf(chatId: ChatId): Message | LastMessage | null {
-    return chats.lastMessageOf(this, chatId);
+    return messages.lastMessageOf(this, chatId);
   }
 
   /** Puts older messages in front of the loaded ones. */
   loadOlder(chatId: ChatId, beforeTs: number, limit = 100): Promise<number> {
-    return chats.loadOlder(this, chatId, beforeTs, limit);
+    return messages.loadOlder(this, chatId, beforeTs, limit);
   }
 
   /** Searches conversation names and all stored messages. */
   search(query: string, limit = 60): Promise<{ chat: Chat; message: Message | null }[]> {
-    return chats.search(this, query, limit);
+    return messages.search(this, query, limit);
   }
 
-  /** Adds or replaces a message, refreshes its conversation and announces it. */
-  _appendMessage(message: Message): Promise<Message> {
-    return chats._appendMessage(this, message);
+  /** Adds or replaces a message, refreshes its conversation and announces it; `change` alters the conversation in the same write. */
+  _appendMessage(message: Message, change?: (chat: Chat) => void): Promise<Message> {
+    return messages._appendMessage(this, message, change);
   }
 
   /** Changes fields of a stored message. */
   _patchMessage(chatId: ChatId, msgId: string, patch: Partial<Message>): Promise<Message | null> {
-    return chats._patchMessage(this, chatId, msgId, patch);
+    return messages._patchMessage(this, chatId, msgId, patch);
   }
 
   /** Writes a local note into a conversation. */
@@ -350,7 +359,7 @@ export class App extends TypedEvents<AppEvents> {
     text: string,
     options: { silent?: boolean; kind?: 'system' | 'call'; call?: CallLogDetail } = {},
   ): Message {
-    return chats._systemMessage(this, chat, text, options);
+    return messages._systemMessage(this, chat, text, options);
   }
 
   // Contacts
@@ -372,7 +381,7 @@ export class App extends TypedEvents<AppEvents> {
 
   /** Asks the server's directory for an account. */
   lookup(id: string): Promise<DirectoryProfile> {
-    return contacts.lookup(this, id);
+    return directory.lookup(this, id);
   }
 
   /** A held contact, whatever the case of the id. */
@@ -456,7 +465,7 @@ export class App extends TypedEvents<AppEvents> {
   }
 
   /** Handles a received acceptance. */
-  _receiveContactAccept(fromId: UserId, body: ContactAcceptBody, _key?: PublicJwk): Promise<void> {
+  _receiveContactAccept(fromId: UserId, body: ContactAcceptBody): Promise<void> {
     return contactRequests._receiveContactAccept(this, fromId, body);
   }
 
@@ -529,12 +538,12 @@ export class App extends TypedEvents<AppEvents> {
 
   /** The key backup, sealed with a password. */
   exportBackup(password: string): Promise<SealedBackup> {
-    return vault.exportBackup(this, password);
+    return sauvegarde.exporterSauvegarde(this, password);
   }
 
   /** All conversations, sealed with a password. */
   exportHistory(password: string, options: { includeFiles?: boolean; maxBytes?: number } = {}): Promise<HistoryArchive> {
-    return vault.exportHistory(this, password, options);
+    return sauvegarde.exporterHistorique(this, password, options);
   }
 
   /** Merges a history archive into this device. */
@@ -544,7 +553,7 @@ export class App extends TypedEvents<AppEvents> {
     inviteCode = '',
     options: { effacer?: boolean } = {},
   ): Promise<ImportCounts> {
-    return vault.importHistory(this, archive, password, inviteCode, options);
+    return sauvegarde.importerHistorique(this, archive, password, inviteCode, options);
   }
 
   /** Restores an account from its key backup or history archive. */
@@ -554,12 +563,12 @@ export class App extends TypedEvents<AppEvents> {
     inviteCode = '',
     options: { effacer?: boolean } = {},
   ): Promise<Account | ImportCounts> {
-    return vault.restoreBackup(this, backup, password, inviteCode, options);
+    return sauvegarde.restaurerSauvegarde(this, backup, password, inviteCode, options);
   }
 
   /** Takes over an opened key backup. */
   applyBackupPayload(payload: BackupPayload, options: { effacer?: boolean } = {}): Promise<Account> {
-    return vault.applyBackupPayload(this, payload, options);
+    return sauvegarde.appliquerSauvegarde(this, payload, options);
   }
 
   /** Deposits the sealed key backup on the server. */
@@ -596,47 +605,47 @@ export class App extends TypedEvents<AppEvents> {
 
   /** Whether passkeys can be used here. */
   passkeyDisponible(): boolean {
-    return session.passkeyDisponible();
+    return passkeySupport();
   }
 
   /** Makes a passkey for this account. */
   enrollPasskey(options: { label?: string } = {}): Promise<{ passkeys: PasskeyEntry[]; wrap: boolean }> {
-    return session.enrollPasskey(this, options);
+    return passkeys.enrollPasskey(this, options);
   }
 
   /** The account's passkeys. */
   listPasskeys(): Promise<PasskeyEntry[]> {
-    return session.listPasskeys(this);
+    return passkeys.listPasskeys(this);
   }
 
   /** Removes a passkey. */
   removePasskey(credentialId: string): Promise<{ passkeys?: PasskeyEntry[] }> {
-    return session.removePasskey(this, credentialId);
+    return passkeys.removePasskey(this, credentialId);
   }
 
   /** Signs in with a passkey and opens its key backup. */
   loginWithPasskey(): Promise<{ id: UserId; payload: BackupPayload | null }> {
-    return session.loginWithPasskey(this);
+    return passkeys.loginWithPasskey(this);
   }
 
   /** The vault's content, read with the account token. */
   vaultAuthentifie(): Promise<SealedBackup | null> {
-    return session.vaultAuthentifie(this);
+    return vault.vaultAuthentifie(this);
   }
 
   /** The account's devices. */
   listDevices(): Promise<LinkedDevice[]> {
-    return session.listDevices(this);
+    return devices.listDevices(this);
   }
 
   /** Signs a device out. */
   removeDevice(deviceId: string): Promise<{ token?: string; devices?: LinkedDevice[] }> {
-    return session.removeDevice(this, deviceId);
+    return devices.removeDevice(this, deviceId);
   }
 
   /** Signs all other devices out. */
   revokeOtherDevices(): Promise<{ token?: string }> {
-    return session.revokeOtherDevices(this);
+    return devices.revokeOtherDevices(this);
   }
 
   /** Forgets the account here; its data stay on the device. */
@@ -700,17 +709,13 @@ export class App extends TypedEvents<AppEvents> {
   }
 
   /** Follows a direct send that the relay has not seen yet. */
-  _watchDelivery(
-    peerId: UserId,
-    envelope: Envelope,
-    options: { chatId?: ChatId | null; msgId?: string | null; queue?: boolean; refId?: string | null },
-  ): void {
-    delivery._watchDelivery(this, peerId, envelope, options);
+  _watchDelivery(peerId: UserId, envelope: Envelope, options: Partial<DeliveryWatch> = {}): Promise<void> {
+    return handover._watchDelivery(this, peerId, envelope, options);
   }
 
   /** Ends all such watches. */
   _stopDeliveryWatch(): void {
-    delivery._stopDeliveryWatch(this);
+    handover._stopDeliveryWatch(this);
   }
 
   /** Hands a watched envelope to the relay. */
@@ -720,7 +725,7 @@ export class App extends TypedEvents<AppEvents> {
 
   /** Tells the user of the server's anti-spam limit. */
   _signalerQuota(statut: string): void {
-    delivery._signalerQuota(this, statut);
+    handover._signalerQuota(this, statut);
   }
 
   // Outbox
@@ -737,7 +742,7 @@ export class App extends TypedEvents<AppEvents> {
 
   /** Forgets what still waits to be sent about one message, or in a whole conversation. */
   _oublierEnvois(quoi: { msgId: string } | { chatId: ChatId }): Promise<void> {
-    return outbox._oublierEnvois(this, quoi);
+    return waiting._oublierEnvois(this, quoi);
   }
 
   // Reception
@@ -748,8 +753,8 @@ export class App extends TypedEvents<AppEvents> {
   }
 
   /** Checks, opens and dispatches an envelope. */
-  _traiterEnveloppe(env: Envelope, viaP2P: UserId | null = null): Promise<void> {
-    return reception._traiterEnveloppe(this, env, viaP2P);
+  _traiterEnveloppe(env: Envelope, viaP2P: UserId | null = null, arrivee = Date.now()): Promise<void> {
+    return reception._traiterEnveloppe(this, env, viaP2P, arrivee);
   }
 
   /** Moves this device's position in the mailbox forward. */
@@ -837,7 +842,7 @@ export class App extends TypedEvents<AppEvents> {
 
   /** Sets or removes a conversation's label. */
   etiqueterChat(chatId: ChatId, etiquette: string | null | undefined): Promise<Chat['etiquette'] | null> {
-    return etiquettesStore.etiqueterChat(this, chatId, etiquette);
+    return chats.etiqueterChat(this, chatId, etiquette);
   }
 
   // Attachments
@@ -863,8 +868,12 @@ export class App extends TypedEvents<AppEvents> {
   }
 
   /** Completes the message whose file has arrived. */
-  _attachBlobToMessage(peerId: UserId, attachmentId: string): Promise<void> {
-    return attachments._attachBlobToMessage(this, peerId, attachmentId);
+  _attachBlobToMessage(
+    peerId: UserId,
+    attachmentId: string,
+    fichier: Partial<Pick<Attachment, 'id' | 'size'>> = {},
+  ): Promise<void> {
+    return attachments._attachBlobToMessage(this, peerId, attachmentId, fichier);
   }
 
   // Deposited attachments
@@ -962,17 +971,17 @@ export class App extends TypedEvents<AppEvents> {
 
   /** Seconds until the user may write again. */
   secondesAvantEnvoi(chatId: ChatId): number {
-    return pins.secondesAvantEnvoi(this, chatId);
+    return slowMode.secondesAvantEnvoi(this, chatId);
   }
 
   /** Throws while the group's slow mode forbids writing. */
   _verifierModeLent(chat: Chat): void {
-    pins._verifierModeLent(this, chat);
+    slowMode._verifierModeLent(this, chat);
   }
 
   /** Archives a conversation or brings it back. */
   archiveChat(chatId: ChatId, archived = true): Promise<boolean | null> {
-    return pins.archiveChat(this, chatId, archived);
+    return chats.archiveChat(this, chatId, archived);
   }
 
   // Disappearing messages

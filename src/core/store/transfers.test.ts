@@ -1,12 +1,11 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { BEN, CLEO, emptyDevice } from '../../../tests/support/empty-device.ts';
 import { db, STORES } from '../transport/db.ts';
 import { randomId } from '../transport/protocol.ts';
 import type { PeerManager } from '../transport/rtc.ts';
 import type { TransferEvents, TransferManager } from '../transport/transfer.ts';
-import { App } from './store.ts';
-import type { Account, Attachment, Message } from './types.ts';
-
-const [ANA, BEN, CLEO] = ['kl-AAAA-AAAA', 'kl-BBBB-BBBB', 'kl-CCCC-CCCC'] as const;
+import type { App } from './store.ts';
+import type { Attachment, Message } from './types.ts';
 
 let app: App;
 let id: string;
@@ -14,9 +13,7 @@ let told: string[];
 
 /** A device whose transfers end as a test says. */
 beforeEach(async () => {
-  for (const store of Object.values(STORES)) await db.clear(store);
-  app = new App();
-  app.me = { id: ANA } as Account;
+  app = await emptyDevice();
   app.peers = new EventTarget() as PeerManager;
   app.transfers = new EventTarget() as TransferManager;
   app._wireTransfers();

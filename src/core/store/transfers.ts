@@ -1,7 +1,7 @@
 import { formatBytes, MAX_FILE_SIZE, type UserId } from '../transport/protocol.ts';
 import type { TransferEvents } from '../transport/transfer.ts';
-import { _attachBlobToMessage, attendFichier } from './attachments.ts';
-import { Files } from './courrier.ts';
+import { attendFichier } from './attachments.ts';
+import { Queues } from './queues.ts';
 import { conserverFichier, faireDeLaPlace, MAX_FICHIERS_OCTETS } from './storage.ts';
 import type { App } from './store.ts';
 import type { Attachment } from './types.ts';
@@ -10,14 +10,13 @@ import type { Attachment } from './types.ts';
 const MESSAGE_ATTENDU = 30_000;
 
 /** Each received file is weighed against the budget after the one before it is counted. */
-const receptions = new Files();
+const receptions = new Queues();
 /** Bytes of the files that wait for their messages. */
 let enAvance = 0;
 
 /** Failed sends whose notice was shown: the end of the link and the end of the send both tell of one interruption. */
 const signales = new Set<string>();
 
-/** Connects direct links and transfers to the store, once. */
 export function _wireTransfers(app: App): void {
   const { peers, transfers } = app;
   if (app._transfersWired || !peers || !transfers) return;
@@ -45,7 +44,7 @@ export function _wireTransfers(app: App): void {
   });
   transfers.addEventListener('complete', async ({ detail }) => {
     if (!(await messageRecu(app, detail))) return;
-    await receptions.enOrdre('', async () => {
+    await receptions.inOrder('', async () => {
       if (app.transfers === transfers) await recevoir(app, detail);
     });
   });
@@ -97,7 +96,7 @@ async function recevoir(app: App, { id, peerId, blob, meta }: TransferEvents['co
   const annonce = { ...meta, name: texte(meta.name) ?? name, mime: texte(meta.mime) ?? mime };
   try {
     const place = await conserverFichier(app, id, blob, annonce);
-    await _attachBlobToMessage(app, peerId, id, { id: place, size: blob.size });
+    await app._attachBlobToMessage(peerId, id, { id: place, size: blob.size });
   } catch (error) {
     const cause = error as Error;
     const plein = cause.name === 'QuotaExceededError' || /quota/i.test(cause.message);
@@ -110,7 +109,6 @@ async function recevoir(app: App, { id, peerId, blob, meta }: TransferEvents['co
 
 const texte = (valeur: unknown) => (typeof valeur === 'string' && valeur ? valeur : null);
 
-/** Sends a file over a direct link. */
 export async function _sendBlobToPeer(
   app: App,
   peerId: UserId,

@@ -160,6 +160,8 @@ export interface Chat {
   updatedAt: number;
   unread: number;
   members: UserId[];
+  /** Whom a group has removed: they write into it no longer. */
+  formerMembers?: UserId[];
   lastMessage?: LastMessage | null;
   pinned?: boolean;
   muted?: boolean;
@@ -305,8 +307,8 @@ export interface ContactRequestBody {
   ecdhProof: string;
   message: string;
 }
-export type ContactAcceptBody = Omit<ContactRequestBody, 'kind' | 'message'> & { kind: 'contact-accept' };
-export interface ContactEndBody {
+export type ContactAcceptBody = Omit<ContactRequestBody, 'kind' | 'message'> & { kind: 'contact-accept'; sentAt?: number };
+export interface ContactEndBody extends Partial<BodyCommon> {
   kind: 'contact-reject' | 'contact-remove';
 }
 export interface ProfileBody {
@@ -325,6 +327,8 @@ export interface ReactionBody {
 }
 export interface EditBody {
   kind: 'edit';
+  /** The time of the edit: of two, the later one holds. */
+  sentAt?: number;
   targetId: string;
   chatId: ChatId;
   groupId?: string;

@@ -1,32 +1,15 @@
-import {
-  appliquerSauvegarde,
-  exporterHistorique,
-  exporterSauvegarde,
-  importerHistorique,
-  restaurerSauvegarde,
-} from '../account/sauvegarde.ts';
 import { type HistoryArchive, recoveryHash, type SealedBackup } from '../transport/crypto.ts';
 import { reponse } from './account.ts';
 import type { App } from './store.ts';
 import type { Account, ImportCounts, VaultInfo } from './types.ts';
 
-export {
-  appliquerSauvegarde as applyBackupPayload,
-  exporterHistorique as exportHistory,
-  exporterSauvegarde as exportBackup,
-  importerHistorique as importHistory,
-  restaurerSauvegarde as restoreBackup,
-};
-
 const PASSWORD_MIN = 8;
 
-/** Deposits the sealed key backup on the server. */
 export async function saveVault(
   app: App,
   password: string,
   { recoveryCode = '' }: { recoveryCode?: string } = {},
 ): Promise<VaultInfo> {
-  if (!app.me) throw new Error('aucun compte local');
   if (typeof password !== 'string' || password.length < PASSWORD_MIN) throw new Error('mot de passe trop court');
   const blob = await app.exportBackup(password);
   // Without a new code, the one that the server knows stays valid.
@@ -34,13 +17,11 @@ export async function saveVault(
   return reponse(await app._net().api('/api/vault', { method: 'PUT', body, token: app.token }));
 }
 
-/** Fetches the sealed key backup with its recovery code. */
 export async function openVault(app: App, recoveryCode: string): Promise<{ blob?: SealedBackup }> {
   const body = { recoveryHash: await recoveryHash(recoveryCode) };
   return app._net().api('/api/vault/open', { method: 'POST', body });
 }
 
-/** Restores an account from the server's vault. */
 export async function restoreFromVault(
   app: App,
   recoveryCode: string,
@@ -53,13 +34,16 @@ export async function restoreFromVault(
   return app.restoreBackup(vault.blob as SealedBackup | HistoryArchive, password, inviteCode, options);
 }
 
-/** What the server's vault holds of this account. */
 export async function vaultInfo(app: App): Promise<VaultInfo | null> {
   const profile = await app._net().api('/api/me', { token: app.token });
   return profile?.vault ?? null;
 }
 
-/** Empties the server's vault. */
 export function deleteVault(app: App): Promise<unknown> {
   return app._net().api('/api/vault/delete', { method: 'POST', body: {}, token: app.token });
+}
+
+export async function vaultAuthentifie(app: App): Promise<SealedBackup | null> {
+  const answer = await app._net().api('/api/vault', { token: app.token });
+  return answer?.blob ?? null;
 }

@@ -1,13 +1,17 @@
 import { db, STORES } from '../transport/db.ts';
-import type { ChatId, UserId } from '../transport/protocol.ts';
+import type { ChatId } from '../transport/protocol.ts';
 import type { App } from './store.ts';
 import type { OutboxEntry } from './types.ts';
 
 /** Envelopes on their way that the server has not taken yet, in the key-value store: each a ready entry of the outbox. */
-export const LIVRAISON = 'livraison:';
+const LIVRAISON = 'livraison:';
 const INTERVALLE = 60_000;
 
-export const voie = (peerId: UserId, refId: string): string => `${peerId.toLowerCase()} ${refId}`;
+/** What memory knows of an entry of the outbox. */
+export type Attente = Pick<OutboxEntry, 'peerId' | 'refId' | 'createdAt' | 'type'>;
+/** What one person gets about one message stays in order. */
+export type Place = Omit<Attente, 'type'>;
+export const voie = ({ peerId, refId }: Omit<Place, 'createdAt'>): string => `${peerId.toLowerCase()} ${refId}`;
 
 /** The present, but never the same twice: it gives what waits its order. */
 export function instant(app: App): number {
@@ -16,23 +20,39 @@ export function instant(app: App): number {
   return courrier.dernierInstant;
 }
 
+/** Keeps an envelope on the disk while it is on its way, in case the page is closed. */
+export async function noterLivraison(entree: OutboxEntry): Promise<void> {
+  await db.kvSet(LIVRAISON + entree.id, entree).catch(error => console.warn('[kelvo] suivi d’envoi non enregistré', error));
+}
+
+/** The server or the outbox has it now. One that stays is only sent once more. */
+export async function oublierLivraison(id: string): Promise<void> {
+  await db.kvDel(LIVRAISON + id).catch(error => console.warn('[kelvo] suivi d’envoi non effacé', error));
+}
+
+async function livraisonsNotees(): Promise<OutboxEntry[]> {
+  const livraisons: OutboxEntry[] = [];
+  await db.scan(STORES.KV, ({ k, v }) => {
+    if (k.startsWith(LIVRAISON)) livraisons.push(v);
+  });
+  return livraisons;
+}
+
 /** Ends the watch of a direct send in memory; its row on the disk stays until the server has the envelope. */
-export function oublier(app: App, cle: string): void {
+export function cesserVeille(app: App, cle: string): void {
   clearTimeout(app._livraisons.get(cle)?.timer);
   app._livraisons.delete(cle);
 }
 
-function connaitre(app: App, { id, peerId, refId = null, type, createdAt }: OutboxEntry): void {
-  app._courrier.attentes.set(id, { peerId, refId, type, createdAt });
+function connaitre(app: App, { id, peerId, refId, createdAt, type }: OutboxEntry): void {
+  app._courrier.attentes.set(id, { peerId, refId, createdAt, type });
 }
 
 export async function mettreEnAttente(app: App, entree: OutboxEntry): Promise<void> {
   await db.put(STORES.OUTBOX, entree);
-  await db.kvDel(LIVRAISON + entree.id);
+  await oublierLivraison(entree.id);
   connaitre(app, entree);
-  app.outboxCount += 1;
-  app._announce('outbox', { count: app.outboxCount });
-  prevoirVidage(app);
+  await compterAttentes(app);
 }
 
 export async function retirerAttente(app: App, id: string): Promise<void> {
@@ -40,11 +60,18 @@ export async function retirerAttente(app: App, id: string): Promise<void> {
   app._courrier.attentes.delete(id);
 }
 
+/** Tells how much waits, and sees to it that it is tried again. */
+export async function compterAttentes(app: App): Promise<void> {
+  app.outboxCount = await db.count(STORES.OUTBOX);
+  app._announce('outbox', { count: app.outboxCount });
+  if (app.outboxCount) prevoirVidage(app);
+}
+
 /** While something waits, the outbox is tried once a minute: its back-off may have held an entry back at the last occasion. */
-export function prevoirVidage(app: App): void {
+function prevoirVidage(app: App): void {
   const courrier = app._courrier;
-  courrier.minuteur ??= setTimeout(() => {
-    courrier.minuteur = undefined;
+  courrier.minuteurVidage ??= setTimeout(() => {
+    courrier.minuteurVidage = undefined;
     if (!app.me || !app.net?.isOnline) return; // the next connection empties it
     app._flushOutbox().catch(error => console.warn('[kelvo] boîte d’envoi non vidée', error));
   }, INTERVALLE);
@@ -55,13 +82,10 @@ export function reprendreHeritage(app: App): Promise<void> {
   const courrier = app._courrier;
   courrier.heritage ??= (async () => {
     const suivies = new Set([...app._livraisons.values()].map(({ envelope }) => envelope.id));
-    const livraisons: OutboxEntry[] = [];
-    await db.scan(STORES.KV, ({ k, v }) => {
-      if (k.startsWith(LIVRAISON) && !suivies.has(v.id)) livraisons.push(v);
-    });
-    for (const entree of livraisons) {
+    for (const entree of await livraisonsNotees()) {
+      if (suivies.has(entree.id)) continue;
       await db.put(STORES.OUTBOX, entree);
-      await db.kvDel(LIVRAISON + entree.id);
+      await oublierLivraison(entree.id);
     }
     await db.scan(STORES.OUTBOX, entree => connaitre(app, entree));
   })().catch(error => {
@@ -72,10 +96,10 @@ export function reprendreHeritage(app: App): Promise<void> {
 }
 
 /** Whether something made earlier about the same message still waits for the same person. */
-export async function attendAvant(app: App, peerId: UserId, refId: string, createdAt: number): Promise<boolean> {
+export async function attendAvant(app: App, place: Place): Promise<boolean> {
+  if (!place.refId) return false;
   for (const [id, attente] of app._courrier.attentes) {
-    if (attente.refId !== refId || attente.createdAt >= createdAt || voie(attente.peerId, refId) !== voie(peerId, refId))
-      continue;
+    if (attente.createdAt >= place.createdAt || voie(attente) !== voie(place)) continue;
     if (await db.get(STORES.OUTBOX, id)) return true;
     app._courrier.attentes.delete(id); // went with its conversation
   }
@@ -90,20 +114,15 @@ export function attendEncore(app: App, msgId: string): boolean {
 }
 
 export async function _oublierEnvois(app: App, quoi: { msgId: string } | { chatId: ChatId }): Promise<void> {
-  const concerne = ({ chatId, refId }: { chatId: ChatId | null; refId?: string | null }) =>
+  const concerne = ({ chatId, refId }: Pick<OutboxEntry, 'chatId' | 'refId'>) =>
     'msgId' in quoi ? refId === quoi.msgId : chatId === quoi.chatId;
-  for (const [cle, livraison] of app._livraisons) if (concerne(livraison)) oublier(app, cle);
-  const livraisons: string[] = [];
-  await db.scan(STORES.KV, ({ k, v }) => {
-    if (k.startsWith(LIVRAISON) && concerne(v)) livraisons.push(k);
-  });
-  for (const cle of livraisons) await db.kvDel(cle);
+  for (const [cle, livraison] of app._livraisons) if (concerne(livraison)) cesserVeille(app, cle);
+  for (const livraison of await livraisonsNotees()) if (concerne(livraison)) await oublierLivraison(livraison.id);
   const entrees: string[] = [];
   await db.scan(STORES.OUTBOX, entree => {
     if (concerne(entree)) entrees.push(entree.id);
   });
   if (!entrees.length) return;
   for (const id of entrees) await retirerAttente(app, id);
-  app.outboxCount = Math.max(0, app.outboxCount - entrees.length);
-  app._announce('outbox', { count: app.outboxCount });
+  await compterAttentes(app);
 }

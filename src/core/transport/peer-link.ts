@@ -27,11 +27,9 @@ interface PeerLinkOptions {
 }
 
 /** The certificate of the peer connection that wrote this description: a new one means a new connection at the other end. */
-function fingerprint(sdp: string | undefined): string | undefined {
-  return sdp
-    ?.match(/^a=fingerprint:(.*)$/m)?.[1]
-    ?.trim()
-    .toLowerCase();
+function fingerprint(sdp = ''): string {
+  const named = [...sdp.matchAll(/^a=fingerprint:(.*)$/gm)].map(([, print]) => print!.trim().toLowerCase());
+  return [...new Set(named)].sort().join(' ');
 }
 
 /** One WebRTC connection to one peer, with the channels "ctl" (messages) and "bulk" (files). Made by `PeerManager` only. */
@@ -118,6 +116,13 @@ export class PeerLink extends TypedEvents<PeerLinkEvents> {
 
   get isOpen(): boolean {
     return this.state === 'connected' && this.ctl?.readyState === 'open';
+  }
+
+  /** The certificates of both ends, in the same order at either. Who stands between them has put another one in its place. */
+  get certificates(): string | null {
+    const { localDescription, remoteDescription } = this.pc ?? {};
+    const both = [localDescription, remoteDescription].map(description => fingerprint(description?.sdp));
+    return both.includes('') ? null : both.sort().join(' ');
   }
 
   /** True when the channel took the message, which does not mean that the peer has it. */

@@ -7,7 +7,8 @@ export type LinkState = 'idle' | 'connecting' | 'connected' | 'failed' | 'closed
 export type LinkSignal =
   | { kind: 'offer' | 'answer'; sdp: string }
   | { kind: 'ice'; candidate?: RTCIceCandidateInit; candidates?: RTCIceCandidateInit[] };
-export type LinkControlMessage = { t: 'env'; env: Envelope } | { t: 'presence' };
+/** "proof" shows who holds the other end; peers of earlier versions neither send nor read it. */
+export type LinkControlMessage = { t: 'env'; env: Envelope } | { t: 'presence' } | { t: 'proof'; signature: string };
 export interface PeerManagerEvents {
   state: { peerId: UserId; state: LinkState };
   open: { peerId: UserId };
@@ -73,6 +74,11 @@ export class PeerManager extends TypedEvents<PeerManagerEvents> {
 
   bulkConnected(peerId: UserId): boolean {
     return this.links.get(peerId)?.bulkReady ?? false;
+  }
+
+  /** The certificates of both ends, the same text at either; null without a link. */
+  certificates(peerId: UserId): string | null {
+    return this.links.get(peerId)?.certificates ?? null;
   }
 
   /** True when the channel took the message, which does not mean that the peer has it. */

@@ -1,0 +1,260 @@
+/** The messages of a conversation: the loaded ones in memory, all of them on disk. */
+import type { CallLogDetail } from '../calls/types.ts';
+import { db, STORES } from '../transport/db.ts';
+import { type ChatId, randomId } from '../transport/protocol.ts';
+import { keepChat } from './chats.ts';
+import { Queues } from './queues.ts';
+import type { App } from './store.ts';
+import type { Chat, LastMessage, Message, MessageState } from './types.ts';
+
+/** Messages read when a conversation is opened. */
+const PAGE = 400;
+
+/** What reads or rewrites the stored messages of one conversation waits its turn, so that no stale row reaches the memory. */
+export const rows = new Queues();
+
+/** Loaded lists that begin with the conversation's first message. */
+const complete = new WeakSet<Message[]>();
+
+/** Whether `a` stands after `b`, on screen as on disk. */
+const follows = (a: Message, b: Message) => a.ts > b.ts || (a.ts === b.ts && a.id > b.id);
+
+/** Where a message belongs in a loaded list, or the place behind it. New messages belong near the end. */
+function placeOf(list: Message[], message: Message): number {
+  let place = list.length;
+  while (place > 0 && follows(list[place - 1]!, message)) place -= 1;
+  return place;
+}
+
+/** The newest messages up to `lastTs`, oldest first. Messages of one instant are never parted: the next page ends before them. */
+async function readPage(chatId: ChatId, lastTs: number, limit: number): Promise<{ page: Message[]; first: boolean }> {
+  const page: Message[] = [];
+  const range = IDBKeyRange.bound([chatId, 0], [chatId, lastTs]);
+  await db.openCursorReverse(STORES.MESSAGES, 'chatTs', range, limit, message => page.push(message));
+  page.reverse();
+  if (page.length < limit) return { page, first: true };
+  const { ts } = page[0]!;
+  const instant = await db.range(STORES.MESSAGES, 'chatTs', IDBKeyRange.only([chatId, ts]));
+  return { page: [...instant, ...page.filter(message => message.ts !== ts)], first: false };
+}
+
+export async function openChat(app: App, chatId: ChatId): Promise<Message[]> {
+  return (
+    app.messages.get(chatId) ??
+    rows.inOrder(chatId, async () => {
+      const loaded = app.messages.get(chatId);
+      if (loaded) return loaded;
+      const { page, first } = await readPage(chatId, Number.MAX_SAFE_INTEGER, PAGE);
+      if (first) complete.add(page);
+      app.messages.set(chatId, page);
+      return page;
+    })
+  );
+}
+
+export function messagesOf(app: App, chatId: ChatId): Message[] {
+  return app.messages.get(chatId) ?? [];
+}
+
+export function lastMessageOf(app: App, chatId: ChatId): Message | LastMessage | null {
+  return app.messages.get(chatId)?.at(-1) ?? app.chats.get(chatId)?.lastMessage ?? null;
+}
+
+export async function loadOlder(app: App, chatId: ChatId, beforeTs: number, limit = 100): Promise<number> {
+  await app.openChat(chatId);
+  return rows.inOrder(chatId, async () => {
+    const { page, first } = await readPage(chatId, beforeTs - 1, limit);
+    const list = app.messages.get(chatId);
+    if (!list) return 0;
+    const loaded = new Set(list.map(message => message.id));
+    const older = page.filter(message => !loaded.has(message.id));
+    list.unshift(...older);
+    if (first) complete.add(list);
+    return older.length;
+  });
+}
+
+export async function search(app: App, query: string, limit = 60): Promise<{ chat: Chat; message: Message | null }[]> {
+  const wanted = query.trim().toLowerCase();
+  const found: { chat: Chat; message: Message | null }[] = [];
+  if (!wanted) return found;
+  for (const chat of app.chats.values()) {
+    if (!chat.name.toLowerCase().includes(wanted)) continue;
+    found.push({ chat, message: null });
+    if (found.length >= limit) return found;
+  }
+  const look = (message: Message) => {
+    const { text, attachment, contact, position } = message;
+    const words = [text, attachment?.name, contact?.name, position?.label].join(' ').toLowerCase();
+    const chat = words.includes(wanted) && app.chats.get(message.chatId);
+    if (chat) found.push({ chat, message });
+    return found.length < limit;
+  };
+  await db.scan(STORES.MESSAGES, look, { reverse: true, indexName: 'ts' });
+  return found;
+}
+
+/** How a message of the account begins. */
+export const ownMessage = (app: App, chatId: ChatId) =>
+  ({
+    id: randomId('m'),
+    chatId,
+    senderId: app.me!.id,
+    ts: Date.now(),
+    reactions: {},
+    receipts: {},
+    state: 'sending',
+    outgoing: true,
+  }) satisfies Partial<Message>;
+
+/** The preview of a message: the one rule for every writer of `Chat.lastMessage`. */
+export function apercuDe(message: Message): LastMessage {
+  const { text, kind, ts, senderId, attachment, contact, position, mentions, deleted } = message;
+  const preview: LastMessage = {
+    text,
+    kind,
+    ts,
+    senderId,
+    attachment: attachment ? { name: attachment.name, mime: attachment.mime } : null,
+    contact: contact ? { id: contact.id, name: contact.name } : null,
+    position: position ? { lat: position.lat, lon: position.lon, label: position.label } : null,
+    mentions: mentions?.length ? mentions : null,
+    deleted: deleted ?? false,
+  };
+  for (const field of ['statut', 'capsule', 'etatTache', 'call', 'state', 'outgoing'] as const) {
+    if (message[field] != null) Object.assign(preview, { [field]: message[field] });
+  }
+  return preview;
+}
+
+/**
+ * Adds or replaces a message, refreshes its conversation and announces it; `change` alters the conversation's record in the same
+ * write. In a loaded conversation the message is in the list when this returns, before any wait; a failed write takes it out again.
+ */
+export async function _appendMessage(app: App, message: Message, change?: (chat: Chat) => void): Promise<Message> {
+  const { chatId } = message;
+  while (!app.messages.has(chatId)) await app.openChat(chatId);
+  const list = app.messages.get(chatId)!;
+
+  const at = list.findLastIndex(({ id }) => id === message.id);
+  const former = at < 0 ? null : list.splice(at, 1)[0]!;
+  const stored = former ? { ...former, ...message } : message;
+  const place = placeOf(list, stored);
+  // Older than everything loaded: it comes with the page it belongs to, or that page's other messages would be passed over.
+  const shown = place > 0 || !list.length || complete.has(list);
+  if (shown || former) list.splice(place, 0, stored);
+
+  try {
+    await db.put(STORES.MESSAGES, stored);
+  } catch (error) {
+    const failed = list.lastIndexOf(stored);
+    if (failed >= 0) list.splice(failed, 1);
+    if (former) list.splice(placeOf(list, former), 0, former);
+    throw error;
+  }
+
+  const chat = app.chats.get(chatId);
+  if (chat) {
+    chat.updatedAt = Math.max(chat.updatedAt || 0, stored.ts);
+    if (!chat.lastMessage || (stored.ts >= chat.lastMessage.ts && isLastOfItsInstant(list, stored))) {
+      chat.lastMessage = apercuDe(stored);
+    }
+    change?.(chat);
+    void keepChat(app, chat); // the next message of a full mailbox need not wait for this one's preview
+  }
+  app._announce('message', { chatId, message: stored });
+  app._announce('chats');
+  return stored;
+}
+
+/** A preview names its message by time alone; of several at one instant it shows the last. */
+const isLastOfItsInstant = (list: Message[], message: Message) => list[placeOf(list, message)]?.ts !== message.ts;
+
+export async function _patchMessage(app: App, chatId: ChatId, msgId: string, patch: Partial<Message>): Promise<Message | null> {
+  const loaded = () => messagesOf(app, chatId).findLast(({ id }) => id === msgId);
+  const held = loaded();
+  if (held) return patchLoaded(app, held, patch);
+  return rows.inOrder(chatId, async () => {
+    const stored = loaded() ? undefined : await db.get(STORES.MESSAGES, msgId);
+    const arrived = loaded();
+    if (arrived) return patchLoaded(app, arrived, patch);
+    if (stored?.chatId !== chatId) return null;
+    await write(app, stored, patch);
+    return stored;
+  });
+}
+
+async function patchLoaded(app: App, message: Message, patch: Partial<Message>): Promise<Message> {
+  await write(app, message, patch);
+  app._announce('message-update', { chatId: message.chatId, message });
+  return message;
+}
+
+async function write(app: App, message: Message, patch: Partial<Message>): Promise<void> {
+  const { state } = message;
+  Object.assign(message, patch);
+  if (patch.state && fallsBack(state, patch.state)) message.state = state;
+  await db.put(STORES.MESSAGES, message);
+
+  const chat = app.chats.get(message.chatId);
+  const preview = chat?.lastMessage;
+  if (!preview || preview.ts !== message.ts || preview.senderId !== message.senderId) return;
+  if (!isLastOfItsInstant(messagesOf(app, message.chatId), message)) return;
+  const renewed = apercuDe(message);
+  if (JSON.stringify(renewed) === JSON.stringify(preview)) return;
+  chat.lastMessage = renewed;
+  await app._persistChat(chat);
+}
+
+const STEPS: MessageState[] = ['sending', 'queued', 'sent', 'delivered', 'read'];
+
+/** A receipt may be quicker than the server's answer. Only a message that has not left can fail, and only a failed one begins again. */
+function fallsBack(from: MessageState, to: MessageState): boolean {
+  if (from === 'failed') return false;
+  return to === 'failed' ? STEPS.indexOf(from) > STEPS.indexOf('queued') : STEPS.indexOf(to) < STEPS.indexOf(from);
+}
+
+export function _systemMessage(
+  app: App,
+  chat: Chat,
+  text: string,
+  { silent = false, kind = 'system', call }: { silent?: boolean; kind?: 'system' | 'call'; call?: CallLogDetail } = {},
+): Message {
+  const note: Message = {
+    id: randomId(kind === 'call' ? 'call' : 'sys'),
+    chatId: chat.id,
+    senderId: app.me!.id,
+    ts: Date.now(),
+    kind,
+    text,
+    system: kind === 'system',
+    state: 'read',
+  };
+  if (call) note.call = call;
+  const written = silent ? db.put(STORES.MESSAGES, note) : app._appendMessage(note);
+  written.catch(error => console.warn('[kelvo] note non enregistrée', error));
+  return note;
+}
+
+/** A message as it is loaded, else as it is stored. Its conversation, when known, can save the reading. */
+export async function findMessage(app: App, chatId: ChatId | null, msgId: string): Promise<Message | undefined> {
+  const loaded = (id: ChatId) => messagesOf(app, id).findLast(message => message.id === msgId);
+  const held = chatId === null ? undefined : loaded(chatId);
+  if (held) return held;
+  const stored = await db.get(STORES.MESSAGES, msgId);
+  return stored && (loaded(stored.chatId) ?? stored);
+}
+
+/** Changes a message after reading it, one change after the other: what two of them add is never lost. */
+export function changerMessage(
+  app: App,
+  chatId: ChatId | null,
+  msgId: string,
+  changement: (message: Message) => Partial<Message> | null,
+): Promise<void> {
+  return app._courrier.etats.inOrder(msgId, async () => {
+    const message = await findMessage(app, chatId, msgId);
+    const patch = message && changement(message);
+    if (patch) await app._patchMessage(message.chatId, msgId, patch);
+  });
+}
