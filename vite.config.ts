@@ -31,6 +31,8 @@ const legalPages = readdirSync('legal').filter(name => name.endsWith('.html'));
 export default defineConfig({
   build: {
     target: 'es2023',
+    // Older ones lack `:dir()`, which would be replaced by a list of languages
+    cssTarget: ['chrome120', 'firefox121', 'safari17'],
     modulePreload: { polyfill: false },
     chunkSizeWarningLimit: 900,
     rolldownOptions: {

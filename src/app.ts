@@ -30,6 +30,9 @@ const app = new App();
 contexte.app = app;
 contexte.boot = boot;
 
+// A screen that was not needed until now can't be fetched
+addEventListener('vite:preloadError', () => toast(t('onboarding.errOffline'), 'error'));
+
 start().catch(error => {
   console.error('[kelvo] démarrage impossible', error);
   toast(`Démarrage impossible : ${error.message}`, 'error', 8000);

@@ -183,7 +183,17 @@ test('a found message opens where it stands, however old it is', async () => {
   await ana.online();
   await page.evaluate(id => kelvo.ui!.openChat(id, 'm_history100'), chatId);
   const { height } = page.viewportSize()!;
-  expect(Math.abs((await top('La Clé 100')) - height / 2)).toBeLessThan(height / 5);
+  const isCentred = async (text: string) => Math.abs((await top(text)) - height / 2) < height / 5;
+  expect(await isCentred('La Clé 100')).toBe(true);
+  await page.evaluate(async id => {
+    await kelvo.app.pinMessage(id, 'm_history500');
+    kelvo.ui!.chat!.updateEntete();
+  }, chatId);
+  await scrollTo(400);
+  await page.click('.pinned-banner__main');
+  expect(await isCentred('La Clé 500')).toBe(true);
+  await ana.tabTo('.msg__more', 'Shift+Tab');
+
   await receive('Et maintenant ?');
   await page.click('#scroll-down');
   await message('Et maintenant ?').waitFor();

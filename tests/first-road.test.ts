@@ -8,7 +8,8 @@ import { PHONE, Visitor } from './support/visitor.ts';
 
 const PASSWORD = 'trois petits mots';
 /** What the browser itself says of a server that is away, and what the application notes of a slow receipt. */
-const EXPECTED = /net::ERR_CONNECTION_REFUSED|^\[kelvo\] (envoi direct sans accusé|connexion impossible)/;
+const EXPECTED =
+  /net::ERR_CONNECTION_REFUSED|Failed to fetch dynamically|^\[kelvo\] (envoi direct sans accusé|connexion impossible)/;
 
 let server: TestServer;
 let browser: Browser;
@@ -131,6 +132,9 @@ test('without the server both read on, and what was written meanwhile arrives; a
   await ana.page.fill('#composer-input', 'Tu es encore là ?');
   await ana.page.keyboard.press('Enter');
   await message(ana.page, 'encore là').waitFor();
+  await ana.page.click('.rail [data-nav=settings]'); // for the first time
+  await ana.page.getByText('Serveur injoignable').waitFor();
+  await ana.page.click('.rail [data-nav=chats]');
   await server.start();
   await Promise.all([ana.online(), bo.online()]);
   await message(bo.page, 'encore là').waitFor();
@@ -224,6 +228,7 @@ test('the keyboard alone goes the same way', async () => {
   await chloe.online();
 
   await choose('.rail [data-nav=settings]');
+  await page.waitForSelector('.settings');
   await page.keyboard.press('Control+k');
   await page.keyboard.type('déconnecter');
   await choose('[data-key="settings.logout"]');

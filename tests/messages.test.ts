@@ -125,7 +125,7 @@ test('with the keyboard alone: from the field to any message, its actions, the a
   await page.keyboard.press('ArrowUp');
   await page.keyboard.press('ArrowUp');
   await page.keyboard.press('Enter');
-  await page.waitForSelector('.sheet-item:focus');
+  await ana.tabTo('.sheet-item');
   await page.keyboard.press('Enter');
   expect(await page.textContent('#reply-preview-text')).toBe('De la gare ?');
   expect(await page.evaluate(() => document.activeElement!.id)).toBe('composer-input');

@@ -5,6 +5,7 @@ import { benchCrypto } from './crypto.ts';
 import { benchDatabase } from './database.ts';
 import { benchFiles } from './files.ts';
 import { benchRelay } from './relay.ts';
+import { benchScreens } from './screens.ts';
 import { benchStore } from './store.ts';
 
 interface Figure {
@@ -33,6 +34,7 @@ test.each<[string, () => Promise<Figure[]>]>([
   ['the local database', () => benchDatabase(lab)],
   ['files', () => benchFiles(lab)],
   ['the store', () => benchStore(server)],
+  ['screens', () => benchScreens(server)],
 ])('%s', async (_name, measure) => {
   const figures = await measure();
   for (const { label, value, goal, ok } of figures) {

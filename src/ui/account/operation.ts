@@ -1,5 +1,5 @@
 import { t } from '../../i18n/index.ts';
-import { $, $$, confirmDialog } from '../kit/dom.ts';
+import { $$, confirmDialog } from '../kit/dom.ts';
 
 export const OFFLINE = /injoignable|failed to fetch|networkerror|load failed/i;
 
@@ -40,15 +40,12 @@ export async function installer(install: (consent: { effacer: boolean }) => Prom
   } catch (error) {
     if ((error as { code?: string }).code !== 'autre_compte') throw error;
   }
-  const answer = confirmDialog({
+  const agreed = await confirmDialog({
     title: t('onboarding.otherAccountTitle'),
     message: t('onboarding.otherAccountText'),
     confirmLabel: t('onboarding.otherAccountConfirm'),
     danger: true,
   });
-  // On the harmless button, and so that Escape is heard
-  $('.modal__foot .btn')?.focus();
-  const agreed = await answer;
   if (agreed) await install({ effacer: true });
   return agreed;
 }

@@ -1,6 +1,6 @@
 import type { Message } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';
-import { $, copyText, el, holdFocus, openModal, toast } from '../kit/dom.ts';
+import { copyText, el, holdFocus, openModal, toast } from '../kit/dom.ts';
 import type { ChatView } from './chat.ts';
 import { QUICK_REACTIONS } from './constantes.ts';
 import { ouvrirFil } from './fil.ts';
@@ -170,5 +170,4 @@ export function _editMessage(view: ChatView, msg: Message): void {
 /** Deletes an own message for everyone, after asking. */
 export function _deleteMenu({ ui }: ChatView, msg: Message): void {
   void ui.confirmDeleteMessage(msg.chatId, msg);
-  $('.modal__foot .btn')?.focus(); // on the harmless button, and so that Escape is heard
 }

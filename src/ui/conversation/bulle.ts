@@ -14,8 +14,8 @@ const CARTES = new Map<string, Carte>([
 ]);
 
 const LIEN = /(?:https?:\/\/|www\.)[^\s<>"']+/gi;
-/** It belongs to the sentence around the address. */
-const FIN_DE_PHRASE = /[.,;:!?)\]]+$/;
+/** It belongs to the sentence around the address. Looked for from its beginning alone, or a long row of "!" takes seconds. */
+const FIN_DE_PHRASE = /(?<![.,;:!?)\]])[.,;:!?)\]]+$/;
 
 /** What stands in a message's bubble. */
 export function _bubbleContent(view: ChatView, msg: Message): HTMLElement {

@@ -142,28 +142,24 @@ export function drawAround({ app, chatId, _dessin: dessin }: ChatView, msgId: st
   return true;
 }
 
-/** The element of a loaded message, which is drawn when it was not. */
-export function reach(view: ChatView, msgId: string): HTMLElement | null {
+/** Brings a loaded message to the middle of the list. Where it is not drawn yet, no way leads there: it is shown at once. */
+export function centrer(view: ChatView, msgId: string, behavior?: ScrollBehavior): HTMLElement | null {
+  const isDrawn = !!messageElement(view, msgId);
+  if (!isDrawn && drawAround(view, msgId)) view._renderMessages();
   const element = messageElement(view, msgId);
-  if (element || !drawAround(view, msgId)) return element;
-  view._renderMessages();
-  return messageElement(view, msgId);
-}
-
-/** Brings a message to the middle of the list. */
-export function centrer(view: ChatView, element: HTMLElement, behavior?: ScrollBehavior): void {
+  if (!element) return null;
   const list = view.nodes.messages;
   const [box, frame] = [element.getBoundingClientRect(), list.getBoundingClientRect()];
-  const isCalm = matchMedia('(prefers-reduced-motion: reduce)').matches;
+  const isCalm = !isDrawn || matchMedia('(prefers-reduced-motion: reduce)').matches;
   const top = list.scrollTop + box.top - frame.top - (list.clientHeight - box.height) / 2;
   list.scrollTo({ top, behavior: behavior ?? (isCalm ? 'instant' : 'smooth') });
+  return element;
 }
 
 /** Scrolls to a message and highlights it. */
 export function _flashMessage(view: ChatView, msgId: string, behavior?: ScrollBehavior): void {
-  const element = reach(view, msgId);
+  const element = centrer(view, msgId, behavior);
   if (!element) return;
   element.classList.add('is-highlight');
-  centrer(view, element, behavior);
   setTimeout(() => element.classList.remove('is-highlight'), FLASH);
 }

@@ -1,10 +1,10 @@
 import { cleDuree } from '../../core/store/ephemere.ts';
 import type { Chat, Message } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';
-import { avatar, button, confirmDialog, el, icon, openActionSheet, toast } from '../kit/dom.ts';
+import { avatar, button, el, followFocus, icon, openActionSheet, toast } from '../kit/dom.ts';
+import { chatActions } from '../shell/chat-actions.ts';
 import type { ChatView } from './chat.ts';
 import { authorOf } from './message.ts';
-import { followFocus } from './place.ts';
 
 /** Writes a text only when it is another one: a screen reader says each change. */
 function write(element: HTMLElement, text: string): void {
@@ -158,85 +158,11 @@ export function openChatOptions(view: ChatView): void {
   const { app, ui, chatId } = view;
   const chat = chatId ? app.chats.get(chatId) : undefined;
   if (!chat) return;
-  const { id, muted, pinned, archived, ephemere } = chat;
-  const duree = ephemere?.duree;
-  const flip = async (field: 'muted' | 'pinned') => {
-    chat[field] = !chat[field];
-    await app._persistChat(chat);
-    ui.renderList();
+  const { mute, pin, lifetime, markRead, archive, remove } = chatActions(ui, chat);
+  const search = {
+    icon: 'search',
+    label: t('chat.searchIn'),
+    onSelect: () => view.chatId === chatId && view.toggleSearch(),
   };
-  openActionSheet({
-    title: t('chat.moreOptions'),
-    items: [
-      {
-        icon: muted ? 'bell' : 'bell-off',
-        label: t(muted ? 'list.unmute' : 'list.mute'),
-        hint: t(muted ? 'list.unmuteHint' : 'list.muteHint'),
-        onSelect: () => flip('muted'),
-      },
-      {
-        icon: 'pin',
-        label: t(pinned ? 'list.unpin' : 'list.pin'),
-        hint: t(pinned ? 'list.unpinHint' : 'list.pinHint'),
-        onSelect: () => flip('pinned'),
-      },
-      {
-        icon: 'clock',
-        label: duree ? t('ephemere.menu', { duree: t(cleDuree(duree)) }) : t('ephemere.activate'),
-        hint: t('ephemere.menuHint'),
-        onSelect: () => ui.reglerEphemere(chat),
-      },
-      {
-        icon: 'check',
-        label: t('list.markRead'),
-        hint: t('list.markReadHint'),
-        async onSelect() {
-          await app.markRead(id);
-          view.renderMessages();
-          ui.renderList();
-          ui.renderBadges();
-        },
-      },
-      {
-        icon: 'search',
-        label: t('chat.searchIn'),
-        onSelect: () => view.chatId === id && view.toggleSearch(),
-      },
-      {
-        icon: 'archive',
-        label: t(archived ? 'chat.unarchive' : 'chat.archive'),
-        hint: t(archived ? 'list.unarchiveHint' : 'list.archiveHint'),
-        async onSelect() {
-          const isArchived = await app.archiveChat(id, !archived);
-          toast(t(isArchived ? 'toast.archived' : 'toast.unarchived'), 'success');
-          ui.renderList();
-        },
-      },
-      {
-        icon: 'trash',
-        label: t('chat.deleteChat'),
-        hint: t('list.deleteChatHint'),
-        danger: true,
-        onSelect: () => deleteChat(view, chat),
-      },
-    ],
-  });
-}
-
-async function deleteChat(view: ChatView, { id, type }: Chat): Promise<void> {
-  const { app, ui } = view;
-  const isSure = await confirmDialog({
-    title: t('chat.deleteChat'),
-    message: t(type === 'group' ? 'chat.deleteChatGroup' : 'chat.deleteChatConfirm'),
-    confirmLabel: t('modal.delete'),
-    danger: true,
-  });
-  if (!isSure) return;
-  await app.deleteChat(id);
-  if (view.chatId === id) {
-    view.close();
-    ui.showPane('list');
-  }
-  ui.renderAll();
-  toast(t('toast.chatDeleted'), 'success');
+  openActionSheet({ title: t('chat.moreOptions'), items: [mute, pin, lifetime, markRead, search, archive, remove] });
 }

@@ -11,6 +11,7 @@ test.each<[string, Message, Message, boolean]>([
   ['over midnight', at('10T23:58:00'), at('11T00:01:00'), false],
   ['of two people', at('10T12:00:00'), at('10T12:01:00', { senderId: 'KL-BBBB-BBBB' }), false],
   ['a text and a photo', at('10T12:00:00'), at('10T12:00:10', { kind: 'image' }), false],
+  ['after an answer in a thread', at('10T12:00:00', { threadId: 'm_1' }), at('10T12:00:10'), false],
   ['after a note of the application', at('10T12:00:00', { system: true }), at('10T12:00:10'), false],
 ])('messages that stand together: %s', (_name, first, second, together) => {
   expect(isFollowUp(first, second)).toBe(together);

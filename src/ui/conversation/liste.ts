@@ -2,7 +2,7 @@ import { capsuleOuverte, restantCapsule } from '../../core/extras/capsule.ts';
 import type { Message } from '../../core/store/types.ts';
 import type { Kind } from '../../core/transport/protocol.ts';
 import { getLanguage, t } from '../../i18n/index.ts';
-import { dayLabel, el, startOfDay } from '../kit/dom.ts';
+import { $$, arrange, dayLabel, el, startOfDay } from '../kit/dom.ts';
 import type { ChatView } from './chat.ts';
 import { FOLLOW_UP_WINDOW } from './constantes.ts';
 import { authorOf } from './message.ts';
@@ -56,11 +56,13 @@ export class Dessin {
 /** Whether a message stands in the list: replies in a thread stand beside it. */
 export const isListed = ({ threadId, kind }: Message) => !threadId && !SANS_ELEMENT.has(kind);
 
-/** Whether a message continues what its sender said just before. */
+/** Whether a message continues what its sender said just before, in the list. */
 export function isFollowUp(previous: Message | undefined, msg: Message | undefined): boolean {
   return (
     !!previous &&
     !!msg &&
+    isListed(previous) &&
+    isListed(msg) &&
     previous.senderId === msg.senderId &&
     !previous.system &&
     !msg.system &&
@@ -85,20 +87,30 @@ export function renderMessages(view: ChatView, force = false): void {
   else if (view.renderScheduled) return;
   view.renderScheduled = true;
   const redraw = () => {
+    const wait = force ? 0 : pauseLeft(view);
+    if (wait > 0) {
+      setTimeout(redraw, wait);
+      return;
+    }
     view.renderScheduled = false;
     view._renderMessages();
   };
-  const wait = force ? 0 : pauseLeft(view);
-  if (wait > 0) setTimeout(redraw, wait);
-  else queueMicrotask(redraw);
+  queueMicrotask(redraw);
 }
 
 const pauseLeft = ({ _dessin }: ChatView) => _dessin.restsUntil - performance.now();
 
-/** Notes a drawing that has just ended. */
+/** Notes a drawing that has just ended, and what the next frame takes because of it. */
 function rest(dessin: Dessin, begin: number): void {
-  const end = performance.now();
-  dessin.restsUntil = end + Math.max(PAUSE, PAUSE_SHARE * (end - begin));
+  const drawing = performance.now() - begin;
+  const pause = (cost: number) => {
+    dessin.restsUntil = performance.now() + Math.max(PAUSE, PAUSE_SHARE * cost);
+  };
+  pause(drawing);
+  requestAnimationFrame(() => {
+    const frame = performance.now();
+    setTimeout(() => pause(drawing + performance.now() - frame));
+  });
 }
 
 /** Draws the list; keeps the reader's place unless told to show the end. */
@@ -123,6 +135,7 @@ export function _renderMessages(view: ChatView, forceScroll = false): void {
       nodes.messages,
       blocks.map(({ element }) => element),
     );
+    moveTabStop(nodes.messages);
     dessin.showsEnd = dessin.until === Number.POSITIVE_INFINITY;
   };
   keepPlace(view, change, forceScroll || isOther);
@@ -133,6 +146,14 @@ export function _renderMessages(view: ChatView, forceScroll = false): void {
   const { scrollHeight, clientHeight } = nodes.messages;
   if (clientHeight && scrollHeight <= clientHeight) void view.loadOlder(); // nobody could scroll to them
   view._planifierOuverturesCapsules();
+}
+
+/** The Tab key stops at the last message drawn; from there the arrow keys go to the others. */
+function moveTabStop(list: HTMLElement): void {
+  const former = list.querySelector<HTMLElement>('.msg__more[tabindex="0"]');
+  const last = $$('.msg__more', list).at(-1);
+  if (former) former.tabIndex = -1;
+  if (last) last.tabIndex = 0;
 }
 
 /** Whether more stands above the newest messages than anyone at the end needs. */
@@ -198,12 +219,11 @@ function drawer(view: ChatView, messages: readonly Message[]) {
     if (threadId && !deleted) replies.set(threadId, (replies.get(threadId) ?? 0) + 1);
   }
   const matches = new Set(view.searchMatches);
-  const newest = messages.findLast(({ system, threadId }) => !system && !threadId); // the list's stop of the Tab key
 
   return (msg: Message, followUp: boolean, lastOfGroup: boolean) => {
     const search = matches.has(msg.id) && view.searchQuery;
     const look = CONSERVES.has(msg.kind)
-      ? JSON.stringify([{ ...msg, readByMe: null }, followUp, lastOfGroup, replies.get(msg.id), search, msg === newest])
+      ? JSON.stringify([{ ...msg, readByMe: null }, followUp, lastOfGroup, replies.get(msg.id), search])
       : '';
     const former = dessin.messages.get(msg.id);
     if (look && former?.look === look) return former;
@@ -236,17 +256,6 @@ function unreadMarker(view: ChatView): HTMLElement {
   return dessin.marker;
 }
 
-/** Gives an element these children. Those that stand there already are not touched, nor is what is selected in them. */
-function arrange(parent: HTMLElement, children: readonly HTMLElement[]): void {
-  const wanted = new Set<Element>(children);
-  for (const child of [...parent.children]) if (!wanted.has(child)) child.remove();
-  let next = parent.firstElementChild;
-  for (const child of children) {
-    if (child === next) next = next.nextElementSibling;
-    else parent.insertBefore(child, next);
-  }
-}
-
 /** Replaces one message's element. */
 export function updateMessage(view: ChatView, msg: Message): void {
   const { app, chatId, _dessin: dessin } = view;
@@ -266,6 +275,7 @@ export function updateMessage(view: ChatView, msg: Message): void {
   const drawn = drawer(view, messages)(msg, isFollowUpAt(messages, index), lastOfGroup);
   dessin.messages.set(msg.id, drawn);
   keepPlace(view, () => element.replaceWith(drawn.element));
+  moveTabStop(view.nodes.messages);
   rest(dessin, begin);
 }
 

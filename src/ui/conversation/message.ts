@@ -1,7 +1,7 @@
 import { compterReponses } from '../../core/conversation/fil.ts';
 import type { Message } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';
-import { $, $$, avatar, button, el, fmtTime, icon, openActionSheet } from '../kit/dom.ts';
+import { $$, avatar, button, el, fmtTime, icon, openActionSheet } from '../kit/dom.ts';
 import { cite } from './bulle.ts';
 import { avecChemin } from './cartes.ts';
 import type { ChatView } from './chat.ts';
@@ -75,7 +75,7 @@ export function _messageNode(
     { className: classes('msg', marks), role: 'group', 'aria-label': name, dataset: { msg: id } },
     picture,
     column,
-    tools(view, msg, actions),
+    tools(view, actions),
   );
   view._wireMessageGestures(element, msg, actions);
   return element;
@@ -140,8 +140,8 @@ function threadLink({ app, ui }: ChatView, { id, chatId, threadId }: Message): H
   return el('button', { type: 'button', className: 'thread-link', on: { click: open } }, icon('chat'), t('fil.reponses', { n }));
 }
 
-/** The buttons beside the bubble. The newest message is a stop of the Tab key; from there the arrow keys go to the others. */
-function tools(view: ChatView, msg: Message, actions: MessageAction[]): HTMLElement {
+/** The buttons beside the bubble. The arrow keys go from one message's to the next. */
+function tools(view: ChatView, actions: MessageAction[]): HTMLElement {
   const tool = (iconName: string, label: string, run: () => unknown) => {
     const control = button(
       iconName,
@@ -158,8 +158,6 @@ function tools(view: ChatView, msg: Message, actions: MessageAction[]): HTMLElem
   };
   const more = tool('more', t('chat.more'), () => openSheet(actions));
   more.classList.add('msg__more');
-  const newest = view.app.messagesOf(msg.chatId).findLast(({ system, threadId }) => !system && !threadId);
-  if (newest?.id === msg.id) more.tabIndex = 0;
   more.addEventListener('keydown', event => {
     const step = { ArrowUp: -1, ArrowDown: 1 }[event.key];
     if (!step) return;
@@ -178,7 +176,6 @@ function tools(view: ChatView, msg: Message, actions: MessageAction[]): HTMLElem
 
 function openSheet(actions: MessageAction[]): void {
   openActionSheet({ items: actions.map(({ icon, label, danger, run }) => ({ icon, label, danger, onSelect: run })) });
-  $('.sheet-item')?.focus(); // so that the keys are heard there
 }
 
 const vibrate = (ms: number) => navigator.vibrate?.(ms);

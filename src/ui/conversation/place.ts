@@ -1,4 +1,4 @@
-import { $$ } from '../kit/dom.ts';
+import { $$, followFocus } from '../kit/dom.ts';
 import type { ChatView } from './chat.ts';
 
 /** Messages that are tried as the reader's mark, should the first ones go away. */
@@ -99,14 +99,4 @@ function followMessageFocus(view: ChatView): () => void {
   const message = document.activeElement?.closest<HTMLElement>('[data-msg]');
   if (!message || !view.nodes.messages.contains(message)) return () => {};
   return followFocus(message, () => messageElement(view, message.dataset.msg!));
-}
-
-/** Gives the focus to the control that takes the place of the focused one. */
-export function followFocus(area: Element, successor: () => Element | null): () => void {
-  const controls = (element: Element | null) => (element ? $$('a, button, [tabindex]', element) : []);
-  const focused = document.activeElement as HTMLElement;
-  const at = controls(area).indexOf(focused);
-  return () => {
-    if (at >= 0 && !focused.isConnected) controls(successor())[at]?.focus({ preventScroll: true });
-  };
 }

@@ -1,5 +1,5 @@
 import type { ChatView } from './chat.ts';
-import { centrer, drawAround, reach } from './defilement.ts';
+import { centrer, drawAround } from './defilement.ts';
 import { messageElement } from './place.ts';
 
 /** Opens or closes the search in the conversation. */
@@ -44,7 +44,7 @@ export function runSearch(view: ChatView, query: string): void {
   const newest = view.searchMatches.at(-1);
   if (newest) drawAround(view, newest); // a long list would be drawn anew at every letter
   view._renderMessages();
-  view._scrollToMatch();
+  if (newest) centrer(view, newest, 'instant'); // what was in view before may be gone
 }
 
 /** Goes to the next or previous match, around both ends. */
@@ -73,6 +73,5 @@ export function _paintSearchState(view: ChatView): void {
 
 export function _scrollToMatch(view: ChatView): void {
   const current = view.searchMatches[view.searchIndex];
-  const element = current && reach(view, current);
-  if (element) centrer(view, element);
+  if (current) centrer(view, current);
 }

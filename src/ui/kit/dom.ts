@@ -4,3 +4,4 @@ export * from './element.ts';
 export { holdFocus } from './focus.ts';
 export * from './format.ts';
 export * from './lightbox.ts';
+export * from './redraw.ts';

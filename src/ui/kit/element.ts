@@ -159,12 +159,12 @@ export function avatar(entity?: AvatarEntity | null, sizeClass = 'avatar--row'):
   const who = entity ?? {};
   const span = el('span', { className: `avatar ${sizeClass}` });
   paint(span, who);
-  const showInitials = () => {
-    span.textContent = initials(who.name || seedOf(who));
-  };
+  const letters = initials(who.name || seedOf(who));
+  // A redraw may have put the picture into the same person's avatar that stood there before
+  const onError = ({ currentTarget }: Event) => (currentTarget as Element).replaceWith(letters);
   if (estPhoto(who.avatar)) {
-    span.append(el('img', { alt: '', loading: 'lazy', decoding: 'async', on: { error: showInitials }, src: who.avatar }));
-  } else showInitials();
+    span.append(el('img', { alt: '', loading: 'lazy', decoding: 'async', on: { error: onError }, src: who.avatar }));
+  } else span.append(letters);
   return span;
 }
 

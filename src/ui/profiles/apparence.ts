@@ -1,7 +1,7 @@
 import { formaterPoignee } from '../../core/store/poignee.ts';
 import type { Settings } from '../../core/store/types.ts';
 import { type Langue, t } from '../../i18n/index.ts';
-import { $, confirmDialog, el, icon, type ModalHandle, openModal, promptDialog, toast } from '../kit/dom.ts';
+import { $, confirmDialog, el, icon, openModal, promptDialog, toast } from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
 import { toggle } from './controles.ts';
 
@@ -19,16 +19,13 @@ const SAMPLE = 'camille';
 
 /** Opens the appearance dialog: handle, theme, language and comfort. Every choice takes effect at once. */
 export function openSettingsModal(ui: Ui, _section = 'appearance'): void {
-  $('.theme-tile.is-active', open(ui).modal)?.focus();
-}
-
-function open(ui: Ui): ModalHandle {
   const reopen = () => {
-    if (!dialog.modal.isConnected) return;
-    dialog.close();
-    $('.handle-row .btn', open(ui).modal)!.focus();
+    if (!modal.isConnected) return;
+    close();
+    openSettingsModal(ui);
+    $('.handle-row .btn')!.focus();
   };
-  const dialog = openModal({
+  const { close, modal } = openModal({
     title: 'Réglages',
     wide: true,
     body: el(
@@ -50,7 +47,6 @@ function open(ui: Ui): ModalHandle {
     ),
     actions: [{ label: t('modal.close') }],
   });
-  return dialog;
 }
 
 const section = (caption: string, content: HTMLElement) =>

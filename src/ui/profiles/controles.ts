@@ -16,7 +16,6 @@ export function switchControl<K extends SwitchKey>(
 ): HTMLButtonElement {
   const control = el('button', {
     type: 'button',
-    className: 'settings-switch',
     role: 'switch',
     on: {
       click: async () => {

@@ -41,7 +41,7 @@ export function openNewConversationModal(ui: Ui): void {
       contactText(contact.name || contact.id, secondLine(contact)),
       icon('chevron-right'),
     );
-  const { close, body } = openModal({
+  const { close } = openModal({
     title: t('compose.new'),
     body: el(
       'div',
@@ -60,7 +60,6 @@ export function openNewConversationModal(ui: Ui): void {
       },
     ],
   });
-  body.querySelector('button')?.focus();
 }
 
 const contactText = (name: string, line: string) =>

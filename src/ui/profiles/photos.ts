@@ -72,7 +72,7 @@ export async function openPhotoGallery(
   let tiles: PhotoTile[] = [];
   let closed = false;
   const content = el('div', {}, el('p', { className: 'empty', role: 'status', text: 'Chargement…' }));
-  const { modal } = openModal({
+  openModal({
     title: title ?? t('profile.allPhotos'),
     wide: true,
     body: content,
@@ -81,7 +81,6 @@ export async function openPhotoGallery(
       for (const tile of tiles) tile._revoke();
     },
   });
-  modal.querySelector('button')?.focus();
   try {
     const { total, photos } = await photosOf(ui.app, chatId);
     if (closed) return;

@@ -1,14 +1,12 @@
 import { APP_BUILD } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
-import { $, $$, avatar, button, el, icon } from '../kit/dom.ts';
+import { $, $$, avatar, button, el, followFocus, icon } from '../kit/dom.ts';
 import { requestRow } from '../shell/list-contacts.ts';
 import type { Ui } from '../shell/ui.ts';
 import { redessiner } from './redessin.ts';
 import { RUBRIQUES } from './rubriques.ts';
 
 export { segmentedControl, switchControl } from './controles.ts';
-
-const CONTROLS = 'button, input';
 
 /**
  * Draws the settings page into the list body. Drawn again, it changes only what differs: the search, the focus and a press go on.
@@ -20,11 +18,10 @@ export function renderSettings(ui: Ui, body: HTMLElement): void {
     body.append(page(ui, false));
     return;
   }
-  const focused = document.activeElement;
-  const place = $$<Element>(CONTROLS, shown).indexOf(focused!);
+  const restoreFocus = followFocus(shown, () => shown);
   redessiner(shown, page(ui, isSearchOpen(shown)));
   filter(shown);
-  if (place >= 0 && !focused!.isConnected) $$(CONTROLS, shown)[place]?.focus({ preventScroll: true });
+  restoreFocus();
 }
 
 function page(ui: Ui, isSearching: boolean): HTMLElement {
@@ -76,7 +73,7 @@ function group(title: string, rows: (HTMLElement | null)[]): HTMLElement | null 
   return el(
     'section',
     { className: 'settings-group', dataset: { key: title } },
-    el('h3', { className: 'settings-group__title', text: t(title) }),
+    el('h2', { className: 'settings-group__title', text: t(title) }),
     el('div', { className: 'settings-card' }, rows),
   );
 }
@@ -135,7 +132,7 @@ function head(ui: Ui, isSearching: boolean): HTMLElement {
   const element = el(
     'header',
     { className: 'settings-head', dataset: { key: 'head' } },
-    el('h2', { text: t('nav.me') }),
+    el('h1', { text: t('nav.me') }),
     toggle,
     bar,
   );

@@ -155,7 +155,10 @@ export function bindApp(ui: Ui): void {
       renderOwnAvatar(app);
     },
     profile: () => renderOwnAvatar(app),
-    chats: redrawList,
+    chats() {
+      redrawList();
+      redrawHeader();
+    },
     contacts() {
       redrawList();
       redrawWelcome();

@@ -1,8 +1,8 @@
 import { idCanonique } from '../../core/store/contacts.ts';
 import { normalizeKelvoId } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
-import { $, toast } from '../kit/dom.ts';
-import { type FloatingMenuItem, floatingMenu } from './floating-menu.ts';
+import { $, type SheetItem, toast } from '../kit/dom.ts';
+import { floatingMenu } from './floating-menu.ts';
 import type { Onglet } from './types.ts';
 import type { Ui } from './ui.ts';
 
@@ -37,11 +37,11 @@ async function addContact(ui: Ui, id: string): Promise<void> {
   openNewChatModal(ui, id, { title: t('compose.addContact') });
 }
 
-const newGroup = (ui: Ui, iconName: string): FloatingMenuItem => ({
+const newGroup = (ui: Ui, iconName: string): SheetItem => ({
   icon: iconName,
   label: t('compose.newGroup'),
   hint: t('compose.newGroupHint'),
-  action: async () => (await dialogs()).openNewGroupModal(ui),
+  onSelect: async () => (await dialogs()).openNewGroupModal(ui),
 });
 
 /** Fits the create button to the tab. */
@@ -72,9 +72,9 @@ export function composeAction(ui: Ui): void {
 
 function composeMenu(ui: Ui): void {
   toggleFabMenu(ui, [
-    { icon: 'edit', label: t('compose.new'), hint: t('compose.newHint'), action: () => newConversation(ui) },
+    { icon: 'edit', label: t('compose.new'), hint: t('compose.newHint'), onSelect: () => newConversation(ui) },
     newGroup(ui, 'group'),
-    { icon: 'user-plus', label: t('compose.addContact'), hint: t('compose.addContactHint'), action: () => addContact(ui, '') },
+    { icon: 'user-plus', label: t('compose.addContact'), hint: t('compose.addContactHint'), onSelect: () => addContact(ui, '') },
   ]);
 }
 
@@ -82,12 +82,12 @@ function groupComposeMenu(ui: Ui): void {
   toggleFabMenu(ui, [newGroup(ui, 'plus')]);
 }
 
-function toggleFabMenu(ui: Ui, items: FloatingMenuItem[]): void {
+function toggleFabMenu(ui: Ui, items: SheetItem[]): void {
   if (ui._fabMenuCleanup) closeFabMenu(ui);
   else openFabMenu(ui, items);
 }
 
-function openFabMenu(ui: Ui, items: FloatingMenuItem[]): void {
+function openFabMenu(ui: Ui, items: SheetItem[]): void {
   const opener = $('#btn-compose');
   const pane = $('.list-pane');
   if (!opener || !pane) return;

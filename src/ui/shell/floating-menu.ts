@@ -1,18 +1,10 @@
-import { $$, el, icon } from '../kit/dom.ts';
+import { $$, el, icon, type SheetItem } from '../kit/dom.ts';
 import '../../styles/floating-menu.css';
-
-export interface FloatingMenuItem {
-  icon: string;
-  label: string;
-  hint?: string;
-  danger?: boolean;
-  action: () => unknown;
-}
 
 interface FloatingMenu {
   className: string;
   label: string;
-  items: FloatingMenuItem[];
+  items: SheetItem[];
   /** Called when the user leaves the menu or chooses from it; it has to call `release`. */
   dismiss: () => void;
   /** A press on it does not count as one outside. */
@@ -29,7 +21,7 @@ export function floatingMenu({ className, label, items, dismiss, opener, isPress
   const before = document.activeElement;
   const ended = new AbortController();
   const { signal } = ended;
-  const row = ({ icon: iconName, label, hint, danger, action }: FloatingMenuItem) =>
+  const row = ({ icon: iconName, label, hint, danger, onSelect }: SheetItem) =>
     el(
       'button',
       {
@@ -40,11 +32,11 @@ export function floatingMenu({ className, label, items, dismiss, opener, isPress
         on: {
           click: () => {
             dismiss();
-            return action();
+            return onSelect?.();
           },
         },
       },
-      icon(iconName),
+      iconName && icon(iconName),
       el('span', {}, label, hint && el('small', { text: hint })),
     );
   const menu: HTMLElement = el(

@@ -276,19 +276,28 @@ function requestPiece(ui: Ui, contact: Contact): Piece {
 
 /** A received contact request with its two answers. */
 export function requestRow(_app: App, ui: Ui, { id, name, avatar: picture, requestMessage }: Contact): HTMLElement {
-  const answer = (label: string, className: string, run: () => unknown) =>
-    el('button', { type: 'button', className: `btn btn--small ${className}`, text: t(label), on: { click: run } });
+  const answer = (label: string, className: string, run: () => Promise<void>) => {
+    const press = async () => {
+      if (actions.ariaBusy) return; // the first answer is still on its way
+      actions.ariaBusy = 'true';
+      await run().finally(() => {
+        actions.ariaBusy = null;
+      });
+    };
+    return el('button', { type: 'button', className: `btn btn--small ${className}`, text: t(label), on: { click: press } });
+  };
+  const actions: HTMLElement = el(
+    'div',
+    { className: 'row__actions' },
+    answer('contacts.accept', 'btn--primary', () => ui.acceptContact(id)),
+    answer('contacts.reject', '', () => ui.rejectContact(id)),
+  );
   return listRow({
     className: 'row--request',
     dataset: { contactId: id },
     picture: avatar({ id, name, avatar: picture }),
     title: words(name || id),
     line: el('div', { className: 'row__line' }, words(requestMessage || t('contacts.received'))),
-    actions: el(
-      'div',
-      { className: 'row__actions' },
-      answer('contacts.accept', 'btn--primary', () => ui.acceptContact(id)),
-      answer('contacts.reject', '', () => ui.rejectContact(id)),
-    ),
+    actions,
   });
 }

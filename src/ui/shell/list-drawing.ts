@@ -1,4 +1,5 @@
 import { getLanguage } from '../../i18n/index.ts';
+import { arrange, followFocus } from '../kit/dom.ts';
 
 /** One piece of the list body: what it shows, and how that is drawn. */
 export interface Piece {
@@ -6,7 +7,7 @@ export interface Piece {
   key: string;
   /** Plain values that hold all that the drawing depends on: a piece with an equal view is not drawn again. */
   view: unknown;
-  /** The outermost element stays while its key is shown: its own listeners may depend on the key alone. */
+  /** Its elements stay while the key is shown: their listeners may depend on the key alone. */
   draw(): HTMLElement;
 }
 
@@ -25,7 +26,6 @@ interface Sheet {
 const sheets = new WeakMap<HTMLElement, Sheet>();
 /** The key of the letter rail: beside it the body keeps a margin. */
 export const RAIL = 'letters';
-const CONTROLS = 'button, input, select, textarea, a[href], [tabindex]';
 
 /** Makes the body show exactly these pieces, with as few changes as possible. */
 export function showPieces(body: HTMLElement, page: string, pieces: Piece[]): void {
@@ -34,7 +34,7 @@ export function showPieces(body: HTMLElement, page: string, pieces: Piece[]): vo
   const held = former?.pieces ?? new Map<string, Shown>();
   const language = getLanguage();
   const landmarks = samePage && body.scrollTop > 0 ? firstVisible(body) : [];
-  const giveFocusBack = focusKeeper(body);
+  const giveFocusBack = keepFocus(body, samePage);
 
   const next = new Map<string, Shown>();
   for (const { key, view, draw } of pieces) {
@@ -52,20 +52,20 @@ export function showPieces(body: HTMLElement, page: string, pieces: Piece[]): vo
 
   if (!samePage) body.scrollTop = 0;
   else if (landmarks.length) body.scrollTop += shift(landmarks);
-  giveFocusBack(samePage);
+  giveFocusBack();
 }
 
 /** Draws a page that is rebuilt whole; drawn again, it keeps the reader's place and the focus. */
 export function showPage(body: HTMLElement, page: string, draw: () => void): void {
   const samePage = sheets.get(body)?.page === page;
   const top = samePage ? body.scrollTop : 0;
-  const giveFocusBack = focusKeeper(body);
+  const giveFocusBack = keepFocus(body, samePage);
   body.replaceChildren();
   body.classList.remove('has-index');
   draw();
   sheets.set(body, { page, pieces: new Map() });
   body.scrollTop = top;
-  giveFocusBack(samePage);
+  giveFocusBack();
 }
 
 export const pageShown = (body: HTMLElement): string | undefined => sheets.get(body)?.page;
@@ -77,22 +77,21 @@ function same(a: any, b: any): boolean {
   return names.length === Object.keys(b).length && names.every(name => same(a[name], b[name]));
 }
 
-/** The element stays in the page, so that a press that has begun on it still ends on it. */
+/** Gives an element the look of another. Its nodes stay in the page: a press that has begun on one of them still ends on it. */
 function takeOver(element: HTMLElement, drawn: HTMLElement): HTMLElement {
   for (const name of element.getAttributeNames()) if (!drawn.hasAttribute(name)) element.removeAttribute(name);
-  for (const { name, value } of drawn.attributes) element.setAttribute(name, value);
-  element.replaceChildren(...drawn.childNodes);
+  for (const { name, value } of drawn.attributes) if (element.getAttribute(name) !== value) element.setAttribute(name, value);
+  const held = [...element.childNodes];
+  const wanted = [...drawn.childNodes];
+  for (const former of held.splice(wanted.length)) former.remove();
+  wanted.forEach((node, at) => {
+    const former = held[at];
+    if (!former) element.append(node);
+    else if (former instanceof HTMLElement && node instanceof HTMLElement && former.tagName === node.tagName)
+      takeOver(former, node);
+    else if (!former.isEqualNode(node)) former.replaceWith(node);
+  });
   return element;
-}
-
-function arrange(body: HTMLElement, elements: HTMLElement[]): void {
-  const wanted = new Set<Node>(elements);
-  for (const child of [...body.childNodes]) if (!wanted.has(child)) child.remove();
-  let place = body.firstChild;
-  for (const element of elements) {
-    if (element === place) place = place.nextSibling;
-    else body.insertBefore(element, place);
-  }
 }
 
 interface Landmark {
@@ -119,21 +118,11 @@ function shift(landmarks: Landmark[]): number {
   return moves.sort((a, b) => Math.abs(a) - Math.abs(b))[0] ?? 0;
 }
 
-/**
- * Notes the focused control by its piece and its number there; the function gives it the focus back when it was lost. On the same
- * page the control that took the place of a vanished one gets it.
- */
-function focusKeeper(body: HTMLElement): (samePage: boolean) => void {
-  const focused = document.activeElement;
-  if (!focused || focused === body || !body.contains(focused)) return () => {};
-  let piece = focused;
-  while (piece.parentElement !== body) piece = piece.parentElement!;
-  const pieceAt = [...body.children].indexOf(piece);
-  const controlAt = [...piece.querySelectorAll(CONTROLS)].indexOf(focused);
-  return samePage => {
-    if (document.activeElement === focused) return;
-    const now = piece.isConnected ? piece : samePage ? body.children[pieceAt] : null;
-    const control = controlAt < 0 ? now : now?.querySelectorAll(CONTROLS)[controlAt];
-    if (control instanceof HTMLElement) control.focus({ preventScroll: true });
-  };
+/** Keeps the focus where it is; on the same page the piece that took the place of a vanished one gets it. */
+function keepFocus(body: HTMLElement, samePage: boolean): () => void {
+  const pieces = [...body.children];
+  const at = pieces.findIndex(piece => piece.contains(document.activeElement));
+  const piece = pieces[at];
+  if (!piece) return () => {};
+  return followFocus(piece, () => (piece.isConnected ? piece : samePage ? body.children[at] : null));
 }

@@ -38,8 +38,8 @@ export function pageEmpty({ iconName, title, text, actions = [] }: EmptyPage): H
 }
 
 export const emptyPiece = (page: EmptyPage): Piece => ({
-  key: `empty ${page.iconName}`,
-  view: [page.title, page.text],
+  key: `empty ${page.title}`,
+  view: page.text,
   draw: () => pageEmpty(page),
 });
 

@@ -1,11 +1,11 @@
 import { mentionNonLue } from '../../core/conversation/mentions.ts';
-import { keepChat } from '../../core/store/chats.ts';
 import { cleEtiquette, type Etiquette, etiquetteDe } from '../../core/store/etiquettes.ts';
 import type { App } from '../../core/store/store.ts';
 import type { Chat, LastMessage, Message } from '../../core/store/types.ts';
 import { isGroupChat, type Kind, type UserId } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
 import { type AvatarEntity, avatar, avatarGroupe, type Enfant, el, fmtListTime, icon } from '../kit/dom.ts';
+import { muteAction, pinAction } from './chat-actions.ts';
 import type { Piece } from './list-drawing.ts';
 import type { Ui } from './ui.ts';
 
@@ -336,7 +336,7 @@ function drawChat(app: App, ui: Ui, view: ChatRowView): HTMLElement {
       .filter(Boolean)
       .join(', '),
     pressed: selected,
-    flags: [flags, selected === null && quickActions(app, ui, view)],
+    flags: [flags, selected === null && quickActions(ui, view)],
     line: el(
       'div',
       { className: ['row__line', line.state].filter(Boolean).join(' ') },
@@ -352,34 +352,25 @@ function drawChat(app: App, ui: Ui, view: ChatRowView): HTMLElement {
 }
 
 /** Mute and pin, at hand while the pointer or the focus is on the row. */
-function quickActions(app: App, ui: Ui, { id, muted, pinned }: ChatRowView): HTMLElement {
-  const toggle = (field: 'muted' | 'pinned', title: string, iconName: string) =>
-    el(
+function quickActions(ui: Ui, view: ChatRowView): HTMLElement {
+  const buttons = [muteAction(ui, view), pinAction(ui, view)].map(action => {
+    const press = (event: Event) => {
+      event.stopPropagation();
+      action.onSelect();
+    };
+    return el(
       'button',
       {
         type: 'button',
         className: 'icon-btn icon-btn--small',
-        title,
-        'aria-label': title,
-        on: {
-          click: async (event: Event) => {
-            event.stopPropagation();
-            const chat = app.chats.get(id);
-            if (!chat) return;
-            chat[field] = !chat[field];
-            await keepChat(app, chat);
-            ui.renderList();
-          },
-        },
+        title: action.label,
+        'aria-label': action.label,
+        on: { click: press },
       },
-      icon(iconName),
+      icon(action.icon),
     );
-  return el(
-    'span',
-    { className: 'row__quick' },
-    toggle('muted', t(muted ? 'list.unmute' : 'list.mute'), muted ? 'bell' : 'bell-off'),
-    toggle('pinned', t(pinned ? 'list.unpin' : 'list.pin'), 'pin'),
-  );
+  });
+  return el('span', { className: 'row__quick' }, buttons);
 }
 
 /** Press, right-click and long press. One timer serves all rows, so that never two of them are armed. */

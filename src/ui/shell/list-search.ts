@@ -3,7 +3,7 @@ import { normalizeKelvoId } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
 import { avatar, el, fmtListTime, icon } from '../kit/dom.ts';
 import { contactPiece } from './list-contacts.ts';
-import { type Piece, showPieces } from './list-drawing.ts';
+import { type Piece, pageShown, showPieces } from './list-drawing.ts';
 import { emptyPiece } from './list-empty.ts';
 import { extraitMessage, faceOf, firstWord, groupMark, isGroup, listRow, sectionLabel, surligne, words } from './list-rows.ts';
 import type { Ui } from './ui.ts';
@@ -19,6 +19,13 @@ const searching = new WeakSet<Ui>();
 
 /** What is looked for now; empty when nothing is. */
 export const searchText = (ui: Ui) => ui.query.trim();
+
+const pageOf = (query: string) => `search ${query}`;
+
+/** Marks a body that still shows something else than what is looked for: a search through many messages takes its time. */
+export function markOutdated(body: HTMLElement, query: string): void {
+  body.classList.toggle('is-outdated', !!query && pageShown(body) !== pageOf(query));
+}
 
 /**
  * Shows what the search text finds; until then the body stays as it is. One search runs at a time: a redraw that comes meanwhile
@@ -37,7 +44,10 @@ export async function renderSearchResults(ui: Ui, body: HTMLElement): Promise<vo
         console.warn('[kelvo] recherche impossible', error);
         return null;
       });
-      if (searchText(ui) === query) showPieces(body, `search ${query}`, results ? resultPieces(ui, query, results) : []);
+      if (searchText(ui) === query) {
+        showPieces(body, pageOf(query), results ? resultPieces(ui, query, results) : []);
+        markOutdated(body, query);
+      }
     } while (drawing !== ui._rechercheJeton);
   } finally {
     searching.delete(ui);

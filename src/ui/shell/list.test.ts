@@ -136,6 +136,7 @@ test('a redraw leaves the reader, the focus and unchanged rows where they are', 
   const place = seen.getBoundingClientRect().top;
   const next = row(`c${Number(seen.dataset.chatId!.slice(1)) + 1}`);
   next.querySelector('button')!.focus();
+  const pressed = next.querySelector('.row__line > span')!; // a button of the mouse may be down there
 
   // Someone far down writes, the focused row changes, and the row that is only half in sight leaves for the top
   app.chats.get('c199')!.updatedAt = 5000;
@@ -148,7 +149,7 @@ test('a redraw leaves the reader, the focus and unchanged rows where they are', 
   expect(row(seen.dataset.chatId!)).toBe(seen);
   expect(Math.abs(seen.getBoundingClientRect().top - place)).toBeLessThan(1);
   expect(document.activeElement?.closest('.row')).toBe(next);
-  expect(next.textContent).toContain('b');
+  expect(pressed.isConnected && pressed.textContent).toBe('b');
 
   ui.setNav('groups');
   ui.setNav('chats');
@@ -183,9 +184,11 @@ test('a search shows what the last text finds, and its results stay until the ne
   $$('.row')[8]!.click();
   expect(opened).toHaveBeenCalledWith('grp_1', 'm1');
 
+  const isOutdated = () => $('#list-body')!.classList.contains('is-outdated');
   look('kl-wxyz-2345');
-  expect($$('.row')).toHaveLength(10);
+  expect([$$('.row').length, isOutdated()]).toEqual([10, true]);
   await vi.waitFor(() => expect($$('.row').map(name)).toEqual(['KL-WXYZ-2345']));
+  expect(isOutdated()).toBe(false);
   look('kl-wxyz-234o');
   await vi.waitFor(() => expect(text('.page-empty__title')).toEqual(['Aucun résultat pour « kl-wxyz-234o ».']));
   opened.mockRestore();
@@ -219,17 +222,19 @@ test('thirty contacts stand under their letters', () => {
   expect(Math.abs(top('[data-letter="B"]') - top('#list-body'))).toBeLessThan(1);
 });
 
-test('requests are counted on their tab and can be answered', () => {
+test('requests are counted on their tab and can be answered, each once', () => {
   contact('in', { added: false, incomingRequest: true, requestMessage: 'C’est moi' });
   contact('out', { added: false, outgoingRequest: true });
   const accept = vi.spyOn(ui, 'acceptContact').mockResolvedValue();
+  const refuse = vi.spyOn(ui, 'rejectContact').mockResolvedValue();
   ui.setNav('contacts');
   $('[data-contacts-tab="demandes"]')!.click();
   expect(text('#list-body [role="tab"][aria-selected="true"]')).toEqual(['Demandes2']);
   expect(text('.row__line')).toEqual(['C’est moi', 'hors ligne']);
-  $('.btn--primary', $('#list-body')!)!.click();
-  expect(accept).toHaveBeenCalledWith('in');
+  for (const button of $$('.row__actions > button')) button.click();
+  expect([accept.mock.calls, refuse.mock.calls]).toEqual([[['in']], []]);
   accept.mockRestore();
+  refuse.mockRestore();
 });
 
 test('a held finger opens the menu and not the conversation; a moved one opens nothing', () => {

@@ -4,7 +4,7 @@ import { renderContactsPage, renderGroupesContenu } from './list-contacts.ts';
 import { type Piece, pageShown, showPage, showPieces } from './list-drawing.ts';
 import { homePiece } from './list-empty.ts';
 import { chatPiece, sectionLabel } from './list-rows.ts';
-import { renderSearchResults, searchText } from './list-search.ts';
+import { markOutdated, renderSearchResults, searchText } from './list-search.ts';
 import type { Onglet } from './types.ts';
 import type { Ui } from './ui.ts';
 
@@ -26,11 +26,12 @@ export function renderList(ui: Ui): void {
   if (!body) return;
   ui.renderSelectionBar();
   ui._rechercheJeton++;
+  const query = searchText(ui);
+  markOutdated(body, query);
   if (ui.nav === 'settings') void renderSettingsPage(ui, body);
   const page = PAGES[ui.nav];
   if (!page) return;
 
-  const query = searchText(ui);
   renderListHead(ui, query);
   if (query) {
     void renderSearchResults(ui, body);

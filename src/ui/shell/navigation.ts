@@ -42,7 +42,13 @@ export function setNav(ui: Ui, tab: Onglet): void {
   foldSearch(ui);
   ui.applyComposeButton();
   ui.renderList();
+  revealContactsTab();
   ui._syncActiveChat();
+}
+
+/** On a phone the inner tabs are wider than the window. */
+function revealContactsTab(): void {
+  $('.contacts-tab.is-active')?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
 }
 
 /** Shows a tab's list to someone who asks for it, also where a conversation covers it. */
@@ -56,6 +62,7 @@ export function setContactsTab(ui: Ui, tab: string): void {
   if (tab === ui.contactsTab || !(CONTACTS_TABS as readonly string[]).includes(tab)) return;
   ui.contactsTab = tab as ContactsTab;
   ui.renderList();
+  revealContactsTab();
 }
 
 /** Opens or closes the list search. */
@@ -159,7 +166,7 @@ export function renderWelcome(ui: Ui): void {
         on: { click: () => ui.openChatWithContact(contact.id) },
       },
       avatar(contact, 'avatar--row'),
-      el('span', { className: 'recent__name', text: contact.name }),
+      el('span', { className: 'recent__name', dir: 'auto', text: contact.name }),
       app.isOnline(contact.id) && el('span', { className: 'presence' }),
     ),
   );

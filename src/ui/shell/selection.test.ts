@@ -73,6 +73,7 @@ test('only a confirmed deletion deletes, and it closes the open conversation', a
   expect([ui.selectionMode, ui.selection.size]).toEqual([false, 0]);
   expect(ui.chat!.close).toHaveBeenCalledOnce();
   expect(ui.showPane).toHaveBeenCalledWith('list');
+  expect($('#toasts')!.textContent).toBe('Conversation supprimée');
 });
 
 const menu = () => $('.chat-menu')!;
@@ -80,6 +81,7 @@ const entries = () => $$('[role=menuitem]').map(item => item.querySelector('span
 
 test('a menu near the corner of the window keeps all its entries within reach', async () => {
   await page.viewport(900, 600);
+  await new Promise(resolve => requestAnimationFrame(() => requestAnimationFrame(resolve))); // the resize event closes menus
   chatContextMenu(ui, new MouseEvent('contextmenu', { clientX: 890, clientY: 590 }), app.chats.get('grp_3')!);
   const { left, top, bottom } = menu().getBoundingClientRect();
   expect([left, top]).toEqual([900 - 330, 600 - 420]);

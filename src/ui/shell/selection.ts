@@ -1,10 +1,10 @@
-import { keepChat } from '../../core/store/chats.ts';
 import { cleDuree, DUREES } from '../../core/store/ephemere.ts';
 import { cleEtiquette, ETIQUETTES } from '../../core/store/etiquettes.ts';
 import type { Chat } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';
-import { $, confirmDialog, openActionSheet, toast } from '../kit/dom.ts';
-import { type FloatingMenuItem, floatingMenu } from './floating-menu.ts';
+import { $, confirmDialog, openActionSheet, type SheetItem, toast } from '../kit/dom.ts';
+import { chatActions, closeViewOf } from './chat-actions.ts';
+import { floatingMenu } from './floating-menu.ts';
 import { isGroup } from './list-rows.ts';
 import { ONGLETS_LISTE } from './onglets.ts';
 import type { Ui } from './ui.ts';
@@ -68,14 +68,7 @@ export async function deleteSelection(ui: Ui): Promise<void> {
   ui.selectionMode = false;
   ui.selection.clear();
   ui.renderAll();
-  toast(t('toast.chatsDeleted', { n }), 'success');
-}
-
-/** Where only one pane fits, now or after the window turns, an empty conversation leads nowhere. */
-function closeViewOf(ui: Ui, ids: string[]): void {
-  if (!ui.chat?.chatId || !ids.includes(ui.chat.chatId)) return;
-  ui.chat.close();
-  ui.showPane('list');
+  toast(t(n === 1 ? 'toast.chatDeleted' : 'toast.chatsDeleted'), 'success');
 }
 
 /** Fits the list's head and the selection bar to the mode. */
@@ -143,70 +136,28 @@ export function chatContextMenu(ui: Ui, event: unknown, chat: Chat): void {
   menu.focus({ preventScroll: true });
 }
 
-function menuItems(ui: Ui, chat: Chat): FloatingMenuItem[] {
-  const { app } = ui;
-  const { id, pinned, muted, archived } = chat;
-  const duree = chat.ephemere?.duree ?? 0;
-  const flip = (field: 'pinned' | 'muted') => () => {
-    const held = app.chats.get(id);
-    if (!held) return; // deleted since the menu opened
-    held[field] = !held[field];
-    void keepChat(app, held);
-    ui.renderList();
-  };
-  return [
-    {
-      icon: 'pin',
-      label: t(pinned ? 'list.unpin' : 'list.pin'),
-      hint: t(pinned ? 'list.unpinHint' : 'list.pinHint'),
-      action: flip('pinned'),
-    },
-    {
-      icon: muted ? 'bell' : 'bell-off',
-      label: t(muted ? 'list.unmute' : 'list.mute'),
-      hint: t(muted ? 'list.unmuteHint' : 'list.muteHint'),
-      action: flip('muted'),
-    },
-    {
-      icon: 'clock',
-      label: duree ? t('ephemere.menu', { duree: t(cleDuree(duree)) }) : t('ephemere.activate'),
-      hint: t('ephemere.menuHint'),
-      action: () => ui.reglerEphemere(chat),
-    },
-    {
-      icon: 'check',
-      label: t('list.markRead'),
-      hint: t('list.markReadHint'),
-      action: async () => {
-        await app.markRead(id);
-        ui.renderList();
-        ui.renderBadges();
-      },
-    },
-    {
-      icon: 'archive',
-      label: t(archived ? 'chat.unarchive' : 'chat.archive'),
-      hint: t(archived ? 'list.unarchiveHint' : 'list.archiveHint'),
-      action: async () => {
-        const isArchived = await app.archiveChat(id, !archived);
-        if (isArchived === null) return;
-        toast(t(isArchived ? 'toast.archived' : 'toast.unarchived'), 'success');
-        ui.renderList();
-      },
-    },
-    { icon: 'flag', label: t('etiquettes.menu'), hint: t('etiquettes.title'), action: () => chooseLabel(ui, id) },
-    { icon: 'checks', label: t('list.select'), hint: t('list.selectHint'), action: () => ui.startSelection(id) },
-    ...(isGroup(chat)
-      ? [{ icon: 'logout', label: t('info.leave'), hint: t('info.leaveHint'), danger: true, action: () => leave(ui, id) }]
-      : []),
-    {
-      icon: 'trash',
-      label: t('chat.deleteChat'),
-      hint: t('list.deleteChatHint'),
-      danger: true,
-      action: () => deleteChat(ui, chat),
-    },
+function menuItems(ui: Ui, chat: Chat): SheetItem[] {
+  const { id } = chat;
+  const { pin, mute, lifetime, markRead, archive, remove } = chatActions(ui, chat);
+  const items: SheetItem[] = [
+    pin,
+    mute,
+    lifetime,
+    markRead,
+    archive,
+    { icon: 'flag', label: t('etiquettes.menu'), hint: t('etiquettes.title'), onSelect: () => chooseLabel(ui, id) },
+    { icon: 'checks', label: t('list.select'), hint: t('list.selectHint'), onSelect: () => ui.startSelection(id) },
   ];
+  if (isGroup(chat)) {
+    items.push({
+      icon: 'logout',
+      label: t('info.leave'),
+      hint: t('info.leaveHint'),
+      danger: true,
+      onSelect: () => leave(ui, id),
+    });
+  }
+  return [...items, remove];
 }
 
 function chooseLabel(ui: Ui, chatId: string): void {
@@ -240,20 +191,6 @@ async function leave(ui: Ui, chatId: string): Promise<void> {
   await ui.app.leaveGroup(chatId);
   closeViewOf(ui, [chatId]);
   ui.renderAll();
-}
-
-async function deleteChat(ui: Ui, chat: Chat): Promise<void> {
-  const confirmed = await confirmDialog({
-    title: t('chat.deleteChat'),
-    message: t(isGroup(chat) ? 'chat.deleteChatGroup' : 'chat.deleteChatConfirm'),
-    confirmLabel: t('modal.delete'),
-    danger: true,
-  });
-  if (!confirmed) return;
-  await ui.app.deleteChat(chat.id);
-  closeViewOf(ui, [chat.id]);
-  ui.renderAll();
-  toast(t('toast.chatDeleted'), 'success');
 }
 
 /** Lets the user choose how long messages live. */

@@ -1,0 +1,138 @@
+import type { Browser, Page } from 'playwright';
+import type {} from '../../src/app.ts';
+import { openBrowser } from '../support/browser.ts';
+import type { TestServer } from '../support/server.ts';
+import { introduce, Visitor } from '../support/visitor.ts';
+
+interface Figure {
+  label: string;
+  value: string;
+  goal: string;
+  ok: boolean;
+}
+
+const CHATS = 200;
+const MESSAGES = 50_000;
+const LONGEST = 10_000;
+const TURNS = 7;
+const TEXTS = 31;
+
+/** What a person waits for in front of the built application, until it stands on the screen. */
+export async function benchScreens(server: TestServer): Promise<Figure[]> {
+  const browser = await openBrowser();
+  try {
+    const [ana, noe] = [await arrive(browser, server, 'Ana'), await arrive(browser, server, 'Noé')];
+    await introduce(ana, noe);
+    await fill(ana.page);
+    const starts: number[] = [];
+    const openings: number[] = [];
+    for (let turn = 0; turn < TURNS; turn++) {
+      await ana.page.reload();
+      starts.push(await ana.page.evaluate(() => listed));
+      await ana.online();
+      openings.push(await openingTime(ana.page));
+    }
+    return [
+      under(`second start, ${CHATS} conversations and ${MESSAGES.toLocaleString('en')} messages`, starts, 1000),
+      under(`a conversation of ${LONGEST.toLocaleString('en')} messages opened by a click`, openings, 200),
+      under('a text from the key press to the screen of the other', await textTimes(ana, noe), 100),
+    ];
+  } finally {
+    await browser.close();
+  }
+}
+
+/** The middle one of several times, with the shortest and the longest. */
+function under(label: string, times: number[], goal: number): Figure {
+  const sorted = times.toSorted((one, other) => one - other);
+  const middle = sorted[times.length >> 1]!;
+  const value = `${middle.toFixed()} ms (${sorted[0]!.toFixed()} to ${sorted.at(-1)!.toFixed()})`;
+  return { label, value, goal: `${goal} ms`, ok: middle <= goal };
+}
+
+declare global {
+  /** Resolves with the time of the first frame in which something fits the selector and holds the text. */
+  var shown: (selector: string, text?: string) => Promise<number>;
+  /** When the page showed its whole list, counted from its start. */
+  var listed: Promise<number>;
+  /** When the last key was pressed, by the clock that all pages share. */
+  var pressed: number;
+}
+
+async function arrive(browser: Browser, server: TestServer, name: string): Promise<Visitor> {
+  const visitor = await Visitor.arrive(browser, server);
+  await visitor.page.addInitScript(count => {
+    globalThis.shown = (selector, text = '') =>
+      new Promise(resolve => {
+        const look = () => {
+          if (![...document.querySelectorAll(selector)].some(element => element.textContent!.includes(text))) return;
+          changes.disconnect();
+          requestAnimationFrame(() => setTimeout(() => resolve(performance.now()))); // the frame is drawn in between
+        };
+        const changes = new MutationObserver(look);
+        changes.observe(document, { childList: true, subtree: true });
+        look();
+      });
+    addEventListener('keydown', ({ timeStamp }) => (globalThis.pressed = performance.timeOrigin + timeStamp), true);
+    globalThis.listed = shown(`#list-body .row:nth-of-type(${count})`);
+  }, CHATS);
+  await visitor.signUp(name);
+  await visitor.page.reload();
+  return visitor;
+}
+
+/** Gives the device its conversations; the longest is the newest. */
+async function fill(page: Page): Promise<void> {
+  await page.evaluate(
+    async ([count, total, longest]) => {
+      const request = indexedDB.open('kelvo');
+      await new Promise(resolve => request.addEventListener('success', resolve));
+      const writing = request.result.transaction(['contacts', 'chats', 'messages'], 'readwrite');
+      const me = kelvo.app.me!.id;
+      const now = Date.now();
+      for (let n = 0; n < count; n++) {
+        const peerId = `kl-BENC-${2222 + Number(n.toString(8))}`; // no id holds a 0 or a 1
+        const [id, name] = [`dm_${[me, peerId].sort().join('__')}`, `Contact ${n}`];
+        const length = n ? Math.floor((total - longest) / (count - 1)) : longest;
+        const message = (at: number) => {
+          const sent = { chatId: id, senderId: at % 3 ? peerId : me, ts: now - (length - at) * 60_000 - n, state: 'read' };
+          return { id: `m_${n}_${at}`, kind: 'text', text: `Message ${at}, ${'et la suite '.repeat(at % 9)}`, ...sent };
+        };
+        for (let at = 1; at <= length; at++) writing.objectStore('messages').put(message(at));
+        const lastMessage = message(length);
+        const chat = { id, type: 'dm', peerId, name, members: [me, peerId], unread: 0, updatedAt: lastMessage.ts, lastMessage };
+        writing.objectStore('chats').put(chat);
+        writing.objectStore('contacts').put({ id: peerId, name, avatar: null, bio: '', added: true });
+      }
+      await new Promise(resolve => writing.addEventListener('complete', resolve));
+      request.result.close();
+    },
+    [CHATS, MESSAGES, LONGEST] as const,
+  );
+}
+
+/** From the click on its row until its newest message is seen: for the first time since the start. */
+function openingTime(page: Page): Promise<number> {
+  return page.evaluate(async longest => {
+    const row = [...document.querySelectorAll<HTMLElement>('.row')].find(({ textContent }) => textContent!.includes('Contact 0'));
+    const begin = performance.now();
+    row!.click();
+    return (await shown('#messages .msg', `Message ${longest}`)) - begin;
+  }, LONGEST);
+}
+
+/** From the key that sends a text until the other person sees it. */
+async function textTimes(from: Visitor, to: Visitor): Promise<number[]> {
+  const ids = [await from.online(), await to.online()];
+  await from.page.evaluate(id => kelvo.ui!.openChatWithContact(id), ids[1]!);
+  await to.page.evaluate(id => kelvo.ui!.openChatWithContact(id), ids[0]!);
+  const times: number[] = [];
+  for (let n = 0; n < TEXTS; n++) {
+    const text = `À ${n} heures`;
+    const arrival = to.page.evaluate(async text => performance.timeOrigin + (await shown('#messages .msg', text)), text);
+    await from.page.locator('#composer-input').pressSequentially(text);
+    await from.page.keyboard.press('Enter');
+    times.push((await arrival) - (await from.page.evaluate(() => pressed)));
+  }
+  return times;
+}
