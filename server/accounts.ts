@@ -79,7 +79,7 @@ export function sessionOf(db: Database, token: unknown): Session | null {
 }
 
 /** Refuses every token so far; the caller goes on with the one returned. */
-export function renewTokens({ db, links }: House, { account, token }: Session, meanwhile = () => {}): string {
+function renewTokens({ db, links }: House, { account, token }: Session, meanwhile = () => {}): string {
   const successor = db.transaction(() => {
     meanwhile();
     db.run('UPDATE accounts SET token_version = token_version + 1 WHERE id = ?', account);

@@ -1,5 +1,6 @@
 import { createHash, randomBytes } from 'node:crypto';
-import { normalizeKelvoId, type UserId } from '../src/core/transport/protocol.ts';
+
+export { canonicalId } from '../src/core/transport/protocol.ts';
 
 /** What the client is told instead of an answer: a status, a snake-case code and sometimes details. */
 export class Refusal extends Error {
@@ -24,12 +25,6 @@ export const fieldsOf = (value: unknown): Fields => (isRecord(value) ? value : {
 export function text(value: unknown, max: number, code = 'bad_request'): string {
   if (typeof value !== 'string' || value.length > max || value.includes('\0')) throw new Refusal(400, code);
   return value;
-}
-
-/** The written form of an id that the server assigns, whatever form was typed; null when it can be none. */
-export function canonicalId(value: unknown): UserId | null {
-  const typed = normalizeKelvoId(value);
-  return typed && `kl-${typed.slice(3)}`;
 }
 
 export const secret = (): string => randomBytes(32).toString('base64url');

@@ -8,8 +8,8 @@ import type { Links } from './links.ts';
 const ENVELOPE_MAX = 2 * 1024 * 1024;
 const ANSWER_MAX = 8 * 1024 * 1024;
 const ANSWER_COUNT = 200;
-const KEPT = 7 * 24 * 3_600_000;
 const HOUR = 3_600_000;
+const KEPT = 7 * 24 * HOUR;
 
 interface Letter {
   sender: UserId;

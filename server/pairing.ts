@@ -15,13 +15,16 @@ interface Pairing {
   account: UserId;
   etat: 'attente' | 'rejoint' | 'autorise' | 'depose' | 'refuse';
   expireAt: number;
-  /** The deposited archive as JSON text. */
+  /** The deposited archive as JSON text, in the state "depose" only. */
   blob: string | null;
   /** The waiting device knows that the transfer was authorised. */
   told: boolean;
   /** Ends the held requests. */
   waiting: Set<() => void>;
 }
+
+/** Whether there is something that the new device does not know yet. */
+const hasNews = ({ etat, told }: Pairing) => etat === 'depose' || etat === 'refuse' || (etat === 'autorise' && !told);
 
 /** Hands an archive from a signed-in device to a new one; nothing of it outlives the few minutes that this takes. */
 export function pairingRoutes(app: FastifyInstance, { links }: House): void {
@@ -37,9 +40,10 @@ export function pairingRoutes(app: FastifyInstance, { links }: House): void {
     const pairing = pairings.get(code);
     return pairing && pairing.expireAt > Date.now() ? pairing : undefined;
   };
-  const own = (body: unknown, account: UserId): Pairing => {
+  /** The pairing that a request names; with an account, only when it is that account's own. */
+  const running = (body: unknown, owner?: UserId): Pairing => {
     const pairing = find(codeOf(body));
-    if (pairing?.account !== account) throw new Refusal(404, 'pairing_unknown');
+    if (!pairing || (owner && pairing.account !== owner)) throw new Refusal(404, 'pairing_unknown');
     if (pairing.etat === 'refuse') throw new Refusal(410, 'pairing_cancelled');
     return pairing;
   };
@@ -62,9 +66,7 @@ export function pairingRoutes(app: FastifyInstance, { links }: House): void {
   });
 
   app.post('/pair/join', open, async ({ body }) => {
-    const pairing = find(codeOf(body));
-    if (!pairing) throw new Refusal(404, 'pairing_unknown');
-    if (pairing.etat === 'refuse') throw new Refusal(410, 'pairing_cancelled');
+    const pairing = running(body);
     if (pairing.etat !== 'attente') throw new Refusal(409, 'pairing_used');
     pairing.etat = 'rejoint';
     links.send(pairing.account, { t: 'pair:join' });
@@ -74,30 +76,23 @@ export function pairingRoutes(app: FastifyInstance, { links }: House): void {
   // The new device asks again at once after most answers, so the request is held until there is something to say.
   app.post('/pair/wait', open, async ({ body }, reply) => {
     const code = codeOf(body);
-    const news = () => {
-      const pairing = find(code);
-      return !pairing || pairing.blob || pairing.etat === 'refuse' || (pairing.etat === 'autorise' && !pairing.told);
-    };
-    const waiting = find(code)?.waiting;
-    if (waiting && !news()) {
-      const held = Math.min(HOLD, (find(code)?.expireAt ?? 0) - Date.now());
+    const held = find(code);
+    if (held && !hasNews(held)) {
       await new Promise<void>(resolve => {
         const end = () => {
           clearTimeout(timer);
-          waiting.delete(end);
+          held.waiting.delete(end);
           resolve();
         };
-        const timer = setTimeout(end, held);
-        waiting.add(end);
+        const timer = setTimeout(end, Math.min(HOLD, held.expireAt - Date.now()));
+        held.waiting.add(end);
       });
     }
     const pairing = find(code);
     if (!pairing) return { etat: 'inconnu' };
     const { etat, expireAt, blob } = pairing;
     if (etat === 'autorise') pairing.told = true;
-    return reply
-      .type('application/json')
-      .send(`{"etat":"${etat}","expireAt":${expireAt}${blob && etat === 'depose' ? `,"blob":${blob}` : ''}}`);
+    return reply.type('application/json').send(`{"etat":"${etat}","expireAt":${expireAt}${blob ? `,"blob":${blob}` : ''}}`);
   });
 
   app.post('/pair/state', async ({ body, session: { account } }) => {
@@ -106,13 +101,13 @@ export function pairingRoutes(app: FastifyInstance, { links }: House): void {
   });
 
   app.post('/pair/authorize', async ({ body, session: { account } }) => {
-    const pairing = own(body, account);
+    const pairing = running(body, account);
     if (pairing.etat !== 'depose') move(pairing, 'autorise', TRANSFER_LIFE);
     return { expireAt: pairing.expireAt };
   });
 
   app.post('/pair/deposit', { bodyLimit: DEPOSIT_LIMIT }, async ({ body, session: { account } }) => {
-    const pairing = own(body, account);
+    const pairing = running(body, account);
     const { blob } = fieldsOf(body);
     if (pairing.etat !== 'autorise' && pairing.etat !== 'depose') throw new Refusal(403, 'pairing_not_authorized');
     if (!isRecord(blob)) throw new Refusal(400, 'bad_request');

@@ -22,6 +22,17 @@ const b64 = (data: Buffer | string) => Buffer.from(data).toString('base64url');
 const error = ({ status, body }: { status: number; body: any }) => `${status} ${body?.error}`;
 const texts = (envelopes: Envelope[]) => envelopes.map(envelope => envelope.body.ct);
 
+/** All that waits for someone, in the batches in which the server gives it. */
+async function mailboxOf(person: Person): Promise<Envelope[][]> {
+  const batches: Envelope[][] = [];
+  for (let since = 0, pending = 1; pending; ) {
+    const { body } = await person.request('POST', '/api/mailbox/pull', { since });
+    batches.push(body.envelopes);
+    ({ seq: since, pending } = body);
+  }
+  return batches;
+}
+
 describe('accounts', () => {
   test('keys earn an account and, later, a token; only the right ones', async () => {
     const ada = await Person.create(server, 'Ada');
@@ -169,16 +180,9 @@ describe('relay and mailbox', () => {
     const sent = Array.from({ length: 450 }, (_, index) => String(index));
     for (const text of sent) sender.send({ t: 'relay', env: ada.envelope(bob.id, text) });
     await sender.next('relay:ack', () => sender.frames.length === sent.length);
-    const got: string[] = [];
-    const batches: number[] = [];
-    for (let since = 0, pending = 1; pending; ) {
-      const { body } = await bob.request('POST', '/api/mailbox/pull', { since });
-      got.push(...texts(body.envelopes));
-      batches.push(body.count);
-      ({ seq: since, pending } = body);
-    }
-    expect(got).toEqual(sent);
-    expect(batches).toEqual([200, 200, 50]);
+    const batches = await mailboxOf(bob);
+    expect(texts(batches.flat())).toEqual(sent);
+    expect(batches.map(({ length }) => length)).toEqual([200, 200, 50]);
   });
 
   test('refuses what is forged, malformed or addressed to nobody, and the sender learns which', async () => {
@@ -239,12 +243,7 @@ describe('relay and mailbox', () => {
       const acknowledged = device.frames.filter(frame => frame.t === 'relay:ack').map(frame => frame.id);
       await own.start();
 
-      const kept = new Set<string>();
-      for (let since = 0, pending = 1; pending; ) {
-        const { body } = await bob.request('POST', '/api/mailbox/pull', { since });
-        for (const envelope of body.envelopes) kept.add(envelope.id);
-        ({ seq: since, pending } = body);
-      }
+      const kept = new Set((await mailboxOf(bob)).flat().map(({ id }) => id));
       expect(acknowledged.length).toBeGreaterThan(300);
       expect(acknowledged.length).toBeLessThan(3000);
       expect(acknowledged.filter(id => !kept.has(id))).toEqual([]);

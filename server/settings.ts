@@ -1,11 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { resolve } from 'node:path';
-
-export interface IceServer {
-  urls: string | string[];
-  username?: string;
-  credential?: string;
-}
+import type { IceServerEntry } from '../src/core/transport/net.ts';
 
 export interface Settings {
   port: number;
@@ -13,14 +8,14 @@ export interface Settings {
   data: string;
   invites: string[];
   publicUrl: string | undefined;
-  iceServers: IceServer[];
+  iceServers: IceServerEntry[];
   tls: { key: Buffer; cert: Buffer } | null;
 }
 
 /** A setting or surrounding that the operator has to mend; its message is all they are shown. */
 export class Unusable extends Error {}
 
-function iceServers(text: string): IceServer[] {
+function iceServers(text: string): IceServerEntry[] {
   try {
     const list = JSON.parse(text);
     if (Array.isArray(list) && list.every(server => server && [server.urls].flat().every(url => typeof url === 'string')))

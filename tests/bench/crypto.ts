@@ -1,8 +1,9 @@
 import type * as Crypto from '../../src/core/transport/crypto.ts';
 import type { Lab } from '../support/browser.ts';
+import type { Figure } from './figure.ts';
 
 /** Envelope bodies sealed and opened one after the other, beside bare AES-GCM over the same bytes in the same page. */
-export async function benchCrypto(lab: Lab): Promise<{ label: string; value: string; goal?: string; ok?: boolean }[]> {
+export async function benchCrypto(lab: Lab): Promise<Figure[]> {
   const page = await lab.page();
   const rates = await page.evaluate(async () => {
     const { decryptJson, encryptJson, generateIdentity, sharedKey } = await load<typeof Crypto>('/src/core/transport/crypto.ts');

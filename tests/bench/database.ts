@@ -1,4 +1,5 @@
 import type { Lab } from '../support/browser.ts';
+import type { Figure } from './figure.ts';
 
 const RECORDS = 10_000;
 const PAGE = 40;
@@ -6,7 +7,7 @@ const PAGE = 40;
 const SHARE = 0.7;
 
 /** Messages written in one go, and paged backwards as an open conversation does it, beside IndexedDB without our layer. */
-export async function benchDatabase(lab: Lab): Promise<{ label: string; value: string; goal?: string; ok?: boolean }[]> {
+export async function benchDatabase(lab: Lab): Promise<Figure[]> {
   const page = await lab.page();
   const speeds = await page.evaluate(
     async ({ records, size }) => {
@@ -78,7 +79,7 @@ export async function benchDatabase(lab: Lab): Promise<{ label: string; value: s
   );
   await page.context().close();
 
-  const line = (label: string, ours: number, bare: number) => ({
+  const line = (label: string, ours: number, bare: number): Figure => ({
     label,
     value: `${Math.round(ours).toLocaleString('en')} a second (bare IndexedDB: ${Math.round(bare).toLocaleString('en')})`,
     goal: `${SHARE * 100} % of bare`,

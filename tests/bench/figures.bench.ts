@@ -3,17 +3,11 @@ import { Lab } from '../support/browser.ts';
 import { TestServer } from '../support/server.ts';
 import { benchCrypto } from './crypto.ts';
 import { benchDatabase } from './database.ts';
+import type { Figure } from './figure.ts';
 import { benchFiles } from './files.ts';
 import { benchRelay } from './relay.ts';
 import { benchScreens } from './screens.ts';
 import { benchStore } from './store.ts';
-
-interface Figure {
-  label: string;
-  value: string;
-  goal?: string;
-  ok?: boolean;
-}
 
 let server: TestServer;
 let lab: Lab;
@@ -29,11 +23,11 @@ afterAll(async () => {
 
 // Each group measures beside the bare platform where the machine's own speed would tell.
 test.each<[string, () => Promise<Figure[]>]>([
-  ['the server', () => benchRelay()],
+  ['the server', () => benchRelay(server)],
   ['envelopes', () => benchCrypto(lab)],
   ['the local database', () => benchDatabase(lab)],
   ['files', () => benchFiles(lab)],
-  ['the store', () => benchStore(server)],
+  ['the store', () => benchStore(lab)],
   ['screens', () => benchScreens(server)],
 ])('%s', async (_name, measure) => {
   const figures = await measure();

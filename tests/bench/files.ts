@@ -2,13 +2,7 @@ import type { JSHandle, Page } from 'playwright';
 import type * as Depot from '../../src/core/transport/depot.ts';
 import type { Lab } from '../support/browser.ts';
 import { joinLines, type Line, openLine } from '../support/line.ts';
-
-interface Figure {
-  label: string;
-  value: string;
-  goal?: string;
-  ok?: boolean;
-}
+import { type Figure, under } from './figure.ts';
 
 const MEBIBYTE = 1024 * 1024;
 const SIZE = 32 * MEBIBYTE;
@@ -32,7 +26,7 @@ export async function benchFiles(lab: Lab): Promise<Figure[]> {
   }
   await Promise.all(pages.map(page => page.context().close()));
   return [
-    { label: 'direct link between two pages', value: `${link.toFixed(0)} ms`, goal: '1 s', ok: link < 1000 },
+    under('direct link between two pages', link, 1000),
     beside('file over a direct link', best.direct, 'the bare channel', best.bareChannel),
     beside('file through the deposit, up and down', best.deposit, 'bare HTTP blocks', best.bareHttp),
   ];

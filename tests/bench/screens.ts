@@ -3,13 +3,7 @@ import type {} from '../../src/app.ts';
 import { openBrowser } from '../support/browser.ts';
 import type { TestServer } from '../support/server.ts';
 import { introduce, Visitor } from '../support/visitor.ts';
-
-interface Figure {
-  label: string;
-  value: string;
-  goal: string;
-  ok: boolean;
-}
+import { type Figure, under } from './figure.ts';
 
 const CHATS = 200;
 const MESSAGES = 50_000;
@@ -33,9 +27,9 @@ export async function benchScreens(server: TestServer): Promise<Figure[]> {
       openings.push(await openingTime(ana.page));
     }
     return [
-      under(`second start, ${CHATS} conversations and ${MESSAGES.toLocaleString('en')} messages`, starts, 1000),
-      under(`a conversation of ${LONGEST.toLocaleString('en')} messages opened by a click`, openings, 200),
-      under('a text from the key press to the screen of the other', await textTimes(ana, noe), 100),
+      middle(`second start, ${CHATS} conversations and ${MESSAGES.toLocaleString('en')} messages`, starts, 1000),
+      middle(`a conversation of ${LONGEST.toLocaleString('en')} messages opened by a click`, openings, 200),
+      middle('a text from the key press to the screen of the other', await textTimes(ana, noe), 100),
     ];
   } finally {
     await browser.close();
@@ -43,11 +37,10 @@ export async function benchScreens(server: TestServer): Promise<Figure[]> {
 }
 
 /** The middle one of several times, with the shortest and the longest. */
-function under(label: string, times: number[], goal: number): Figure {
+function middle(label: string, times: number[], goal: number): Figure {
   const sorted = times.toSorted((one, other) => one - other);
-  const middle = sorted[times.length >> 1]!;
-  const value = `${middle.toFixed()} ms (${sorted[0]!.toFixed()} to ${sorted.at(-1)!.toFixed()})`;
-  return { label, value, goal: `${goal} ms`, ok: middle <= goal };
+  const time = sorted[times.length >> 1]!;
+  return under(label, time, goal, `${time.toFixed()} ms (${sorted[0]!.toFixed()} to ${sorted.at(-1)!.toFixed()})`);
 }
 
 declare global {

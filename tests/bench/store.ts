@@ -1,13 +1,6 @@
-import { Lab } from '../support/browser.ts';
+import type { Lab } from '../support/browser.ts';
 import { befriend, Someone } from '../support/people.ts';
-import type { TestServer } from '../support/server.ts';
-
-interface Figure {
-  label: string;
-  value: string;
-  goal?: string;
-  ok?: boolean;
-}
+import { type Figure, under } from './figure.ts';
 
 const WAITING = 1000;
 const LONG = 10_000;
@@ -15,35 +8,24 @@ const TEXTS = 50;
 const TURNS = 3;
 
 /** What the store takes of the time that a person waits: without screens, with everything else as in the application. */
-export async function benchStore(server: TestServer): Promise<Figure[]> {
-  const lab = await Lab.open(server);
-  try {
-    const [ana, noe] = [await Someone.join(lab, 'Ana'), await Someone.join(lab, 'Noé')];
-    await befriend(ana, noe);
-    await ana.page.waitForFunction(id => app.peers!.isConnected(id), noe.id);
-    const direct = await textTime(ana, noe);
-    for (const person of [ana, noe]) await person.direct(false);
-    const relayed = await textTime(ana, noe);
-    const { time, longest } = await waitingTime(ana, noe);
-    const opening = await openingTime(noe, ana);
-    return [
-      under('a text from one store to the other, direct link', direct, 50),
-      under('a text from one store to the other, by the server', relayed, 50),
-      under(`${WAITING.toLocaleString('en')} waiting messages taken in`, time, 3000),
-      { ...under('longest task meanwhile', longest, 50), value: longest ? `${longest} ms` : 'under 50 ms' },
-      under(`a conversation of ${LONG.toLocaleString('en')} messages opened`, opening, 200),
-    ];
-  } finally {
-    await lab.close();
-  }
+export async function benchStore(lab: Lab): Promise<Figure[]> {
+  const [ana, noe] = [await Someone.join(lab, 'Ana'), await Someone.join(lab, 'Noé')];
+  await befriend(ana, noe);
+  await ana.page.waitForFunction(id => app.peers!.isConnected(id), noe.id);
+  const direct = await textTime(ana, noe);
+  for (const person of [ana, noe]) await person.direct(false);
+  const relayed = await textTime(ana, noe);
+  const { time, longest } = await waitingTime(ana, noe);
+  const opening = await openingTime(noe, ana);
+  await Promise.all([ana, noe].map(({ page }) => page.context().close()));
+  return [
+    under('a text from one store to the other, direct link', direct, 50),
+    under('a text from one store to the other, by the server', relayed, 50),
+    under(`${WAITING.toLocaleString('en')} waiting messages taken in`, time, 3000),
+    under('longest task meanwhile', longest, 50, longest ? `${longest} ms` : 'under 50 ms'),
+    under(`a conversation of ${LONG.toLocaleString('en')} messages opened`, opening, 200),
+  ];
 }
-
-const under = (label: string, time: number, goal: number): Figure => ({
-  label,
-  value: `${time.toFixed(time < 10 ? 1 : 0)} ms`,
-  goal: `${goal} ms`,
-  ok: time <= goal,
-});
 
 /** From the call of `sendText` to the other page's `message` event, the middle one of many; the pages share one clock. */
 async function textTime(from: Someone, to: Someone): Promise<number> {
@@ -91,13 +73,14 @@ async function waitingTime(from: Someone, to: Someone): Promise<{ time: number; 
   );
   const best = { time: Number.POSITIVE_INFINITY, longest: Number.POSITIVE_INFINITY };
   for (let turn = 0; turn < TURNS; turn++) {
+    // Only while nothing arrives: a connected page would move the position on, past what waits.
+    await to.reload(false);
     await to.page.evaluate(async position => {
       const { db } = await load<typeof import('../../src/core/transport/db.ts')>('/src/core/transport/db.ts');
       await db.clear('messages');
-      await db.kvSet('mailboxSeq', position);
+      app.mailboxSeq = position;
     }, position);
-    await to.reload(false);
-    const { time, longest } = await takeIn(to, from);
+    const { time, longest } = await takeIn(to);
     await to.page.waitForFunction(() => app._courrier.aJour);
     best.time = Math.min(best.time, time);
     best.longest = Math.min(best.longest, longest);
@@ -105,29 +88,26 @@ async function waitingTime(from: Someone, to: Someone): Promise<{ time: number; 
   return best;
 }
 
-function takeIn(on: Someone, from: Someone): Promise<{ time: number; longest: number }> {
-  return on.page.evaluate(
-    async ([id, count]) => {
-      let longest = 0;
-      const tasks = new PerformanceObserver(list => {
-        for (const { duration } of list.getEntries()) longest = Math.max(longest, duration);
+function takeIn(on: Someone): Promise<{ time: number; longest: number }> {
+  return on.page.evaluate(async count => {
+    let longest = 0;
+    const tasks = new PerformanceObserver(list => {
+      for (const { duration } of list.getEntries()) longest = Math.max(longest, duration);
+    });
+    tasks.observe({ type: 'longtask' });
+    const begin = performance.now();
+    let left = count;
+    const all = new Promise<void>(resolve => {
+      app.addEventListener('message', ({ detail }) => {
+        if (detail.message.text?.startsWith('waiting') && --left === 0) resolve();
       });
-      tasks.observe({ type: 'longtask' });
-      const begin = performance.now();
-      let left = count;
-      const all = new Promise<void>(resolve => {
-        app.addEventListener('message', ({ detail }) => {
-          if (detail.message.senderId === id && --left === 0) resolve();
-        });
-      });
-      await app.connect();
-      await all;
-      const time = performance.now() - begin;
-      await new Promise(resolve => setTimeout(resolve, 100)); // tasks are told of after their end
-      return { time, longest };
-    },
-    [from.id, WAITING] as const,
-  );
+    });
+    await app.connect();
+    await all;
+    const time = performance.now() - begin;
+    await new Promise(resolve => setTimeout(resolve, 100)); // tasks are told of after their end
+    return { time, longest };
+  }, WAITING);
 }
 
 async function openingTime(on: Someone, peer: Someone): Promise<number> {

@@ -47,7 +47,6 @@ export class Lab {
     const vite = await createServer({
       configFile: false,
       logLevel: 'silent',
-      cacheDir: `node_modules/.vite-lab-${server.port}`,
       optimizeDeps: { noDiscovery: true },
       server: { port: 0, hmr: false, watch: null, proxy: { '/api': target, '/ws': { target, ws: true } } },
     });

@@ -31,8 +31,7 @@ export class Person {
   }
 
   async signUp(fields: object = {}): Promise<Answer> {
-    const registered = { name: 'Camille', avatar: null, bio: '', inviteCode: '', ...(await registration(this.keys)) };
-    return this.request('POST', '/api/accounts', { ...registered, ...fields });
+    return this.request('POST', '/api/accounts', { name: 'Camille', ...(await registration(this.keys)), ...fields });
   }
 
   async login(): Promise<Answer> {

@@ -2,7 +2,7 @@ import type { Net } from '../../src/core/transport/net.ts';
 import type { UserId } from '../../src/core/transport/protocol.ts';
 import type { LinkSignal } from '../../src/core/transport/rtc.ts';
 
-export interface SentSignal {
+interface SentSignal {
   from: UserId;
   to: UserId;
   data: LinkSignal;

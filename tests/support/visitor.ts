@@ -29,12 +29,8 @@ export class Visitor {
 
   /** Creates an account on the entry screen and enters. */
   async signUp(name: string): Promise<string> {
-    const { page } = this;
-    await page.fill('#create-name', name);
-    await page.check('#create-age');
-    await page.check('#create-terms');
-    await page.click('#btn-create');
-    await page.click('#btn-start');
+    await fillIn(this.page, name);
+    await this.page.click('#btn-start');
     return this.online();
   }
 
@@ -75,6 +71,14 @@ export class Visitor {
         .map(({ id, target }: any) => `${id}: ${target}`);
     });
   }
+}
+
+/** Fills in the form of the entry screen and sends it. */
+export async function fillIn(page: Page, name: string): Promise<void> {
+  await page.fill('#create-name', name);
+  await page.check('#create-age');
+  await page.check('#create-terms');
+  await page.click('#btn-create');
 }
 
 /** Makes two people contacts of each other. */
