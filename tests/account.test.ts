@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type * as Store from '../src/core/store/store.ts';
 import { Lab } from './support/browser.ts';
+import { Someone } from './support/people.ts';
 import { TestServer } from './support/server.ts';
 
 let server: TestServer;
@@ -47,6 +48,25 @@ test('a passkey brings the keys back to an empty device', async () => {
     return { same: signedIn.id === id && restored.id === id, wrap, label: passkeys[0]!.label, left: await fresh.listPasskeys() };
   });
   expect(result).toEqual({ same: true, wrap: true, label: 'Téléphone', left: [] });
+});
+
+test('a removed device stays out until it signs in anew; the others go on', async () => {
+  const phone = await Someone.join(lab, 'Ana');
+  const laptop = await phone.otherDevice();
+  const tablet = await phone.otherDevice();
+  await phone.page.evaluate(id => app.removeDevice(id), await laptop.page.evaluate(() => app.device!.id));
+  await laptop.page.waitForFunction(() => app.deviceRemoved);
+  await laptop.reload(false);
+  await laptop.page.evaluate(() => app.connect());
+  await laptop.page.waitForFunction(() => app.deviceRemoved && app.status === 'offline');
+  for (const device of [phone, tablet]) await device.page.waitForFunction(() => app.status === 'online');
+
+  const key = await laptop.page.evaluate(() => app.exportBackup('mot de passe'));
+  await laptop.page.evaluate(() => app.logout());
+  await laptop.reload(false);
+  await laptop.page.evaluate(key => app.restoreBackup(key, 'mot de passe'), key);
+  await laptop.connect();
+  expect((await phone.page.evaluate(() => app.listDevices())).length).toBe(3);
 });
 
 test('after the server lost its data, a key file and an invitation open the account again under a new id', async () => {

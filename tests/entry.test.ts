@@ -1,14 +1,12 @@
 import { readFile } from 'node:fs/promises';
-import { createRequire } from 'node:module';
 import type { Browser, Page } from 'playwright';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type {} from '../src/app.ts';
 import { openBrowser } from './support/browser.ts';
 import { TestServer } from './support/server.ts';
-import { Visitor } from './support/visitor.ts';
+import { fillIn, Visitor } from './support/visitor.ts';
 
 const PASSWORD = 'deux mots ';
-const axe = createRequire(import.meta.url).resolve('axe-core/axe.min.js');
 
 let server: TestServer;
 let browser: Browser;
@@ -23,13 +21,6 @@ afterAll(async () => {
 
 const arrive = (options = {}) => Visitor.arrive(browser, server, options);
 const says = (page: Page, text: string) => page.locator('.toast', { hasText: text }).first().waitFor();
-
-async function fillIn(page: Page, name: string): Promise<void> {
-  await page.fill('#create-name', name);
-  await page.check('#create-age');
-  await page.check('#create-terms');
-  await page.click('#btn-create');
-}
 
 async function signOut(page: Page): Promise<void> {
   await page.evaluate(() => kelvo.app.logout());
@@ -177,39 +168,25 @@ test('a server that is away is asked again, and one that wants an invitation say
 
 test('the keyboard alone is enough, and a checker finds nothing serious in either theme', async () => {
   for (const colorScheme of ['light', 'dark'] as const) {
-    const ana = await arrive({ colorScheme, bypassCSP: true });
+    const ana = await arrive({ colorScheme });
     const { page } = ana;
-    const check = async () => {
-      await page.addScriptTag({ path: axe });
-      const { violations } = await page.evaluate(() => (globalThis as any).axe.run('#onboarding'));
-      return violations
-        .filter(({ impact }: any) => ['serious', 'critical'].includes(impact))
-        .map(({ id, nodes }: any) => [id, nodes]);
-    };
-    const tabTo = async (id: string) => {
-      for (let step = 0; step < 30; step++) {
-        await page.keyboard.press('Tab');
-        if ((await page.evaluate(() => document.activeElement?.id)) === id) return;
-      }
-      throw new Error(`${id} is out of reach`);
-    };
     await page.waitForSelector('#server-state[data-state=ok]');
-    expect(await check()).toEqual([]);
+    expect(await ana.flaws()).toEqual([]);
     await page.press('[data-tab=restore]', 'Enter');
-    expect(await check()).toEqual([]);
+    expect(await ana.flaws()).toEqual([]);
     await page.press('[data-tab=create]', 'Enter');
 
-    await tabTo('create-name');
+    await ana.tabTo('#create-name');
     await page.keyboard.type('Ana');
-    await tabTo('create-age');
+    await ana.tabTo('#create-age');
     await page.keyboard.press('Space');
-    await tabTo('create-terms');
+    await ana.tabTo('#create-terms');
     await page.keyboard.press('Space');
-    await tabTo('btn-create');
+    await ana.tabTo('#btn-create');
     await page.keyboard.press('Enter');
     await page.waitForSelector('#identity-reveal');
-    expect(await check()).toEqual([]);
-    await tabTo('btn-start');
+    expect(await ana.flaws()).toEqual([]);
+    await ana.tabTo('#btn-start');
     await page.keyboard.press('Enter');
     await ana.online();
     await page.context().close();

@@ -100,7 +100,7 @@ test('a large file arrives through the server though this was killed and both pa
 
 test('a file goes directly between two devices; one that is interrupted is reported once', async () => {
   const [ana, noe] = await pair();
-  await ana.page.waitForFunction(id => app.peers!.bulkConnected(id), noe.id);
+  await ana.page.waitForFunction(id => app.peers!.bulkConnected(id) && app.peers!.isProven(id), noe.id);
   const whole = await sendFile(ana, noe, 5 * MEBIBYTE);
   await soon(async () => expect(await received(noe, ana)).toBe(whole));
   expect(await noe.page.evaluate(async () => (await load('/src/core/transport/db.ts')).db.count('depots'))).toBe(0);

@@ -31,25 +31,8 @@ interface Person {
 /** A new account with real keys, online on this page. */
 async function join(page: Page): Promise<JSHandle<Person>> {
   const person = await page.evaluateHandle(async () => {
-    const { Net } = await load<typeof import('../src/core/transport/net.ts')>('/src/core/transport/net.ts');
-    const keys = await load<typeof import('../src/core/transport/crypto.ts')>('/src/core/transport/crypto.ts');
-    const { sign, ecdh } = await keys.generateIdentity();
-    const net = new Net();
-    const { id, token } = await net.api('/api/accounts', {
-      method: 'POST',
-      body: {
-        name: 'Alix',
-        avatar: null,
-        bio: '',
-        inviteCode: '',
-        age18: true,
-        termsVersion: '1.1',
-        signPub: sign.public,
-        ecdhPub: ecdh.public,
-        ecdhProof: await keys.keyBinding(sign.private, sign.public, ecdh.public),
-        proof: await keys.sign(sign.private, `kelvo/register/v1:${await keys.keyThumbprint(sign.public)}`),
-      },
-    });
+    const { signUp } = await load<typeof import('./support/sign-up.ts')>('/tests/support/sign-up.ts');
+    const { id, token, net } = await signUp();
     const person: Person = { id, token, net, arrived: [], signals: [], statuses: [], welcomes: 0 };
     net.addEventListener('envelope', event => person.arrived.push(event.detail.env.id));
     net.addEventListener('signal', event => person.signals.push(event.detail.data));

@@ -3,7 +3,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import type {} from '../src/app.ts';
 import { openBrowser } from './support/browser.ts';
 import { TestServer } from './support/server.ts';
-import { introduce, Visitor } from './support/visitor.ts';
+import { introduce, PHONE, Visitor } from './support/visitor.ts';
 
 let server: TestServer;
 let browser: Browser;
@@ -159,7 +159,7 @@ test('what is being written outlives a reload, and a refusal', async () => {
 });
 
 test('under a finger, a long press opens the actions and chooses none; a swipe to the right answers', async () => {
-  const phone = await Visitor.arrive(browser, server, { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true });
+  const phone = await Visitor.arrive(browser, server, PHONE);
   const { page } = phone;
   await phone.signUp('Chloé');
   await page.evaluate(async () => {

@@ -3,7 +3,7 @@ import { Lab } from './support/browser.ts';
 import { befriend, Someone } from './support/people.ts';
 import { TestServer } from './support/server.ts';
 
-// Two people with three devices write while links, pages and the server come and go. For a long run:
+// Two people with three devices, or a group with five, write while links, pages and the server come and go. For a long run:
 // SEEDS=1,2,3 STEPS=300 npx vitest run --project journeys tests/random.test.ts
 const SEEDS = (process.env.SEEDS ?? '21').split(',').map(Number);
 const STEPS = Number(process.env.STEPS ?? 60);
@@ -25,10 +25,10 @@ interface Written {
   text: string | null;
 }
 
-test.each(SEEDS)(
-  'whatever happens on the way, all devices show the same conversation in the end (seed %i)',
+test.each(SEEDS.flatMap(seed => [[seed, 'two people'] as const, [seed, 'a group'] as const]))(
+  'whatever happens on the way, all devices show the same conversation in the end (seed %i, %s)',
   { timeout: 60_000 + STEPS * 1000 },
-  async seed => {
+  async (seed, who) => {
     let state = seed;
     const random = () => {
       state = (Math.imul(state, 1_664_525) + 1_013_904_223) >>> 0;
@@ -40,7 +40,16 @@ test.each(SEEDS)(
     const noe = await Someone.join(lab, 'Noé');
     await befriend(phone, noe);
     const devices = [phone, await phone.otherDevice(), noe];
-    const peerOf = (device: Someone) => (device === noe ? phone : noe);
+    let group = '';
+    if (who === 'a group') {
+      const lou = await Someone.join(lab, 'Lou');
+      await befriend(phone, lou);
+      devices.push(await noe.otherDevice(), lou);
+      group = await phone.page.evaluate(memberIds => app.createGroupChat({ memberIds }).id, [noe.id, lou.id]);
+      for (const { page } of devices) await page.waitForFunction(id => app.chats.get(id)?.members.length === 3, group);
+    }
+    /** The conversation as `Someone` names it: the group, or the other person. */
+    const chatOn = (device: Someone) => group || (device === noe ? phone : noe).id;
     const written: Written[] = [];
     const steps: string[] = [];
     let up = true;
@@ -51,11 +60,12 @@ test.each(SEEDS)(
         'write',
         async device => {
           const message: Written = { device, id: '', text: `text ${written.length + 1}` };
-          message.id = await device.send(peerOf(device), message.text!);
+          message.id = await device.send(chatOn(device), message.text!);
           written.push(message);
         },
       ],
       [8, 'edit', () => change(pick(written.filter(({ text }) => text)), random() < 0.5 ? null : `edited ${steps.length}`)],
+      [8, 'react', device => react(device, pick(written.filter(({ text }) => text)))],
       [8, 'cut the socket', device => device.page.evaluate(() => app.net!._dropSocket(app.net!.ws, 'test'))],
       [6, 'relay only', device => device.direct(false)],
       [4, 'direct again', device => device.direct(true)],
@@ -86,13 +96,35 @@ test.each(SEEDS)(
       message.text = text;
       await device.page.evaluate(
         async ([peer, id, text]) => {
-          const chat = app._ensureDmChat(peer!).id;
+          const chat = peer!.startsWith('grp_') ? peer! : app._ensureDmChat(peer!).id;
           await app.openChat(chat);
-          await (text ? app.editMessage(chat, id!, text) : app.deleteMessage(chat, id!, true));
+          void (text ? app.editMessage(chat, id!, text) : app.deleteMessage(chat, id!, true));
         },
-        [peerOf(device).id, id, text],
+        [chatOn(device), id, text],
       );
     }
+
+    /** Each device has an emoji of its own: two that change the same one at once need not agree. */
+    async function react(device: Someone, message: Written | undefined): Promise<void> {
+      if (!message) return;
+      await device.page.evaluate(
+        async ([peer, id, emoji]) => {
+          const chat = peer!.startsWith('grp_') ? peer! : app._ensureDmChat(peer!).id;
+          await app.openChat(chat);
+          void app.react(chat, id!, emoji!);
+        },
+        [chatOn(device), message.id, ['👍', '🎉', '😀', '🐸', '🐻'][devices.indexOf(device)]!],
+      );
+    }
+
+    /** What a device shows: texts with their reactions. */
+    const shownOn = (device: Someone) =>
+      device.page.evaluate(async peer => {
+        const messages = await app.openChat(peer.startsWith('grp_') ? peer : app._ensureDmChat(peer).id);
+        return messages
+          .filter(({ system, deleted }) => !system && !deleted)
+          .map(({ text, reactions }) => [text, ...Object.keys(reactions ?? {}).toSorted()].join(' '));
+      }, chatOn(device));
 
     const total = actions.reduce((sum, [weight]) => sum + weight, 0);
     for (let step = 0; step < STEPS; step++) {
@@ -113,10 +145,11 @@ test.each(SEEDS)(
     await vi.waitFor(
       async () => {
         for (const device of devices) await device.page.evaluate(() => app._flushOutbox(null, { force: true }));
-        const shown = await Promise.all(devices.map(device => device.conversation(peerOf(device))));
-        const [first, second, third] = shown.map(texts => texts.filter(text => text !== '(deleted)'));
-        expect(first!.toSorted(), steps.join('\n')).toEqual(expected);
-        expect([second, third]).toEqual([first, first]);
+        const [first, ...others] = await Promise.all(devices.map(shownOn));
+        expect(first!.map(line => line.replace(/ \p{Emoji_Presentation}.*/u, '')).toSorted(), steps.join('\n')).toEqual(expected);
+        for (const other of others) expect(other).toEqual(first);
+        const states = await Promise.all(written.filter(({ text }) => text).map(({ device, id }) => device.state(id)));
+        expect(new Set(states)).toEqual(new Set(['delivered']));
       },
       { timeout: 30_000, interval: 500 },
     );

@@ -3,9 +3,7 @@ import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import type {} from '../src/app.ts';
 import { Lab, openBrowser } from './support/browser.ts';
 import { TestServer } from './support/server.ts';
-import { introduce, Visitor } from './support/visitor.ts';
-
-const PHONE = { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true };
+import { introduce, PHONE, Visitor } from './support/visitor.ts';
 
 let server: TestServer;
 let browser: Browser;

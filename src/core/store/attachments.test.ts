@@ -21,7 +21,7 @@ beforeEach(async () => {
   linked = [BEN, CLEO];
   roads = [];
   bodies = [];
-  app.peers = { bulkConnected: (id: string) => linked.includes(id) } as PeerManager;
+  app.peers = { bulkConnected: () => true, isProven: (id: string) => linked.includes(id) } as unknown as PeerManager;
   app._verifierModeLent = () => {};
   app._dispatchMessage = async (_chat, _message, body) => void bodies.push(body);
   app._sendBlobToPeer = async peerId => roads.push(peerId) > 0;

@@ -102,9 +102,14 @@ export async function recentPhotos(limit = 4, scan = 4000): Promise<{ total: num
   return { total, photos };
 }
 
+/** Over a direct link a file has no seal of its own: none goes where someone else could hold the other end. */
+export function accepteFichier({ peers }: App, peerId: UserId): boolean {
+  return !!peers?.bulkConnected(peerId) && peers.isProven(peerId);
+}
+
 export function _transfertDirectPossible(app: App, chat: Chat): boolean {
   const recipients = app._recipients(chat);
-  return recipients.length > 0 && recipients.every(peerId => app.peers?.bulkConnected(peerId));
+  return recipients.length > 0 && recipients.every(peerId => accepteFichier(app, peerId));
 }
 
 /** The loaded messages of this person that wait for this file. */

@@ -48,6 +48,23 @@ export function beginChat(app: App, fields: Omit<Chat, 'createdAt' | 'updatedAt'
   return chat;
 }
 
+type Setting = keyof NonNullable<Chat['setAt']>;
+
+/** Dates a setting that the user changes: later than the one held, whatever the clock of the device that made it. */
+export function dateSetting(chat: Chat, setting: Setting): number {
+  const at = Math.max(Date.now(), (chat.setAt?.[setting] ?? 0) + 1);
+  chat.setAt = { ...chat.setAt, [setting]: at };
+  return at;
+}
+
+/** Whether a received setting replaces the one held: an older one has come late or again. Older peers give no date. */
+export function settingHolds(chat: Chat, setting: Setting, at: unknown): boolean {
+  if (typeof at !== 'number') return true;
+  if (at < (chat.setAt?.[setting] ?? 0)) return false;
+  chat.setAt = { ...chat.setAt, [setting]: at };
+  return true;
+}
+
 export function _ensureDmChat(app: App, peerId: UserId): Chat {
   const self = app.me!.id;
   const id = dmChatId(self, peerId);

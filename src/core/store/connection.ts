@@ -1,4 +1,5 @@
 import { compteLocal } from '../account/proprietaire.ts';
+import { sign, verify } from '../transport/crypto.ts';
 import { db, STORES } from '../transport/db.ts';
 import { type ApiError, Net, type NetEvents } from '../transport/net.ts';
 import type { UserId } from '../transport/protocol.ts';
@@ -34,6 +35,9 @@ export function _net(app: App): Net {
     app._announce('suspended', frame);
   });
   on('limited', frame => app._announce('limited', frame));
+  on('error', ({ code }) => {
+    if (code === 'device_removed') endAccess(app, net);
+  });
   on('ready', frame => void onReady(app, net, frame));
   on('status', ({ status }) => {
     if (status === 'offline' || status === 'connecting') app._setStatus(status);
@@ -52,6 +56,15 @@ export function _net(app: App): Net {
   on('call-declined', frame => app._announce('call-declined', frame));
   on('pair-join', frame => app._announce('pair-join', frame));
   return net;
+}
+
+/** Another device has removed this one. The keys stay: they may be the only ones, and a server's word must not cost an account. */
+function endAccess(app: App, net: Net): void {
+  app.deviceRemoved = true;
+  net.disconnect();
+  app.peers?.closeAll();
+  app._setStatus('offline');
+  app._announce('removed');
 }
 
 export async function connect(app: App): Promise<App> {
@@ -91,6 +104,13 @@ function prepareDirectLinks(app: App, net: Net): void {
     net,
     iceServers: app.serverConfig?.iceServers,
     accepte: peerId => app.peers === peers && mayBeLinked(app, peerId),
+    identity: {
+      sign: text => sign(compteLocal(app).identity.sign.private, text),
+      verify: async (peerId, text, signature) => {
+        const key = app.findContact(peerId)?.signPub;
+        return !!key && verify(key, text, signature);
+      },
+    },
   });
   app.peers = peers;
   app.transfers = new TransferManager({ peers });

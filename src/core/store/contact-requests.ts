@@ -73,6 +73,7 @@ export async function requestContact(app: App, id: string, message = ''): Promis
 export async function acceptContact(app: App, id: UserId): Promise<Contact> {
   const contact = app.contacts.get(id);
   if (!contact) throw new Error('contact inconnu');
+  const { added } = contact;
   // Accepting the request of someone whose key has changed is the consent to the new key.
   if (contact.keyChange && contact.incomingRequest) await app.acceptKeyChange(id);
   Object.assign(contact, { added: true, keyPinned: true, incomingRequest: false, outgoingRequest: false, addedAt: Date.now() });
@@ -83,7 +84,7 @@ export async function acceptContact(app: App, id: UserId): Promise<Contact> {
   relier(app, id);
   app._announce('contacts');
   app._announce('chats');
-  app._toast('success', 'contact-accepted');
+  if (!added) app._toast('success', 'contact-accepted');
   return contact;
 }
 
@@ -129,27 +130,39 @@ export async function redireBlocages(app: App): Promise<void> {
   for (const contact of [...app.contacts.values()]) if (contact.blockUnsent) await direBlocage(app, contact);
 }
 
+/**
+ * Whether something was said before the request that made the two contacts. It comes again when a new device reads the mailbox,
+ * and must neither part them nor bring former keys back.
+ */
+function depasse(contact: Contact | null | undefined, sentAt = Date.now()): boolean {
+  const { added, addedAt, requestedAt } = contact ?? {};
+  return Boolean(added && addedAt) && sentAt < Math.min(addedAt!, requestedAt ?? addedAt!) - ECART_MAX;
+}
+
 export async function _receiveContactRequest(app: App, fromId: UserId, body: ContactRequestBody): Promise<void> {
+  if (depasse(app.findContact(fromId), body.sentAt)) return;
   const { contact, enAttente } = await app._adopterClesDuMessage(app.findContact(fromId), fromId, body);
   const accepted = contact.added === true;
   Object.assign(contact, presentation(enAttente ? {} : body, contact), {
     added: accepted,
     incomingRequest: !accepted,
     outgoingRequest: contact.outgoingRequest ?? false,
-    requestedAt: Date.now(),
+    requestedAt: body.sentAt ?? Date.now(),
     requestMessage: typeof body.message === 'string' ? body.message.slice(0, MESSAGE_MAX) : '',
     online: true,
   });
   await app._putContact(contact);
   app._announce('contacts');
   if (!accepted) app._announce('contact-request', { contact });
-  await app._emit(fromId, T.RECEIPT, { kind: 'receipt', state: 'delivered', ids: [], ack: 'contact-request' }, { queue: false });
+  // On a dead connection the answer takes seconds, and what the same person sent next would wait for it.
+  void app._emit(fromId, T.RECEIPT, { kind: 'receipt', state: 'delivered', ids: [], ack: 'contact-request' }, { queue: false });
   // A contact that asks again has lost its data; the user has already said yes. What fails now, the next request mends.
   if (accepted && !enAttente) await app.acceptContact(fromId).catch(() => {});
 }
 
 export async function _receiveContactAccept(app: App, fromId: UserId, body: ContactAcceptBody): Promise<void> {
   const existant = app.findContact(fromId);
+  if (depasse(existant, body.sentAt)) return;
   if (existant?.outgoingRequest || existant?.added) return appliquerAcceptation(app, existant, body);
   // Nobody accepts himself: the account must have asked, here or on another device, which only the server's list can tell.
   // What arrives next does not wait for it.
@@ -164,7 +177,7 @@ export async function _receiveContactAccept(app: App, fromId: UserId, body: Cont
 }
 
 async function appliquerAcceptation(app: App, existant: Contact, body: ContactAcceptBody): Promise<void> {
-  const { id } = existant;
+  const { id, added } = existant;
   const { contact, enAttente } = await app._adopterClesDuMessage(existant, id, body);
   Object.assign(contact, presentation(enAttente ? {} : body, contact), { incomingRequest: false, online: app.isOnline(id) });
   contact.addedAt ??= enAttente ? null : (body.sentAt ?? Date.now());
@@ -176,16 +189,16 @@ async function appliquerAcceptation(app: App, existant: Contact, body: ContactAc
   if (!enAttente) {
     await informerServeur(app, '/api/contacts', { id, action: 'accept' });
     relier(app, id);
-    app._toast('success', 'contact-accepted-you');
+    if (!added) app._toast('success', 'contact-accepted-you'); // a new device reads old acceptances again
   }
   app._announce('contacts');
   app._announce('chats');
 }
 
-/** Someone refuses the user or removes him. What was said before the two became contacts has only come again. */
-export async function recevoirFin(app: App, fromId: UserId, { kind, sentAt = Date.now() }: ContactEndBody): Promise<void> {
+/** Someone refuses the user or removes him. */
+export async function recevoirFin(app: App, fromId: UserId, { kind, sentAt }: ContactEndBody): Promise<void> {
   const contact = app.contacts.get(fromId);
-  if (contact?.addedAt && sentAt < contact.addedAt - ECART_MAX) return;
+  if (depasse(contact, sentAt)) return;
   if (kind === 'contact-remove' && !contact) return;
   await app._deleteContact(fromId);
   app._toast('info', kind === 'contact-remove' ? 'contact-removed' : 'contact-rejected');

@@ -1,10 +1,12 @@
 import { afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { Correspondent } from '../../../tests/support/correspondent.ts';
+import type { PublicJwk } from '../transport/crypto.ts';
 import { db, STORES } from '../transport/db.ts';
 import { ficheContact } from './contacts.ts';
+import { contactAvecCles } from './directory.ts';
 import { contactsDuServeur } from './server-contacts.ts';
 import { App } from './store.ts';
-import type { Contact } from './types.ts';
+import type { Contact, ContactAcceptBody, ContactRequestBody, DirectoryProfile } from './types.ts';
 
 const app = new App();
 beforeAll(async () => {
@@ -50,6 +52,37 @@ test('a request goes to the account that the directory names, once, and leaves n
   expect([...app.contacts.keys()]).toEqual([id]);
   expect(await db.get(STORES.CONTACTS, id)).toMatchObject({ name: 'Dominique', outgoingRequest: true, binding: 'valide' });
   await expect(app.requestContact(app.me!.id.toLowerCase())).rejects.toThrow('impossible de se contacter soi-même');
+  await app._deleteContact(id);
+});
+
+test('what a new device reads again of a contact’s requests and acceptances is no news, nor are the keys of then', async () => {
+  const [id, now, held, former] = ['kl-ABCD-2345', Date.now(), { x: 'held', y: '1' }, { x: 'former', y: '1' }];
+  const keys = (key: object) => ({ signPub: key, ecdhPub: key }) as Pick<Contact, 'signPub' | 'ecdhPub'>;
+  const dates = { requestedAt: now - 3_600_000, addedAt: now };
+  await app._putContact({ id, name: 'Dominique', avatar: null, bio: '', added: true, ...dates, ...keys(held) });
+  vi.spyOn(app, '_emit').mockResolvedValue('mailbox');
+  const toast = vi.spyOn(app, '_toast');
+  for (const body of [
+    { ...keys(former), sentAt: now - 86_400_000 },
+    { ...keys(held), sentAt: dates.requestedAt },
+  ]) {
+    await app._receiveContactRequest(id, body as ContactRequestBody);
+    await app._receiveContactAccept(id, body as ContactAcceptBody);
+  }
+  expect(toast).not.toHaveBeenCalled();
+  expect(app.contacts.get(id)).toMatchObject({ added: true, requestedAt: dates.requestedAt, ...keys(held) });
+  await app._deleteContact(id);
+});
+
+test('keys that someone has brought himself are not replaced by a late answer of the directory', async () => {
+  const [id, own, named] = ['kl-ABCD-2345', { x: 'own' }, { x: 'named' }] as [string, PublicJwk, PublicJwk];
+  let answer = (_profile: DirectoryProfile) => {};
+  vi.spyOn(app, 'lookup').mockReturnValue(new Promise(resolve => (answer = resolve)));
+  const sought = contactAvecCles(app, id);
+  await app._putContact({ id, name: 'Dominique', avatar: null, bio: '', signPub: own, ecdhPub: own, keyPinned: true });
+  answer({ id, name: 'D', avatar: null, bio: '', handle: null, signPub: named, ecdhPub: named });
+  expect(await sought).toMatchObject({ ecdhPub: own });
+  expect(app.contacts.get(id)).toMatchObject({ signPub: own, ecdhPub: own });
   await app._deleteContact(id);
 });
 

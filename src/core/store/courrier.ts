@@ -1,7 +1,7 @@
 import type { PublicJwk } from '../transport/crypto.ts';
 import type { UserId } from '../transport/protocol.ts';
 import type { ContactAvecCles } from './directory.ts';
-import type { Orpheline } from './orphelines.ts';
+import type { HorsListe, Orpheline } from './orphelines.ts';
 import { Queues } from './queues.ts';
 import type { Carnet } from './server-contacts.ts';
 import type { Attente } from './waiting.ts';
@@ -48,8 +48,11 @@ export class Courrier {
   enTraitement = new Map<string, Promise<void>>();
   /** Failed attempts to store what an envelope brought. */
   echecs = new Map<string, number>();
-  orphelines: Orpheline[] = [];
-  /** Messages whose delivery is told together, by sender and conversation. */
+  /** One queue for each message that is arriving or acted upon. */
+  cibles = new Queues();
+  orphelines: Promise<Set<Orpheline>> | null = null;
+  horsListe: HorsListe[] = [];
+  /** Messages that the next receipt acknowledges, by sender, conversation and state; there is one while it is awaited. */
   accuses = new Map<string, string[]>();
 
   // Mailbox

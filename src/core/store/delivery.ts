@@ -19,8 +19,8 @@ import {
 } from './handover.ts';
 import { sceller } from './sealing.ts';
 import type { App } from './store.ts';
-import type { Chat, DeliveryWatch, EmitOptions, EmitResult, Message, MessageBody } from './types.ts';
-import { attendEncore, instant, mettreEnAttente, voie } from './waiting.ts';
+import type { Chat, DeliveryWatch, EmitOptions, EmitResult, Message, MessageBody, OutboxEntry } from './types.ts';
+import { attendEncore, instant, mettreEnAttente, noterLivraison, oublierLivraison, reprendreHeritage, voie } from './waiting.ts';
 
 /** What the account's other devices get a copy of. */
 export const TYPES_SYNCHRONISES: ReadonlySet<EnvelopeType> = new Set([
@@ -145,7 +145,13 @@ function suite(resultat: EmitResult): Partial<Message> {
   return { state: 'sent', via: resultat === 'delivered' ? 'relay' : 'mailbox' };
 }
 
-async function acheminer(app: App, { peerId, type, corps, refId, options }: Envoi): Promise<EmitResult> {
+/** What is kept of a body that is not sealed yet. */
+function aSceller(app: App, { peerId, type, corps, refId, options: { chatId, msgId } }: Envoi): OutboxEntry {
+  return { id: randomId('env'), corps, peerId, chatId, msgId, refId, createdAt: instant(app), attempts: 0, type };
+}
+
+async function acheminer(app: App, envoi: Envoi): Promise<EmitResult> {
+  const { peerId, type, corps, refId, options } = envoi;
   const { chatId, msgId, queue } = options;
   const createdAt = instant(app);
   let contact: ContactAvecCles;
@@ -156,7 +162,7 @@ async function acheminer(app: App, { peerId, type, corps, refId, options }: Envo
     console.warn('[kelvo] clés du pair introuvables', peerId, message);
     if (status === 404 || !queue) return 'failed';
     copier(app, type, corps, chatId);
-    await mettreEnAttente(app, { id: randomId('env'), corps, peerId, chatId, msgId, refId, createdAt, attempts: 0, type });
+    await mettreEnAttente(app, aSceller(app, envoi));
     return 'queued';
   }
   if (contact.keyChange && TYPES_BLOQUES_SUR_CHANGEMENT.has(type)) {
@@ -250,9 +256,19 @@ export async function _dispatchMessage(app: App, chat: Chat, message: Message, b
   await noter(app, chat.id, message.id, { state: manque || attend ? 'queued' : 'sent' });
 }
 
-/** Sends a body to everyone in a conversation, one after the other. What is sent later about the same message stays behind it. */
+/**
+ * Sends a body to everyone in a conversation, one after the other. What is sent later about the same message stays behind it, and
+ * whoever is not served yet when the page is closed is served by the next one.
+ */
 export async function tellEveryone(app: App, chat: Chat, type: EnvelopeType, body: object): Promise<void> {
-  for (const peerId of app._recipients(chat)) await app._emit(peerId, type, body);
+  await reprendreHeritage(app);
+  const envoi = { type, corps: body, refId: sujet(type, body), options: ORDINAIRE };
+  const entrees = app._recipients(chat).map(peerId => aSceller(app, { ...envoi, peerId }));
+  await noterLivraison(...entrees);
+  for (const { id, peerId } of entrees) {
+    await app._emit(peerId, type, body);
+    void oublierLivraison(id);
+  }
 }
 
 export function _recipients(app: App, chat: Chat): UserId[] {

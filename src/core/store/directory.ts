@@ -27,7 +27,9 @@ export async function ficheAnnuaire(profil: DirectoryProfile): Promise<ContactAv
 /** Keeps the keys of someone whom the user need not have added: a group member, for instance. */
 export async function garderProfil(app: App, profil: DirectoryProfile, ajout: Partial<Contact> = {}): Promise<ContactAvecCles> {
   const fiche = await ficheAnnuaire(profil);
-  const contact = { ...app.findContact(fiche.id), ...fiche, ...ajout };
+  const held = app.findContact(fiche.id);
+  // A record that has come by its keys while the directory was asked keeps them: the user may have checked them.
+  const contact = { ...(held?.ecdhPub ? (held as ContactAvecCles) : { ...held, ...fiche }), ...ajout };
   await app._putContact(contact);
   return contact;
 }

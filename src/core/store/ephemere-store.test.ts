@@ -70,7 +70,7 @@ test('a choice starts a window now, is noted, and is sent once to each side', as
   const setting = (await app.reglerEphemere(chat.id, DAY))!;
   expect(setting.duree).toBe(DAY);
   expect(setting.depuis).toBeGreaterThanOrEqual(before);
-  expect(sent).toEqual([{ kind: 'ephemere', chatId: chat.id, groupId: null, ...setting }]);
+  expect(sent).toEqual([{ kind: 'ephemere', chatId: chat.id, groupId: null, ...setting, setAt: expect.any(Number) }]);
   expect([await app.reglerEphemere(chat.id, 5), chat.ephemere]).toEqual([null, undefined]);
   const notes = ['Messages éphémères activés : 24 heures.', 'Messages éphémères désactivés.'];
   await vi.waitFor(async () => expect((await left()).toSorted()).toEqual([...notes, 'ancien']));
@@ -98,7 +98,7 @@ test('a participant’s change is noted once; a stranger’s, or one for an unkn
   await receive({ chatId: 'grp_x' });
   expect([chat.ephemere, app.chats.size]).toEqual([undefined, 1]);
   for (const duree of [DAY, DAY, 3_600_000]) await receive({ duree });
-  await receive({ depuis: 1 }, ANA); // another device of the account
+  await receive({ depuis: 1, setAt: 20 }, ANA); // another device of the account
   const notes = await left();
   expect(notes.toSorted()).toEqual([
     'Ben a activé les messages éphémères : 24 heures.',
@@ -106,4 +106,6 @@ test('a participant’s change is noted once; a stranger’s, or one for an unkn
     'Messages éphémères activés : 24 heures.',
   ]);
   expect(chat.ephemere).toEqual({ duree: DAY, depuis: 1 });
+  await receive({ duree: 0, setAt: 10 }); // an older one that comes late or again
+  expect(chat.ephemere).toBeDefined();
 });

@@ -1,5 +1,6 @@
 import { db } from '../transport/db.ts';
 import { type ChatId, T, type UserId } from '../transport/protocol.ts';
+import { dateSetting, settingHolds } from './chats.ts';
 import { nomDe } from './contacts.ts';
 import { tellEveryone } from './delivery.ts';
 import { bornes, dureeValide, texteChangement } from './ephemere.ts';
@@ -19,11 +20,12 @@ export async function reglerEphemere(app: App, chatId: ChatId, dureeMs: number):
   if (!chat) return null;
   const duree = dureeValide(dureeMs);
   const depuis = duree ? Date.now() : null;
+  const setAt = dateSetting(chat, 'ephemere');
   await appliquer(app, chat, duree, depuis);
   app._systemMessage(chat, texteChangement(null, duree));
   annoncer(app, chatId, duree);
 
-  const body: EphemeralBody = { kind: 'ephemere', chatId, groupId: chat.groupId ?? null, duree, depuis };
+  const body: EphemeralBody = { kind: 'ephemere', chatId, groupId: chat.groupId ?? null, duree, depuis, setAt };
   await tellEveryone(app, chat, T.EPHEMERAL, body);
   if (!app._courrier.copies.has(body)) {
     // Nobody could be written to, and with nobody no copy went to the account's other devices.
@@ -50,7 +52,7 @@ export async function _receiveEphemere(app: App, fromId: UserId, body: Ephemeral
   const duree = dureeValide(body.duree);
   const depuis = duree ? await debutAdmis(app, fromId, body.depuis) : null;
   const chat = sharedChat(app, fromId, body);
-  if (!chat) return;
+  if (!chat || !settingHolds(chat, 'ephemere', body.setAt)) return;
   const change = (chat.ephemere?.duree ?? 0) !== duree;
   await appliquer(app, chat, duree, depuis);
   if (change) {

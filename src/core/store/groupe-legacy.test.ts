@@ -129,9 +129,24 @@ test('a group whose conversation was deleted comes back with all its members, un
   expect(app.chats.get(GROUP)).toMatchObject({ members: [ANA, BEN], admins: [] });
 });
 
+test('an update that comes late or again does not undo the last; who has left stays away', async () => {
+  const hours = (ago: number) => Date.now() - ago * 3_600_000;
+  await receive(BEN, { members: [ANA, BEN, CLEO, DAN], setAt: hours(3) });
+  await receive(BEN, { members: [ANA, BEN, DAN, EVE], name: 'Révisions', setAt: hours(1) });
+  await receive(BEN, { members: [ANA, BEN, CLEO, DAN], setAt: hours(3) });
+  await receive(DAN, { action: 'member-left', who: DAN, members: [ANA, BEN, CLEO], name: 'Avant' });
+  expect(app.chats.get(GROUP)).toMatchObject({ name: 'Révisions', members: [ANA, BEN, EVE] });
+  // Whoever knows the last change makes a later one, even with a slow clock.
+  const last = hours(-1);
+  app.chats.get(GROUP)!.setAt = { group: last };
+  await app.renameGroup(GROUP, 'Examens');
+  expect(sent[0]![1].setAt).toBe(last + 1);
+});
+
 test('who was removed from a group writes into it no longer; someone new may be quicker than the lists', async () => {
   app._ensureGroupChat({ groupId: 'g_1', members: [ANA, BEN, CLEO] });
-  const write = (from: string) => app._receiveMessage(from, { kind: 'text', text: from, groupId: 'g_1' }, {} as Envelope);
+  const envelope = { body: { ct: '' } } as Envelope;
+  const write = (from: string) => app._receiveMessage(from, { kind: 'text', text: from, groupId: 'g_1' }, envelope);
   await receive(BEN, { members: [ANA, BEN] });
   for (const id of [CLEO, DAN]) await write(id);
   await receive(BEN, { members: [ANA, BEN, CLEO] });

@@ -1,5 +1,5 @@
 import { type ChatId, canonicalId, chatIdForGroup, randomId, T, type UserId } from '../transport/protocol.ts';
-import { beginChat, keepChat } from './chats.ts';
+import { beginChat, dateSetting, keepChat, settingHolds } from './chats.ts';
 import { nomDe } from './contacts.ts';
 import { tellEveryone } from './delivery.ts';
 import { refusal } from './errors.ts';
@@ -32,6 +32,7 @@ export function createGroupChat(
     members: [...new Set([self, ...memberIds])],
     admins: [self],
     owner: self,
+    setAt: { group: Date.now() },
   });
   void app._broadcastGroup(chat, 'create');
   app._announce('chats');
@@ -40,11 +41,17 @@ export function createGroupChat(
 
 /** Without the conversation's id, so that deleting it leaves what still waits. */
 export function _broadcastGroup(app: App, chat: Chat, action: 'create' | 'update' = 'update'): Promise<void> {
-  const { name, avatar, members, admins } = chat;
-  return tell(app, chat, { kind: 'group-update', action, groupId: chat.groupId!, name, avatar, members, admins });
+  const { name, avatar, members, admins, setAt } = chat;
+  const lists = { name, avatar, members, admins, setAt: setAt?.group };
+  return tell(app, chat, { kind: 'group-update', action, groupId: chat.groupId!, ...lists });
 }
 
 const tell = (app: App, chat: Chat, body: GroupUpdateBody) => tellEveryone(app, chat, T.GROUP_UPDATE, body);
+
+function keepChange(app: App, chat: Chat): Promise<void> {
+  dateSetting(chat, 'group');
+  return app._persistChat(chat);
+}
 
 /** Here first: the members may take a while. */
 function announceAndSend(app: App, chat: Chat): Promise<void> {
@@ -57,7 +64,7 @@ export async function renameGroup(app: App, chatId: ChatId, name: string): Promi
   const chosen = groupNameValide(name);
   if (!chat || !chosen) return;
   chat.name = chosen;
-  await app._persistChat(chat);
+  await keepChange(app, chat);
   app._systemMessage(chat, renamed(app, app.me!.id, chosen));
   await announceAndSend(app, chat);
 }
@@ -72,7 +79,7 @@ export async function setGroupAvatar(app: App, chatId: ChatId, dataUrl: string |
   if (dataUrl !== null && (typeof dataUrl !== 'string' || dataUrl.length > AVATAR_MAX)) throw refusal('avatar_invalide');
   if (!leads(chat, app.me!.id)) throw refusal('droit_insuffisant');
   chat.avatar = dataUrl;
-  await app._persistChat(chat);
+  await keepChange(app, chat);
   await announceAndSend(app, chat);
   return true;
 }
@@ -94,7 +101,7 @@ export async function addGroupMembersLegacy(app: App, chat: Chat, ids: UserId[])
   const added = [...new Set(ids)].filter(id => !chat.members.includes(id));
   if (!added.length) return;
   changeMembers(chat, [...chat.members, ...added]);
-  await app._persistChat(chat);
+  await keepChange(app, chat);
   for (const id of added) app._systemMessage(chat, joined(app, id));
   await announceAndSend(app, chat);
 }
@@ -107,7 +114,7 @@ export async function removeGroupMember(app: App, chatId: ChatId, id: UserId): P
     chat.members.filter(member => member !== id),
   );
   chat.admins = chat.admins?.filter(admin => admin !== id);
-  await app._persistChat(chat);
+  await keepChange(app, chat);
   app._systemMessage(chat, left(app, id));
   await announceAndSend(app, chat);
 }
@@ -131,20 +138,25 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: GroupU
   const unlisted = held && !held.owner && !held.admins?.length && held.members.length < 3;
   const named = update.members?.includes(fromId) ?? false;
   if (!(held?.members.includes(fromId) || ((!held || unlisted) && named))) return;
+  const chat = held ?? app._ensureGroupChat(update);
+  if (update.action === 'member-left' && !unlisted) {
+    // Whoever leaves may have older lists: those held lose him, and nothing else changes.
+    Object.assign(update, { name: '', admins: undefined, members: chat.members.filter(id => id !== fromId) });
+  } else if (!settingHolds(chat, 'group', update.setAt)) return;
   if (unlisted && named) {
     const { members, admins = [], avatar = held.avatar } = update;
     Object.assign(held, { members, admins, avatar });
   }
-  app._applyGroupUpdate(held ?? app._ensureGroupChat(update), update, fromId);
+  app._applyGroupUpdate(chat, update, fromId);
   app._announce('chats');
 }
 
 /** What a peer sent, with the fields that can be used; null when there is nothing to apply. */
 function updateValide(body: GroupUpdateBody): GroupUpdateBody | null {
-  const { action, groupId, name, avatar, who } = body;
+  const { action, groupId, name, avatar, who, setAt } = body;
   if (action !== 'create' && action !== 'update' && action !== 'member-left') return null;
   if (!groupIdValide(groupId)) return null;
-  const update: GroupUpdateBody = { kind: 'group-update', action, groupId, who };
+  const update: GroupUpdateBody = { kind: 'group-update', action, groupId, who, setAt };
   const chosen = groupNameValide(name);
   if (chosen) update.name = chosen;
   // Any other address would be fetched from whoever sent it.

@@ -1,9 +1,14 @@
 import { db, STORES } from '../transport/db.ts';
-import { type EnvelopeType, T, type UserId } from '../transport/protocol.ts';
+import { type ChatId, type Envelope, type EnvelopeType, T, type UserId } from '../transport/protocol.ts';
+import { idCanonique } from './contacts.ts';
 import type { App } from './store.ts';
 
+/** The key under which they are kept. */
+const ORPHELINES = 'orphelines';
 const ORPHELINES_MAX = 500;
-const ORPHELINE_TAILLE_MAX = 65_536;
+const ORPHELINE_TAILLE_MAX = 16_384;
+/** How much later than a new member’s first words the update that names him may come. */
+const RETARD_MAX = 60_000;
 
 /** An edit, a deletion or a reaction that arrived before its message. */
 export interface Orpheline {
@@ -18,6 +23,16 @@ function appliquer(app: App, { from, type, body }: Orpheline): Promise<void> {
   return app._receiveReaction(from, body);
 }
 
+/** On the disk too: another device of the account may have got the message directly, and this one gets it much later. */
+function enAttente(app: App): Promise<Set<Orpheline>> {
+  const courrier = app._courrier;
+  courrier.orphelines ??= db.kvGet(ORPHELINES, new Set<Orpheline>()).catch(error => {
+    courrier.orphelines = null;
+    throw error;
+  });
+  return courrier.orphelines;
+}
+
 /**
  * Applies an edit, a deletion or a reaction, or keeps it until its message is here: a member may react to a group message
  * before its author's copy has reached everyone.
@@ -25,22 +40,55 @@ function appliquer(app: App, { from, type, body }: Orpheline): Promise<void> {
 export async function agirSurMessage(app: App, action: Orpheline, taille: number): Promise<void> {
   const { targetId } = action.body;
   if (typeof targetId !== 'string') return;
-  const courrier = app._courrier;
-  courrier.orphelines.push(action);
-  // Known to wait before the database is asked: the message may be on its way into it.
-  const present = await db.get(STORES.MESSAGES, targetId);
-  const place = courrier.orphelines.indexOf(action);
-  if (place < 0) return; // its message came and took it along
-  if (present || taille > ORPHELINE_TAILLE_MAX) courrier.orphelines.splice(place, 1);
-  else if (courrier.orphelines.length > ORPHELINES_MAX) courrier.orphelines.shift();
-  if (present) await appliquer(app, action);
+  await app._courrier.cibles.inOrder(targetId, async () => {
+    if (await db.get(STORES.MESSAGES, targetId)) return appliquer(app, action);
+    if (taille > ORPHELINE_TAILLE_MAX) return;
+    const orphelines = await enAttente(app);
+    orphelines.add(action);
+    if (orphelines.size > ORPHELINES_MAX) orphelines.delete(orphelines.values().next().value!);
+    await db.kvSet(ORPHELINES, orphelines);
+  });
 }
 
 /** Applies what waited for this message. */
-export async function adopter(app: App, msgId: string): Promise<void> {
+export function adopter(app: App, msgId: string): Promise<void> {
+  return app._courrier.cibles.inOrder(msgId, async () => {
+    const orphelines = await enAttente(app);
+    const siennes = [...orphelines].filter(({ body }) => body.targetId === msgId);
+    if (!siennes.length) return;
+    for (const action of siennes) {
+      await appliquer(app, action);
+      orphelines.delete(action);
+    }
+    await db.kvSet(ORPHELINES, orphelines);
+  });
+}
+
+/** What someone wrote to a group whose lists do not name him yet. */
+export interface HorsListe {
+  env: Envelope;
+  chatId: ChatId;
+  at: number;
+}
+
+const estListe = (app: App, env: Envelope, chatId: ChatId) =>
+  app.chats.get(chatId)?.members.includes(idCanonique(env.from)) ?? false;
+
+export function attendreLaListe(app: App, env: Envelope, chatId: ChatId): void {
+  const { horsListe } = app._courrier;
+  if (env.body.ct.length > ORPHELINE_TAILLE_MAX || estListe(app, env, chatId)) return;
+  horsListe.push({ env, chatId, at: Date.now() });
+  if (horsListe.length > ORPHELINES_MAX) horsListe.shift();
+}
+
+/** Takes in what has just been written by those whom the lists of a group now name. */
+export function accueillir(app: App): void {
   const courrier = app._courrier;
-  const siennes = courrier.orphelines.filter(({ body }) => body.targetId === msgId);
-  if (!siennes.length) return;
-  courrier.orphelines = courrier.orphelines.filter(action => !siennes.includes(action));
-  for (const action of siennes) await appliquer(app, action);
+  const recentes = courrier.horsListe.filter(({ at }) => Date.now() - at < RETARD_MAX);
+  const admises = recentes.filter(({ env, chatId }) => estListe(app, env, chatId));
+  courrier.horsListe = recentes.filter(attente => !admises.includes(attente));
+  for (const { env } of admises) {
+    app._envelopeSeen.delete(env.id);
+    app._traiterEnveloppe(env).catch(error => console.warn('[kelvo] message d’un nouveau membre non repris', error));
+  }
 }

@@ -2,6 +2,7 @@ import { afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { Correspondent } from '../../../tests/support/correspondent.ts';
 import { db, STORES } from '../transport/db.ts';
 import { randomId, T } from '../transport/protocol.ts';
+import { Courrier } from './courrier.ts';
 import { App } from './store.ts';
 import type { Chat, Contact, Message } from './types.ts';
 
@@ -110,6 +111,20 @@ test('a photo deleted for everyone while its file is read never leaves; deleted 
   };
   expect(await sendAndDelete(true)).toEqual(['delete']);
   expect(await sendAndDelete(false)).toEqual(['image']);
+});
+
+test('a deletion reaches everyone although the page is closed while the first is told', async () => {
+  const chat = group(noe.id, lou.id);
+  const { id } = await write(chat, 'by mistake');
+  const emit = vi.spyOn(app, '_emit').mockReturnValue(new Promise(() => {}));
+  void app.deleteMessage(chat.id, id, true);
+  await vi.waitFor(() => expect(emit).toHaveBeenCalledOnce());
+  emit.mockRestore();
+  app._courrier = new Courrier();
+  await app._flushOutbox();
+  for (const person of [noe, lou]) {
+    expect(await person.received()).toContainEqual(expect.objectContaining({ kind: 'delete', targetId: id }));
+  }
 });
 
 test('a state never falls back, and the last recipient’s receipt moves a group message on', async () => {

@@ -72,3 +72,26 @@ test('each sender is told once which of his messages were read, and nobody when 
   await app.markRead(CHAT);
   expect(sent).toEqual([]);
 });
+
+test('a group message is delivered when everyone has it, whoever has read it already', async () => {
+  const ids = ['m_own'];
+  const message = { id: 'm_own', chatId: CHAT, senderId: ANA, ts: 1, kind: 'text', text: '', state: 'sent' } as Message;
+  await app._appendMessage(message);
+  await app._receiveReceipt(BEN, { kind: 'receipt', state: 'delivered', ids });
+  expect(message.state).toBe('sent');
+  await app._receiveReceipt(CLEO, { kind: 'receipt', state: 'read', ids });
+  expect(message.state).toBe('delivered');
+});
+
+test('the first receipt leaves at once, and those of a burst together', () => {
+  vi.useFakeTimers();
+  const acknowledge = (...ids: string[]) => {
+    for (const id of ids) void app._sendReceipt(BEN, app.chats.get(CHAT)!, [id], 'delivered');
+    return sent.splice(0).map(([, body]) => body.ids);
+  };
+  expect(acknowledge('m_1', 'm_2', 'm_3')).toEqual([['m_1']]);
+  vi.advanceTimersByTime(49);
+  expect(acknowledge()).toEqual([['m_2', 'm_3']]);
+  vi.advanceTimersByTime(49);
+  expect(acknowledge('m_4')).toEqual([['m_4']]);
+});

@@ -5,7 +5,8 @@ import type { Chat, Message, ReceiptBody, TypingBody } from './types.ts';
 
 const TYPING_INTERVAL = 4000;
 const TYPING_MARGIN = 500;
-const ACCUSES_REUNIS = 200;
+/** The first receipt leaves at once; what is to be acknowledged within this time after it leaves together. */
+const ACCUSES_REUNIS = 40;
 const NIVEAUX = { delivered: 2, read: 3 };
 
 export async function _sendReceipt(
@@ -16,31 +17,20 @@ export async function _sendReceipt(
   state: 'delivered' | 'read',
 ): Promise<void> {
   if (!ids.length) return;
-  if (state === 'read' || !app._courrier.porte) return envoyerAccuse(app, peerId, chat.id, ids, state);
-  // While the mailbox is read, one receipt acknowledges all that one person sent.
   const { accuses } = app._courrier;
-  const cle = `${peerId} ${chat.id}`;
+  const cle = `${peerId} ${chat.id} ${state}`;
   const reunis = accuses.get(cle);
   if (reunis) {
     reunis.push(...ids);
     return;
   }
-  accuses.set(cle, [...ids]);
+  accuses.set(cle, []);
   setTimeout(() => {
-    const tous = accuses.get(cle) ?? [];
+    const suite = accuses.get(cle) ?? [];
     accuses.delete(cle);
-    if (app.me) void envoyerAccuse(app, peerId, chat.id, tous, state);
+    if (app.me) void _sendReceipt(app, peerId, chat, suite, state);
   }, ACCUSES_REUNIS);
-}
-
-async function envoyerAccuse(
-  app: App,
-  peerId: UserId,
-  chatId: ChatId,
-  ids: string[],
-  state: 'delivered' | 'read',
-): Promise<void> {
-  const body: ReceiptBody = { kind: 'receipt', state, ids, chatId };
+  const body: ReceiptBody = { kind: 'receipt', state, ids, chatId: chat.id };
   await app._emit(peerId, T.RECEIPT, body, { queue: true, mirror: true });
 }
 
@@ -52,7 +42,7 @@ export async function _receiveReceipt(app: App, fromId: UserId, body: ReceiptBod
   }
 }
 
-/** A message reaches a level when its last recipient does. */
+/** A message reaches a level when its last recipient does, maybe by a receipt of the next level. */
 function accuser(app: App, message: Message, fromId: UserId, state: 'delivered' | 'read'): Partial<Message> | null {
   if (message.senderId !== app.me?.id) return null;
   const receipts = new Map(Object.entries(message.receipts ?? {}));
@@ -60,9 +50,9 @@ function accuser(app: App, message: Message, fromId: UserId, state: 'delivered' 
   if (NIVEAUX[state] <= niveau(fromId)) return null;
   receipts.set(fromId, state);
   const chat = app.chats.get(message.chatId);
-  const recipients = chat ? app._recipients(chat) : [fromId];
-  const atteint = recipients.every(id => niveau(id) >= NIVEAUX[state]);
-  return { receipts: Object.fromEntries(receipts), ...(atteint && { state }) };
+  const recipients = [fromId, ...(chat ? app._recipients(chat) : [])];
+  const atteint = (['read', 'delivered'] as const).find(palier => recipients.every(id => niveau(id) >= NIVEAUX[palier]));
+  return { receipts: Object.fromEntries(receipts), ...(atteint && { state: atteint }) };
 }
 
 export async function setTyping(app: App, chatId: ChatId, state: boolean): Promise<void> {

@@ -14,6 +14,7 @@ import {
 import { nomDe } from './contacts.ts';
 import { groupIdValide, groupNameValide } from './groupe-legacy.ts';
 import { findMessage } from './messages.ts';
+import { attendreLaListe } from './orphelines.ts';
 import { kindRow, type PayloadContext, receivedPayloads } from './payloads.ts';
 import { conserverFichier } from './storage.ts';
 import type { App } from './store.ts';
@@ -31,8 +32,9 @@ export async function _receiveMessage(app: App, fromId: UserId, body: MessageBod
   // Asked for again after each wait: a conversation deleted meanwhile begins anew with this message.
   const chat = () => chatOf(app, fromId, body);
   const chatId = chat()?.id;
+  if (!chatId) return;
   // Someone else who is not on the lists may be new: the message can be quicker than the update that names its sender.
-  if (!chatId || (!own && chat()!.formerMembers?.includes(fromId))) return;
+  if (!own && chat()!.formerMembers?.includes(fromId)) return attendreLaListe(app, env, chatId);
   const messages = await app.openChat(chatId);
   const kind = kindOf(body.kind);
   const row = kindRow(kind);

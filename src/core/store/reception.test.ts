@@ -3,6 +3,7 @@ import { Correspondent } from '../../../tests/support/correspondent.ts';
 import { generateIdentity } from '../transport/crypto.ts';
 import { db, STORES } from '../transport/db.ts';
 import { randomId, T } from '../transport/protocol.ts';
+import { Courrier } from './courrier.ts';
 import { RELEVE_COMPLETE } from './mailbox.ts';
 import { App } from './store.ts';
 import type { Contact } from './types.ts';
@@ -67,13 +68,33 @@ test('the user’s own id in another spelling is still his, and a contact’s th
   expect(app.contacts.get(noe.id)).toMatchObject({ ecdhPub: noe.keys.ecdh.public });
 });
 
-test('an old removal that comes again does not part two people who have found each other since', async () => {
-  Object.assign(app.contacts.get(noe.id)!, { addedAt: Date.now() });
-  const remove = async (sentAt: number) => app._onEnvelope(await noe.seal(T.CONTACT_REMOVE, { kind: 'contact-remove', sentAt }));
-  await remove(Date.now() - 86_400_000);
+test('an old removal does not part two people who have found each other since; a request withdrawn before it was accepted does', async () => {
+  const daysAgo = (days: number) => Date.now() - days * 86_400_000;
+  Object.assign(app.contacts.get(noe.id)!, { requestedAt: daysAgo(2), addedAt: daysAgo(0) });
+  const end = async (kind: 'contact-remove' | 'contact-reject', sentAt: number) =>
+    app._onEnvelope(await noe.seal(kind, { kind, sentAt }));
+  await end('contact-remove', daysAgo(3));
   expect(app.contacts.has(noe.id)).toBe(true);
-  await remove(Date.now());
+  await end('contact-reject', daysAgo(1));
   expect(app.contacts.has(noe.id)).toBe(false);
+});
+
+test('someone removed while offline does not come back with what he wrote meanwhile', async () => {
+  const { id, keys } = noe;
+  vi.spyOn(app._net(), 'relay').mockResolvedValue('failed');
+  vi.spyOn(app._net(), 'api').mockImplementation(async path => {
+    if (path !== '/api/keys') throw new Error('serveur injoignable');
+    return { contacts: [{ id, signPub: keys.sign.public, ecdhPub: keys.ecdh.public }] };
+  });
+  await app.removeContact(id);
+  app._courrier.carnet.debut = 0; // asks the server at once
+  await app._onEnvelope(await noe.seal(T.MESSAGE, text('still there?')));
+  expect([app.contacts.has(id), drops()]).toEqual([false, ['expediteur_inconnu']]);
+  await db.clear(STORES.OUTBOX);
+  app._courrier.attentes.clear();
+  app._courrier.carnet.debut = 0;
+  await app._onEnvelope(await noe.seal(T.MESSAGE, text('added on the phone')));
+  expect(app.contacts.get(id)).toMatchObject({ added: true });
 });
 
 test('a group member who is no contact is heard, unless the directory knows another key', async () => {
@@ -86,6 +107,20 @@ test('a group member who is no contact is heard, unless the directory knows anot
   await app._onEnvelope(await lou.seal(T.MESSAGE, said));
   expect(app.messagesOf(chat.id).map(({ text, senderId }) => [text, senderId])).toEqual([['hello', lou.id]]);
   expect(app.contacts.get(lou.id)?.added).toBeFalsy();
+  await app._deleteContact(lou.id);
+});
+
+test('a new member may write, even come back, before the update that names him is here', async () => {
+  const { groupId, id } = app._ensureGroupChat({ groupId: randomId('g'), members: [app.me!.id, noe.id], admins: [noe.id] });
+  const update = async (members: string[]) =>
+    app._onEnvelope(await noe.seal(T.GROUP_UPDATE, { kind: 'group-update', action: 'update', groupId, members }));
+  for (const said of ['hello', 'back again']) {
+    app._courrier.carnet.debut = 0;
+    await app._onEnvelope(await lou.seal(T.MESSAGE, text(said, { groupId })));
+    await update([app.me!.id, noe.id, lou.id]);
+    await vi.waitFor(() => expect(app.messagesOf(id).map(({ text }) => text)).toContain(said));
+    await update([app.me!.id, noe.id]);
+  }
   await app._deleteContact(lou.id);
 });
 
@@ -103,6 +138,14 @@ test('what is said about a message waits for it, and one person is heard in orde
   ];
   await Promise.all([...envelopes, ...envelopes].map(envelope => app._onEnvelope(envelope)));
   expect(applied).toEqual(['deleted', 'deleted']);
+});
+
+test('what waits for its message is still there on the next page', async () => {
+  const late = text('by mistake');
+  await app._onEnvelope(await noe.seal(T.DELETE, { kind: 'delete', targetId: late.msgId }));
+  app._courrier = new Courrier();
+  await app._onEnvelope(await noe.seal(T.MESSAGE, late));
+  expect((await db.get(STORES.MESSAGES, late.msgId))?.deleted).toBe(true);
 });
 
 test('the position passes only what is handled, and comes back to what could not be stored', async () => {

@@ -6,9 +6,9 @@ import { type ChatId, chatIdForGroup, dmChatId, type Envelope, T, type UserId, v
 import { recevoirFin } from './contact-requests.ts';
 import { idCanonique } from './contacts.ts';
 import { TYPES_SYNCHRONISES } from './delivery.ts';
-import { adopter, agirSurMessage } from './orphelines.ts';
+import { accueillir, adopter, agirSurMessage, attendreLaListe } from './orphelines.ts';
 import { estSincere, ouvrir } from './sealing.ts';
-import { estAdmis } from './senders.ts';
+import { estAdmis, groupeDe } from './senders.ts';
 import type { App } from './store.ts';
 import type { Chat, EnvelopeDrop } from './types.ts';
 
@@ -59,7 +59,11 @@ async function traiter(app: App, env: Envelope, viaP2P: UserId | null, arrivee: 
   if (!estSincere(env, body, moi)) return app._drop(env, 'enveloppe_invalide');
   if (!propre && !contact) {
     try {
-      if (!(await estAdmis(app, from, env.type, body, cle, arrivee))) return app._drop(env, 'expediteur_inconnu');
+      if (!(await estAdmis(app, from, env.type, body, cle, arrivee))) {
+        const groupe = groupeDe(env.type, body);
+        if (groupe && !estPressee(env)) attendreLaListe(app, env, groupe);
+        return app._drop(env, 'expediteur_inconnu');
+      }
     } catch (error) {
       return echouer(app, env, error);
     }
@@ -106,7 +110,8 @@ async function distribuer(app: App, from: UserId, env: Envelope, body: any): Pro
     case T.CONTACT_REMOVE:
       return recevoirFin(app, from, body);
     case T.GROUP_UPDATE:
-      return app._receiveGroupUpdate(from, body);
+      await app._receiveGroupUpdate(from, body);
+      return accueillir(app);
     case T.PROFILE:
       return app._receiveProfile(from, body);
     case T.EPHEMERAL:

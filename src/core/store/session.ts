@@ -62,6 +62,7 @@ export async function logout(app: App): Promise<void> {
   if (me) await noterProprietaire(me.identity.sign.public);
   await db.kvDel('identity');
   await db.kvDel('token');
+  if (app.deviceRemoved) await db.kvDel('deviceId'); // whoever signs in here again does so on a new device
   signedOut(app);
 }
 

@@ -123,6 +123,8 @@ export class App extends TypedEvents<AppEvents> {
   outboxCount = 0;
   envelopeDrops: EnvelopeDrop[] = [];
   device: DeviceIdentity | null = null;
+  /** The server has said that another device removed this one. */
+  deviceRemoved = false;
   pendingInviteCode = '';
   mailboxSeq = 0;
   iceFetchedAt = 0;

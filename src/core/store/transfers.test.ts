@@ -83,7 +83,7 @@ test('an interrupted send is reported once, whichever side of it ends first', as
   app.peers!.bulkConnected = () => false;
   expect([await send(), told]).toEqual([false, [`warm ${BEN}`, 'attachment-needs-p2p']]);
 
-  app.peers!.bulkConnected = () => true;
+  app.peers!.bulkConnected = app.peers!.isProven = () => true;
   app.transfers!.sendFile = async () => {
     throw new Error('pair déconnecté');
   };

@@ -1,6 +1,6 @@
 import { formatBytes, MAX_FILE_SIZE, type UserId } from '../transport/protocol.ts';
 import type { TransferEvents } from '../transport/transfer.ts';
-import { attendFichier } from './attachments.ts';
+import { accepteFichier, attendFichier } from './attachments.ts';
 import { Queues } from './queues.ts';
 import { conserverFichier, faireDeLaPlace, MAX_FICHIERS_OCTETS } from './storage.ts';
 import type { App } from './store.ts';
@@ -117,7 +117,7 @@ export async function _sendBlobToPeer(
   kind: string,
 ): Promise<boolean> {
   const { id, name, mime } = attachment;
-  if (!app.peers?.bulkConnected(peerId) || !app.transfers) {
+  if (!accepteFichier(app, peerId) || !app.transfers) {
     app.peers?.warmup(peerId);
     app._toast('warning', 'attachment-needs-p2p');
     return false;

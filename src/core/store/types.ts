@@ -171,6 +171,8 @@ export interface Chat {
   pins?: Pin[];
   pinnedMessageId?: string | null;
   ephemere?: { duree: 86400000 | 604800000 | 7776000000; depuis: number };
+  /** When what all participants share was last set: a group's name, photo and lists, and how long messages live. */
+  setAt?: { group?: number; ephemere?: number };
   etiquette?: 'etudes' | 'travail' | 'perso';
   votesPrives?: Record<string, string[]>;
   ballotsPrives?: Record<string, Record<UserId, string[]>>;
@@ -306,8 +308,9 @@ export interface ContactRequestBody {
   ecdhPub: PublicJwk;
   ecdhProof: string;
   message: string;
+  sentAt?: number;
 }
-export type ContactAcceptBody = Omit<ContactRequestBody, 'kind' | 'message'> & { kind: 'contact-accept'; sentAt?: number };
+export type ContactAcceptBody = Omit<ContactRequestBody, 'kind' | 'message'> & { kind: 'contact-accept' };
 export interface ContactEndBody extends Partial<BodyCommon> {
   kind: 'contact-reject' | 'contact-remove';
 }
@@ -348,6 +351,7 @@ export interface EphemeralBody {
   groupId: string | null;
   duree: number;
   depuis: number | null;
+  setAt?: number;
 }
 // "call": CallSignal with kind 'call'; "group-update", "group-sync": room groups
 
@@ -425,6 +429,8 @@ export interface AppEvents {
   legal: { legal: ServerConfig['legal'] | null; terms: TermsAcceptance | null };
   profile: undefined;
   suspended: ErrorFrame;
+  /** Another device has removed this one from the account. */
+  removed: undefined;
   limited: ErrorFrame;
   presence: { id: UserId; online: boolean; lastSeen?: number | null };
   'call-declined': { callId: string; from: UserId };
@@ -549,4 +555,5 @@ export interface GroupUpdateBody extends GroupSeed {
   action: 'create' | 'update' | 'member-left' | 'join-request';
   who?: UserId;
   jeton?: string | null;
+  setAt?: number;
 }

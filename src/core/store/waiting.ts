@@ -20,9 +20,10 @@ export function instant(app: App): number {
   return courrier.dernierInstant;
 }
 
-/** Keeps an envelope on the disk while it is on its way, in case the page is closed. */
-export async function noterLivraison(entree: OutboxEntry): Promise<void> {
-  await db.kvSet(LIVRAISON + entree.id, entree).catch(error => console.warn('[kelvo] suivi d’envoi non enregistré', error));
+/** Keeps what is on its way on the disk, in case the page is closed. */
+export async function noterLivraison(...entrees: OutboxEntry[]): Promise<void> {
+  const rows = entrees.map(entree => ({ k: LIVRAISON + entree.id, v: entree }));
+  await db.putMany(STORES.KV, rows).catch(error => console.warn('[kelvo] suivi d’envoi non enregistré', error));
 }
 
 /** The server or the outbox has it now. One that stays is only sent once more. */

@@ -30,10 +30,10 @@ export interface PublicJwk {
   x: string;
   y: string;
 }
-export interface PrivateJwk extends PublicJwk {
+interface PrivateJwk extends PublicJwk {
   d: string;
 }
-export interface KeyPairJwk {
+interface KeyPairJwk {
   public: PublicJwk;
   private: PrivateJwk;
 }

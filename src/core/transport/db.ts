@@ -11,7 +11,7 @@ export const STORES = {
   FILES: 'files',
   DEPOTS: 'depots',
 } as const;
-export type StoreName = (typeof STORES)[keyof typeof STORES];
+type StoreName = (typeof STORES)[keyof typeof STORES];
 
 /** One file kept on the device, under its attachment id or its library entry id. */
 export interface StoredFile {
@@ -25,7 +25,7 @@ export interface StoredFile {
 }
 
 /** What each store holds. */
-export interface StoreRecords {
+interface StoreRecords {
   kv: { k: string; v: any };
   contacts: Contact;
   chats: Chat;
@@ -104,7 +104,7 @@ async function transact<T>(
   store: StoreName,
   mode: IDBTransactionMode,
   work: (records: IDBObjectStore, guard: (step: () => void) => void) => IDBRequest<T> | null,
-): Promise<T | null> {
+): Promise<T> {
   const database = await connection();
   return new Promise((resolve, reject) => {
     const transaction = database.transaction(store, mode);
@@ -117,7 +117,7 @@ async function transact<T>(
         transaction.abort();
       }
     };
-    transaction.oncomplete = () => resolve(request ? request.result : null);
+    transaction.oncomplete = () => resolve(request ? request.result : (null as T));
     // A failed request aborts its transaction, and only then is the transaction's error known.
     transaction.onabort = () => reject(transaction.error ?? new Error('transaction interrompue'));
     guard(() => {
@@ -133,7 +133,7 @@ function walk<S extends StoreName>(
   { indexName, query, direction }: { indexName: string | null; query?: Query; direction?: IDBCursorDirection },
   step: (record: StoreRecords[S], cursor: IDBCursorWithValue) => unknown,
 ): Promise<null> {
-  return transact<null>(store, mode, (records, guard) => {
+  return transact(store, mode, (records, guard) => {
     const request = (indexName === null ? records : records.index(indexName)).openCursor(query, direction);
     request.onsuccess = () =>
       guard(() => {
@@ -146,12 +146,12 @@ function walk<S extends StoreName>(
 
 /** The record, or undefined. */
 function get<S extends StoreName>(store: S, key: IDBValidKey): Promise<StoreRecords[S] | undefined> {
-  return transact(store, 'readonly', records => records.get(key)) as Promise<StoreRecords[S] | undefined>;
+  return transact(store, 'readonly', records => records.get(key));
 }
 
 /** Every record, in key order. */
 function getAll<S extends StoreName>(store: S): Promise<StoreRecords[S][]> {
-  return transact(store, 'readonly', records => records.getAll()) as Promise<StoreRecords[S][]>;
+  return transact(store, 'readonly', records => records.getAll());
 }
 
 /** Inserts or replaces a record; resolves with its key. */
@@ -160,20 +160,20 @@ function put<S extends StoreName>(store: S, value: StoreRecords[S]): Promise<IDB
     const request = records.put(value);
     records.transaction.commit(); // a page that is closing waits for no answer
     return request;
-  }) as Promise<IDBValidKey>;
+  });
 }
 
 /** Writes all the records or none. */
 function putMany<S extends StoreName>(store: S, values: Iterable<StoreRecords[S]>): Promise<null> {
-  return transact<null>(store, 'readwrite', records => {
+  return transact(store, 'readwrite', records => {
     for (const value of values) records.put(value);
     return null;
   });
 }
 
 /** Deletes a record, or all whose keys lie in a range. */
-async function del(store: StoreName, key: IDBValidKey | IDBKeyRange): Promise<void> {
-  await transact(store, 'readwrite', records => records.delete(key));
+function del(store: StoreName, key: IDBValidKey | IDBKeyRange): Promise<void> {
+  return transact(store, 'readwrite', records => records.delete(key));
 }
 
 /** Deletes the records whose index key matches, each handed to `onItem` first. */
@@ -189,19 +189,17 @@ function deleteByIndex<S extends StoreName>(
   });
 }
 
-async function clear(store: StoreName): Promise<void> {
-  await transact(store, 'readwrite', records => records.clear());
+function clear(store: StoreName): Promise<void> {
+  return transact(store, 'readwrite', records => records.clear());
 }
 
 function count(store: StoreName): Promise<number> {
-  return transact(store, 'readonly', records => records.count()) as Promise<number>;
+  return transact(store, 'readonly', records => records.count());
 }
 
 /** The records whose index key matches, ascending; at most `limit` when it is above 0. */
 function range<S extends StoreName>(store: S, indexName: string, query?: Query, limit?: number): Promise<StoreRecords[S][]> {
-  return transact(store, 'readonly', records =>
-    records.index(indexName).getAll(query, limit && limit > 0 ? limit : undefined),
-  ) as Promise<StoreRecords[S][]>;
+  return transact(store, 'readonly', records => records.index(indexName).getAll(query, limit && limit > 0 ? limit : undefined));
 }
 
 /** Hands over the matching records in descending index order; at most `limit` when it is above 0. */

@@ -96,28 +96,15 @@ export function depotValide(value: unknown): DepositManifest | null {
   return { id, taille, tailleBloc, nbBlocs, sha256: sha256.toLowerCase(), cle };
 }
 
-interface DepositRequest {
-  attachmentId: string;
-  chatId: ChatId;
-  msgId: string | null;
-  nom: string;
-  mime: string;
-  blob: Blob;
-  classe?: 'depot' | 'bibliotheque';
-}
+type DepositRequest = Pick<DepositJob, 'attachmentId' | 'chatId' | 'msgId' | 'nom' | 'mime' | 'classe'> & { blob: Blob };
 
 /** Plans an upload. The job is on disk before any request, so that an interrupted upload goes on with the same key. */
 export async function creerTravail({ blob, classe = CLASSE_DEPOT, ...fields }: DepositRequest): Promise<DepositJob> {
   if (!blob) throw new Error('fichier absent');
   if (classe !== CLASSE_DEPOT && classe !== CLASSE_BIBLIOTHEQUE) throw new Error('classe de dépôt inconnue');
-  const { attachmentId, chatId, msgId, nom, mime } = fields;
   const job: DepositJob = {
+    ...fields,
     id: identifiantDepot(),
-    attachmentId,
-    chatId,
-    msgId,
-    nom,
-    mime,
     classe,
     taille: blob.size,
     tailleBloc: TAILLE_BLOC,

@@ -47,7 +47,7 @@ export interface ApiError extends Error {
   data?: any;
   definitive?: true;
 }
-export type LinkStatus = 'idle' | 'connecting' | 'online' | 'offline';
+type LinkStatus = 'idle' | 'connecting' | 'online' | 'offline';
 /**
  * "delivered", "mailbox" and "sent": the server has the envelope. "failed" or a server code, with ":" and the seconds to wait
  * when the server gave them: it has not.
@@ -61,13 +61,13 @@ export interface MailboxAnswer {
   /** Envelopes left for the next pull. */
   pending: number;
 }
-export interface DataUsage {
+interface DataUsage {
   sent: number;
   received: number;
   total: number;
   since: number;
 }
-export interface PresenceFrame {
+interface PresenceFrame {
   id: UserId;
   online: boolean;
   lastSeen?: number | null;

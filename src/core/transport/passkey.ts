@@ -7,13 +7,13 @@ import { b64url, fromB64url, randomBytes, utf8 } from './octets.ts';
 
 export { decryptWithPasskey, encryptWithPasskey } from './seal.ts';
 
-export interface PasskeyCreation {
+interface PasskeyCreation {
   credentialId: string;
   clientDataJSON: string;
   attestationObject: string;
   prf: boolean;
 }
-export interface PasskeyAssertion {
+interface PasskeyAssertion {
   credentialId: string;
   clientDataJSON: string;
   authenticatorData: string;
@@ -21,7 +21,7 @@ export interface PasskeyAssertion {
   prf: Uint8Array | null;
 }
 /** As the server sends it, byte values in base64url. */
-export interface PasskeyCreationRequest {
+interface PasskeyCreationRequest {
   challenge: string;
   rpId: string;
   user: { id: string; name: string; displayName: string };

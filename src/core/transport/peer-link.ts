@@ -1,6 +1,6 @@
 import type { IceServerEntry, Net } from './net.ts';
 import type { UserId } from './protocol.ts';
-import type { LinkSignal, LinkState } from './rtc.ts';
+import type { LinkControlMessage, LinkIdentity, LinkSignal, LinkState } from './rtc.ts';
 import { TypedEvents } from './typed-events.ts';
 
 const CONNECT_TIMEOUT = 15_000;
@@ -24,6 +24,7 @@ interface PeerLinkOptions {
   selfId: UserId;
   net: Net;
   iceServers: IceServerEntry[];
+  identity?: LinkIdentity;
 }
 
 /** The certificate of the peer connection that wrote this description: a new one means a new connection at the other end. */
@@ -31,6 +32,9 @@ function fingerprint(sdp = ''): string {
   const named = [...sdp.matchAll(/^a=fingerprint:(.*)$/gm)].map(([, print]) => print!.trim().toLowerCase());
   return [...new Set(named)].sort().join(' ');
 }
+
+/** What one end signs for the other. */
+const proofText = (from: UserId, to: UserId, certificates: string) => `kelvo/link/v1:${from}:${to}:${certificates}`;
 
 /** One WebRTC connection to one peer, with the channels "ctl" (messages) and "bulk" (files). Made by `PeerManager` only. */
 export class PeerLink extends TypedEvents<PeerLinkEvents> {
@@ -46,6 +50,9 @@ export class PeerLink extends TypedEvents<PeerLinkEvents> {
   state: LinkState = 'idle';
   makingOffer = false;
   ignoreOffer = false;
+  private readonly identity: LinkIdentity | undefined;
+  /** The certificates that the peer has signed. */
+  private signed: string | null = null;
   private closed = false;
   private connectTimer: ReturnType<typeof setTimeout> | undefined;
   private restartTimer: ReturnType<typeof setTimeout> | undefined;
@@ -55,12 +62,13 @@ export class PeerLink extends TypedEvents<PeerLinkEvents> {
   private restarts = 0;
   private readonly drainWaiters = new Set<(drained: boolean) => void>();
 
-  constructor({ peerId, selfId, net, iceServers }: PeerLinkOptions) {
+  constructor({ peerId, selfId, net, iceServers, identity }: PeerLinkOptions) {
     super();
     this.peerId = peerId;
     this.selfId = selfId;
     this.net = net;
     this.iceServers = iceServers;
+    this.identity = identity;
     this.initiator = selfId < peerId;
     this.polite = !this.initiator;
   }
@@ -118,8 +126,16 @@ export class PeerLink extends TypedEvents<PeerLinkEvents> {
     return this.state === 'connected' && this.ctl?.readyState === 'open';
   }
 
-  /** The certificates of both ends, in the same order at either. Who stands between them has put another one in its place. */
-  get certificates(): string | null {
+  /**
+   * Whether the other end is the peer's own. The server passes the certificates on and could exchange them for its own, and so
+   * read all that has no other seal than the link's.
+   */
+  get isProven(): boolean {
+    return this.signed !== null && this.signed === this.certificates;
+  }
+
+  /** The certificates of both ends, the same text at either. */
+  private get certificates(): string | null {
     const { localDescription, remoteDescription } = this.pc ?? {};
     const both = [localDescription, remoteDescription].map(description => fingerprint(description?.sdp));
     return both.includes('') ? null : both.sort().join(' ');
@@ -254,6 +270,7 @@ export class PeerLink extends TypedEvents<PeerLinkEvents> {
     this[label] = channel;
     channel.binaryType = 'arraybuffer';
     channel.onopen = () => {
+      if (label === 'ctl') void this.prove();
       if (this.ctl?.readyState !== 'open' || (this.initiator && !this.bulkReady)) return;
       clearTimeout(this.connectTimer);
       this.setState('connected');
@@ -275,7 +292,26 @@ export class PeerLink extends TypedEvents<PeerLinkEvents> {
     } catch {
       return; // not a message of ours
     }
+    const { t, signature } = (payload ?? {}) as { t?: unknown; signature?: unknown };
+    if (channel === 'ctl' && t === 'proof') void this.examine(signature);
     this._announce('data', { peerId: this.peerId, channel, payload });
+  }
+
+  private async prove(): Promise<void> {
+    const { ctl, certificates, identity, selfId, peerId } = this;
+    if (!certificates || !identity) return;
+    try {
+      const signature = await identity.sign(proofText(selfId, peerId, certificates));
+      this.write(ctl, JSON.stringify({ t: 'proof', signature } satisfies LinkControlMessage));
+    } catch (error) {
+      console.warn('[kelvo] liaison directe sans preuve', error);
+    }
+  }
+
+  private async examine(signature: unknown): Promise<void> {
+    const { certificates, identity, selfId, peerId } = this;
+    if (!certificates || !identity || typeof signature !== 'string') return;
+    if (await identity.verify(peerId, proofText(peerId, selfId, certificates), signature)) this.signed = certificates;
   }
 
   private onConnectionState(state: RTCPeerConnectionState): void {

@@ -3,52 +3,6 @@ import { b64url, decodeBase64, encodeBase64, fromB64url, hex, randomBytes, utf8 
 
 export type UserId = string; // canonical "kl-XXXX-XXXX"; typed form "KL-XXXX-XXXX"
 export type ChatId = string; // "dm_<a>__<b>" (sorted) or "grp_<groupId>"
-export type EnvelopeType =
-  | 'message'
-  | 'receipt'
-  | 'typing'
-  | 'contact-request'
-  | 'contact-accept'
-  | 'contact-reject'
-  | 'contact-remove'
-  | 'group-update'
-  | 'group-sync'
-  | 'profile'
-  | 'reaction'
-  | 'edit'
-  | 'delete'
-  | 'ephemeral'
-  | 'call';
-export type Kind =
-  | 'text'
-  | 'image'
-  | 'file'
-  | 'voice'
-  | 'contact'
-  | 'position'
-  | 'echeance'
-  | 'sondage'
-  | 'vote'
-  | 'sondage-clos'
-  | 'sondage-agregat'
-  | 'annonce'
-  | 'quiz'
-  | 'quiz-reponse'
-  | 'disponibilite'
-  | 'disponibilite-reponse'
-  | 'planning'
-  | 'statut'
-  | 'devoir'
-  | 'devoir-rendu'
-  | 'paquet-fiches'
-  | 'tache'
-  | 'tache-maj'
-  | 'reunion'
-  | 'reunion-decision'
-  | 'presence'
-  | 'system'
-  | 'call'
-  | 'capsule';
 export interface SealedBody {
   iv: string;
   ct: string;
@@ -66,7 +20,7 @@ export interface Envelope {
   video?: true; // type "call" only, in clear
   via?: string; // only if the server adds it on delivery
 }
-export type VideoPath = 'local' | 'nat' | 'relais' | 'inconnu';
+type VideoPath = 'local' | 'nat' | 'relais' | 'inconnu';
 
 export const PROTOCOL_VERSION = 1;
 export const APP_BUILD = '1.203.6';
@@ -88,7 +42,8 @@ export const T = {
   DELETE: 'delete',
   EPHEMERAL: 'ephemeral',
   CALL: 'call',
-} as const satisfies Record<string, EnvelopeType>;
+} as const;
+export type EnvelopeType = (typeof T)[keyof typeof T];
 
 /** Message kinds: inside the sealed body of a "message", never seen by the server. */
 export const KIND = {
@@ -121,7 +76,8 @@ export const KIND = {
   SYSTEM: 'system',
   CALL: 'call',
   CAPSULE: 'capsule',
-} as const satisfies Record<string, Kind>;
+} as const;
+export type Kind = (typeof KIND)[keyof typeof KIND];
 
 // Bytes, but where a unit is named.
 export const INLINE_ATTACHMENT_MAX = 600 * 1024;
@@ -154,14 +110,7 @@ export const VIDEO_MAX_BITRATE_NAT = 1_800_000;
 /** Never part of an id's body, so that an id read aloud or copied by hand cannot be misread. */
 export const AMBIGUOUS_ID_CHARS = '0O1IlL';
 
-export interface EnvelopeDraft {
-  from: UserId;
-  to: UserId;
-  type: EnvelopeType;
-  body: SealedBody;
-  id?: string;
-  ts?: number;
-}
+type EnvelopeDraft = Pick<Envelope, 'from' | 'to' | 'type' | 'body'> & Partial<Pick<Envelope, 'id' | 'ts'>>;
 
 export function createEnvelope({ from, to, type, body, id, ts }: EnvelopeDraft): Envelope {
   return { v: PROTOCOL_VERSION, id: id || randomId('env'), from, to, type, ts: ts || Date.now(), body };
@@ -198,8 +147,7 @@ export function uuid(): string {
   const bytes = randomBytes(16);
   bytes[6] = (bytes[6]! & 0x0f) | 0x40;
   bytes[8] = (bytes[8]! & 0x3f) | 0x80;
-  const digits = hex(bytes);
-  return [digits.slice(0, 8), digits.slice(8, 12), digits.slice(12, 16), digits.slice(16, 20), digits.slice(20)].join('-');
+  return hex(bytes).replace(/(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-');
 }
 
 export const dmChatId = (a: UserId, b: UserId): ChatId => `dm_${[a, b].sort().join('__')}`;

@@ -7,8 +7,13 @@ export type LinkState = 'idle' | 'connecting' | 'connected' | 'failed' | 'closed
 export type LinkSignal =
   | { kind: 'offer' | 'answer'; sdp: string }
   | { kind: 'ice'; candidate?: RTCIceCandidateInit; candidates?: RTCIceCandidateInit[] };
-/** "proof" shows who holds the other end; peers of earlier versions neither send nor read it. */
+/** "proof" says who holds the other end; peers of earlier versions neither send nor read it. */
 export type LinkControlMessage = { t: 'env'; env: Envelope } | { t: 'presence' } | { t: 'proof'; signature: string };
+/** Speaks for the account, and knows the others. `verify` never raises. */
+export interface LinkIdentity {
+  sign(text: string): Promise<string>;
+  verify(peerId: UserId, text: string, signature: string): Promise<boolean>;
+}
 export interface PeerManagerEvents {
   state: { peerId: UserId; state: LinkState };
   open: { peerId: UserId };
@@ -31,6 +36,8 @@ export interface PeerManagerOptions {
   iceServers?: IceServerEntry[];
   /** Whether this peer may have a direct link, which shows both sides each other's network addresses. */
   accepte?: (peerId: UserId) => boolean;
+  /** Without it no link is proven. */
+  identity?: LinkIdentity;
 }
 
 /** Holds at most one direct link for each peer and brings it what the peer signals. No road depends on a direct link alone. */
@@ -40,13 +47,15 @@ export class PeerManager extends TypedEvents<PeerManagerEvents> {
   iceServers: IceServerEntry[];
   readonly links = new Map<UserId, PeerLink>();
   private readonly accepte: (peerId: UserId) => boolean;
+  private readonly identity: LinkIdentity | undefined;
 
-  constructor({ selfId, net, iceServers = DEFAULT_ICE_SERVERS, accepte = () => true }: PeerManagerOptions) {
+  constructor({ selfId, net, iceServers = DEFAULT_ICE_SERVERS, accepte = () => true, identity }: PeerManagerOptions) {
     super();
     this.selfId = selfId;
     this.net = net;
     this.iceServers = iceServers;
     this.accepte = accepte;
+    this.identity = identity;
     net.addEventListener('signal', ({ detail }) => this.link(detail.from)?.handleSignal(detail.data));
     net.addEventListener('ready', ({ detail }) => this.onReady(detail.iceServers));
   }
@@ -57,7 +66,8 @@ export class PeerManager extends TypedEvents<PeerManagerEvents> {
     const held = this.links.get(peerId);
     if (held && held.state !== 'failed' && held.state !== 'closed') return held;
     this.close(peerId);
-    const link = new PeerLink({ peerId, selfId: this.selfId, net: this.net, iceServers: this.iceServers });
+    const { selfId, net, iceServers, identity } = this;
+    const link = new PeerLink({ peerId, selfId, net, iceServers, identity });
     this.links.set(peerId, link);
     this.passOn(link);
     return link.ensure();
@@ -76,9 +86,9 @@ export class PeerManager extends TypedEvents<PeerManagerEvents> {
     return this.links.get(peerId)?.bulkReady ?? false;
   }
 
-  /** The certificates of both ends, the same text at either; null without a link. */
-  certificates(peerId: UserId): string | null {
-    return this.links.get(peerId)?.certificates ?? null;
+  /** Whether the other end of the link is certainly the peer's own: only then may something go there unsealed. */
+  isProven(peerId: UserId): boolean {
+    return this.links.get(peerId)?.isProven ?? false;
   }
 
   /** True when the channel took the message, which does not mean that the peer has it. */

@@ -13,7 +13,7 @@ function bytes(size: number): Uint8Array<ArrayBuffer> {
   for (let at = 0; at < size; at += 65_536) crypto.getRandomValues(data.subarray(at, at + 65_536));
   return data;
 }
-const bytesOf = async (blob: Blob) => new Uint8Array(await blob.arrayBuffer());
+const digest = (part: BlobPart) => empreinteBlob(new Blob([part]));
 
 let signalling: Signalling;
 let anne: PeerManager;
@@ -61,7 +61,7 @@ test.each([0, 40_000, 20 * 1024 * 1024 + 1])('a file of %i bytes arrives as it w
   expect(rest).toEqual({ id, peerId: ANNE });
   expect(meta).toMatchObject({ name: 'été.png', mime: 'image/png', kind: 'image', size });
   expect(blob.type).toBe('image/png');
-  expect(await empreinteBlob(blob)).toBe(await empreinteBlob(new Blob([data])));
+  expect(await digest(blob)).toBe(await digest(data));
   expect(sent.at(-1)!.detail).toEqual({ id, peerId: BRUNO, sent: size, total: size, direction: 'out', done: true });
   expect(sent).toHaveLength(1 + Math.ceil(size / 262_144));
   expect(sender.isBusy(BRUNO)).toBe(false);
@@ -119,7 +119,7 @@ test('a link that closes ends its transfers on both sides; over the next link on
   const complete = next(receiver, 'complete');
   const data = bytes(3_000_000);
   await sender.sendFile(BRUNO, new Blob([data]), { id: 'next' });
-  expect(await bytesOf((await complete).blob)).toEqual(data);
+  expect(await digest((await complete).blob)).toBe(await digest(data));
   expect(events.filter(({ type }) => type !== 'progress').map(({ detail }) => detail.id)).toEqual(['next']);
 });
 
@@ -134,7 +134,7 @@ test('a send loop that outlives its job stops, even when the channel is up', asy
   const data = bytes(1_000_000);
   await sender.sendFile(BRUNO, new Blob([data]), { id: 'fresh' });
   expect(await failed).toEqual({ id: 'stale', peerId: BRUNO, reason: 'connexion perdue' });
-  expect(await bytesOf((await complete).blob)).toEqual(data);
+  expect(await digest((await complete).blob)).toBe(await digest(data));
 });
 
 const begin = (fields: object): TransferFrame => ({

@@ -3,11 +3,18 @@ import { CHUNK_SIZE, MAX_FILE_SIZE, randomId, type UserId } from './protocol.ts'
 import type { PeerManager, PeerManagerEvents } from './rtc.ts';
 import { TypedEvents } from './typed-events.ts';
 
-export type TransferFrame =
-  | { t: 'xfer-begin'; id: string; name: string; mime: string; size: number; kind: string; sha256: string | null; ts: number }
-  | { t: 'xfer-end'; id: string; size: number }
-  | { t: 'xfer-cancel'; id: string };
-export interface TransferMeta {
+interface TransferBegin {
+  t: 'xfer-begin';
+  id: string;
+  name: string;
+  mime: string;
+  size: number;
+  kind: string;
+  sha256: string | null;
+  ts: number;
+}
+export type TransferFrame = TransferBegin | { t: 'xfer-end'; id: string; size: number } | { t: 'xfer-cancel'; id: string };
+interface TransferMeta {
   id?: string;
   name?: string;
   mime?: string;
@@ -15,7 +22,7 @@ export interface TransferMeta {
 }
 export interface TransferEvents {
   progress: { id: string; peerId: UserId; sent: number; total: number; direction: 'in' | 'out'; done?: true };
-  complete: { id: string; peerId: UserId; blob: Blob; meta: Extract<TransferFrame, { t: 'xfer-begin' }> };
+  complete: { id: string; peerId: UserId; blob: Blob; meta: TransferBegin };
   error: { id: string; peerId: UserId; reason: string; recu?: number | string; attendu?: number | string; meta?: object };
 }
 
@@ -38,9 +45,7 @@ interface TransferJob {
 }
 
 interface IncomingTransfer {
-  id: string;
-  peerId: UserId;
-  meta: Extract<TransferFrame, { t: 'xfer-begin' }>;
+  meta: TransferBegin;
   chunks: ArrayBuffer[];
   received: number;
 }
@@ -193,28 +198,29 @@ export class TransferManager extends TypedEvents<TransferEvents> {
     if (typeof id !== 'string') return;
     if (frame?.t === 'xfer-begin') {
       if (!Number.isSafeInteger(frame.size) || frame.size < 0) return;
-      this.incoming.set(peerId, { id, peerId, meta: frame, chunks: [], received: 0 });
+      this.incoming.set(peerId, { meta: frame, chunks: [], received: 0 });
       return;
     }
     const transfer = this.incoming.get(peerId);
-    if (transfer?.id !== id || (frame?.t !== 'xfer-end' && frame?.t !== 'xfer-cancel')) return;
+    if (transfer?.meta.id !== id || (frame?.t !== 'xfer-end' && frame?.t !== 'xfer-cancel')) return;
     this.incoming.delete(peerId);
-    if (frame.t === 'xfer-end') void this.finish(transfer);
+    if (frame.t === 'xfer-end') void this.finish(peerId, transfer);
   }
 
   _onBinary({ peerId, buffer }: PeerManagerEvents['binary']): void {
     const transfer = this.incoming.get(peerId);
     if (!transfer) return;
-    const { id, chunks, meta } = transfer;
+    const { chunks, meta } = transfer;
     transfer.received += buffer.byteLength;
     if (transfer.received <= Math.min(meta.size, MAX_FILE_SIZE)) chunks.push(buffer);
     else chunks.length = 0;
     if (transfer.received % STEP === 0 || transfer.received >= meta.size) {
-      this._announce('progress', { id, peerId, sent: transfer.received, total: meta.size, direction: 'in' });
+      this._announce('progress', { id: meta.id, peerId, sent: transfer.received, total: meta.size, direction: 'in' });
     }
   }
 
-  private async finish({ id, peerId, meta, chunks, received }: IncomingTransfer): Promise<void> {
+  private async finish(peerId: UserId, { meta, chunks, received }: IncomingTransfer): Promise<void> {
+    const { id } = meta;
     if (received !== meta.size || received > MAX_FILE_SIZE) {
       this._announce('error', { id, peerId, reason: 'taille_reçue_différente', recu: received, attendu: meta.size, meta });
       return;

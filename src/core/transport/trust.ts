@@ -2,11 +2,10 @@
  * The whole policy of trust in a contact's keys: trust on first use, with a proof that binds the agreement key to the
  * identity. Any later change waits in quarantine until the user accepts it, however well it is signed.
  */
-import type { PublicJwk } from './crypto.ts';
-import { verifyKeyBinding } from './crypto.ts';
+import { type PublicJwk, verifyKeyBinding } from './crypto.ts';
 
-export type Liaison = 'valide' | 'absente' | 'invalide';
 export const LIAISON = Object.freeze({ VALIDE: 'valide', ABSENTE: 'absente', INVALIDE: 'invalide' } as const);
+export type Liaison = (typeof LIAISON)[keyof typeof LIAISON];
 /** A contact, a pending change, a directory entry and a contact request all serve as one. */
 export interface KeySet {
   signPub?: PublicJwk;
@@ -27,8 +26,7 @@ export interface TrustDecision {
 }
 // "desaccord" and "cle_epinglee" come from the store alone, where a contact's keys are pinned.
 
-export const memeCle = (a?: PublicJwk | null, b?: PublicJwk | null): boolean =>
-  Boolean(a?.x && a.y && b) && a!.x === b!.x && a!.y === b!.y;
+export const memeCle = (a?: PublicJwk | null, b?: PublicJwk | null): boolean => !!a?.x && !!a.y && a.x === b?.x && a.y === b?.y;
 
 const hasKeys = (keys: KeySet | null | undefined): keys is Required<KeySet> => Boolean(keys?.signPub?.x && keys.ecdhPub?.x);
 

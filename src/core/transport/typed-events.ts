@@ -1,34 +1,16 @@
-type Listener<Detail> = (event: CustomEvent<Detail>) => unknown;
+interface Listen<Events> {
+  <K extends keyof Events & string>(
+    type: K,
+    listener: (event: CustomEvent<Events[K]>) => unknown,
+    options?: AddEventListenerOptions | boolean,
+  ): void;
+  (type: string, listener: EventListenerOrEventListenerObject | null, options?: AddEventListenerOptions | boolean): void;
+}
 
 /** An event target whose events stand in one interface, from event name to detail. */
 export class TypedEvents<Events extends object> extends EventTarget {
-  override addEventListener<K extends keyof Events & string>(
-    type: K,
-    listener: Listener<Events[K]>,
-    options?: AddEventListenerOptions | boolean,
-  ): void;
-  override addEventListener(
-    type: string,
-    listener: EventListenerOrEventListenerObject | null,
-    options?: AddEventListenerOptions | boolean,
-  ): void;
-  override addEventListener(type: string, listener: any, options?: AddEventListenerOptions | boolean): void {
-    super.addEventListener(type, listener, options);
-  }
-
-  override removeEventListener<K extends keyof Events & string>(
-    type: K,
-    listener: Listener<Events[K]>,
-    options?: EventListenerOptions | boolean,
-  ): void;
-  override removeEventListener(
-    type: string,
-    listener: EventListenerOrEventListenerObject | null,
-    options?: EventListenerOptions | boolean,
-  ): void;
-  override removeEventListener(type: string, listener: any, options?: EventListenerOptions | boolean): void {
-    super.removeEventListener(type, listener, options);
-  }
+  declare addEventListener: Listen<Events>;
+  declare removeEventListener: Listen<Events>;
 
   /** Raises an event; every listener runs before this returns. */
   _announce<K extends keyof Events & string>(
