@@ -6,7 +6,7 @@ import { APP_BUILD } from './core/transport/protocol.ts';
 import { applyI18n, setLanguage, t } from './i18n/index.ts';
 import { contexte } from './ui/account/contexte.ts';
 import { verifierConditions } from './ui/account/legal.ts';
-import { showInsecureContext, showLimitation, showSuspension } from './ui/account/notices.ts';
+import { showInsecureContext, showLimitation, showRemoval, showSuspension } from './ui/account/notices.ts';
 import { toast } from './ui/kit/dom.ts';
 import { setPublicOrigin } from './ui/shell/origin.ts';
 import { Ui } from './ui/shell/ui.ts';
@@ -25,13 +25,19 @@ declare global {
 /** Lets the frame settle before something opens in it. */
 const LINK_DELAY = 400;
 const PERMISSION_DELAY = 4000;
+const UNREACHABLE_PAUSE = 10_000;
 
 const app = new App();
 contexte.app = app;
 contexte.boot = boot;
 
-// A screen that was not needed until now can't be fetched
-addEventListener('vite:preloadError', () => toast(t('onboarding.errOffline'), 'error'));
+// A screen that was not needed until now can't be fetched. Each redraw asks for it again; the person hears of it now and then.
+let toldAt = Number.NEGATIVE_INFINITY;
+addEventListener('vite:preloadError', () => {
+  if (performance.now() - toldAt < UNREACHABLE_PAUSE) return;
+  toldAt = performance.now();
+  toast(t('onboarding.errOffline'), 'error');
+});
 
 start().catch(error => {
   console.error('[kelvo] démarrage impossible', error);
@@ -80,6 +86,7 @@ async function boot(): Promise<Ui> {
 
   app.addEventListener('suspended', ({ detail }) => showSuspension(detail));
   app.addEventListener('limited', ({ detail }) => showLimitation(detail));
+  app.addEventListener('removed', showRemoval);
   app._net().addEventListener('ready', ({ detail }) => {
     if (detail.publicUrl) setPublicOrigin(detail.publicUrl);
   });

@@ -2,7 +2,6 @@ import { dateLegale, LEGAL_DOCUMENTS, LEGAL_VERSION, type LegalDocument, urlLega
 import { t } from '../../i18n/index.ts';
 import { $, $$, el, type ModalHandle, openModal, toast } from '../kit/dom.ts';
 import { contexte } from './contexte.ts';
-import '../../styles/legal-text.css';
 
 const TITRES: Record<LegalDocument, string> = {
   cgu: 'legal.cgu',

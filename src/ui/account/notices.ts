@@ -8,7 +8,7 @@ interface Sanction {
   until?: unknown;
 }
 
-type Notice = 'suspension' | 'limitation';
+type Notice = 'suspension' | 'limitation' | 'removal';
 
 /** The server repeats a refusal at every attempt. */
 const shown = new Set<Notice>();
@@ -50,6 +50,11 @@ export function showSuspension(data: Sanction = {}): void {
 /** Tells once a page that the account is limited, until when, and why. */
 export function showLimitation(data: Sanction = {}): void {
   show('limitation', [dateLine('limitation.until', data.until, date => date.toLocaleString()), reasonLine('limitation', data)]);
+}
+
+/** Tells once a page that another device has removed this one from the account, and how to come back. */
+export function showRemoval(): void {
+  show('removal', []);
 }
 
 /** Takes the place of the entry screen where the browser allows neither encryption nor direct links. */

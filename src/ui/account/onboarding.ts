@@ -2,7 +2,7 @@
 import { LEGAL_VERSION } from '../../core/account/legal.ts';
 import { nativeDisponible } from '../../core/native/native.ts';
 import { applyI18n, type Langue, setLanguage, t } from '../../i18n/index.ts';
-import { $, $$, toast } from '../kit/dom.ts';
+import { $, $$, pressOne, toast } from '../kit/dom.ts';
 import { type AvatarPicker, avatarPicker } from '../profiles/avatar.ts';
 import { setPublicOrigin } from '../shell/origin.ts';
 import type { ApkInfo, PublicConfig } from '../shell/types.ts';
@@ -94,13 +94,7 @@ function wireLanguageToggle(): void {
   const toggle = $('#onboarding-lang');
   if (!toggle) return;
   const { app } = contexte;
-  const paint = () => {
-    for (const button of $$('button', toggle)) {
-      const isActive = button.dataset.lang === app.settings.language;
-      button.classList.toggle('is-active', isActive);
-      button.setAttribute('aria-pressed', String(isActive));
-    }
-  };
+  const paint = () => pressOne($$('button', toggle), button => button.dataset.lang === app.settings.language);
   paint();
   toggle.addEventListener('click', async event => {
     const language = (event.target as Element).closest<HTMLElement>('[data-lang]')?.dataset.lang as Langue | undefined;

@@ -1,11 +1,10 @@
 import type { Account } from '../../core/store/types.ts';
 import { newRecoveryCode } from '../../core/transport/crypto.ts';
 import { t } from '../../i18n/index.ts';
-import { $, avatar, downloadBlob, toast } from '../kit/dom.ts';
+import { $, avatar, toast } from '../kit/dom.ts';
 import { contexte } from './contexte.ts';
+import { chosenPassword, saveKeyFile } from './key-backup.ts';
 import { occuper, texteErreur } from './operation.ts';
-
-const PASSWORD_MIN = 8;
 
 /** Shows a new account its id and the two ways to keep its keys, in place of the forms. */
 export function revealIdentity(account: Account): void {
@@ -24,7 +23,7 @@ export function revealIdentity(account: Account): void {
   const wire = (id: string, press: () => unknown) => $(`#${id}`)!.addEventListener('click', press);
   wire('btn-copy-id', () => copy('my-kelvo-id'));
   wire('btn-copy-vault-code', () => copy('vault-code'));
-  wire('btn-download-backup', () => download(account.id));
+  wire('btn-download-backup', download);
   wire('btn-save-vault', deposit);
   wire('btn-start', () => {
     $<HTMLButtonElement>('#btn-start')!.disabled = true;
@@ -41,30 +40,23 @@ async function copy(id: string): Promise<void> {
   }
 }
 
-/** The password of both ways; null when it is too short. */
-function chosenPassword(): string | null {
-  const field = $<HTMLInputElement>('#backup-password')!;
-  if (field.value.length >= PASSWORD_MIN) return field.value;
-  toast(t('toast.needPassword'), 'error');
-  field.focus();
-  return null;
-}
+/** Of both ways. */
+const password = () => chosenPassword($<HTMLInputElement>('#backup-password')!);
 
-async function download(id: string): Promise<void> {
-  const password = chosenPassword();
-  if (password === null) return;
-  const backup = await contexte.app.exportBackup(password);
-  downloadBlob(new Blob([JSON.stringify(backup, null, 2)], { type: 'application/json' }), `kelvo-${id}.kelvo.json`);
+async function download(): Promise<void> {
+  const chosen = password();
+  if (chosen === null) return;
+  await saveKeyFile(contexte.app, chosen);
   toast(t('toast.backupDownloaded'), 'success', 6000);
 }
 
 async function deposit(): Promise<void> {
-  const password = chosenPassword();
-  if (password === null) return;
+  const chosen = password();
+  if (chosen === null) return;
   await occuper($<HTMLButtonElement>('#btn-save-vault')!, 'onboarding.vaultSaving', async () => {
     const recoveryCode = newRecoveryCode();
     try {
-      await contexte.app.saveVault(password, { recoveryCode });
+      await contexte.app.saveVault(chosen, { recoveryCode });
     } catch (error) {
       console.warn('[kelvo] dépôt du coffre impossible', error);
       toast(t('onboarding.errVault', { msg: texteErreur(error) }), 'error', 9000);

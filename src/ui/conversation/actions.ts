@@ -1,6 +1,6 @@
 import type { Message } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';
-import { copyText, el, holdFocus, openModal, toast } from '../kit/dom.ts';
+import { copyAndTell, el, holdFocus, onEscape, openModal, toast } from '../kit/dom.ts';
 import type { ChatView } from './chat.ts';
 import { QUICK_REACTIONS } from './constantes.ts';
 import { ouvrirFil } from './fil.ts';
@@ -51,10 +51,7 @@ const OFFERS: Offer[] = [
     icon: 'file',
     label: 'chat.copy',
     when: (_view, { kind, text }) => kind === 'text' || (!!text && kind !== 'capsule'),
-    async run(_view, { text }) {
-      const isCopied = await copyText(text ?? '');
-      toast(isCopied ? 'Message copié' : t('toast.copyFailed'), isCopied ? 'success' : 'error');
-    },
+    run: (_view, { text }) => copyAndTell(text ?? '', 'Message copié'),
   },
   { icon: 'refresh', label: 'chat.retrySend', when: (_view, { state }) => state === 'queued' || state === 'failed', run: retry },
   {
@@ -121,11 +118,7 @@ export function _quickReact({ app }: ChatView, { id, chatId, reactions = {} }: M
     { className: 'emoji-panel', role: 'group', 'aria-label': t('chat.react') },
     QUICK_REACTIONS.map(choice),
   );
-  panel.addEventListener('keydown', event => {
-    if (event.key !== 'Escape' || event.defaultPrevented) return;
-    event.preventDefault();
-    close();
-  });
+  panel.addEventListener('keydown', onEscape(close));
   const onClick = (event: Event) => {
     if (!panel.contains(event.target as Node)) close();
   };

@@ -2,7 +2,7 @@ import { segmentsMentions } from '../../core/conversation/mentions.ts';
 import { decouperTexteEmojis, estEmojiSegment, estEmojiSeul } from '../../core/media/emoji-texte.ts';
 import type { Message } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';
-import { el, fmtBytes, fmtDuration, icon } from '../kit/dom.ts';
+import { el, fmtBytes, fmtDuration, icon, surligne } from '../kit/dom.ts';
 import type { ChatView } from './chat.ts';
 import type { Carte } from './types.ts';
 
@@ -76,26 +76,8 @@ function link(address: string): HTMLElement {
   return el('a', { className: 'bubble__link', href, target: '_blank', rel: 'noopener noreferrer', text: address });
 }
 
-/** Lower case, letter by letter where the whole would change its length: places found in it are places in the text. */
-function lower(text: string): string {
-  const whole = text.toLowerCase();
-  if (whole.length === text.length) return whole;
-  return Array.from(text, letter => (letter.toLowerCase().length === letter.length ? letter.toLowerCase() : letter)).join('');
-}
-
-function _textWithMatches({ searchQuery }: ChatView, text: string): DocumentFragment | string {
-  const wanted = lower(searchQuery);
-  const within = lower(text);
-  if (!wanted || !within.includes(wanted)) return text;
-  const fragment = document.createDocumentFragment();
-  let end = 0;
-  for (let at = within.indexOf(wanted); at >= 0; at = within.indexOf(wanted, end)) {
-    fragment.append(text.slice(end, at));
-    end = at + wanted.length;
-    fragment.append(el('mark', { text: text.slice(at, end) }));
-  }
-  fragment.append(text.slice(end));
-  return fragment;
+function _textWithMatches({ searchQuery }: ChatView, text: string): DocumentFragment {
+  return surligne(text, searchQuery);
 }
 
 /** Enlarges the emoji of an element, and marks a text that is one emoji alone. */

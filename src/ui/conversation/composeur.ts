@@ -15,7 +15,8 @@ export function focusComposer({ nodes: { input } }: ChatView): void {
   const former = document.activeElement;
   setTimeout(() => {
     const focused = document.activeElement;
-    if (focused === former || !focused?.matches('input, textarea, .modal *')) input.focus();
+    if (focused?.closest('.modal') || (focused !== former && focused?.matches('input, textarea'))) return;
+    input.focus();
   }, FOCUS_DELAY);
 }
 

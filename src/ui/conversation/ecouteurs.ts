@@ -1,4 +1,5 @@
 import { t } from '../../i18n/index.ts';
+import { onEscape } from '../kit/dom.ts';
 import type { ChatView } from './chat.ts';
 import { retourEnBas } from './defilement.ts';
 
@@ -68,10 +69,9 @@ function bindSearch(view: ChatView): void {
     event.preventDefault();
     view.stepSearch(event.shiftKey ? -1 : 1);
   });
-  chat.addEventListener('keydown', event => {
-    const isOpen = searchBar && !searchBar.classList.contains('hidden');
-    if (event.defaultPrevented || event.isComposing || event.key !== 'Escape' || !isOpen) return;
-    event.preventDefault();
-    view.closeSearch();
+  const leave = onEscape(() => {
+    if (!searchBar || searchBar.classList.contains('hidden')) return false;
+    return view.closeSearch();
   });
+  chat.addEventListener('keydown', leave);
 }

@@ -3,29 +3,25 @@ import type { Chat, Message } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';
 import { avatar, button, el, followFocus, icon, openActionSheet, toast } from '../kit/dom.ts';
 import { chatActions } from '../shell/chat-actions.ts';
+import { chatName, faceOf } from '../shell/list-rows.ts';
 import type { ChatView } from './chat.ts';
-import { authorOf } from './message.ts';
+import { nameOf } from './message.ts';
 
 /** Writes a text only when it is another one: a screen reader says each change. */
 function write(element: HTMLElement, text: string): void {
   if (element.textContent !== text) element.textContent = text;
 }
 
-const nameOf = (view: ChatView, id: string) => authorOf(view, id) || id;
-
 /** Redraws picture, name, subtitle, and the banners for keys and pins. */
 export function _peindreEntete(view: ChatView, chat: Chat): void {
   const { nodes } = view;
-  const picture = avatar(
-    { id: chat.type === 'group' ? chat.id : chat.peerId, name: chat.name, avatar: chat.avatar },
-    'avatar--head',
-  );
+  const picture = avatar(faceOf(chat), 'avatar--head');
   picture.id = 'chat-avatar';
   if (!picture.isEqualNode(nodes.headAvatar)) {
     nodes.headAvatar.replaceWith(picture);
     nodes.headAvatar = picture;
   }
-  write(nodes.name, chat.name || chat.peerId || '');
+  write(nodes.name, chatName(chat));
   write(nodes.sub, view._subtitle(chat));
   view._renderBanner(chat);
   view._renderPinned(chat);
@@ -148,9 +144,7 @@ function unpinButton(view: ChatView, chat: Chat, msg: Message): HTMLElement {
     view.updateEntete();
     view.renderMessages();
   };
-  const close = button('close', t('chat.unpin'), unpin, 'icon-btn icon-btn--small');
-  close.type = 'button';
-  return close;
+  return button('close', t('chat.unpin'), unpin, 'icon-btn icon-btn--small');
 }
 
 /** Opens the conversation's options: what the menu of its row offers, from inside. */

@@ -9,7 +9,7 @@ export function ouvrirFil(ui: Ui, chatId: string, racineId: string): ModalHandle
   const { app } = ui;
   const list = el('div', { className: 'fil__messages' });
   const label = t('fil.ecrire');
-  const field = el('textarea', { className: 'input', rows: 2, dir: 'auto', placeholder: label, 'aria-label': label });
+  const field = el('textarea', { rows: 2, dir: 'auto', placeholder: label, 'aria-label': label });
 
   const draw = (showEnd: boolean) => {
     const isAtEnd = list.scrollTop + list.clientHeight >= list.scrollHeight - 1;
@@ -46,7 +46,7 @@ export function ouvrirFil(ui: Ui, chatId: string, racineId: string): ModalHandle
   );
   const dialog = openModal({
     title: t('fil.titre'),
-    body: el('div', { className: 'fil' }, list, el('div', { className: 'fil__form' }, field, button)),
+    body: el('div', { className: 'fil' }, list, el('div', { className: 'fil__form field' }, field, button)),
     actions: [{ label: t('modal.close'), className: 'btn--primary' }],
     onClose: () => app.removeEventListener('message', onMessage),
   });

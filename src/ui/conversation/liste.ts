@@ -5,7 +5,7 @@ import { getLanguage, t } from '../../i18n/index.ts';
 import { $$, arrange, dayLabel, el, startOfDay } from '../kit/dom.ts';
 import type { ChatView } from './chat.ts';
 import { FOLLOW_UP_WINDOW } from './constantes.ts';
-import { authorOf } from './message.ts';
+import { nameOf } from './message.ts';
 import { keepPlace, messageElement } from './place.ts';
 
 /** They feed cards, and have no element of their own. */
@@ -171,7 +171,7 @@ function announce(view: ChatView, last: Message | undefined): void {
   const isNew = dessin.newest !== null && !!last && last.ts > dessin.newest;
   dessin.newest = last?.ts ?? (app.messages.has(view.chatId!) ? 0 : null);
   if (!isNew || last.senderId === app.me?.id || !isListed(last)) return;
-  nodes.arrival.textContent = `${authorOf(view, last.senderId) || last.senderId} : ${view._quoteText(last)}`;
+  nodes.arrival.textContent = `${nameOf(view, last.senderId)} : ${view._quoteText(last)}`;
 }
 
 interface Block {

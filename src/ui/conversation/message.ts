@@ -28,6 +28,8 @@ export function authorOf({ app }: ChatView, id: string): string {
   return (id === app.me?.id ? app.me : app.contacts.get(id))?.name ?? '';
 }
 
+export const nameOf = (view: ChatView, id: string) => authorOf(view, id) || id;
+
 /** Builds a message's element. */
 export function _messageNode(
   view: ChatView,
@@ -36,7 +38,7 @@ export function _messageNode(
 ): HTMLElement {
   const { app, ui, searchMatches, searchIndex } = view;
   const { id, senderId, kind, deleted } = msg;
-  const name = authorOf(view, senderId) || senderId;
+  const name = nameOf(view, senderId);
   const line = (text: string) => el('div', { className: 'sys-msg', dataset: { msg: id }, dir: 'auto', text });
   if (msg.system || kind === 'system') return line(msg.text);
   if (kind === 'call') return view._callNode(msg);
@@ -152,7 +154,6 @@ function tools(view: ChatView, actions: MessageAction[]): HTMLElement {
       },
       'icon-btn icon-btn--small',
     );
-    control.type = 'button';
     control.tabIndex = -1;
     return control;
   };

@@ -53,6 +53,16 @@ export function toast(message: string, level: ToastLevel = 'info', duration = 36
   }, duration);
 }
 
+/**
+ * Listens for an Escape that nobody nearer has used. It is used up by `run`, unless that answers false, and goes on its way all the
+ * same: whoever hears it later leaves it alone.
+ */
+export function onEscape(run: () => unknown): (event: KeyboardEvent) => void {
+  return event => {
+    if (event.key === 'Escape' && !event.defaultPrevented && !event.isComposing && run() !== false) event.preventDefault();
+  };
+}
+
 const modalStack: { overlay: HTMLElement; close: () => void }[] = [];
 
 function modalRoot(): HTMLElement {
@@ -116,11 +126,7 @@ export function openModal(options: ModalOptions = {}): ModalHandle {
       if (!pressedInside) close();
       pressedInside = false;
     },
-    keydown: (event: KeyboardEvent) => {
-      if (event.key !== 'Escape' || event.defaultPrevented) return;
-      event.preventDefault();
-      close();
-    },
+    keydown: onEscape(() => close()),
   };
   const overlay = el('div', { className: 'modal-overlay', on: persistent ? {} : listeners }, modal);
   modal.addEventListener('click', event => {
@@ -264,6 +270,12 @@ export async function copyText(text: string): Promise<boolean> {
   }
 }
 
+/** Copies a text for the person, and says whether it worked. */
+export async function copyAndTell(text: string, done = t('toast.copied')): Promise<void> {
+  if (await copyText(text)) toast(done, 'success');
+  else toast(t('toast.copyFailed'), 'error');
+}
+
 function copyBySelection(text: string): boolean {
   const before = document.activeElement;
   const area = el('textarea', { value: text, 'aria-hidden': 'true', style: { position: 'fixed', top: '0', opacity: '0' } });
@@ -279,13 +291,18 @@ function copyBySelection(text: string): boolean {
   }
 }
 
-/** Saves generated data as a file. */
-export function downloadBlob(blob: Blob, filename: string): void {
-  const url = URL.createObjectURL(blob);
-  const link = el('a', { href: url, download: filename });
+/** Saves what stands at an address; without a name the server's own holds. */
+export function download(href: string, filename = ''): void {
+  const link = el('a', { href, download: filename });
   document.body.append(link);
   link.click();
   link.remove();
+}
+
+/** Saves generated data as a file. */
+export function downloadBlob(blob: Blob, filename: string): void {
+  const url = URL.createObjectURL(blob);
+  download(url, filename);
   setTimeout(() => URL.revokeObjectURL(url), 4000);
 }
 

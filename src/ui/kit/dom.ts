@@ -5,3 +5,4 @@ export { holdFocus } from './focus.ts';
 export * from './format.ts';
 export * from './lightbox.ts';
 export * from './redraw.ts';
+export * from './surligne.ts';

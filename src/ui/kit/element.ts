@@ -100,7 +100,16 @@ export function button(
   onClick: (event: MouseEvent) => unknown,
   cls = 'icon-btn',
 ): HTMLButtonElement {
-  return el('button', { className: cls, title, on: { click: onClick } }, icon(iconName));
+  return el('button', { type: 'button', className: cls, title, on: { click: onClick } }, icon(iconName));
+}
+
+/** Of the buttons of a choice, shows the one in force. */
+export function pressOne(buttons: readonly HTMLElement[], isInForce: (button: HTMLElement, at: number) => boolean): void {
+  for (const [at, button] of buttons.entries()) {
+    const isActive = isInForce(button, at);
+    button.classList.toggle('is-active', isActive);
+    button.setAttribute('aria-pressed', String(isActive));
+  }
 }
 
 export const PALETTE = [
@@ -137,7 +146,7 @@ export function initials(name: string = '?'): string {
   return (second ? first[0]! + second[0]! : first.slice(0, 2).join('')).toUpperCase();
 }
 
-export function estCouleur(avatar: unknown): avatar is string {
+function estCouleur(avatar: unknown): avatar is string {
   return typeof avatar === 'string' && /^(#[0-9a-f]{3,8}$|(rgb|hsl)a?\()/i.test(avatar);
 }
 

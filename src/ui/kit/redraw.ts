@@ -1,14 +1,35 @@
 const CONTROLS = 'a[href], button, input, select, textarea, [tabindex]';
 
 /** Gives an element exactly these children. Those that stand there already are not touched, nor is what is selected in them. */
-export function arrange(parent: HTMLElement, children: readonly HTMLElement[]): void {
-  const wanted = new Set<Node>(children);
+export function arrange(parent: Element, children: readonly Node[]): void {
+  const wanted = new Set(children);
   for (const child of [...parent.childNodes]) if (!wanted.has(child)) child.remove();
-  let next = parent.firstChild;
+  let next: Node | null = parent.firstChild;
   for (const child of children) {
     if (child === next) next = next.nextSibling;
     else parent.insertBefore(child, next);
   }
+}
+
+const keyOf = (node: Node, at: number) => (node instanceof HTMLElement && node.dataset.key) || at;
+
+/**
+ * Makes an element that is shown look like one drawn anew, and keeps all that need not change: a press or a transition under way,
+ * the focus, what is typed. Its nodes stay, and with them their listeners, which may therefore depend on nothing but what
+ * `data-key` names; without one, a node stands for the one in its place.
+ */
+export function takeOver(shown: Element, drawn: Element): void {
+  for (const name of shown.getAttributeNames()) if (!drawn.hasAttribute(name)) shown.removeAttribute(name);
+  for (const { name, value } of drawn.attributes) if (shown.getAttribute(name) !== value) shown.setAttribute(name, value);
+  const known = new Map([...shown.childNodes].map((node, at) => [keyOf(node, at), node]));
+  const children = [...drawn.childNodes].map((node, at) => {
+    const former = known.get(keyOf(node, at));
+    if (former?.nodeName !== node.nodeName) return node;
+    if (former instanceof Element) takeOver(former, node as Element);
+    else if (former.nodeValue !== node.nodeValue) former.nodeValue = node.nodeValue;
+    return former;
+  });
+  arrange(shown, children);
 }
 
 /**

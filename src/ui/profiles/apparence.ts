@@ -1,7 +1,7 @@
 import { formaterPoignee } from '../../core/store/poignee.ts';
 import type { Settings } from '../../core/store/types.ts';
 import { type Langue, t } from '../../i18n/index.ts';
-import { $, confirmDialog, el, icon, openModal, promptDialog, toast } from '../kit/dom.ts';
+import { $, confirmDialog, el, icon, openModal, pressOne, promptDialog, toast } from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
 import { toggle } from './controles.ts';
 
@@ -70,13 +70,7 @@ function themes(ui: Ui): HTMLElement {
       el('span', { text: t(`settings.theme.${value}`) }),
     ),
   );
-  const paint = () => {
-    for (const [at, { value }] of THEMES.entries()) {
-      const isActive = ui.app.settings.theme === value;
-      tiles[at]!.classList.toggle('is-active', isActive);
-      tiles[at]!.setAttribute('aria-pressed', String(isActive));
-    }
-  };
+  const paint = () => pressOne(tiles, (_tile, at) => THEMES[at]!.value === ui.app.settings.theme);
   paint();
   return el('div', { className: 'theme-tiles', role: 'group', 'aria-label': t('settings.theme') }, tiles);
 }

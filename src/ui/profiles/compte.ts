@@ -1,6 +1,6 @@
 // What the rows of the settings page do that asks or needs the server.
 import { t } from '../../i18n/index.ts';
-import { $, confirmDialog, el, promptDialog, toast } from '../kit/dom.ts';
+import { $, confirmDialog, download, promptDialog, toast } from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
 
 const PERMISSIONS: Record<NotificationPermission, string> = {
@@ -64,11 +64,7 @@ export async function deleteAccount({ app }: Ui): Promise<void> {
 
 const INSTALL_HINT = 7000;
 
-/** The server names the file by its version. */
 export function downloadAndroidApp(): void {
-  const link = el('a', { href: '/download/kelvo.apk', download: '' });
-  document.body.append(link);
-  link.click();
-  link.remove();
+  download('/download/kelvo.apk');
   toast(t('settings.androidAppHintOpen'), 'info', INSTALL_HINT);
 }

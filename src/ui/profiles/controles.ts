@@ -1,6 +1,6 @@
 import type { Settings } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';
-import { el, icon } from '../kit/dom.ts';
+import { el, icon, pressOne } from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
 
 /** The settings that are on or off. */
@@ -54,13 +54,7 @@ export function segmentedControl<K extends keyof Settings>(
       },
     }),
   );
-  const paint = () => {
-    for (const [at, { value }] of options.entries()) {
-      const isActive = ui.app.settings[key] === value;
-      buttons[at]!.classList.toggle('is-active', isActive);
-      buttons[at]!.setAttribute('aria-pressed', String(isActive));
-    }
-  };
+  const paint = () => pressOne(buttons, (_button, at) => options[at]!.value === ui.app.settings[key]);
   paint();
   return el('div', { className: `segment${options.length > 3 ? ' segment--columns' : ''}`, role: 'group' }, buttons);
 }

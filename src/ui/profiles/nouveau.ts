@@ -4,7 +4,7 @@ import { formaterPoignee, poigneeValide } from '../../core/store/poignee.ts';
 import type { Contact } from '../../core/store/types.ts';
 import { hasAmbiguousIdChars, normalizeKelvoId, type UserId } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
-import { avatar, copyText, type ElProps, el, icon, openModal, toast } from '../kit/dom.ts';
+import { avatar, copyAndTell, type ElProps, el, icon, openModal, toast } from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
 
 const GROUP_NAME_MAX = 120;
@@ -108,10 +108,6 @@ function requestFailure(ui: Ui, id: UserId, error: { status?: number; message?: 
 }
 
 function ownIdBox(id: UserId): HTMLElement {
-  const copy = async () => {
-    if (await copyText(id)) toast(t('toast.copied'), 'success');
-    else toast(t('toast.copyFailed'), 'error');
-  };
   return el(
     'div',
     { className: 'field' },
@@ -120,7 +116,12 @@ function ownIdBox(id: UserId): HTMLElement {
       'div',
       { className: 'code-box' },
       el('span', { className: 'code-box__text', text: id }),
-      el('button', { type: 'button', className: 'btn btn--small', on: { click: copy } }, icon('copy'), t('chat.copy')),
+      el(
+        'button',
+        { type: 'button', className: 'btn btn--small', on: { click: () => copyAndTell(id) } },
+        icon('copy'),
+        t('chat.copy'),
+      ),
     ),
   );
 }

@@ -1,9 +1,8 @@
 import { APP_BUILD } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
-import { $, $$, avatar, button, el, followFocus, icon } from '../kit/dom.ts';
+import { $, $$, avatar, button, el, followFocus, icon, onEscape, takeOver } from '../kit/dom.ts';
 import { requestRow } from '../shell/list-contacts.ts';
 import type { Ui } from '../shell/ui.ts';
-import { redessiner } from './redessin.ts';
 import { RUBRIQUES } from './rubriques.ts';
 
 export { segmentedControl, switchControl } from './controles.ts';
@@ -19,7 +18,7 @@ export function renderSettings(ui: Ui, body: HTMLElement): void {
     return;
   }
   const restoreFocus = followFocus(shown, () => shown);
-  redessiner(shown, page(ui, isSearchOpen(shown)));
+  takeOver(shown, page(ui, isSearchOpen(shown)));
   filter(shown);
   restoreFocus();
 }
@@ -31,16 +30,12 @@ function page(ui: Ui, isSearching: boolean): HTMLElement {
     request.dataset.key = contact.id;
     return request;
   });
-  const root = el(
+  const root: HTMLElement = el(
     'div',
     {
       className: 'settings',
       on: {
-        keydown: (event: KeyboardEvent) => {
-          if (event.key !== 'Escape' || event.defaultPrevented || !isSearchOpen(root)) return;
-          event.preventDefault();
-          setSearchOpen(ui, root, false);
-        },
+        keydown: onEscape(() => isSearchOpen(root) && setSearchOpen(ui, root, false)),
       },
     },
     head(ui, isSearching),
@@ -113,8 +108,6 @@ function head(ui: Ui, isSearching: boolean): HTMLElement {
     setSearchOpen(ui, root, !isSearchOpen(root));
   });
   toggle.id = 'settings-search-toggle';
-  toggle.type = 'button';
-  toggle.setAttribute('aria-label', label);
   const bar = el(
     'div',
     { className: 'search-bar settings-search' },

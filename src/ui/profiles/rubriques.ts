@@ -1,6 +1,7 @@
 import { t } from '../../i18n/index.ts';
 import { ligneVersionLegale, openLegal } from '../account/legal.ts';
-import { copyText, fmtBytes, toast } from '../kit/dom.ts';
+import { copyAndTell, fmtBytes, toast } from '../kit/dom.ts';
+import { directLinks } from '../shell/badges.ts';
 import { grilleAccents } from '../shell/themes.ts';
 import type { Ui } from '../shell/ui.ts';
 import { openSettingsModal } from './apparence.ts';
@@ -104,7 +105,7 @@ export const RUBRIQUES: readonly { titre: string; lignes: readonly Ligne[] }[] =
     titre: 'settings.group.status',
     lignes: [
       ({ app }) => row({ icon: 'chat', label: 'settings.relay', value: app.status }),
-      peerLinks,
+      ui => row({ icon: 'contacts', label: 'settings.p2p', value: String(directLinks(ui)) }),
       ({ app }) => row({ icon: 'refresh', label: 'settings.mailbox', value: String(app.outboxCount) }),
       publicAddress,
     ],
@@ -162,12 +163,6 @@ function acceptedTerms({ app }: Ui): HTMLElement {
   });
 }
 
-function peerLinks({ app }: Ui): HTMLElement {
-  const states = Object.values(app.peers?.states() ?? {});
-  const connected = states.filter(state => state === 'connected').length;
-  return row({ icon: 'contacts', label: 'settings.p2p', value: String(connected) });
-}
-
 const publicUrl = ({ app }: Ui) => String(app.publicConfig?.publicUrl || app.serverConfig?.publicUrl || '');
 
 /** The address to give to a friend, never a local one. */
@@ -175,10 +170,7 @@ function publicAddress(ui: Ui): HTMLElement {
   const url = publicUrl(ui);
   const content = { icon: 'globe', label: 'settings.publicUrl' };
   if (!url) return row({ ...content, value: t('settings.publicUrlNone'), hint: t('settings.publicUrlHint') });
-  return row({ ...content, value: url.replace(/^https?:\/\//i, '') }, async () => {
-    if (await copyText(publicUrl(ui))) toast(t('toast.copied'), 'success');
-    else toast(t('toast.copyFailed'), 'error');
-  });
+  return row({ ...content, value: url.replace(/^https?:\/\//i, '') }, () => copyAndTell(publicUrl(ui)));
 }
 
 /** Only a package that the server really has is offered. */

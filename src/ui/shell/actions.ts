@@ -1,7 +1,9 @@
 import type { Chat, Message } from '../../core/store/types.ts';
+import type { Kind } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
-import { avatar, avatarGroupe, confirmDialog, copyText, el, fmtBytes, openModal, toast } from '../kit/dom.ts';
-import { faceOf, isGroup } from './list-rows.ts';
+import { avatar, avatarGroupe, confirmDialog, copyAndTell, el, fmtBytes, openModal, toast } from '../kit/dom.ts';
+import { chatName, faceOf, mosaicOf } from './list-rows.ts';
+import { FILE_LABELS } from './message-words.ts';
 import type { Ui } from './ui.ts';
 
 /** Lets the user choose where a message goes. */
@@ -12,7 +14,7 @@ export function forwardMessage(ui: Ui, fromChatId: string, msg: Message): void {
       'button',
       { type: 'button', className: 'sheet-item', on: { click: () => forward(chat) } },
       portrait(ui, chat),
-      el('span', { className: 'sheet-item__label' }, el('strong', { dir: 'auto', text: nameOf(chat) })),
+      el('span', { className: 'sheet-item__label' }, el('strong', { dir: 'auto', text: chatName(chat) })),
     );
   const { close } = openModal({
     title: t('chat.forwardTo'),
@@ -30,31 +32,28 @@ export function forwardMessage(ui: Ui, fromChatId: string, msg: Message): void {
       toast(`Transfert impossible : ${(error as Error).message}`, 'error');
       return;
     }
-    toast(`${t('toast.forwarded')} → ${nameOf(chat)}`, 'success');
+    toast(`${t('toast.forwarded')} → ${chatName(chat)}`, 'success');
     await ui.openChat(chat.id);
   }
 }
 
-const nameOf = (chat: Chat) => chat.name || chat.peerId || '';
-
 function portrait({ app }: Ui, chat: Chat): HTMLElement {
-  if (!isGroup(chat) || chat.avatar || chat.members.length < 2) return avatar(faceOf(chat));
-  return avatarGroupe(chat.members.map(id => (id === app.me?.id ? app.me : app.contacts.get(id)) ?? { id, name: id }));
+  const members = mosaicOf(app, chat);
+  return members ? avatarGroupe(members) : avatar(faceOf(chat));
 }
 
 const REASONS = ['harassment', 'spam', 'scam', 'illegal', 'other'];
 const PREVIEW_MAX = 240;
 const COMMENT_MAX = 500;
-const KINDS: Partial<Record<string, string>> = { image: 'chat.photo', file: 'chat.file', voice: 'chat.voice' };
 
 /** What the reported message comes to, in one text. */
 function reportPreview(reported: Record<string, unknown>): string {
   const { kind, text, attachment } = reported as {
-    kind: string;
+    kind: Kind;
     text: string;
     attachment?: { name: string; mime: string; size: number };
   };
-  const label = KINDS[kind];
+  const label = FILE_LABELS[kind];
   const file = attachment && `${attachment.name} (${attachment.mime}, ${fmtBytes(attachment.size)})`;
   const preview = [label && `[${t(label)}]`, text, file].filter(Boolean).join(' ').trim();
   if (preview.length > PREVIEW_MAX) return `${preview.slice(0, PREVIEW_MAX)}…`;
@@ -126,36 +125,27 @@ export async function confirmDeleteMessage(ui: Ui, chatId: string, msg: Message)
   if (confirmed) void ui.app.deleteMessage(chatId, msg.id, true);
 }
 
-/** Signs out after asking. */
-export async function logout(ui: Ui): Promise<void> {
-  const confirmed = await confirmDialog({
-    title: t('settings.logout'),
-    message: 'Vos messages restent stockés localement ; vous devrez restaurer votre sauvegarde pour vous reconnecter.',
-    confirmLabel: t('settings.logout'),
-    danger: true,
-  });
-  if (!confirmed) return;
-  await ui.app.logout();
+async function endSession(title: string, message: string, end: () => Promise<unknown>): Promise<void> {
+  if (!(await confirmDialog({ title, message, confirmLabel: title, danger: true }))) return;
+  await end();
   location.reload();
+}
+
+/** Signs out after asking. */
+export function logout({ app }: Ui): Promise<void> {
+  const message = 'Vos messages restent stockés localement ; vous devrez restaurer votre sauvegarde pour vous reconnecter.';
+  return endSession(t('settings.logout'), message, () => app.logout());
 }
 
 /** Erases everything here after asking. */
-export async function wipeAll(ui: Ui): Promise<void> {
-  const confirmed = await confirmDialog({
-    title: t('settings.wipe'),
-    message: 'Toutes vos conversations, contacts et clés seront définitivement supprimés de cet appareil.',
-    confirmLabel: t('settings.wipe'),
-    danger: true,
-  });
-  if (!confirmed) return;
-  await ui.app.wipeAll();
-  location.reload();
+export function wipeAll({ app }: Ui): Promise<void> {
+  const message = 'Toutes vos conversations, contacts et clés seront définitivement supprimés de cet appareil.';
+  return endSession(t('settings.wipe'), message, () => app.wipeAll());
 }
 
 /** Copies the own id. */
-export async function copyMyId(ui: Ui): Promise<void> {
-  if (await copyText(ui.app.me!.id)) toast(t('toast.copied'), 'success');
-  else toast(t('toast.copyFailed'), 'error');
+export function copyMyId(ui: Ui): Promise<void> {
+  return copyAndTell(ui.app.me!.id);
 }
 
 /** Opens the key backup dialog. */

@@ -4,7 +4,6 @@ import { $, $$, el, icon, toast } from '../kit/dom.ts';
 import { setPublicOrigin } from './origin.ts';
 import type { PublicConfig } from './types.ts';
 import type { Ui } from './ui.ts';
-import '../../styles/version-banner.css';
 
 /** Redraws the unread and request counts. */
 export function renderBadges(ui: Ui): void {
@@ -44,9 +43,14 @@ const STATUS: Partial<Record<string, { className: string; text: string }>> = {
   offline: { className: 'is-offline', text: 'conn.offline' },
 };
 
+/** How many people are connected without the server between. */
+export function directLinks({ app: { peers } }: Ui): number {
+  return Object.values(peers?.states() ?? {}).filter(state => state === 'connected').length;
+}
+
 /** Redraws the connection line, and the banner while page and server are of different builds. */
 export function renderConn(ui: Ui): void {
-  const { status, peers, outboxCount, serverConfig } = ui.app;
+  const { status, outboxCount, serverConfig } = ui.app;
   const build = serverConfig?.version;
   const stale = Boolean(build) && build !== APP_BUILD;
   const serverBehind = stale && compareBuilds(build, APP_BUILD) < 0;
@@ -69,8 +73,7 @@ export function renderConn(ui: Ui): void {
       mode.textContent = `⚠ v${build} ≠ v${APP_BUILD} — rechargez`;
       mode.title = `Le serveur tourne en version ${build}, cette page en version ${APP_BUILD}. Rechargez (Ctrl+Maj+R) pour mettre l’application à jour.`;
     } else {
-      const links = Object.values(peers?.states() ?? {}).filter(state => state === 'connected').length;
-      mode.textContent = `${links} P2P${outboxCount ? ` · ${outboxCount} ⏳` : ''}`;
+      mode.textContent = `${directLinks(ui)} P2P${outboxCount ? ` · ${outboxCount} ⏳` : ''}`;
       mode.title = '';
     }
   }

@@ -4,6 +4,7 @@ import { isGroupChat } from '../../core/transport/protocol.ts';
 import { applyI18n, setLanguage, t } from '../../i18n/index.ts';
 import { $, $$, avatar, onVisible, toast } from '../kit/dom.ts';
 import { newConversation } from './compose.ts';
+import { FILE_LABELS } from './message-words.ts';
 import { goToTab, isChatInSight, isDialogOpen, onePane } from './navigation.ts';
 import { ONGLETS_LISTE } from './onglets.ts';
 import type { Onglet } from './types.ts';
@@ -243,8 +244,7 @@ function announce(ui: Ui, chatId: string, message: Message): void {
   const chat = chats.get(chatId);
   const sender = contacts.get(message.senderId)?.name || message.senderId;
   const title = (isGroupChat(chatId) && chat?.name) || sender;
-  const kinds: Partial<Record<string, string>> = { image: 'chat.photo', voice: 'chat.voice' };
-  const body = message.kind === 'text' ? message.text : `[${t(kinds[message.kind] ?? 'chat.file')}]`;
+  const body = message.kind === 'text' ? message.text : `[${t(FILE_LABELS[message.kind] ?? 'chat.file')}]`;
   void ui.notify(title, body, () => void ui.openChat(chatId), { chatId });
   if (!chat?.muted) ui.beep();
 }

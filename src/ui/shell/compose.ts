@@ -37,11 +37,17 @@ async function addContact(ui: Ui, id: string): Promise<void> {
   openNewChatModal(ui, id, { title: t('compose.addContact') });
 }
 
-const newGroup = (ui: Ui, iconName: string): SheetItem => ({
+/** Opens the dialog that creates a group. */
+export async function newGroup(ui: Ui): Promise<void> {
+  const { openNewGroupModal } = await dialogs();
+  openNewGroupModal(ui);
+}
+
+const groupItem = (ui: Ui, iconName: string): SheetItem => ({
   icon: iconName,
   label: t('compose.newGroup'),
   hint: t('compose.newGroupHint'),
-  onSelect: async () => (await dialogs()).openNewGroupModal(ui),
+  onSelect: () => newGroup(ui),
 });
 
 /** Fits the create button to the tab. */
@@ -73,13 +79,13 @@ export function composeAction(ui: Ui): void {
 function composeMenu(ui: Ui): void {
   toggleFabMenu(ui, [
     { icon: 'edit', label: t('compose.new'), hint: t('compose.newHint'), onSelect: () => newConversation(ui) },
-    newGroup(ui, 'group'),
+    groupItem(ui, 'group'),
     { icon: 'user-plus', label: t('compose.addContact'), hint: t('compose.addContactHint'), onSelect: () => addContact(ui, '') },
   ]);
 }
 
 function groupComposeMenu(ui: Ui): void {
-  toggleFabMenu(ui, [newGroup(ui, 'plus')]);
+  toggleFabMenu(ui, [groupItem(ui, 'plus')]);
 }
 
 function toggleFabMenu(ui: Ui, items: SheetItem[]): void {

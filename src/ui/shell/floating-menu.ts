@@ -1,5 +1,4 @@
-import { $$, el, icon, type SheetItem } from '../kit/dom.ts';
-import '../../styles/floating-menu.css';
+import { $$, el, icon, onEscape, type SheetItem } from '../kit/dom.ts';
 
 interface FloatingMenu {
   className: string;
@@ -59,14 +58,12 @@ export function floatingMenu({ className, label, items, dismiss, opener, isPress
   const onPress = () => {
     isLifting = false;
   };
-  const onKey = (event: KeyboardEvent) => {
-    if (event.key === 'Tab') dismiss();
-    if (event.key !== 'Escape' || event.defaultPrevented) return;
-    event.preventDefault();
-    dismiss();
+  const onTab = ({ key }: KeyboardEvent) => {
+    if (key === 'Tab') dismiss();
   };
   document.addEventListener('pointerdown', onPress, { signal, capture: true });
-  document.addEventListener('keydown', onKey, { signal });
+  document.addEventListener('keydown', onTab, { signal });
+  document.addEventListener('keydown', onEscape(dismiss), { signal });
   window.addEventListener('resize', dismiss, { signal });
   // Not for the click that opens the menu, which is still on its way up
   setTimeout(() => document.addEventListener('click', onClick, { signal }));

@@ -3,10 +3,12 @@ import type { App } from '../../core/store/store.ts';
 import type { Contact } from '../../core/store/types.ts';
 import { alerteCles } from '../../core/transport/trust.ts';
 import { t } from '../../i18n/index.ts';
-import { avatar, el } from '../kit/dom.ts';
+import { avatar, el, surligne } from '../kit/dom.ts';
+import { chatPiece } from './chat-row.ts';
+import { newGroup } from './compose.ts';
 import { type Piece, RAIL } from './list-drawing.ts';
 import { emptyPiece } from './list-empty.ts';
-import { chatPiece, listRow, presenceDot, sectionLabel, surligne, words } from './list-rows.ts';
+import { listRow, presenceDot, section, sectionLabel, words } from './list-rows.ts';
 import type { ContactsTab } from './types.ts';
 import type { Ui } from './ui.ts';
 
@@ -27,7 +29,7 @@ const PAGES: Record<ContactsTab, Page> = {
 const tabOf = (ui: Ui): ContactsTab => CONTACTS_TABS.find(tab => tab === ui.contactsTab) ?? 'amis';
 const accepted = (app: App) => app.contactsList().filter(({ added }) => added);
 const isSent = ({ added, outgoingRequest }: Contact) => !added && !!outgoingRequest;
-const groupsOf = (app: App) => app.chatsList().filter(({ type }) => type === 'group');
+export const groupsOf = (app: App) => app.chatsList().filter(({ type }) => type === 'group');
 
 /** The contacts page: its inner tabs and the one that is open. */
 export function renderContactsPage(app: App, ui: Ui, body: Piece[]): void {
@@ -79,90 +81,72 @@ export function renderContactsTabs(ui: Ui, current: ContactsTab): HTMLElement {
   return el('div', { className: 'contacts-tabs', role: 'tablist', 'aria-label': t('contacts.tabsLabel') }, tabs);
 }
 
-const addContact = (ui: Ui) => ({
-  icon: 'user-plus',
-  label: t('compose.addContact'),
-  primary: true,
-  onClick: () => ui.openAddContact(''),
-});
+const contactPieces = (app: App, ui: Ui, contacts: Contact[]) => contacts.map(contact => contactPiece(app, ui, contact));
 
-function addSection(body: Piece[], label: string, rows: Piece[]): void {
-  if (rows.length) body.push(sectionLabel(label, t(label)), ...rows);
+function receivedRequests(app: App, ui: Ui): Piece[] {
+  const rows = app.pendingRequests().map(contact => requestPiece(ui, contact));
+  return section('list.requests', rows);
+}
+
+const sentRequests = (app: App, ui: Ui) => section('list.pending', contactPieces(app, ui, app.contactsList().filter(isSent)));
+
+/** Nobody there: how to find someone. */
+function nobody(ui: Ui, title: string, text: string): Piece {
+  const add = { icon: 'user-plus', label: t('compose.addContact'), primary: true, onClick: () => ui.openAddContact('') };
+  return emptyPiece({ iconName: 'user-plus', title: t(title), text: t(text), actions: [add] });
 }
 
 export function renderContactsAmis(app: App, ui: Ui, body: Piece[]): void {
-  const received = app.pendingRequests();
   const friends = accepted(app);
-  const sent = app.contactsList().filter(isSent);
-  const rows = (contacts: Contact[]) => contacts.map(contact => contactPiece(app, ui, contact));
-
-  addSection(
-    body,
-    'list.requests',
-    received.map(contact => requestPiece(ui, contact)),
-  );
-  if (!friends.length && !sent.length && !received.length) {
-    body.push(emptyContacts(ui, 'user-plus', 'contacts.emptyTitle', 'contacts.emptyText'));
+  const received = receivedRequests(app, ui);
+  const sent = sentRequests(app, ui);
+  if (!friends.length && !received.length && !sent.length) {
+    body.push(nobody(ui, 'contacts.emptyTitle', 'contacts.emptyText'));
     return;
   }
-  addSection(body, 'contacts.favorites', rows(friends.filter(({ favorite }) => favorite)));
+  const favorites = friends.filter(({ favorite }) => favorite);
   const others = friends.filter(({ favorite }) => !favorite);
+  body.push(...received, ...section('contacts.favorites', contactPieces(app, ui, favorites)));
   const rail = friends.length >= CONTACTS_INDEX_SEUIL ? renderContactsLettres(app, ui, body, others) : null;
-  if (!rail) body.push(...rows(others));
-  addSection(body, 'list.pending', rows(sent));
+  if (!rail) body.push(...contactPieces(app, ui, others));
+  body.push(...sent);
   if (rail) body.push(rail);
 }
 
-const emptyContacts = (ui: Ui, icon: string, title: string, text: string): Piece =>
-  emptyPiece({ iconName: icon, title: t(title), text: t(text), actions: [addContact(ui)] });
-
-const emptyList = (icon: string, title: string, text: string): Piece =>
-  emptyPiece({ iconName: icon, title: t(title), text: t(text) });
-
 export function renderContactsDemandes(app: App, ui: Ui, body: Piece[]): void {
-  const received = app.pendingRequests();
-  const sent = app.contactsList().filter(isSent);
-  if (!received.length && !sent.length) body.push(emptyContacts(ui, 'user-plus', 'list.requests', 'contacts.noRequests'));
-  addSection(
-    body,
-    'list.requests',
-    received.map(contact => requestPiece(ui, contact)),
-  );
-  addSection(
-    body,
-    'list.pending',
-    sent.map(contact => contactPiece(app, ui, contact)),
-  );
+  const requests = [...receivedRequests(app, ui), ...sentRequests(app, ui)];
+  if (!requests.length) requests.push(nobody(ui, 'list.requests', 'contacts.noRequests'));
+  body.push(...requests);
 }
 
 export function renderContactsFavoris(app: App, ui: Ui, body: Piece[]): void {
   const favorites = accepted(app).filter(({ favorite }) => favorite);
-  if (!favorites.length) body.push(emptyList('pin', 'contacts.favorites', 'contacts.noFavorites'));
-  body.push(...favorites.map(contact => contactPiece(app, ui, contact)));
+  body.push(...contactPieces(app, ui, favorites));
+  if (!favorites.length) {
+    body.push(emptyPiece({ iconName: 'pin', title: t('contacts.favorites'), text: t('contacts.noFavorites') }));
+  }
 }
 
 export function renderContactsEtiquettes(app: App, ui: Ui, body: Piece[]): void {
   const chats = app.chatsList();
-  if (!chats.some(etiquetteDe)) body.push(emptyList('flag', 'contacts.tabLabels', 'contacts.noLabels'));
   for (const label of ETIQUETTES) {
     const labelled = chats.filter(chat => etiquetteDe(chat) === label);
-    addSection(
-      body,
-      cleEtiquette(label),
-      labelled.map(chat => chatPiece(app, ui, chat)),
-    );
+    const rows = labelled.map(chat => chatPiece(app, ui, chat));
+    body.push(...section(cleEtiquette(label), rows));
+  }
+  if (!chats.some(etiquetteDe)) {
+    body.push(emptyPiece({ iconName: 'flag', title: t('contacts.tabLabels'), text: t('contacts.noLabels') }));
   }
 }
 
 /** The groups, for the tab of the rail and the inner tab alike. */
 export function renderGroupesContenu(app: App, ui: Ui, body: Piece[]): void {
   const groups = groupsOf(app);
+  body.push(...groups.map(chat => chatPiece(app, ui, chat)));
   if (!groups.length) {
-    const newGroup = async () => (await import('../profiles/nouveau.ts')).openNewGroupModal(ui);
-    const actions = [{ icon: 'plus', label: t('compose.newGroup'), primary: true, onClick: newGroup }];
+    const actions = [{ icon: 'plus', label: t('compose.newGroup'), primary: true, onClick: () => newGroup(ui) }];
     body.push(emptyPiece({ iconName: 'group', title: t('groups.emptyTitle'), text: t('groups.emptyText'), actions }));
   }
-  body.push(...groups.map(chat => chatPiece(app, ui, chat)));
 }
 
 // ---- Letters

@@ -1,5 +1,5 @@
 import { getLanguage } from '../../i18n/index.ts';
-import { arrange, followFocus } from '../kit/dom.ts';
+import { arrange, followFocus, takeOver } from '../kit/dom.ts';
 
 /** One piece of the list body: what it shows, and how that is drawn. */
 export interface Piece {
@@ -39,9 +39,13 @@ export function showPieces(body: HTMLElement, page: string, pieces: Piece[]): vo
   const next = new Map<string, Shown>();
   for (const { key, view, draw } of pieces) {
     const known = held.get(key);
-    if (!known) next.set(key, { element: draw(), view, language });
-    else if (known.language === language && same(known.view, view)) next.set(key, known);
-    else next.set(key, { element: takeOver(known.element, draw()), view, language });
+    if (known?.language === language && same(known.view, view)) {
+      next.set(key, known);
+      continue;
+    }
+    const drawn = draw();
+    if (known) takeOver(known.element, drawn);
+    next.set(key, { element: known?.element ?? drawn, view, language });
   }
   arrange(
     body,
@@ -75,23 +79,6 @@ function same(a: any, b: any): boolean {
   if (typeof a !== 'object' || typeof b !== 'object' || !a || !b) return false;
   const names = Object.keys(a);
   return names.length === Object.keys(b).length && names.every(name => same(a[name], b[name]));
-}
-
-/** Gives an element the look of another. Its nodes stay in the page: a press that has begun on one of them still ends on it. */
-function takeOver(element: HTMLElement, drawn: HTMLElement): HTMLElement {
-  for (const name of element.getAttributeNames()) if (!drawn.hasAttribute(name)) element.removeAttribute(name);
-  for (const { name, value } of drawn.attributes) if (element.getAttribute(name) !== value) element.setAttribute(name, value);
-  const held = [...element.childNodes];
-  const wanted = [...drawn.childNodes];
-  for (const former of held.splice(wanted.length)) former.remove();
-  wanted.forEach((node, at) => {
-    const former = held[at];
-    if (!former) element.append(node);
-    else if (former instanceof HTMLElement && node instanceof HTMLElement && former.tagName === node.tagName)
-      takeOver(former, node);
-    else if (!former.isEqualNode(node)) former.replaceWith(node);
-  });
-  return element;
 }
 
 interface Landmark {

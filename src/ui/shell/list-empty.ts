@@ -1,9 +1,10 @@
 import { t } from '../../i18n/index.ts';
 import { el, icon } from '../kit/dom.ts';
+import { newConversation } from './compose.ts';
 import type { Piece } from './list-drawing.ts';
 import type { Ui } from './ui.ts';
 
-export interface EmptyPage {
+interface EmptyPage {
   iconName: string;
   title: string;
   text: string;
@@ -51,7 +52,7 @@ export function homeEmpty(ui: Ui): HTMLElement {
   const tiles = el(
     'div',
     { className: 'tiles' },
-    tile('edit', 'compose.new', async () => (await import('../profiles/nouveau.ts')).openNewConversationModal(ui)),
+    tile('edit', 'compose.new', () => newConversation(ui)),
     tile('user-plus', 'compose.addContact', () => ui.openAddContact('')),
   );
   return block('chat', t('home.welcomeTitle'), t(known ? 'home.welcomeBack' : 'home.welcomeText'), tiles);

@@ -1,11 +1,12 @@
 import type { Chat, Message } from '../../core/store/types.ts';
 import { normalizeKelvoId } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
-import { avatar, el, fmtListTime, icon } from '../kit/dom.ts';
+import { avatar, el, fmtListTime, icon, surligne } from '../kit/dom.ts';
 import { contactPiece } from './list-contacts.ts';
 import { type Piece, pageShown, showPieces } from './list-drawing.ts';
 import { emptyPiece } from './list-empty.ts';
-import { extraitMessage, faceOf, firstWord, groupMark, isGroup, listRow, sectionLabel, surligne, words } from './list-rows.ts';
+import { faceOf, firstWord, groupMark, isGroup, listRow, section, words } from './list-rows.ts';
+import { extraitMessage } from './message-words.ts';
 import type { Ui } from './ui.ts';
 
 const RESULTS = 40;
@@ -58,29 +59,18 @@ function resultPieces(ui: Ui, query: string, results: { chat: Chat; message: Mes
   const { app } = ui;
   const wanted = query.toLowerCase();
   const matches = (text: string | undefined) => !!text?.toLowerCase().includes(wanted);
-  const pieces: Piece[] = [];
-  const section = (label: string, rows: Piece[]) => {
-    if (rows.length) pieces.push(sectionLabel(label, t(label)), ...rows);
-  };
-
   const contacts = app.contactsList().filter(({ id, name }) => matches(name) || matches(id));
-  section(
-    'list.contactsFound',
-    contacts.slice(0, ROWS).map(contact => contactPiece(app, ui, contact, query)),
-  );
-
   const found = results.filter((result): result is Found => !!result.message);
-  section(
-    'list.messagesFound',
-    found.map(result => messagePiece(ui, result, query)),
-  );
-
   const listed = new Set(found.map(({ chat }) => chat.id));
   const groups = app.chatsList().filter(chat => isGroup(chat) && matches(chat.name) && !listed.has(chat.id));
-  section(
-    'list.groupsFound',
-    groups.slice(0, ROWS).map(chat => groupPiece(ui, chat, query)),
-  );
+  const contactRows = contacts.slice(0, ROWS).map(contact => contactPiece(app, ui, contact, query));
+  const messageRows = found.map(result => messagePiece(ui, result, query));
+  const groupRows = groups.slice(0, ROWS).map(chat => groupPiece(ui, chat, query));
+  const pieces = [
+    ...section('list.contactsFound', contactRows),
+    ...section('list.messagesFound', messageRows),
+    ...section('list.groupsFound', groupRows),
+  ];
 
   if (normalizeKelvoId(query) === query.toUpperCase()) pieces.push(addPiece(ui, query));
   if (!pieces.length) {

@@ -6,7 +6,7 @@ import { App } from '../../core/store/store.ts';
 import type { Account, Chat, Contact, LastMessage, Message } from '../../core/store/types.ts';
 import { db, STORES } from '../../core/transport/db.ts';
 import { $, $$ } from '../kit/dom.ts';
-import { extraitMessage, isMissedCall, surligne } from './list-rows.ts';
+import { extraitMessage, isMissedCall } from './message-words.ts';
 import { Ui } from './ui.ts';
 
 const ME = 'kl-AAAA-AAAA';
@@ -87,18 +87,6 @@ test.each<[boolean, Partial<LastMessage>]>([
   [false, { kind: 'text', text: 'missed' }],
 ])('missed call: %s for %o', (missed, message) => {
   expect(isMissedCall(message as LastMessage)).toBe(missed);
-});
-
-test.each([
-  ['Éva', 'e', 'Éva'],
-  ['Lolo', 'lo', '[Lo][lo]'],
-  ['a <i>b</i>', '<I>', 'a [<i>]b</i>'],
-  ['İzmir, Izmir', 'izmir', 'İzmir, [Izmir]'],
-  ['aaa', 'aa', '[aa]a'],
-  ['tout', '', 'tout'],
-])('in "%s" a search for "%s" marks %s', (whole, query, marked) => {
-  const pieces = [...surligne(whole, query).childNodes];
-  expect(pieces.map(piece => (piece instanceof Element ? `[${piece.textContent}]` : piece.textContent)).join('')).toBe(marked);
 });
 
 test('an excerpt never gives away a sealed capsule', () => {
@@ -235,6 +223,16 @@ test('requests are counted on their tab and can be answered, each once', () => {
   expect([accept.mock.calls, refuse.mock.calls]).toEqual([[['in']], []]);
   accept.mockRestore();
   refuse.mockRestore();
+});
+
+test('what someone writes with a request covers neither the name nor the answers', () => {
+  contact('in', { added: false, incomingRequest: true, requestMessage: 'On se connaît de la bibliothèque. '.repeat(5) });
+  ui.setNav('contacts');
+  const [title, line, actions] = ['.row__title', '.row__line > span', '.row__actions'].map(part =>
+    $(part)!.getBoundingClientRect(),
+  );
+  expect(line!.height).toBeGreaterThan(30);
+  expect([line!.top >= title!.bottom, line!.bottom <= actions!.top]).toEqual([true, true]);
 });
 
 test('a held finger opens the menu and not the conversation; a moved one opens nothing', () => {

@@ -1,9 +1,11 @@
+import type { Chat } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';
 import { $ } from '../kit/dom.ts';
-import { renderContactsPage, renderGroupesContenu } from './list-contacts.ts';
+import { chatPiece } from './chat-row.ts';
+import { groupsOf, renderContactsPage, renderGroupesContenu } from './list-contacts.ts';
 import { type Piece, pageShown, showPage, showPieces } from './list-drawing.ts';
 import { homePiece } from './list-empty.ts';
-import { chatPiece, sectionLabel } from './list-rows.ts';
+import { section } from './list-rows.ts';
 import { markOutdated, renderSearchResults, searchText } from './list-search.ts';
 import type { Onglet } from './types.ts';
 import type { Ui } from './ui.ts';
@@ -69,7 +71,7 @@ function headOf(ui: Ui, query: string): { title: string; line: string; unread?: 
   const title = t(`nav.${nav}`);
   const contacts = [...app.contacts.values()];
   if (nav === 'contacts') return { title, line: count('contact', contacts.filter(({ added }) => added).length) };
-  if (nav === 'groups') return { title, line: count('group', app.chatsList().filter(({ type }) => type === 'group').length) };
+  if (nav === 'groups') return { title, line: count('group', groupsOf(app).length) };
 
   const unread = app.unreadTotal();
   const online = contacts.filter(({ id }) => app.isOnline(id)).length;
@@ -81,17 +83,11 @@ function renderChats(ui: Ui, body: Piece[]): void {
   const { app } = ui;
   const chats = app.chatsList();
   const archived = app.archivedChats();
-  const section = (key: string, list: typeof chats, suffix = '') => {
-    if (list.length) body.push(sectionLabel(key, t(key) + suffix), ...list.map(chat => chatPiece(app, ui, chat)));
-  };
-  section(
-    'list.pinned',
-    chats.filter(({ pinned }) => pinned),
+  const rows = (list: Chat[]) => list.map(chat => chatPiece(app, ui, chat));
+  body.push(
+    ...section('list.pinned', rows(chats.filter(({ pinned }) => pinned))),
+    ...section('list.recent', rows(chats.filter(({ pinned }) => !pinned))),
+    ...section('list.archived', rows(archived), `${t('list.archived')} · ${archived.length}`),
   );
-  section(
-    'list.recent',
-    chats.filter(({ pinned }) => !pinned),
-  );
-  section('list.archived', archived, ` · ${archived.length}`);
   if (!body.length) body.push(homePiece(ui));
 }

@@ -12,6 +12,7 @@ import {
   toggleSelection,
 } from './selection.ts';
 import type { Ui } from './ui.ts';
+import '../../styles/app.css';
 
 let app: App;
 let ui: Ui;

@@ -1,6 +1,6 @@
 import { ACCENT_DEFAUT, ACCENTS, type AccentId, accentValide } from '../../core/shell/themes.ts';
 import { t } from '../../i18n/index.ts';
-import { el } from '../kit/dom.ts';
+import { el, pressOne } from '../kit/dom.ts';
 import type { Ui } from './ui.ts';
 
 /** Colours the interface; returns the accent applied, which is the default for an unknown one. */
@@ -40,11 +40,7 @@ export function grilleAccents(ui: Ui): HTMLElement {
   });
   const paint = () => {
     const current = accentValide(ui.app.settings.accent) ?? ACCENT_DEFAUT;
-    for (const button of buttons) {
-      const isActive = button.dataset.accent === current;
-      button.classList.toggle('is-active', isActive);
-      button.setAttribute('aria-pressed', String(isActive));
-    }
+    pressOne(buttons, button => button.dataset.accent === current);
     return current;
   };
   appliquerAccent(paint());
