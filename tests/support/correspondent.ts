@@ -58,7 +58,7 @@ export class Correspondent {
     const { id, identity } = this.app.me!;
     clearSessionCache(); // the test may speak with several keys under one id
     const key = await sharedKey(ecdh.private, identity.ecdh.public, this.id, id);
-    const sealed = await encryptJson(key, { sentAt: Date.now(), ...body, from: this.id });
+    const sealed = await encryptJson(key, { sentAt: Date.now(), from: this.id, ...body });
     return { ...createEnvelope({ from: this.id, to: id, type, body: sealed }), pub: ecdh.public };
   }
 

@@ -45,6 +45,17 @@ export class Someone {
     return device;
   }
 
+  /** Another page of the same browser: it shares the storage. */
+  async otherPage(): Promise<Someone> {
+    const page = await this.page.context().newPage();
+    await page.goto(this.page.url());
+    const other = new Someone(this.lab, page);
+    other.me = this.me;
+    await other.start();
+    await other.connect();
+    return other;
+  }
+
   private start(): Promise<void> {
     return this.page.evaluate(async () => {
       const { App } = await load('/src/core/store/store.ts');

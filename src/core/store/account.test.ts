@@ -52,6 +52,16 @@ test('a new account is there after a reload and proves itself to the server', as
   await expect(app.resoudrePoignee(handle)).rejects.toMatchObject({ status: 404 });
 });
 
+test('a server that forgets the account and names no id for the new one costs nobody the keys', async () => {
+  const app = await signUp();
+  vi.spyOn(app._net(), 'api').mockImplementation(async path => {
+    if (path === '/api/accounts') return { token: 'x' };
+    throw Object.assign(new Error('account_unknown'), { status: 404 });
+  });
+  await expect(app.login()).rejects.toThrow('réponse du serveur illisible');
+  expect((await load()).me).toEqual(app.me);
+});
+
 test('a refused creation leaves nothing behind', async () => {
   const app = await load();
   await expect(app.createAccount({ name: 'Ana', termsVersion: '0.1' })).rejects.toThrow('terms_version');
@@ -70,9 +80,11 @@ test('an account that the server no longer knows goes on under its new id, with 
 
 test('the server cannot have a statement of the account signed as a challenge', async () => {
   const app = await signUp();
-  const api = vi.spyOn(app._net(), 'api').mockResolvedValue({ nonce: 'kelvo/v1/binding:x.y:x.y' });
-  await expect(app.login()).rejects.toThrow('défi du serveur refusé');
-  expect(api).toHaveBeenCalledTimes(1);
+  for (const nonce of ['kelvo/v1/binding:x.y:x.y', ' {"v":1,"reporter":"kl-AAAA-2222"}']) {
+    const api = vi.spyOn(app._net(), 'api').mockReset().mockResolvedValue({ nonce });
+    await expect(app.login()).rejects.toThrow('défi du serveur refusé');
+    expect(api).toHaveBeenCalledTimes(1);
+  }
 });
 
 test('who signs out finds everything again; another account finds nothing and must agree to erase it', async () => {

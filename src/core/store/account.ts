@@ -3,15 +3,15 @@ import { compteLocal, doitEffacer, effacerAncienCompte } from '../account/propri
 import { generateIdentity, type IdentityKeys, keyThumbprint, sign } from '../transport/crypto.ts';
 import { db, STORES } from '../transport/db.ts';
 import type { ApiError, ServerProfile } from '../transport/net.ts';
-import type { UserId } from '../transport/protocol.ts';
+import { canonicalId, type UserId } from '../transport/protocol.ts';
 import { preuveDeLiaison } from './keys.ts';
 import type { App } from './store.ts';
 import type { Account, NewAccount, ServerConfig, TermsAcceptance } from './types.ts';
 
 /** The server checks with the same text. */
 const REGISTRATION_LABEL = 'kelvo/register/v1:';
-/** Whatever the signing key vouches for begins so: no server may have it signed as a challenge. */
-const RESERVED = 'kelvo/';
+/** Whatever the signing key vouches for begins so, reports as JSON: no server may have it signed as a challenge. */
+const RESERVED = /^(kelvo\/|\s*\{)/;
 
 /** What the server says of an account that it has just let in. */
 interface Admission {
@@ -28,7 +28,10 @@ async function register(app: App, identity: IdentityKeys, fields: object): Promi
     keyThumbprint(signing.public).then(thumbprint => sign(signing.private, REGISTRATION_LABEL + thumbprint)),
   ]);
   const body = { ...fields, signPub: signing.public, ecdhPub: ecdh.public, ecdhProof, proof };
-  return reponse(await app._net().api<Admission>('/api/accounts', { method: 'POST', body }));
+  const answer = reponse(await app._net().api<Admission>('/api/accounts', { method: 'POST', body }));
+  // An account stored without its id is not found again, nor are its keys.
+  if (canonicalId(answer.id) !== answer.id) throw new Error('réponse du serveur illisible');
+  return answer;
 }
 
 /** The server's answer; without one, a proxy or a sign-in page answered in its place. */
@@ -80,7 +83,7 @@ export async function login(app: App): Promise<string> {
   const me = compteLocal(app);
   try {
     const { nonce } = reponse(await app._net().api('/api/auth/challenge', { method: 'POST', body: { id: me.id } }));
-    if (typeof nonce !== 'string' || nonce.startsWith(RESERVED)) throw new Error('défi du serveur refusé');
+    if (typeof nonce !== 'string' || RESERVED.test(nonce)) throw new Error('défi du serveur refusé');
     const signature = await sign(me.identity.sign.private, nonce);
     const answer = await app._net().api('/api/auth/verify', { method: 'POST', body: { nonce, signature } });
     return await admit(app, me, reponse(answer));

@@ -1,5 +1,6 @@
 import { db, STORES } from '../transport/db.ts';
 import { type ChatId, dmChatId, type UserId } from '../transport/protocol.ts';
+import { AVANCE_MAX } from './clocks.ts';
 import { refusal } from './errors.ts';
 import { type Etiquette, etiquetteValide } from './etiquettes.ts';
 import type { App } from './store.ts';
@@ -57,9 +58,12 @@ export function dateSetting(chat: Chat, setting: Setting): number {
   return at;
 }
 
-/** Whether a received setting replaces the one held: an older one has come late or again. Older peers give no date. */
+/**
+ * Whether a received setting replaces the one held: an older one has come late or again. Older peers give no date, and one that
+ * cannot be right counts for none: it would keep out every later change.
+ */
 export function settingHolds(chat: Chat, setting: Setting, at: unknown): boolean {
-  if (typeof at !== 'number') return true;
+  if (typeof at !== 'number' || at > Date.now() + AVANCE_MAX) return true;
   if (at < (chat.setAt?.[setting] ?? 0)) return false;
   chat.setAt = { ...chat.setAt, [setting]: at };
   return true;

@@ -1,4 +1,5 @@
 import { T, type UserId } from '../transport/protocol.ts';
+import { AVANCE_MAX, ECART_MAX } from './clocks.ts';
 import { ficheAnnuaire } from './directory.ts';
 import { preuveDeLiaison } from './keys.ts';
 import { presentation } from './profiles.ts';
@@ -8,8 +9,6 @@ import type { Contact, ContactAcceptBody, ContactEndBody, ContactRequestBody } f
 
 /** More than anyone writes into a request: longer texts stop the screen. */
 const MESSAGE_MAX = 10_000;
-/** More than two clocks differ. */
-const ECART_MAX = 10 * 60_000;
 
 /**
  * Tells the server what became of a contact; false when it has not heard it. What this device holds counts all the same, and the
@@ -131,12 +130,16 @@ export async function redireBlocages(app: App): Promise<void> {
 }
 
 /**
- * Whether something was said before the request that made the two contacts. It comes again when a new device reads the mailbox,
- * and must neither part them nor bring former keys back.
+ * Whether something was said before the request that made the two contacts, before the user's own request, or before he compared
+ * the keys of someone who is neither. It comes again when a new device reads the mailbox or the server sends it twice, and must
+ * neither part them nor bring former keys back.
  */
 function depasse(contact: Contact | null | undefined, sentAt = Date.now()): boolean {
-  const { added, addedAt, requestedAt } = contact ?? {};
-  return Boolean(added && addedAt) && sentAt < Math.min(addedAt!, requestedAt ?? addedAt!) - ECART_MAX;
+  const { added, addedAt, outgoingRequest, requestedAt, verifiedByUser } = contact ?? {};
+  if (added) return Boolean(addedAt) && sentAt < Math.min(addedAt!, requestedAt ?? addedAt!) - ECART_MAX;
+  // These are times of this device, and the other's clock may be hours behind: its answer must count.
+  const debut = outgoingRequest ? requestedAt : verifiedByUser;
+  return Boolean(debut) && sentAt < debut! - AVANCE_MAX;
 }
 
 export async function _receiveContactRequest(app: App, fromId: UserId, body: ContactRequestBody): Promise<void> {
@@ -147,7 +150,8 @@ export async function _receiveContactRequest(app: App, fromId: UserId, body: Con
     added: accepted,
     incomingRequest: !accepted,
     outgoingRequest: contact.outgoingRequest ?? false,
-    requestedAt: body.sentAt ?? Date.now(),
+    // Under a key that nobody vouches for, the date may be anybody's: it would let in what `depasse` keeps out.
+    requestedAt: accepted && enAttente ? contact.requestedAt : (body.sentAt ?? Date.now()),
     requestMessage: typeof body.message === 'string' ? body.message.slice(0, MESSAGE_MAX) : '',
     online: true,
   });

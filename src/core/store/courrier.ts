@@ -14,8 +14,8 @@ export class Courrier {
 
   /** One queue for each person and message: what someone gets about a message leaves in order. */
   voies = new Queues();
-  /** Bodies that the account's other devices have been sent. */
-  copies = new WeakSet<object>();
+  /** Bodies that the account's other devices have been sent; settled when the server or the outbox has the copy. */
+  copies = new WeakMap<object, Promise<unknown>>();
   /** The group form of a body stays one object, whoever asks for it. */
   corpsDeGroupe = new WeakMap<object, { groupId?: string; chatName: string }>();
   /** One queue for each message whose state changes. */

@@ -198,11 +198,11 @@ async function acheminer(app: App, envoi: Envoi): Promise<EmitResult> {
 function copier(app: App, type: EnvelopeType, corps: object, chatId: ChatId | null): void {
   const { copies } = app._courrier;
   if (!TYPES_SYNCHRONISES.has(type) || copies.has(corps) || (corps as { action?: string }).action === 'join-request') return;
-  copies.add(corps);
   const copie = { ...corps, chatId: (corps as { chatId?: ChatId }).chatId ?? chatId };
-  _diffuserVersMesAppareils(app, type, copie).catch(error =>
+  const envoi = _diffuserVersMesAppareils(app, type, copie).catch(error =>
     console.warn('[kelvo] copie vers mes autres appareils impossible', error),
   );
+  copies.set(corps, envoi);
 }
 
 export function _diffuserVersMesAppareils(
@@ -216,7 +216,8 @@ export function _diffuserVersMesAppareils(
     const createdAt = instant(app);
     const envelope = await sceller(app, { id, ecdhPub: identity.ecdh.public }, type, body);
     app._envelopeSeen.add(envelope.id); // the server hands it to this device too
-    const { chatId = null } = body as { chatId?: ChatId | null };
+    // A message that waits goes with its conversation; what was done to one must still be done there.
+    const { chatId = null } = type === T.MESSAGE ? (body as { chatId?: ChatId | null }) : {};
     const remise: Remise = { peerId: id, envelope, chatId, msgId: null, refId, createdAt, queue: true };
     if (await laisserPasser(app, remise)) {
       const statut = await relayer(app, remise);
@@ -257,18 +258,20 @@ export async function _dispatchMessage(app: App, chat: Chat, message: Message, b
 }
 
 /**
- * Sends a body to everyone in a conversation, one after the other. What is sent later about the same message stays behind it, and
- * whoever is not served yet when the page is closed is served by the next one.
+ * Sends a body to everyone in a conversation, one after the other, and a copy to the account's other devices. What is sent later
+ * about the same message stays behind it, and whoever is not served yet when the page is closed is served by the next one.
  */
 export async function tellEveryone(app: App, chat: Chat, type: EnvelopeType, body: object): Promise<void> {
   await reprendreHeritage(app);
   const envoi = { type, corps: body, refId: sujet(type, body), options: ORDINAIRE };
   const entrees = app._recipients(chat).map(peerId => aSceller(app, { ...envoi, peerId }));
-  await noterLivraison(...entrees);
+  const copie = aSceller(app, { ...envoi, peerId: app.me!.id });
+  await noterLivraison(...entrees, copie);
   for (const { id, peerId } of entrees) {
     await app._emit(peerId, type, body);
     void oublierLivraison(id);
   }
+  void Promise.resolve(app._courrier.copies.get(body)).then(() => oublierLivraison(copie.id));
 }
 
 export function _recipients(app: App, chat: Chat): UserId[] {

@@ -36,6 +36,8 @@ export async function garderProfil(app: App, profil: DirectoryProfile, ajout: Pa
 
 /** The person's record with keys, from the directory when this device has none. Fails as the directory does. */
 export async function contactAvecCles(app: App, peerId: UserId): Promise<ContactAvecCles> {
+  const { id, name, avatar, bio, identity } = app.me!;
+  if (peerId === id) return { id, name, avatar, bio, ecdhPub: identity.ecdh.public };
   const contact = app.findContact(peerId);
   return contact?.ecdhPub ? (contact as ContactAvecCles) : consulterAnnuaire(app, peerId);
 }

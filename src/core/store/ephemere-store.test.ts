@@ -17,7 +17,7 @@ beforeEach(async () => {
   sent = [];
   app._emit = async (_peerId, _type, body) => {
     sent.push(body);
-    app._courrier.copies.add(body);
+    app._courrier.copies.set(body, Promise.resolve());
     return 'sent';
   };
   app._diffuserVersMesAppareils = async (_type, body) => {

@@ -143,6 +143,20 @@ test('an update that comes late or again does not undo the last; who has left st
   expect(sent[0]![1].setAt).toBe(last + 1);
 });
 
+test('a date far ahead keeps no later change out, and a departure that comes again removes nobody who is back', async () => {
+  await receive(BEN, { members: [ANA, BEN, CLEO, DAN], setAt: 1e300 });
+  await receive(CLEO, { members: [ANA, CLEO, DAN], setAt: Date.now() });
+  expect(app.chats.get(GROUP)!.members).toEqual([ANA, CLEO, DAN]);
+  const leave = { action: 'member-left', who: DAN, sentAt: Date.now() } as const;
+  await receive(DAN, leave);
+  expect(app.chats.get(GROUP)!.members).toEqual([ANA, CLEO]);
+  await receive(CLEO, { members: [ANA, CLEO, DAN], setAt: Date.now() });
+  await receive(DAN, leave);
+  expect(app.chats.get(GROUP)!.members).toEqual([ANA, CLEO, DAN]);
+  await receive(DAN, { ...leave, sentAt: leave.sentAt + 1 });
+  expect(app.chats.get(GROUP)!.members).toEqual([ANA, CLEO]);
+});
+
 test('who was removed from a group writes into it no longer; someone new may be quicker than the lists', async () => {
   app._ensureGroupChat({ groupId: 'g_1', members: [ANA, BEN, CLEO] });
   const envelope = { body: { ct: '' } } as Envelope;

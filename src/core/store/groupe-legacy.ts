@@ -140,6 +140,7 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: GroupU
   if (!(held?.members.includes(fromId) || ((!held || unlisted) && named))) return;
   const chat = held ?? app._ensureGroupChat(update);
   if (update.action === 'member-left' && !unlisted) {
+    if (!departureHolds(chat, fromId, body.sentAt)) return;
     // Whoever leaves may have older lists: those held lose him, and nothing else changes.
     Object.assign(update, { name: '', admins: undefined, members: chat.members.filter(id => id !== fromId) });
   } else if (!settingHolds(chat, 'group', update.setAt)) return;
@@ -149,6 +150,14 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: GroupU
   }
   app._applyGroupUpdate(chat, update, fromId);
   app._announce('chats');
+}
+
+/** Whether someone leaves anew: a departure that comes again would remove who is back. */
+function departureHolds(chat: Chat, id: UserId, at: unknown): boolean {
+  if (typeof at !== 'number') return true;
+  if (at <= (chat.leftAt?.[id] ?? 0)) return false;
+  chat.leftAt = { ...chat.leftAt, [id]: at };
+  return true;
 }
 
 /** What a peer sent, with the fields that can be used; null when there is nothing to apply. */

@@ -2,6 +2,7 @@ import { db } from '../transport/db.ts';
 import type { MailboxAnswer } from '../transport/net.ts';
 import type { Envelope, UserId } from '../transport/protocol.ts';
 import { ARelire, estPressee } from './reception.ts';
+import { demanderSansPause } from './server-contacts.ts';
 import type { App } from './store.ts';
 
 /** Until when this device had read its whole mailbox: nothing that comes later has waited for longer. */
@@ -64,6 +65,7 @@ async function relever(app: App): Promise<void> {
     const debut = Date.now();
     const { envelopes, seq, count, pending } = await dansLesTemps(net.pullMailbox(app.mailboxSeq));
     const arrivee = Date.now();
+    demanderSansPause(app);
     for (const envelope of envelopes) {
       if (!actuelle()) return ouvrirPorte(app);
       await app._traiterEnveloppe(envelope, null, arrivee).catch(error => {
@@ -154,6 +156,7 @@ async function avancerPlaces(app: App): Promise<void> {
   let seq = 0;
   while (places[0]?.traitee) seq = places.shift()!.seq;
   await _avancerCurseur(app, seq);
+  if (seq && !places.length) await noter(RELEVE_COMPLETE, Date.now());
 }
 
 export async function _avancerCurseur(app: App, seq: number | null): Promise<void> {

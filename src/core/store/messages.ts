@@ -236,6 +236,31 @@ export function _systemMessage(
   return note;
 }
 
+/** Shows a message as another page has stored it; without `stored`, it has deleted the message. */
+export function reprendreMessage(app: App, chatId: ChatId, id: string, stored: Message | undefined): void {
+  const list = app.messages.get(chatId);
+  if (!list) return;
+  const at = list.findLastIndex(message => message.id === id);
+  if (!stored) {
+    if (at >= 0) list.splice(at, 1);
+    app._announce('messages-purges', { chatId, n: 1 });
+  } else if (at >= 0) {
+    renouveler(list[at]!, stored);
+    app._announce('message-update', { chatId, message: list[at]! });
+  } else {
+    const place = placeOf(list, stored);
+    if (place === 0 && list.length && !complete.has(list)) return; // it comes with its page
+    list.splice(place, 0, stored);
+    app._announce('message', { chatId, message: stored });
+  }
+}
+
+/** Gives a record in use the content of a newer one: whoever holds it sees the change. */
+export function renouveler<T extends object>(record: T, newer: T): void {
+  for (const key of Object.keys(record)) if (!(key in newer)) delete record[key as keyof T];
+  Object.assign(record, newer);
+}
+
 /** A message as it is loaded, else as it is stored. Its conversation, when known, can save the reading. */
 export async function findMessage(app: App, chatId: ChatId | null, msgId: string): Promise<Message | undefined> {
   const loaded = (id: ChatId) => messagesOf(app, id).findLast(message => message.id === msgId);

@@ -17,6 +17,17 @@ export interface Orpheline {
   body: any;
 }
 
+/** What makes room in a full list: the oldest of whoever has the most there, so that nobody can push out what others sent. */
+function deTrop<A>(attentes: Iterable<A>, auteur: (attente: A) => UserId): A {
+  const parAuteur = new Map<UserId, A[]>();
+  for (const attente of attentes) {
+    const siennes = parAuteur.get(auteur(attente)) ?? [];
+    parAuteur.set(auteur(attente), siennes);
+    siennes.push(attente);
+  }
+  return [...parAuteur.values()].reduce((a, b) => (b.length > a.length ? b : a))[0]!;
+}
+
 function appliquer(app: App, { from, type, body }: Orpheline): Promise<void> {
   if (type === T.EDIT) return app._receiveEdit(from, body);
   if (type === T.DELETE) return app._receiveDelete(from, body);
@@ -45,7 +56,7 @@ export async function agirSurMessage(app: App, action: Orpheline, taille: number
     if (taille > ORPHELINE_TAILLE_MAX) return;
     const orphelines = await enAttente(app);
     orphelines.add(action);
-    if (orphelines.size > ORPHELINES_MAX) orphelines.delete(orphelines.values().next().value!);
+    if (orphelines.size > ORPHELINES_MAX) orphelines.delete(deTrop(orphelines, ({ from }) => from));
     await db.kvSet(ORPHELINES, orphelines);
   });
 }
@@ -78,7 +89,8 @@ export function attendreLaListe(app: App, env: Envelope, chatId: ChatId): void {
   const { horsListe } = app._courrier;
   if (env.body.ct.length > ORPHELINE_TAILLE_MAX || estListe(app, env, chatId)) return;
   horsListe.push({ env, chatId, at: Date.now() });
-  if (horsListe.length > ORPHELINES_MAX) horsListe.shift();
+  if (horsListe.length <= ORPHELINES_MAX) return;
+  horsListe.splice(horsListe.indexOf(deTrop(horsListe, attente => attente.env.from)), 1);
 }
 
 /** Takes in what has just been written by those whom the lists of a group now name. */

@@ -113,6 +113,19 @@ test('a photo deleted for everyone while its file is read never leaves; deleted 
   expect(await sendAndDelete(false)).toEqual(['image']);
 });
 
+test('what leaves by a direct link that nobody answers on is given to the server', async () => {
+  const chat = app._ensureDmChat(noe.id);
+  vi.spyOn(app._net(), 'relay').mockResolvedValue('failed');
+  const { id } = await write(chat, 'hello');
+  vi.restoreAllMocks();
+  app.peers = { send: () => true, isConnected: () => true } as unknown as App['peers'];
+  await app._flushOutbox();
+  app.peers = null;
+  expect(await waiting()).toEqual([]);
+  await app.editMessage(chat.id, id, 'hello!'); // goes only after it
+  expect((await noe.received()).slice(-2).map(({ kind }) => kind)).toEqual(['text', 'edit']);
+});
+
 test('a deletion reaches everyone although the page is closed while the first is told', async () => {
   const chat = group(noe.id, lou.id);
   const { id } = await write(chat, 'by mistake');
@@ -120,8 +133,11 @@ test('a deletion reaches everyone although the page is closed while the first is
   void app.deleteMessage(chat.id, id, true);
   await vi.waitFor(() => expect(emit).toHaveBeenCalledOnce());
   emit.mockRestore();
+  await app.deleteChat(chat.id);
   app._courrier = new Courrier();
+  const relay = vi.spyOn(app._net(), 'relay');
   await app._flushOutbox();
+  expect(relay.mock.calls.map(([{ to, type }]) => [to, type])).toContainEqual([app.me!.id, 'delete']);
   for (const person of [noe, lou]) {
     expect(await person.received()).toContainEqual(expect.objectContaining({ kind: 'delete', targetId: id }));
   }

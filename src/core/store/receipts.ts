@@ -9,6 +9,12 @@ const TYPING_MARGIN = 500;
 const ACCUSES_REUNIS = 40;
 const NIVEAUX = { delivered: 2, read: 3 };
 
+/**
+ * Whether the user has removed the person of a direct chat. Whatever is sent to someone makes him known again, and who is known
+ * may write: only the user's own words do that.
+ */
+const estParti = (app: App, { type, peerId }: Chat) => type === 'dm' && !app.findContact(peerId ?? '');
+
 export async function _sendReceipt(
   app: App,
   peerId: UserId,
@@ -16,7 +22,7 @@ export async function _sendReceipt(
   ids: string[],
   state: 'delivered' | 'read',
 ): Promise<void> {
-  if (!ids.length) return;
+  if (!ids.length || estParti(app, chat)) return;
   const { accuses } = app._courrier;
   const cle = `${peerId} ${chat.id} ${state}`;
   const reunis = accuses.get(cle);
@@ -57,7 +63,7 @@ function accuser(app: App, message: Message, fromId: UserId, state: 'delivered' 
 
 export async function setTyping(app: App, chatId: ChatId, state: boolean): Promise<void> {
   const chat = app.chats.get(chatId);
-  if (!app.settings.typingIndicators || !chat) return;
+  if (!app.settings.typingIndicators || !chat || estParti(app, chat)) return;
   const now = Date.now();
   if (state && now - (app._lastTypingSent.get(chatId) ?? 0) < TYPING_INTERVAL) return;
   app._lastTypingSent.set(chatId, now);

@@ -71,6 +71,7 @@ test.each([
   ['its fields', { sentAt: '10', text: { a: 1 }, kind: 7, replyTo: { id: 'm_0', text: 5 }, threadId: {}, mentions: 'x' }],
   ['its kind', { kind: 'constructor' }],
   ['its time', { sentAt: 1e300, text: null }],
+  ['the future, where it would stay below all others', { sentAt: Date.now() + 2 * 86_400_000 }],
   [
     'a note of the application',
     { kind: 'system', sentAt: Number.NaN, text: undefined, system: true, state: 'failed', deleted: true },

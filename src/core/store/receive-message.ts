@@ -4,6 +4,7 @@ import { db, STORES } from '../transport/db.ts';
 import { depotValide } from '../transport/depot.ts';
 import {
   b64ToBytes,
+  type ChatId,
   chatIdForGroup,
   type Envelope,
   type Kind,
@@ -11,6 +12,7 @@ import {
   randomId,
   type UserId,
 } from '../transport/protocol.ts';
+import { AVANCE_MAX } from './clocks.ts';
 import { nomDe } from './contacts.ts';
 import { groupIdValide, groupNameValide } from './groupe-legacy.ts';
 import { findMessage } from './messages.ts';
@@ -26,6 +28,9 @@ const follow = (event: Event) => {
   visible = (event.target as Document).visibilityState === 'visible';
 };
 addEventListener('visibilitychange', follow, { capture: true });
+
+/** Whether the user has this conversation before them. */
+export const isSeen = (app: App, chatId: ChatId): boolean => app.activeChatId === chatId && visible;
 
 export async function _receiveMessage(app: App, fromId: UserId, body: MessageBody, env: Envelope): Promise<void> {
   const own = fromId === app.me!.id;
@@ -46,7 +51,7 @@ export async function _receiveMessage(app: App, fromId: UserId, body: MessageBod
   if (known && (own || known.senderId !== fromId || known.chatId !== chatId)) return;
   if (!own && row.allowed && !row.allowed(chat()!, fromId)) return;
 
-  const active = () => app.activeChatId === chatId && visible;
+  const active = () => isSeen(app, chatId);
   // Whoever has sent what was being written no longer writes it: the sender says nothing more of it.
   if (!known && app.typingIn(chatId).includes(fromId)) {
     app._receiveTyping(fromId, { kind: 'typing', state: false, chatId, groupId: body.groupId ?? undefined });
@@ -107,8 +112,8 @@ const isText = (value: unknown, max = Number.POSITIVE_INFINITY): value is string
 const kindOf = (value: unknown) =>
   isText(value) && value !== 'system' && value !== 'call' && !(value in Object.prototype) ? (value as Kind) : 'text';
 
-/** A time that the database can order by. */
-const isTime = (value: unknown): value is number => typeof value === 'number' && value > 0 && value <= Number.MAX_SAFE_INTEGER;
+/** A time that a clock can show. One far ahead would keep the message below all that are written until then. */
+const isTime = (value: unknown): value is number => typeof value === 'number' && value > 0 && value <= Date.now() + AVANCE_MAX;
 
 /** The conversation that a message belongs to, created when missing; null when nothing says which. */
 function chatOf(app: App, fromId: UserId, { chatId, groupId, chatName }: MessageBody): Chat | null {

@@ -2,7 +2,7 @@ import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { Correspondent } from '../../../tests/support/correspondent.ts';
 import { generateIdentity } from '../transport/crypto.ts';
 import { db, STORES } from '../transport/db.ts';
-import { randomId, T } from '../transport/protocol.ts';
+import { type Envelope, type EnvelopeType, randomId, T } from '../transport/protocol.ts';
 import { Courrier } from './courrier.ts';
 import { RELEVE_COMPLETE } from './mailbox.ts';
 import { App } from './store.ts';
@@ -23,6 +23,10 @@ afterEach(() => vi.restoreAllMocks());
 
 const text = (text: string, fields: object = {}) => ({ kind: 'text', text, msgId: randomId('m'), ...fields });
 const conversation = (person: Correspondent) => app.messagesOf(app._ensureDmChat(person.id).id).map(({ text }) => text);
+/** The server has just said that it lists no contacts: nobody waits for it. */
+const nobodyListed = () => {
+  app._courrier.carnet = { debut: Number.MAX_VALUE, reponse: Promise.resolve(new Map()), suivante: null };
+};
 const drops = () => app.envelopeDrops.map(({ reason }) => reason);
 
 test('nobody speaks in another name, be it over a direct link or with a key of his own', async () => {
@@ -79,6 +83,29 @@ test('an old removal does not part two people who have found each other since; a
   expect(app.contacts.has(noe.id)).toBe(false);
 });
 
+test('whoever relays cannot part two people by what was said before, nor make them forget keys that were compared', async () => {
+  const minutesAgo = (minutes: number) => Date.now() - minutes * 60_000;
+  const stranger = await generateIdentity();
+  const forged = { kind: 'contact-request', signPub: stranger.sign.public, ecdhPub: stranger.ecdh.public };
+  const remove = await noe.seal(T.CONTACT_REMOVE, { kind: 'contact-remove', sentAt: minutesAgo(80) });
+  Object.assign(app.contacts.get(noe.id)!, { requestedAt: minutesAgo(60), addedAt: Date.now() });
+  for (const minutes of [69, 78]) {
+    await app._onEnvelope(await noe.seal(T.CONTACT_REQUEST, { ...forged, sentAt: minutesAgo(minutes) }, stranger));
+  }
+  await app._onEnvelope(remove);
+  expect(app.contacts.get(noe.id)).toMatchObject({ added: true, ecdhPub: noe.keys.ecdh.public });
+
+  const older = await noe.seal(T.CONTACT_REMOVE, { kind: 'contact-remove', sentAt: minutesAgo(2 * 1440) });
+  for (const since of [{ verifiedByUser: Date.now() }, { outgoingRequest: true, requestedAt: Date.now() }]) {
+    await app._putContact({ id: noe.id, name: 'Noé', ecdhPub: noe.keys.ecdh.public, ...since } as Contact);
+    await app._onEnvelope({ ...older, id: randomId('env') });
+    expect(app.contacts.get(noe.id)).toMatchObject(since);
+  }
+  // Noé's clock may be an hour behind.
+  await app._onEnvelope(await noe.seal(T.CONTACT_ACCEPT, { kind: 'contact-accept', sentAt: minutesAgo(60) }));
+  expect(app.contacts.get(noe.id)).toMatchObject({ added: true });
+});
+
 test('someone removed while offline does not come back with what he wrote meanwhile', async () => {
   const { id, keys } = noe;
   vi.spyOn(app._net(), 'relay').mockResolvedValue('failed');
@@ -97,6 +124,18 @@ test('someone removed while offline does not come back with what he wrote meanwh
   expect(app.contacts.get(id)).toMatchObject({ added: true });
 });
 
+test('who was removed does not come back because his old messages are read, or an answer is begun', async () => {
+  await app._onEnvelope(await noe.seal(T.MESSAGE, text('old')));
+  const chat = app._ensureDmChat(noe.id);
+  await app._deleteContact(noe.id);
+  for (const message of app.messagesOf(chat.id)) message.readByMe = false; // as after a reload
+  const api = vi.spyOn(app._net(), 'api');
+  await app.markRead(chat.id);
+  await app.setTyping(chat.id, true);
+  await new Promise(resolve => setTimeout(resolve, 60)); // the receipts that leave together
+  expect([api.mock.calls, app.contacts.has(noe.id)]).toEqual([[], false]);
+});
+
 test('a group member who is no contact is heard, unless the directory knows another key', async () => {
   const chat = app._ensureGroupChat({ groupId: randomId('g'), members: [app.me!.id, noe.id, lou.id] });
   const impostor = await generateIdentity();
@@ -108,6 +147,19 @@ test('a group member who is no contact is heard, unless the directory knows anot
   expect(app.messagesOf(chat.id).map(({ text, senderId }) => [text, senderId])).toEqual([['hello', lou.id]]);
   expect(app.contacts.get(lou.id)?.added).toBeFalsy();
   await app._deleteContact(lou.id);
+});
+
+test('who has only asked to be a contact makes no group here: its members would get a direct link', async () => {
+  await app._putContact({ id: noe.id, name: 'Noé', incomingRequest: true, ecdhPub: noe.keys.ecdh.public } as Contact);
+  await app._deleteContact(lou.id);
+  nobodyListed();
+  const groupId = randomId('g');
+  const members = [app.me!.id, noe.id, lou.id];
+  await app._onEnvelope(await noe.seal(T.GROUP_UPDATE, { kind: 'group-update', action: 'create', groupId, members }));
+  for (const person of [noe, lou]) await app._onEnvelope(await person.seal(T.MESSAGE, text('hello', { groupId })));
+  expect([app.chats.has(`grp_${groupId}`), app.contacts.has(lou.id)]).toEqual([false, false]);
+  await app._onEnvelope(await noe.seal(T.MESSAGE, text('do you know me?')));
+  expect(conversation(noe).at(-1)).toBe('do you know me?');
 });
 
 test('a new member may write, even come back, before the update that names him is here', async () => {
@@ -140,12 +192,49 @@ test('what is said about a message waits for it, and one person is heard in orde
   expect(applied).toEqual(['deleted', 'deleted']);
 });
 
+test('a stranger who fills the mailbox does not hold up what others wrote', async () => {
+  const asked: number[] = [];
+  for (const batch of ['first', 'second']) {
+    await lou.relay(T.MESSAGE, text('x'));
+    await noe.relay(T.MESSAGE, text(batch));
+    await app.pullMailbox();
+    asked.push(app._courrier.carnet.debut);
+  }
+  expect(conversation(noe).slice(-2)).toEqual(['first', 'second']);
+  expect(asked[1]! - asked[0]!).toBeLessThan(5000);
+});
+
 test('what waits for its message is still there on the next page', async () => {
   const late = text('by mistake');
   await app._onEnvelope(await noe.seal(T.DELETE, { kind: 'delete', targetId: late.msgId }));
   app._courrier = new Courrier();
   await app._onEnvelope(await noe.seal(T.MESSAGE, late));
   expect((await db.get(STORES.MESSAGES, late.msgId))?.deleted).toBe(true);
+});
+
+test('whoever writes without end pushes nothing out that others have waiting', async () => {
+  const { groupId, id } = app._ensureGroupChat({ groupId: randomId('g'), members: [app.me!.id, noe.id], admins: [noe.id] });
+  app._courrier = new Courrier();
+  nobodyListed();
+  const late = text('by mistake');
+  await app._onEnvelope(await noe.seal(T.DELETE, { kind: 'delete', targetId: late.msgId }));
+  await app._onEnvelope(await lou.seal(T.MESSAGE, text('hello', { groupId })));
+
+  const flood = Object.assign(Object.create(noe), { id: 'kl-EEEE-EEEE', keys: await generateIdentity() }) as Correspondent;
+  const flooding = async (envelope: Envelope) => {
+    for (let n = 0; n < 510; n++) await app._onEnvelope({ ...envelope, id: randomId('env') });
+  };
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  await flooding(await flood.seal(T.MESSAGE, text('x', { groupId: 'g_x' })));
+  await app._putContact({ id: flood.id, name: 'x', ecdhPub: flood.keys.ecdh.public } as Contact);
+  await flooding(await flood.seal(T.DELETE, { kind: 'delete', targetId: 'm_x' }));
+
+  const members = [app.me!.id, noe.id, lou.id];
+  await app._onEnvelope(await noe.seal(T.GROUP_UPDATE, { kind: 'group-update', action: 'update', groupId, members }));
+  await vi.waitFor(() => expect(app.messagesOf(id).map(({ text }) => text)).toContain('hello'));
+  await app._onEnvelope(await noe.seal(T.MESSAGE, late));
+  expect((await db.get(STORES.MESSAGES, late.msgId))?.deleted).toBe(true);
+  for (const { id } of [flood, lou]) await app._deleteContact(id);
 });
 
 test('the position passes only what is handled, and comes back to what could not be stored', async () => {
@@ -169,7 +258,7 @@ test('the position passes only what is handled, and comes back to what could not
     return full ? Promise.reject(new DOMException('full', 'QuotaExceededError')) : put(store, value as never);
   });
   await noe.relay(T.MESSAGE, text('while the disk was full'));
-  await app.pullMailbox();
+  for (let attempt = 0; attempt < 6; attempt++) await app.pullMailbox();
   expect([conversation(noe).at(-1), app.mailboxSeq]).toEqual(['quick', position + 2]);
   full.mockRestore();
   await app.pullMailbox();
@@ -177,6 +266,17 @@ test('the position passes only what is handled, and comes back to what could not
   expect(app.mailboxSeq).toBeGreaterThan(position + 2);
   // A received setting for disappearing messages may reach back to here.
   expect(Date.now() - (await db.kvGet<number>(RELEVE_COMPLETE))!).toBeLessThan(1000);
+});
+
+test('however long the connection has stood, a contact makes nothing disappear that was here before his setting', async () => {
+  const daysAgo = (days: number) => Date.now() - days * 86_400_000;
+  app._courrier = new Courrier();
+  await db.kvSet(RELEVE_COMPLETE, daysAgo(5));
+  const live = async (type: EnvelopeType, body: object) => app._onEnvelope(await noe.seal(type, body), null, app.mailboxSeq + 1);
+  await live(T.MESSAGE, text('kept', { sentAt: daysAgo(2) }));
+  await live(T.EPHEMERAL, { kind: 'ephemere', duree: 86_400_000, depuis: daysAgo(5) });
+  expect(conversation(noe)).toContain('kept');
+  delete app._ensureDmChat(noe.id).ephemere;
 });
 
 test('a contact who sends whatever it likes changes nothing of what the user and others have written', async () => {
@@ -194,6 +294,7 @@ test('a contact who sends whatever it likes changes nothing of what the user and
     ]);
   };
   const before = await held();
+  nobodyListed();
 
   let state = 7;
   const pick = <V>(list: readonly V[]): V => {

@@ -57,10 +57,12 @@ async function traiter(app: App, env: Envelope, viaP2P: UserId | null, arrivee: 
   if (!ouverte) return;
   const { body, cle } = ouverte;
   if (!estSincere(env, body, moi)) return app._drop(env, 'enveloppe_invalide');
-  if (!propre && !contact) {
+  const groupe = groupeDe(env.type, body);
+  // Who has only asked to be a contact speaks for himself: to a group he is a stranger, and brings nobody else in.
+  const demandeur = contact?.incomingRequest && !contact.added && !contact.outgoingRequest;
+  if (!propre && (!contact || (demandeur && groupe))) {
     try {
       if (!(await estAdmis(app, from, env.type, body, cle, arrivee))) {
-        const groupe = groupeDe(env.type, body);
         if (groupe && !estPressee(env)) attendreLaListe(app, env, groupe);
         return app._drop(env, 'expediteur_inconnu');
       }

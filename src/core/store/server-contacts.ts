@@ -29,6 +29,11 @@ export function contactsDuServeur(app: App, depuis = Date.now()): Promise<Map<Us
   return carnet.suivante;
 }
 
+/** Lets the next question leave at once: a batch of the mailbox asks one, and what others wrote stands behind it. */
+export function demanderSansPause({ _courrier: { carnet } }: App): void {
+  carnet.debut = 0;
+}
+
 async function demander(app: App): Promise<Map<UserId, KeySet>> {
   const { carnet } = app._courrier;
   const attente = Math.min(PAUSE, Math.max(0, carnet.debut + PAUSE - Date.now()));

@@ -4,6 +4,7 @@ import { appareil } from '../native/device.ts';
 import { db } from '../transport/db.ts';
 import { reponse } from './account.ts';
 import { Courrier } from './courrier.ts';
+import { suivreLesPages } from './pages.ts';
 import { DEFAULT_SETTINGS } from './settings.ts';
 import type { App } from './store.ts';
 import type { Account, Settings } from './types.ts';
@@ -31,6 +32,7 @@ export async function init(app: App): Promise<Account | null> {
   const purge = () => app._purgerEphemeres().catch(() => {});
   await purge();
   app._minuteurEphemeres ??= setInterval(purge, PURGE_INTERVAL);
+  suivreLesPages(app);
   app._announce('state');
   return app.me;
 }

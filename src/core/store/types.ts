@@ -162,6 +162,8 @@ export interface Chat {
   members: UserId[];
   /** Whom a group has removed: they write into it no longer. */
   formerMembers?: UserId[];
+  /** When those who left a group by themselves last said so. */
+  leftAt?: Record<UserId, number>;
   lastMessage?: LastMessage | null;
   pinned?: boolean;
   muted?: boolean;
@@ -556,4 +558,5 @@ export interface GroupUpdateBody extends GroupSeed {
   who?: UserId;
   jeton?: string | null;
   setAt?: number;
+  sentAt?: number;
 }

@@ -1,5 +1,6 @@
 import type { Chat, Contact, Message, OutboxEntry } from '../store/types.ts';
 import type { DepositJob } from './depot.ts';
+import { type Change, telling } from './pages.ts';
 import type { ChatId } from './protocol.ts';
 
 export const STORES = {
@@ -154,39 +155,56 @@ function getAll<S extends StoreName>(store: S): Promise<StoreRecords[S][]> {
   return transact(store, 'readonly', records => records.getAll());
 }
 
+const changeOf = (store: StoreName, value: object): Change => {
+  const { id, k, chatId } = value as { id?: string; k?: string; chatId?: ChatId };
+  return { store, key: (id ?? k)!, ...(store === STORES.MESSAGES && { chatId }) };
+};
+
 /** Inserts or replaces a record; resolves with its key. */
 function put<S extends StoreName>(store: S, value: StoreRecords[S]): Promise<IDBValidKey> {
-  return transact(store, 'readwrite', records => {
-    const request = records.put(value);
-    records.transaction.commit(); // a page that is closing waits for no answer
-    return request;
-  });
+  const write = () =>
+    transact(store, 'readwrite', records => {
+      const request = records.put(value);
+      records.transaction.commit(); // a page that is closing waits for no answer
+      return request;
+    });
+  return telling([changeOf(store, value)], write);
 }
 
 /** Writes all the records or none. */
 function putMany<S extends StoreName>(store: S, values: Iterable<StoreRecords[S]>): Promise<null> {
-  return transact(store, 'readwrite', records => {
-    for (const value of values) records.put(value);
-    return null;
-  });
+  const all = [...values];
+  const write = () =>
+    transact<null>(store, 'readwrite', records => {
+      for (const value of all) records.put(value);
+      return null;
+    });
+  return telling(
+    all.map(value => changeOf(store, value)),
+    write,
+  );
 }
 
 /** Deletes a record, or all whose keys lie in a range. */
 function del(store: StoreName, key: IDBValidKey | IDBKeyRange): Promise<void> {
-  return transact(store, 'readwrite', records => records.delete(key));
+  const write = () => transact(store, 'readwrite', records => records.delete(key));
+  return typeof key === 'string' ? telling([{ store, key }], write) : write();
 }
 
 /** Deletes the records whose index key matches, each handed to `onItem` first. */
-function deleteByIndex<S extends StoreName>(
+async function deleteByIndex<S extends StoreName>(
   store: S,
   indexName: string,
   query: Query,
   onItem?: (record: StoreRecords[S]) => void,
 ): Promise<null> {
-  return walk(store, 'readwrite', { indexName, query }, (record, cursor) => {
+  const deleted: Change[] = [];
+  await walk(store, 'readwrite', { indexName, query }, (record, cursor) => {
     onItem?.(record);
+    deleted.push(changeOf(store, record));
     cursor.delete();
   });
+  return telling(deleted, async () => null);
 }
 
 function clear(store: StoreName): Promise<void> {

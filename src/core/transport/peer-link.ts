@@ -27,11 +27,14 @@ interface PeerLinkOptions {
   identity?: LinkIdentity;
 }
 
-/** The certificate of the peer connection that wrote this description: a new one means a new connection at the other end. */
-function fingerprint(sdp = ''): string {
+/** The certificates that a description names: one, when a peer connection wrote it. */
+function fingerprints(sdp = ''): string[] {
   const named = [...sdp.matchAll(/^a=fingerprint:(.*)$/gm)].map(([, print]) => print!.trim().toLowerCase());
-  return [...new Set(named)].sort().join(' ');
+  return [...new Set(named)].sort();
 }
+
+/** Tells peer connections apart: another certificate means a new connection at the other end. */
+const fingerprint = (sdp?: string) => fingerprints(sdp).join(' ');
 
 /** What one end signs for the other. */
 const proofText = (from: UserId, to: UserId, certificates: string) => `kelvo/link/v1:${from}:${to}:${certificates}`;
@@ -53,6 +56,8 @@ export class PeerLink extends TypedEvents<PeerLinkEvents> {
   private readonly identity: LinkIdentity | undefined;
   /** The certificates that the peer has signed. */
   private signed: string | null = null;
+  /** The peer's last description that this connection has taken. */
+  private taken: string | null = null;
   private closed = false;
   private connectTimer: ReturnType<typeof setTimeout> | undefined;
   private restartTimer: ReturnType<typeof setTimeout> | undefined;
@@ -86,6 +91,7 @@ export class PeerLink extends TypedEvents<PeerLinkEvents> {
       return this;
     }
     this.pc = pc;
+    this.taken = null;
     pc.onicecandidate = ({ candidate }) => this.onLocalCandidate(candidate);
     pc.onicecandidateerror = ({ url, errorCode, errorText }) => {
       if (errorCode >= SERVER_UNREACHABLE) console.warn('[kelvo] serveur ICE injoignable', url, errorCode, errorText);
@@ -134,11 +140,14 @@ export class PeerLink extends TypedEvents<PeerLinkEvents> {
     return this.signed !== null && this.signed === this.certificates;
   }
 
-  /** The certificates of both ends, the same text at either. */
+  /**
+   * The certificates of both ends, the same text at either. Of several in one description only one is used, and whoever passes it
+   * on could add the peer's own beside his.
+   */
   private get certificates(): string | null {
     const { localDescription, remoteDescription } = this.pc ?? {};
-    const both = [localDescription, remoteDescription].map(description => fingerprint(description?.sdp));
-    return both.includes('') ? null : both.sort().join(' ');
+    const both = [localDescription, remoteDescription].map(description => fingerprints(description?.sdp));
+    return both.every(named => named.length === 1) ? both.flat().sort().join(' ') : null;
   }
 
   /** True when the channel took the message, which does not mean that the peer has it. */
@@ -352,7 +361,7 @@ export class PeerLink extends TypedEvents<PeerLinkEvents> {
   }
 
   private async applyDescription(kind: 'offer' | 'answer', sdp: string): Promise<void> {
-    if (kind === 'answer' && this.pc?.signalingState !== 'have-local-offer') return;
+    if (sdp === this.taken || (kind === 'answer' && this.pc?.signalingState !== 'have-local-offer')) return;
     const known = fingerprint(this.pc?.remoteDescription?.sdp);
     if (known && known !== fingerprint(sdp)) {
       // Another connection speaks: the peer began anew, or it is a second device of the account. A link that stands is kept;
@@ -367,7 +376,11 @@ export class PeerLink extends TypedEvents<PeerLinkEvents> {
     const collision = kind === 'offer' && (this.makingOffer || pc.signalingState !== 'stable');
     this.ignoreOffer = !this.polite && collision;
     if (this.ignoreOffer) return;
-    await pc.setRemoteDescription({ type: kind, sdp });
+    this.taken = sdp;
+    await pc.setRemoteDescription({ type: kind, sdp }).catch(error => {
+      this.taken = null; // its next copy may find the connection ready for it
+      throw error;
+    });
     if (pc !== this.pc) return;
     for (const candidate of this.remoteCandidates.splice(0)) {
       await pc.addIceCandidate(candidate).catch(() => {}); // may belong to an offer that was given up

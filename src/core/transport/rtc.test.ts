@@ -58,10 +58,16 @@ test('two peers that warm each other at once hold one working link, at once', as
 test('offers at the same moment and repeated signals leave one working link', async () => {
   const warn = vi.spyOn(console, 'warn');
   const signalling = new Signalling();
+  // A page that wakes gets all copies at once.
+  const deliver = signalling.deliver.bind(signalling);
+  signalling.deliver = (...signal) => {
+    for (let copy = 0; copy < 3; copy++) deliver(...signal);
+  };
   const anne = manager(signalling, ANNE);
   const bruno = manager(signalling, BRUNO);
   anne.warmup(BRUNO);
   await bothOpen(anne, bruno);
+  expect(signalling.kinds(BRUNO).filter(kind => kind !== 'ice')).toEqual(['answer']);
   anne.link(BRUNO)!.pc!.restartIce();
   bruno.link(ANNE)!.pc!.restartIce();
   await vi.waitFor(() => expect(signalling.kinds(BRUNO).filter(kind => kind === 'answer').length).toBeGreaterThan(1));
@@ -103,6 +109,33 @@ test('a link is proven when the peer itself holds the other end, and not someone
   const [a, b] = [ANNE, BRUNO].map(id => manager(straight, id, { identity: identity(id) })) as [PeerManager, PeerManager];
   a.warmup(BRUNO);
   await vi.waitFor(() => expect([a.isProven(BRUNO), b.isProven(ANNE)]).toEqual([true, true]), 8000);
+});
+
+test('a link whose description names a second certificate is never proven: nothing says which of the two is used', async () => {
+  const signalling = new Signalling();
+  const sign = vi.fn(async () => 'signature');
+  const bruno = manager(signalling, BRUNO, { identity: { sign, verify: async () => true } });
+  const pc = new RTCPeerConnection();
+  const server = signalling.net(ANNE);
+  server.addEventListener('signal', async ({ detail: { data } }) => {
+    if (data.kind === 'answer') await pc.setRemoteDescription({ type: 'answer', sdp: data.sdp });
+    else if (data.kind === 'ice')
+      for (const candidate of data.candidates ?? [data.candidate]) await pc.addIceCandidate(candidate);
+  });
+  pc.onicecandidate = ({ candidate }) => candidate && server.signalTo(BRUNO, { kind: 'ice', candidate: candidate.toJSON() });
+  pc.addTransceiver('audio');
+  const ctl = pc.createDataChannel('ctl');
+  ctl.onopen = () => ctl.send(JSON.stringify({ t: 'proof', signature: '' }));
+  const heard = next(bruno, 'message');
+  await pc.setLocalDescription();
+  const [, ...lines] = pc.localDescription!.sdp.split('a=fingerprint:');
+  const last = lines.at(-1)!;
+  const sdp = pc.localDescription!.sdp.replace(last, last.replace(/^sha-256 ../, 'sha-256 00'));
+  server.signalTo(BRUNO, { kind: 'offer', sdp });
+  await heard;
+  await new Promise(resolve => setTimeout(resolve, 50));
+  expect([bruno.isProven(ANNE), sign.mock.calls]).toEqual([false, []]);
+  pc.close();
 });
 
 const pretend = (pc: RTCPeerConnection, connectionState: RTCPeerConnectionState) => {
