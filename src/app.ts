@@ -33,10 +33,14 @@ contexte.boot = boot;
 
 // A screen that was not needed until now can't be fetched. Each redraw asks for it again; the person hears of it now and then.
 let toldAt = Number.NEGATIVE_INFINITY;
-addEventListener('vite:preloadError', () => {
+addEventListener('vite:preloadError', async () => {
   if (performance.now() - toldAt < UNREACHABLE_PAUSE) return;
   toldAt = performance.now();
-  toast(t('onboarding.errOffline'), 'error');
+  const ui = globalThis.kelvo?.ui;
+  const answer = await fetch('/api/config', { cache: 'no-store' }).catch(() => null);
+  // A server that answers has the files of a newer build
+  if (ui && answer?.ok) ui.offerReload();
+  else toast(t('onboarding.errOffline'), 'error');
 });
 
 start().catch(error => {

@@ -79,6 +79,22 @@ test('an account and its key file, which opens it again on another device and in
     'Utilisateur Kelva',
     'en',
   ]);
+
+  // Brought back while the server is away, the account stays, whatever is typed next
+  await signOut(laptop.page);
+  await chooseFile(laptop.page, file.suggestedFilename(), backup);
+  await laptop.page.context().setOffline(true);
+  for (const [password, answer] of [
+    [PASSWORD, 'Server unreachable'],
+    ['wrong', 'Wrong password'],
+  ] as const) {
+    await laptop.page.fill('#restore-password', password);
+    await laptop.page.keyboard.press('Enter');
+    await says(laptop.page, answer);
+  }
+  await laptop.page.context().setOffline(false);
+  await laptop.page.reload();
+  expect(await laptop.online()).toBe(id);
 });
 
 test('the recovery code brings back what the server keeps, however it is typed', async () => {

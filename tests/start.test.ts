@@ -16,7 +16,7 @@ afterAll(async () => {
   await server?.stop();
 });
 
-test('a newcomer sees the entry screen, then the list, which a reload keeps', async () => {
+test('a newcomer sees the entry screen, then the list, which a reload keeps; a page older than its server offers one', async () => {
   const ana = await Visitor.arrive(browser, server);
   const { page } = ana;
   await page.waitForSelector('#form-create');
@@ -31,6 +31,16 @@ test('a newcomer sees the entry screen, then the list, which a reload keeps', as
   await page.waitForSelector('#list-body');
   expect(await page.isVisible('#onboarding')).toBe(false);
   expect(ana.complaints).toEqual([]);
+
+  await page.route('**/assets/*', request => request.fulfill({ status: 404 }));
+  await page.click('.rail [data-nav=settings]');
+  await page.waitForSelector('#version-banner');
+  await page.unroute('**/assets/*');
+  await page.getByRole('button', { name: 'Recharger' }).click();
+  await page.waitForSelector('#version-banner', { state: 'detached' });
+  await ana.online();
+  await page.click('.rail [data-nav=settings]');
+  await page.waitForSelector('.settings');
 });
 
 test('links for others begin at the public address, also in a page that was only loaded again', async () => {
@@ -101,6 +111,16 @@ test('where list and conversation take turns, Escape closes one thing at a time 
   await page.waitForSelector('#messages');
   await page.click('.rail [data-nav=contacts]');
   expect(await page.isVisible('#list-body')).toBe(true);
+
+  await page.setViewportSize({ width: 1000, height: 700 });
+  await page.click('.rail [data-nav=chats]');
+  await page.click('.row');
+  await page.click('.rail [data-nav=settings]');
+  for (const width of [860, 700]) {
+    await page.setViewportSize({ width, height: 700 });
+    await page.waitForSelector('.settings');
+    expect(await page.isVisible('#messages')).toBe(false);
+  }
 });
 
 test('a dialog takes the keyboard from what opened it, and a deleted conversation gives the list back', async () => {

@@ -107,8 +107,11 @@ async function garderInvitation(app: App, inviteCode: string): Promise<void> {
 const estSien = (compte: Account, identity: IdentityKeys) => identity.sign.private.d === compte.identity.sign.private.d;
 
 const appartientA = (archive: string, local: string) =>
-  new Error(
-    `cette archive appartient à ${archive} alors que cet appareil utilise ${local} — utilisez l’onglet « Restaurer » de l’écran d’accueil`,
+  Object.assign(
+    new Error(
+      `cette archive appartient à ${archive} alors que cet appareil utilise ${local} — utilisez l’onglet « Restaurer » de l’écran d’accueil`,
+    ),
+    { code: 'autre_compte' },
   );
 
 /** Makes `account` the one of this device; without a token, the next login proves its keys to the server. */

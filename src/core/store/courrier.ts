@@ -54,6 +54,8 @@ export class Courrier {
   horsListe: HorsListe[] = [];
   /** Messages that the next receipt acknowledges, by sender, conversation and state; there is one while it is awaited. */
   accuses = new Map<string, string[]>();
+  /** Settled when the receipts that wait now have left: until then their messages must be read again if the page closes. */
+  accusesPartis: Promise<unknown> = Promise.resolve();
 
   // Mailbox
 

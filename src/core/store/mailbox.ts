@@ -26,6 +26,7 @@ export async function _onEnvelope(
   try {
     if (courrier.porte && !estPressee(env)) await courrier.porte.ouverte;
     await app._traiterEnveloppe(env, viaP2P);
+    if (place.seq) await courrier.accusesPartis;
   } catch (error) {
     if (!(error instanceof ARelire)) throw error;
     console.warn('[kelvo] enveloppe à relire', error.message);
@@ -73,6 +74,7 @@ async function relever(app: App): Promise<void> {
         console.error('[kelvo] enveloppe non traitée', envelope.type, envelope.from, error);
       });
     }
+    await courrier.accusesPartis;
     await _avancerCurseur(app, seq);
     if (count) app._announce('mailbox', { count });
     courrier.relevesManquees = 0;

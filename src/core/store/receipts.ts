@@ -23,7 +23,8 @@ export async function _sendReceipt(
   state: 'delivered' | 'read',
 ): Promise<void> {
   if (!ids.length || estParti(app, chat)) return;
-  const { accuses } = app._courrier;
+  const courrier = app._courrier;
+  const { accuses } = courrier;
   const cle = `${peerId} ${chat.id} ${state}`;
   const reunis = accuses.get(cle);
   if (reunis) {
@@ -31,11 +32,15 @@ export async function _sendReceipt(
     return;
   }
   accuses.set(cle, []);
-  setTimeout(() => {
-    const suite = accuses.get(cle) ?? [];
-    accuses.delete(cle);
-    if (app.me) void _sendReceipt(app, peerId, chat, suite, state);
-  }, ACCUSES_REUNIS);
+  const suite = new Promise<void>(resolve => {
+    setTimeout(() => {
+      const reste = accuses.get(cle) ?? [];
+      accuses.delete(cle);
+      if (app.me) void _sendReceipt(app, peerId, chat, reste, state);
+      resolve();
+    }, ACCUSES_REUNIS);
+  });
+  courrier.accusesPartis = Promise.all([courrier.accusesPartis, suite]);
   const body: ReceiptBody = { kind: 'receipt', state, ids, chatId: chat.id };
   await app._emit(peerId, T.RECEIPT, body, { queue: true, mirror: true });
 }

@@ -31,13 +31,13 @@ const receive = (from: string, body: object) => app._receiveMessage(from, body a
 const text = (msgId: string, words: string, fields = {}) => ({ kind: 'text', msgId, text: words, sentAt: 10, ...fields });
 const stored = (id: string) => db.get(STORES.MESSAGES, id);
 
-test('a text is stored, counted, announced and acknowledged, and only once', async () => {
+test('a text is stored, counted and announced once; when it comes again its author hears again that it is here', async () => {
   await receive(BEN, text('m_1', 'Bonjour'));
   expect(await stored('m_1')).toMatchObject({ chatId: CHAT, senderId: BEN, ts: 10, state: 'delivered', outgoing: false });
   start(reloadedDevice());
   await app._loadChats();
   await receive(BEN, text('m_1', 'Bonjour'));
-  expect([app.unreadTotal(), receipts, events]).toEqual([1, [], []]);
+  expect([app.unreadTotal(), receipts, events]).toEqual([1, ['delivered m_1 to kl-BBBB-BBBB'], []]);
 });
 
 test.each([

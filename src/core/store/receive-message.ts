@@ -185,7 +185,7 @@ function acknowledge(app: App, chat: Chat, message: Message, fresh: boolean, act
   const { id, senderId } = message;
   const send = (state: 'delivered' | 'read') =>
     app._sendReceipt(senderId, chat, [id], state).catch(error => console.warn('[kelvo] accusé non envoyé', error));
-  if (fresh) send('delivered');
+  send('delivered'); // also when it comes again: the page may have closed before it could say so
   if (active && app.settings.readReceipts && message.receipts?.[senderId] !== 'read') {
     if (!message.readByMe) send('read'); // else the screen that shows it has told the sender
     message.readByMe = true;

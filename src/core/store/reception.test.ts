@@ -151,13 +151,13 @@ test('a group member who is no contact is heard, unless the directory knows anot
 
 test('who has only asked to be a contact makes no group here: its members would get a direct link', async () => {
   await app._putContact({ id: noe.id, name: 'Noé', incomingRequest: true, ecdhPub: noe.keys.ecdh.public } as Contact);
-  await app._deleteContact(lou.id);
+  const mia = await Correspondent.of(app, 'Mia');
   nobodyListed();
   const groupId = randomId('g');
-  const members = [app.me!.id, noe.id, lou.id];
+  const members = [app.me!.id, noe.id, mia.id];
   await app._onEnvelope(await noe.seal(T.GROUP_UPDATE, { kind: 'group-update', action: 'create', groupId, members }));
-  for (const person of [noe, lou]) await app._onEnvelope(await person.seal(T.MESSAGE, text('hello', { groupId })));
-  expect([app.chats.has(`grp_${groupId}`), app.contacts.has(lou.id)]).toEqual([false, false]);
+  for (const person of [noe, mia]) await app._onEnvelope(await person.seal(T.MESSAGE, text('hello', { groupId })));
+  expect([app.chats.has(`grp_${groupId}`), app.contacts.has(mia.id)]).toEqual([false, false]);
   await app._onEnvelope(await noe.seal(T.MESSAGE, text('do you know me?')));
   expect(conversation(noe).at(-1)).toBe('do you know me?');
 });

@@ -7,6 +7,8 @@ import { installer, OFFLINE, occuper, texteErreur } from './operation.ts';
 /** A history archive can weigh megabytes; its kind stands at its beginning. */
 const HEAD = 1024;
 
+type Opening = (consent: { effacer: boolean }) => Promise<unknown>;
+
 const field = (id: string) => $<HTMLInputElement>(`#${id}`)!;
 
 /** Wires the tab; the screen does so once. */
@@ -93,22 +95,22 @@ async function restoreFromVault(): Promise<void> {
   );
 }
 
-async function restore(
-  button: HTMLButtonElement,
-  working: string,
-  open: (consent: { effacer: boolean }) => Promise<unknown>,
-): Promise<void> {
-  const { app } = contexte;
+async function restore(button: HTMLButtonElement, working: string, open: Opening): Promise<void> {
   await occuper(button, working, async () => {
     try {
-      // An account that an earlier attempt installed but could not sign in gives way
-      if (app.me) await app.logout();
-      if (await installer(open)) await apresRestauration();
+      if (await installer(consent => replace(open, consent))) await apresRestauration();
     } catch (error) {
       console.warn('[kelvo] restauration impossible', error);
       toast(restoreMessage(error), 'error', 9000);
     }
   });
+}
+
+/** An account that an earlier attempt installed but could not sign in gives way to another, but only to one that opens. */
+async function replace(open: Opening, consent: { effacer: boolean }): Promise<unknown> {
+  const { app } = contexte;
+  if (app.me && consent.effacer) await app.logout(); // the other has opened, or nobody would have been asked
+  return open(consent);
 }
 
 /** How every road ends once the account is on the device: it signs in, and the application starts. */

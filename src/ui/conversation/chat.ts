@@ -12,6 +12,7 @@ import * as liste from './liste.ts';
 import * as message from './message.ts';
 import { type Noeuds, trouverNoeuds } from './noeuds.ts';
 import * as ouverture from './ouverture.ts';
+import * as place from './place.ts';
 import * as recherche from './recherche.ts';
 import type { MessageAction } from './types.ts';
 
@@ -143,6 +144,11 @@ export class ChatView {
   /** Shows the newest message. */
   scrollToBottom(options: { instant?: boolean } = {}): void {
     defilement.scrollToBottom(this, options);
+  }
+
+  /** Keeps the reader where they were when the room for the list or the size of its texts has changed. */
+  stayInPlace(): void {
+    place.stayInPlace(this);
   }
 
   /** Puts older messages above. */

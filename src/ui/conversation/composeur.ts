@@ -73,6 +73,7 @@ export function _autoGrow(view: ChatView): void {
   const { input } = view.nodes;
   input.style.height = 'auto';
   input.style.height = `${Math.min(input.scrollHeight, FIELD_MAX)}px`;
+  view.stayInPlace(); // for the measure the list had more room, and may have scrolled
   view._majBoutonEnvoi();
 }
 

@@ -2,7 +2,7 @@ import type { Message } from '../../core/store/types.ts';
 import { db, STORES } from '../../core/transport/db.ts';
 import type { ChatView } from './chat.ts';
 import { DRAWN_MAX, isListed, isSelecting } from './liste.ts';
-import { messageElement } from './place.ts';
+import { followRoom, messageElement, notePlace, toEnd } from './place.ts';
 
 /** Closer to the end than this, the view follows it. */
 const AT_BOTTOM = 48;
@@ -19,8 +19,6 @@ const PAGE = 50;
 const AROUND = 40;
 /** Older messages read at once on the way to a named one. */
 const STRIDE = 400;
-
-const toEnd = ({ nodes: { messages: list } }: ChatView) => list.scrollHeight - list.scrollTop - list.clientHeight;
 
 /** Whether the newest message is in view. */
 export function _isAtBottom(view: ChatView): boolean {
@@ -39,6 +37,7 @@ export function scrollToBottom(view: ChatView, { instant = false }: { instant?: 
 
 /** Follows the reader: older pages, the marker, the button back to the end. */
 export function _onScroll(view: ChatView): void {
+  followRoom(view);
   const isAtBottom = view._isAtBottom();
   view._updateScrollDown();
   if (view.nodes.messages.scrollTop < EDGE) void view.loadOlder();
@@ -54,7 +53,7 @@ export function _onScroll(view: ChatView): void {
 export function _updateScrollDown(view: ChatView): void {
   const { app, chatId, nodes } = view;
   if (!nodes.messages.clientHeight) return; // out of sight, nobody reads
-  view._dessin.isAtEnd = view._isAtBottom();
+  notePlace(view);
   nodes.chat.classList.toggle('is-scrolled', nodes.messages.scrollTop > SHADOW_FROM);
   if (!nodes.scrollDown) return;
   const isShown = !view._dessin.showsEnd || toEnd(view) > BUTTON_FROM;

@@ -48,12 +48,8 @@ function bindList(view: ChatView): void {
     list.addEventListener(gesture, noteGesture, { passive: true });
   }
   list.addEventListener('scroll', () => list.clientHeight && view._onScroll(), { passive: true });
-  // The composer grows, the window turns, the list comes back into sight: who was at the end stays there
-  new ResizeObserver(() => {
-    if (!view.chatId || !list.clientHeight) return;
-    if (view._dessin.isAtEnd) view.scrollToBottom({ instant: true });
-    view._updateScrollDown();
-  }).observe(list);
+  // The composer grows, the window turns, the list comes back into sight
+  new ResizeObserver(() => view.stayInPlace()).observe(list);
   scrollDown?.addEventListener('click', () => retourEnBas(view));
 }
 

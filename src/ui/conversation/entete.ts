@@ -99,7 +99,7 @@ function pinnedMessage(view: ChatView, msg: Message): HTMLElement {
       'span',
       { className: 'pinned-banner__body' },
       el('strong', { text: `${t('chat.pinned')} · ${nameOf(view, msg.senderId)}` }),
-      el('span', { text: preview(view, msg) }),
+      el('span', { dir: 'auto', text: preview(view, msg) }),
     ),
   );
 }

@@ -1,7 +1,7 @@
 import { filDe } from '../../core/conversation/fil.ts';
 import type { AppEvents, Message, StoreError } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';
-import { el, fmtTime, icon, type ModalHandle, openModal, setChildren, toast } from '../kit/dom.ts';
+import { el, fmtTime, icon, type ModalHandle, openModal, takeOver, toast } from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
 
 /** Opens the discussion beside the conversation that begins with a message. */
@@ -14,12 +14,14 @@ export function ouvrirFil(ui: Ui, chatId: string, racineId: string): ModalHandle
   const draw = (showEnd: boolean) => {
     const isAtEnd = list.scrollTop + list.clientHeight >= list.scrollHeight - 1;
     const { racine, reponses } = filDe(app.messagesOf(chatId), racineId);
-    setChildren(
-      list,
+    const drawn = el(
+      'div',
+      { className: list.className },
       racine && card(ui, racine, 'fil-msg is-racine'),
       el('div', { className: 'fil__sep', text: t('fil.reponses', { n: reponses.length }) }),
       reponses.map(msg => card(ui, msg, 'fil-msg')),
     );
+    takeOver(list, drawn); // what is selected stays so
     if (showEnd || isAtEnd) list.scrollTop = list.scrollHeight;
   };
   const onMessage = ({ detail: { message } }: { detail: AppEvents['message'] }) => {
@@ -56,11 +58,11 @@ export function ouvrirFil(ui: Ui, chatId: string, racineId: string): ModalHandle
   return dialog;
 }
 
-function card({ app }: Ui, { senderId, ts, text }: Message, className: string): HTMLElement {
+function card({ app }: Ui, { id, senderId, ts, text }: Message, className: string): HTMLElement {
   const author = senderId === app.me?.id ? app.me.name || t('list.you') : app.contacts.get(senderId)?.name || senderId;
   return el(
     'article',
-    { className },
+    { className, dataset: { key: id } },
     el('header', {}, el('strong', { dir: 'auto', text: author }), el('time', { text: fmtTime(ts) })),
     el('p', { dir: 'auto', text }),
   );

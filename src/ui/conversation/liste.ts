@@ -6,7 +6,7 @@ import { $$, arrange, dayLabel, el, startOfDay } from '../kit/dom.ts';
 import type { ChatView } from './chat.ts';
 import { FOLLOW_UP_WINDOW } from './constantes.ts';
 import { nameOf } from './message.ts';
-import { keepPlace, messageElement } from './place.ts';
+import { keepPlace, type Mark, messageElement } from './place.ts';
 
 /** They feed cards, and have no element of their own. */
 const SANS_ELEMENT = new Set<Kind>(['sondage-agregat', 'tache-maj', 'reunion-decision', 'presence']);
@@ -43,6 +43,10 @@ export class Dessin {
   showsEnd = true;
   /** Whether the reader is at the end, and stays there when the room for the list changes. */
   isAtEnd = true;
+  /** What a reader who is not at the end has before them. */
+  marks: Mark[] = [];
+  /** The size of the list when this was noted. */
+  room = '';
   /** Until then it is not drawn again. */
   restsUntil = 0;
   /** The conversation's first message is loaded. */

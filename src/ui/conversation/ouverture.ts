@@ -30,10 +30,13 @@ export async function open(view: ChatView, chatId: string, highlightId: string |
 
   await app.openChat(chatId);
   if (highlightId) await loadBackTo(view, chatId, highlightId, isCurrent);
+  // A reply in a thread has no place in the list: the message it answers shows the way to it
+  const root = app.messagesOf(chatId).find(({ id }) => id === highlightId)?.threadId;
+  if (root) await loadBackTo(view, chatId, root, isCurrent);
   if (!isCurrent()) return;
   view.firstUnreadId = firstUnread(view, unread);
   view.render();
-  const landing = highlightId ?? view.firstUnreadId;
+  const landing = root ?? highlightId ?? view.firstUnreadId;
   if (landing) view._flashMessage(landing, 'instant');
   ui.renderList();
   view.focusComposer();

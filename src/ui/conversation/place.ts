@@ -9,35 +9,75 @@ export function messageElement({ nodes }: ChatView, msgId: string): HTMLElement 
   return nodes.messages.querySelector<HTMLElement>(`[data-msg="${CSS.escape(msgId)}"]`);
 }
 
+/** How far the list can still be scrolled down. */
+export const toEnd = ({ nodes: { messages: list } }: ChatView) => list.scrollHeight - list.scrollTop - list.clientHeight;
+
 /**
  * Changes the list under someone's eyes: at its end they stay there, elsewhere the first message they see keeps its place. What
  * they have selected or focused stays so too, also where its element is another one afterwards.
  */
 export function keepPlace(view: ChatView, change: () => void, goToEnd = false): void {
+  followRoom(view);
   const list = view.nodes.messages;
   const wasAtEnd = view._isAtBottom();
-  const height = list.scrollHeight;
+  const left = toEnd(view);
   const marks = goToEnd || wasAtEnd ? [] : visibleMessages(list);
   const releases = [holdSelection(view), followMessageFocus(view)];
   change();
   for (const release of releases) release();
 
   if (!list.clientHeight) return; // out of sight, it keeps its place by itself
-  if (goToEnd || (wasAtEnd && view._dessin.showsEnd && list.scrollHeight !== height)) {
+  // Not the height tells it: where a focused message was exchanged, the browser may have scrolled
+  if (goToEnd || (wasAtEnd && view._dessin.showsEnd && toEnd(view) > left)) {
     view.scrollToBottom();
     return;
   }
+  returnTo(view, marks);
+}
+
+const roomOf = ({ nodes: { messages: list } }: ChatView) => `${list.clientWidth} ${list.clientHeight}`;
+
+/** Notes where the reader is, and in what room. */
+export function notePlace(view: ChatView): void {
+  const isAtEnd = view._isAtBottom();
+  Object.assign(view._dessin, { isAtEnd, marks: isAtEnd ? [] : visibleMessages(view.nodes.messages), room: roomOf(view) });
+}
+
+/** Keeps the reader where they were when the room for the list or the size of its texts has changed. */
+export function stayInPlace(view: ChatView): void {
+  const { _dessin: dessin } = view;
+  if (dessin.chatId !== view.chatId || !view.nodes.messages.clientHeight) return;
+  dessin.room = roomOf(view);
+  if (dessin.isAtEnd) view.scrollToBottom({ instant: true });
+  else returnTo(view, dessin.marks);
+  view._updateScrollDown();
+}
+
+/** The list's observer tells of another size only at the end of a frame: until then the new place is not the reader's choice. */
+export function followRoom(view: ChatView): void {
+  const { room } = view._dessin;
+  if (room && room !== roomOf(view)) stayInPlace(view);
+}
+
+/** A message in view, and where it stands. */
+export interface Mark {
+  id: string;
+  top: number;
+}
+
+/** Scrolls until the first mark that is still there stands where it stood. */
+function returnTo(view: ChatView, marks: readonly Mark[]): void {
   for (const { id, top } of marks) {
     const element = messageElement(view, id);
     if (!element) continue;
     const shift = element.getBoundingClientRect().top - top;
-    if (Math.abs(shift) >= 1) list.scrollTop += shift; // an idle assignment would end a scroll that is under way
+    if (Math.abs(shift) >= 1) view.nodes.messages.scrollTop += shift; // an idle assignment would end a scroll that is under way
     return;
   }
 }
 
-/** The first messages in view, and where they stand. */
-function visibleMessages(list: HTMLElement): { id: string; top: number }[] {
+/** The first messages in view. */
+function visibleMessages(list: HTMLElement): Mark[] {
   const elements = $$('[data-msg]', list);
   const edge = list.getBoundingClientRect().top;
   let first = 0;

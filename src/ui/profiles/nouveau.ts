@@ -153,7 +153,7 @@ export function openNewChatModal(ui: Ui, prefill = '', { title = t('compose.newC
     },
   });
   idField.spellcheck = false;
-  const message = el('input', { placeholder: t('compose.message'), on: onEnter });
+  const message = el('input', { dir: 'auto', placeholder: t('compose.message'), on: onEnter });
   const status = el('p', { className: 'contact-status', role: 'status' });
 
   const showHint = () => {
@@ -238,7 +238,7 @@ const field = (label: string, input: HTMLInputElement, ...after: HTMLElement[]) 
 /** Creates a group of accepted contacts and opens it. */
 export function openNewGroupModal(ui: Ui): void {
   const selection = new Set<UserId>();
-  const name = el('input', { placeholder: t('compose.groupName'), maxLength: GROUP_NAME_MAX });
+  const name = el('input', { dir: 'auto', placeholder: t('compose.groupName'), maxLength: GROUP_NAME_MAX });
   const row = (contact: Contact) => {
     const onChange: ElProps['on'] = {
       change: ({ target }: { target: HTMLInputElement }) => {

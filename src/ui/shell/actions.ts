@@ -69,7 +69,7 @@ export function reportMessage(ui: Ui, chatId: string, msg: Message): void {
     {},
     REASONS.map(value => el('option', { value, text: t(`report.reason.${value}`) })),
   );
-  const comment = el('textarea', { rows: 3, maxLength: COMMENT_MAX, placeholder: t('report.commentPlaceholder') });
+  const comment = el('textarea', { rows: 3, dir: 'auto', maxLength: COMMENT_MAX, placeholder: t('report.commentPlaceholder') });
   const consent = el('input', { type: 'checkbox' });
   let isSending = false;
 

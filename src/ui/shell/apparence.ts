@@ -26,6 +26,7 @@ export async function setSetting<K extends keyof Settings>(ui: Ui, key: K, value
   const isRefused = key === 'notifications' && value && !(await mayNotify());
   await ui.app.saveSettings({ [key]: isRefused ? false : value });
   APPLY[key]?.(ui);
+  ui.chat?.stayInPlace();
   ui.renderAll();
 }
 

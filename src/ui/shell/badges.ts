@@ -77,7 +77,14 @@ export function renderConn(ui: Ui): void {
       mode.title = '';
     }
   }
-  renderVersionBanner(ui, stale ? build! : null, serverBehind);
+  if (ui._isReplaced) renderVersionBanner(ui, build ?? APP_BUILD, false);
+  else renderVersionBanner(ui, stale ? build! : null, serverBehind);
+}
+
+/** Shows the banner that loads the page again, also when the server's new build has the same number. */
+export function offerReload(ui: Ui): void {
+  ui._isReplaced = true;
+  renderConn(ui);
 }
 
 /** Shows which side is behind; `build` is the server's, or null when both agree. The same banner is not drawn twice. */
@@ -96,7 +103,7 @@ function renderVersionBanner(ui: Ui, build: string | null, serverBehind: boolean
         () => ui.recheckServerBuild(),
       ] as const)
     : ([
-        `Cette page tourne en v${APP_BUILD}, le serveur en v${build}. Des correctifs ne sont pas actifs.`,
+        `${build === APP_BUILD ? '' : `Cette page tourne en v${APP_BUILD}, le serveur en v${build}. `}Des correctifs ne sont pas actifs.`,
         'Recharger',
         'btn btn--small btn--primary',
         () => location.reload(),

@@ -34,7 +34,11 @@ export function bind(ui: Ui): void {
   // On the window, after everyone who may have used the key
   window.addEventListener('keydown', event => onKey(ui, event));
   matchMedia('(prefers-color-scheme: dark)').addEventListener('change', () => ui.applyTheme());
-  onePane.addEventListener('change', () => ui._syncActiveChat());
+  onePane.addEventListener('change', () => {
+    // A page that hid the conversation stays in front of it
+    if (!ONGLETS_LISTE.includes(ui.nav)) ui.showPane('list');
+    ui._syncActiveChat();
+  });
   // What arrived meanwhile is read now
   onVisible(visible => visible && isChatInSight(ui) && ui.app.markRead(ui.chat!.chatId!));
   window.addEventListener('online', () => ui.app.connect().catch(() => {})); // the link tries again by itself

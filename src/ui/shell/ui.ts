@@ -37,6 +37,8 @@ export class Ui {
   _ouverture: symbol | null = null;
 
   _bannerKey: string | null = null;
+  /** The server no longer has this page's files. */
+  _isReplaced = false;
   _fabMenuCleanup: (() => void) | null = null;
   audioCtx?: AudioContext;
   _rechercheJeton = 0;
@@ -155,6 +157,11 @@ export class Ui {
   /** Redraws the connection line. */
   renderConn(): void {
     badges.renderConn(this);
+  }
+
+  /** Offers to load the page again when the server has replaced its files. */
+  offerReload(): void {
+    badges.offerReload(this);
   }
 
   /** Asks whether the server has a newer build. */
