@@ -1,15 +1,21 @@
+import type { Browser } from 'playwright';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { Lab } from './support/browser.ts';
+import type {} from '../src/app.ts';
+import { Lab, openBrowser } from './support/browser.ts';
 import { befriend, Someone } from './support/people.ts';
 import { TestServer } from './support/server.ts';
+import { introduce, Visitor } from './support/visitor.ts';
 
 let server: TestServer;
 let lab: Lab;
+let browser: Browser;
 beforeAll(async () => {
   server = await TestServer.start();
   lab = await Lab.open(server);
+  browser = await openBrowser();
 });
 afterAll(async () => {
+  await browser?.close();
   await lab?.close();
   await server?.stop();
 });
@@ -49,7 +55,46 @@ test('two pages of one browser show the same, and neither undoes what the other 
 
   await first.page.evaluate(chatId => app.deleteChat(chatId), chatId);
   await vi.waitFor(async () => expect(await second.page.evaluate(() => app.chats.size)).toBe(0));
+  // A group that is deleted here comes back with its next message, and with all its members
+  await first.page.evaluate(id => app.deleteChat(app.createGroupChat({ name: 'Trek', memberIds: [id] }).id), noe.id);
+  await vi.waitFor(async () => expect(await second.page.evaluate(() => app._groupesEffaces.size)).toBe(1));
   const signedOut = second.page.waitForEvent('load');
   await first.page.evaluate(() => app.logout());
   await signedOut;
+});
+
+test('on screen, too: looks and deletions reach the other page, and what is being written stays', async () => {
+  const [ana, bo] = [await Visitor.arrive(browser, server), await Visitor.arrive(browser, server)];
+  await Promise.all([ana.signUp('Ana'), bo.signUp('Bo')]);
+  await introduce(ana, bo);
+  const chatId = await ana.page.evaluate(id => kelvo.app._ensureDmChat(id).id, await bo.online());
+  const { page } = ana;
+  const other = await page.context().newPage();
+  await other.goto(server.url);
+  for (const one of [page, other]) await one.click('.row');
+
+  await page.fill('#composer-input', 'Not sent yet');
+  await other.fill('#composer-input', 'Sent');
+  await other.press('#composer-input', 'Enter');
+  await page.locator('.msg', { hasText: 'Sent' }).waitFor();
+  await page.evaluate(() => kelvo.ui!.chat!.close());
+  await page.click('.row');
+  expect(await page.inputValue('#composer-input')).toBe('Not sent yet');
+
+  const look = () => other.evaluate(() => [{ ...document.documentElement.dataset }, document.documentElement.style.cssText]);
+  const former = await look();
+  await page.evaluate(async () => {
+    await kelvo.ui!.setSetting('textScale', 'xlarge');
+    await kelvo.ui!.setSetting('accent', 'violet');
+  });
+  await vi.waitFor(async () => {
+    const [data, style] = await look();
+    expect([data, style]).toEqual([
+      { ...(former[0] as object), accent: 'violet' },
+      expect.stringContaining('--text-scale: 1.25'),
+    ]);
+  });
+
+  await page.evaluate(id => kelvo.app.deleteChat(id), chatId);
+  for (const one of [page, other]) await one.locator('#chat').waitFor({ state: 'hidden' });
 });

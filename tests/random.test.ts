@@ -98,7 +98,8 @@ test.each(SEEDS.flatMap(seed => [[seed, 'two people'] as const, [seed, 'a group'
         async ([peer, id, text]) => {
           const chat = peer!.startsWith('grp_') ? peer! : app._ensureDmChat(peer!).id;
           await app.openChat(chat);
-          void (text ? app.editMessage(chat, id!, text) : app.deleteMessage(chat, id!, true));
+          const told = text ? app.editMessage(chat, id!, text) : app.deleteMessage(chat, id!, true);
+          await Promise.race([told, new Promise(resolve => setTimeout(resolve, 100))]);
         },
         [chatOn(device), id, text],
       );
@@ -111,7 +112,7 @@ test.each(SEEDS.flatMap(seed => [[seed, 'two people'] as const, [seed, 'a group'
         async ([peer, id, emoji]) => {
           const chat = peer!.startsWith('grp_') ? peer! : app._ensureDmChat(peer!).id;
           await app.openChat(chat);
-          void app.react(chat, id!, emoji!);
+          await Promise.race([app.react(chat, id!, emoji!), new Promise(resolve => setTimeout(resolve, 100))]);
         },
         [chatOn(device), message.id, ['👍', '🎉', '😀', '🐸', '🐻'][devices.indexOf(device)]!],
       );

@@ -56,9 +56,10 @@ export async function editMessage(app: App, chatId: ChatId, msgId: string, text:
   if (!clean || clean === message.text) return message;
   // Later than the last edit, even when the clock of the device that made it is ahead.
   const editedAt = Math.max(Date.now(), (message.editedAt ?? 0) + 1);
-  await changerMessage(app, chatId, msgId, ({ deleted }) => (deleted ? null : { text: clean, editedAt }));
   const body: EditBody = { kind: 'edit', text: clean, sentAt: editedAt, ...about(chat, msgId) };
-  await tellEveryone(app, chat, T.EDIT, body);
+  await tellEveryone(app, chat, T.EDIT, body, () =>
+    changerMessage(app, chatId, msgId, ({ deleted }) => (deleted ? null : { text: clean, editedAt })),
+  );
   return message;
 }
 
@@ -81,16 +82,16 @@ export async function _receiveEdit(app: App, fromId: UserId, body: EditBody): Pr
 
 export async function deleteMessage(app: App, chatId: ChatId, msgId: string, forEveryone = false): Promise<void> {
   const depot = app.messagesOf(chatId).find(({ id }) => id === msgId)?.attachment?.depot;
-  if (forEveryone) await app._oublierEnvois({ msgId });
-  // One that waited to be sent waits no more.
-  await app._patchMessage(chatId, msgId, { ...deletedContent(), ...(forEveryone && { state: 'sent' }) });
-  await app._oublierTravauxDeMessage(msgId);
-  if (!forEveryone) return;
   const chat = app.chats.get(chatId);
-  await Promise.all([
-    depot && oublierDepot(app, depot.id),
-    chat && tellEveryone(app, chat, T.DELETE, { kind: 'delete', ...about(chat, msgId) } satisfies DeleteBody),
-  ]);
+  const deleteHere = async () => {
+    // One that waited to be sent waits no more.
+    await app._patchMessage(chatId, msgId, { ...deletedContent(), ...(forEveryone && { state: 'sent' }) });
+    await app._oublierTravauxDeMessage(msgId);
+  };
+  if (!forEveryone || !chat) return deleteHere();
+  await app._oublierEnvois({ msgId });
+  const body: DeleteBody = { kind: 'delete', ...about(chat, msgId) };
+  await Promise.all([depot && oublierDepot(app, depot.id), tellEveryone(app, chat, T.DELETE, body, deleteHere)]);
 }
 
 export async function _receiveDelete(app: App, fromId: UserId, { targetId }: DeleteBody): Promise<void> {

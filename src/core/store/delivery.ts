@@ -260,13 +260,21 @@ export async function _dispatchMessage(app: App, chat: Chat, message: Message, b
 /**
  * Sends a body to everyone in a conversation, one after the other, and a copy to the account's other devices. What is sent later
  * about the same message stays behind it, and whoever is not served yet when the page is closed is served by the next one.
+ * `applyHere` is what the body does on this device: it begins when nobody can be left out any more.
  */
-export async function tellEveryone(app: App, chat: Chat, type: EnvelopeType, body: object): Promise<void> {
+export async function tellEveryone(
+  app: App,
+  chat: Chat,
+  type: EnvelopeType,
+  body: object,
+  applyHere?: () => Promise<unknown>,
+): Promise<void> {
   await reprendreHeritage(app);
   const envoi = { type, corps: body, refId: sujet(type, body), options: ORDINAIRE };
   const entrees = app._recipients(chat).map(peerId => aSceller(app, { ...envoi, peerId }));
   const copie = aSceller(app, { ...envoi, peerId: app.me!.id });
   await noterLivraison(...entrees, copie);
+  await applyHere?.();
   for (const { id, peerId } of entrees) {
     await app._emit(peerId, type, body);
     void oublierLivraison(id);

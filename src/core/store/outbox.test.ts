@@ -126,22 +126,25 @@ test('what leaves by a direct link that nobody answers on is given to the server
   expect((await noe.received()).slice(-2).map(({ kind }) => kind)).toEqual(['text', 'edit']);
 });
 
-test('a deletion reaches everyone although the page is closed while the first is told', async () => {
-  const chat = group(noe.id, lou.id);
-  const { id } = await write(chat, 'by mistake');
-  const emit = vi.spyOn(app, '_emit').mockReturnValue(new Promise(() => {}));
-  void app.deleteMessage(chat.id, id, true);
-  await vi.waitFor(() => expect(emit).toHaveBeenCalledOnce());
-  emit.mockRestore();
-  await app.deleteChat(chat.id);
-  app._courrier = new Courrier();
-  const relay = vi.spyOn(app._net(), 'relay');
-  await app._flushOutbox();
-  expect(relay.mock.calls.map(([{ to, type }]) => [to, type])).toContainEqual([app.me!.id, 'delete']);
-  for (const person of [noe, lou]) {
-    expect(await person.received()).toContainEqual(expect.objectContaining({ kind: 'delete', targetId: id }));
-  }
-});
+test.each(['_patchMessage', '_emit'] as const)(
+  'a deletion reaches everyone although the page is closed in the middle (of %s)',
+  async step => {
+    const chat = group(noe.id, lou.id);
+    const { id } = await write(chat, 'by mistake');
+    const stuck = vi.spyOn(app, step).mockReturnValue(new Promise<never>(() => {}));
+    void app.deleteMessage(chat.id, id, true);
+    await vi.waitFor(() => expect(stuck).toHaveBeenCalledOnce());
+    stuck.mockRestore();
+    await app.deleteChat(chat.id);
+    app._courrier = new Courrier();
+    const relay = vi.spyOn(app._net(), 'relay');
+    await app._flushOutbox();
+    expect(relay.mock.calls.map(([{ to, type }]) => [to, type])).toContainEqual([app.me!.id, 'delete']);
+    for (const person of [noe, lou]) {
+      expect(await person.received()).toContainEqual(expect.objectContaining({ kind: 'delete', targetId: id }));
+    }
+  },
+);
 
 test('a state never falls back, and the last recipient’s receipt moves a group message on', async () => {
   const chat = group(noe.id, lou.id);

@@ -97,7 +97,6 @@ async function essayer(app: App, id: string, vidage: Vidage): Promise<boolean> {
   } else if (envelope.from !== app.me?.id) {
     return abandonner(app, entree); // sealed by the account's former id, which the server no longer lets speak
   }
-  if (envelope.to === envelope.from) app._envelopeSeen.add(envelope.id); // the server hands it to this device too
 
   const remise = { peerId: entree.peerId, envelope, chatId, msgId, refId, createdAt, queue: true };
   const direct = await remettreDirectement(app, remise);

@@ -112,8 +112,10 @@ export async function markRead(app: App, chatId: ChatId): Promise<void> {
     read.set(message.senderId, ids);
     ids.push(message.id);
   }
-  chat.unread = 0;
-  await app._persistChat(chat);
+  if (chat.unread) {
+    chat.unread = 0;
+    await app._persistChat(chat);
+  }
   if (app.settings.readReceipts) {
     for (const [senderId, ids] of read) await app._sendReceipt(senderId, chat, ids, 'read');
   }

@@ -58,12 +58,14 @@ export async function _receiveMessage(app: App, fromId: UserId, body: MessageBod
   }
   let message = known;
   // What was edited or deleted since is not brought back.
-  if (!message?.deleted && !message?.editedAt) {
+  if (!message || !(message.deleted || message.editedAt)) {
     const received = await recordOf(app, env, known, { id, chatId, senderId: fromId, kind }, { body, messages });
     chat();
-    message = await app._appendMessage(received, held => {
-      if (!known) held.unread = own || active() ? 0 : (held.unread || 0) + 1;
-    });
+    if (!message || bringsMore(message, received)) {
+      message = await app._appendMessage(received, held => {
+        if (!known) held.unread = own || active() ? 0 : (held.unread || 0) + 1;
+      });
+    }
   }
 
   const held = chat()!;
@@ -77,6 +79,13 @@ export async function _receiveMessage(app: App, fromId: UserId, body: MessageBod
   if (kept && depot && !known?.attachment?.depot) await app._preparerReception(chatId, message, depot);
   app._announce('chats');
 }
+
+/**
+ * Whether a message that comes again changes the one held. Where another page of the browser was quicker, a second write would
+ * only undo how it has counted the message.
+ */
+const bringsMore = (known: Message, received: Message) =>
+  JSON.stringify({ ...known, ...received, via: known.via }) !== JSON.stringify(known);
 
 /** The message as this device stores it. `known` is what it has stored already, when the message comes again. */
 async function recordOf(

@@ -12,6 +12,18 @@ import type { Account, Settings } from './types.ts';
 const PURGE_INTERVAL = 60_000;
 
 export async function init(app: App): Promise<Account | null> {
+  const chargement = charger(app);
+  suivreLesPages(app, chargement);
+  await chargement;
+  // What could not be deleted now is met again by the next purge.
+  const purge = () => app._purgerEphemeres().catch(() => {});
+  await purge();
+  app._minuteurEphemeres ??= setInterval(purge, PURGE_INTERVAL);
+  app._announce('state');
+  return app.me;
+}
+
+async function charger(app: App): Promise<void> {
   app.settings = { ...DEFAULT_SETTINGS, ...(await db.kvGet<Partial<Settings>>('settings')) };
   app._surveillerEconomie();
   // Without it the server lists this device under no name; nothing else is lost.
@@ -28,13 +40,6 @@ export async function init(app: App): Promise<Account | null> {
   }
   await app._loadContacts();
   await app._loadChats();
-  // What could not be deleted now is met again by the next purge.
-  const purge = () => app._purgerEphemeres().catch(() => {});
-  await purge();
-  app._minuteurEphemeres ??= setInterval(purge, PURGE_INTERVAL);
-  suivreLesPages(app);
-  app._announce('state');
-  return app.me;
 }
 
 /** Ends every link of the account; a later connection builds them again. */

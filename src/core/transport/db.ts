@@ -150,6 +150,16 @@ function get<S extends StoreName>(store: S, key: IDBValidKey): Promise<StoreReco
   return transact(store, 'readonly', records => records.get(key));
 }
 
+/** The records, each undefined where there is none, in one transaction. */
+async function getMany<S extends StoreName>(store: S, keys: readonly IDBValidKey[]): Promise<(StoreRecords[S] | undefined)[]> {
+  const requests: IDBRequest<StoreRecords[S] | undefined>[] = [];
+  await transact(store, 'readonly', records => {
+    for (const key of keys) requests.push(records.get(key));
+    return null;
+  });
+  return requests.map(({ result }) => result);
+}
+
 /** Every record, in key order. */
 function getAll<S extends StoreName>(store: S): Promise<StoreRecords[S][]> {
   return transact(store, 'readonly', records => records.getAll());
@@ -309,6 +319,7 @@ async function wipe(): Promise<void> {
  */
 export const db = {
   get,
+  getMany,
   getAll,
   put,
   putMany,

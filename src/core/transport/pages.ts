@@ -17,11 +17,13 @@ const SHARED: Record<string, (key: string) => boolean> = {
   contacts: () => true,
   chats: () => true,
   messages: () => true,
-  kv: key => key === 'settings' || key === 'identity',
+  kv: key => ['settings', 'identity', 'groupesEffaces'].includes(key),
 };
 
 const channel = new BroadcastChannel('kelvo');
 const untold = new Map<string, Change>();
+/** The last write of each record that is under way. */
+const writes = new Map<string, Promise<unknown>>();
 let isResting = false;
 
 const nameOf = ({ store, key }: Change) => `${store} ${key}`;
@@ -40,15 +42,16 @@ function tell(): void {
 /** Runs a write, and tells the other pages when it is done. */
 export async function telling<T>(changes: readonly Change[], write: () => Promise<T>): Promise<T> {
   const shared = changes.filter(({ store, key }) => SHARED[store]?.(key));
-  if (!shared.length) return write();
-  const note = () => {
+  const writing = write();
+  for (const change of shared) writes.set(nameOf(change), writing);
+  try {
+    const result = await writing;
     for (const change of shared) untold.set(nameOf(change), change);
-  };
-  note(); // from now on what is read of them may be older than what this page holds
-  const result = await write();
-  note();
-  tell();
-  return result;
+    tell();
+    return result;
+  } finally {
+    for (const change of shared) if (writes.get(nameOf(change)) === writing) writes.delete(nameOf(change));
+  }
 }
 
 /** Hears what other pages have written. */
@@ -56,11 +59,12 @@ export function onOtherPages(hear: (changes: Change[]) => void): void {
   channel.addEventListener('message', ({ data }) => hear(data));
 }
 
-/** Reads a record that another page has written; while this page writes it too, the last write decides. */
-export async function settled<T>(change: Change, read: () => Promise<T>): Promise<T> {
+/** Reads records that another page has written; while this page writes one of them too, the last write decides. */
+export async function settled<T>(changes: readonly Change[], read: () => Promise<T>): Promise<T> {
   for (;;) {
-    const record = await read();
-    if (!untold.has(nameOf(change))) return record;
-    await new Promise(resolve => setTimeout(resolve, PAUSE));
+    const records = await read();
+    const writing = changes.map(change => writes.get(nameOf(change))).find(Boolean);
+    if (!writing) return records;
+    await writing.catch(() => {}); // whoever writes hears of it
   }
 }

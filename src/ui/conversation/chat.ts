@@ -42,6 +42,8 @@ export class ChatView {
   replyTo: Message | null = null;
   _brouillonChatId: string | null = null;
   _brouillonTimer: number | null = null;
+  /** What stands in the text field was written in this page. */
+  _estSaisi = false;
   searchQuery = '';
   /** Ids, oldest first. */
   searchMatches: string[] = [];

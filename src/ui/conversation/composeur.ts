@@ -38,6 +38,7 @@ export async function sendCurrent(view: ChatView): Promise<void> {
   const chat = chatId && app.chats.get(chatId);
   if (!chat || !text.trim()) return;
   nodes.input.value = '';
+  view._estSaisi = false;
   view._autoGrow();
   view.setReply(null);
   // A click on the button took it, and with it the keyboard of a phone
@@ -58,14 +59,14 @@ export async function sendCurrent(view: ChatView): Promise<void> {
 /** Puts a refused text back where it was written, unless something else stands there by now. */
 function giveBack(view: ChatView, chatId: string, text: string): void {
   const { input } = view.nodes;
-  const chat = view.app.chats.get(chatId);
-  if (chat && !chat.draft) {
-    chat.draft = text;
-    void _persisterBrouillon(view, chatId);
+  if (view.chatId === chatId && !input.value) {
+    input.value = text;
+    view._autoGrow();
   }
-  if (view.chatId !== chatId || input.value) return;
-  input.value = text;
-  view._autoGrow();
+  const chat = view.app.chats.get(chatId);
+  if (!chat || chat.draft) return;
+  chat.draft = text;
+  void _persisterBrouillon(view, chatId);
 }
 
 /** Fits the field to its text. */
@@ -87,6 +88,7 @@ export function _onComposerInput(view: ChatView): void {
   const { app, chatId, nodes } = view;
   view._autoGrow();
   if (!chatId) return;
+  view._estSaisi = true;
   const text = nodes.input.value;
   const chat = app.chats.get(chatId);
   if (chat) {
@@ -136,6 +138,8 @@ export async function _persisterBrouillon(view: ChatView, chatId = view._brouill
   }
   const chat = chatId && view.app.chats.get(chatId);
   if (!chat) return;
+  // Another page of the browser may have written the conversation since
+  if (view._estSaisi && chatId === view.chatId) chat.draft = view.nodes.input.value;
   if (!chat.draft) delete chat.draft;
   try {
     await view.app._persistChat(chat);

@@ -23,6 +23,7 @@ export async function open(view: ChatView, chatId: string, highlightId: string |
   view.updateTyping();
 
   nodes.input.value = chat.draft ?? '';
+  view._estSaisi = false;
   view._autoGrow();
   view.setReply(null);
   view.closeSearch();

@@ -12,22 +12,16 @@ const SCALES: Record<string, number> = { small: 0.9, normal: 1, large: 1.12, xla
   number
 >;
 
-/** The settings that change more than a redraw shows. */
-const APPLY: Partial<Record<keyof Settings, (ui: Ui) => void>> = {
-  theme: applyTheme,
-  compact: applyDensity,
-  textScale: applyTextScale,
-  chatBackground: applyChatBackground,
-  accent: applyAccent,
-};
+/** Applies the settings that change more than a redraw shows. */
+export function applySettings(ui: Ui): void {
+  for (const apply of [applyTheme, applyDensity, applyTextScale, applyChatBackground, applyAccent, applyListWidth]) apply(ui);
+  ui.chat?.stayInPlace();
+}
 
-/** Saves a setting and applies it. */
+/** Saves a setting; its event applies it, in every page of the browser. */
 export async function setSetting<K extends keyof Settings>(ui: Ui, key: K, value: Settings[K]): Promise<void> {
   const isRefused = key === 'notifications' && value && !(await mayNotify());
   await ui.app.saveSettings({ [key]: isRefused ? false : value });
-  APPLY[key]?.(ui);
-  ui.chat?.stayInPlace();
-  ui.renderAll();
 }
 
 /** Asks for the system's permission while it is undecided: the switch is the gesture that browsers want for it. */

@@ -3,6 +3,7 @@ import type { AppEvents, Message } from '../../core/store/types.ts';
 import { isGroupChat } from '../../core/transport/protocol.ts';
 import { applyI18n, setLanguage, t } from '../../i18n/index.ts';
 import { $, $$, avatar, onVisible, toast } from '../kit/dom.ts';
+import { applySettings } from './apparence.ts';
 import { newConversation } from './compose.ts';
 import { FILE_LABELS } from './message-words.ts';
 import { goToTab, isChatInSight, isDialogOpen, onePane } from './navigation.ts';
@@ -161,6 +162,7 @@ export function bindApp(ui: Ui): void {
     },
     profile: () => renderOwnAvatar(app),
     chats() {
+      closeDeletedChat(ui);
       redrawList();
       redrawHeader();
     },
@@ -214,7 +216,7 @@ export function bindApp(ui: Ui): void {
     },
     outbox: redrawConn,
     settings({ language }) {
-      ui.applyTheme();
+      applySettings(ui);
       setLanguage(language);
       applyI18n();
       ui.renderAll();
@@ -233,6 +235,13 @@ export function bindApp(ui: Ui): void {
   for (const [type, handle] of Object.entries(handlers)) {
     app.addEventListener(type, event => (handle as (detail: unknown) => void)((event as CustomEvent).detail));
   }
+}
+
+/** Where only one pane fits, now or after the window turns, an empty conversation leads nowhere. */
+function closeDeletedChat(ui: Ui): void {
+  if (!ui.chat?.chatId || ui.app.chats.has(ui.chat.chatId)) return;
+  ui.chat.close();
+  ui.showPane('list');
 }
 
 function renderOwnAvatar({ me }: App): void {

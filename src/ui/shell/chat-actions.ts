@@ -79,14 +79,6 @@ async function deleteChat(ui: Ui, chatId: string): Promise<void> {
   });
   if (!confirmed) return;
   await ui.app.deleteChat(chatId);
-  closeViewOf(ui, [chatId]);
   ui.renderAll();
   toast(t('toast.chatDeleted'), 'success');
-}
-
-/** Where only one pane fits, now or after the window turns, an empty conversation leads nowhere. */
-export function closeViewOf(ui: Ui, ids: string[]): void {
-  if (!ui.chat?.chatId || !ids.includes(ui.chat.chatId)) return;
-  ui.chat.close();
-  ui.showPane('list');
 }

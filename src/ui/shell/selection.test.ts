@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import { page } from 'vitest/browser';
 import { App } from '../../core/store/store.ts';
 import type { Account, Chat } from '../../core/store/types.ts';
@@ -28,8 +28,6 @@ beforeEach(async () => {
     nav: 'chats',
     selectionMode: false,
     selection: new Set(),
-    chat: { chatId: 'dm_1', close: vi.fn() },
-    showPane: vi.fn(),
     setListSearchOpen() {},
     renderList: () => renderSelectionBar(ui),
     renderAll: () => renderSelectionBar(ui),
@@ -60,7 +58,7 @@ test('the selection never counts a conversation that is no longer listed', () =>
   expect(bar()).toEqual(['Tout sélectionner', 'Supprimer (1)']);
 });
 
-test('only a confirmed deletion deletes, and it closes the open conversation', async () => {
+test('only a confirmed deletion deletes', async () => {
   startSelection(ui, 'dm_1');
   const refused = deleteSelection(ui);
   answer('ghost');
@@ -72,8 +70,6 @@ test('only a confirmed deletion deletes, and it closes the open conversation', a
   await confirmed;
   expect([...app.chats.keys()]).toEqual(['dm_2', 'grp_3']);
   expect([ui.selectionMode, ui.selection.size]).toEqual([false, 0]);
-  expect(ui.chat!.close).toHaveBeenCalledOnce();
-  expect(ui.showPane).toHaveBeenCalledWith('list');
   expect($('#toasts')!.textContent).toBe('Conversation supprimée');
 });
 

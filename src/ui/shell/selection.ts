@@ -3,7 +3,7 @@ import { cleEtiquette, ETIQUETTES } from '../../core/store/etiquettes.ts';
 import type { Chat } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';
 import { $, confirmDialog, openActionSheet, type SheetItem, toast } from '../kit/dom.ts';
-import { chatActions, closeViewOf } from './chat-actions.ts';
+import { chatActions } from './chat-actions.ts';
 import { floatingMenu } from './floating-menu.ts';
 import { isGroup } from './list-rows.ts';
 import { ONGLETS_LISTE } from './onglets.ts';
@@ -64,7 +64,6 @@ export async function deleteSelection(ui: Ui): Promise<void> {
   });
   if (!confirmed) return;
   await ui.app.deleteChats(ids);
-  closeViewOf(ui, ids);
   ui.selectionMode = false;
   ui.selection.clear();
   ui.renderAll();
@@ -189,7 +188,6 @@ async function leave(ui: Ui, chatId: string): Promise<void> {
   });
   if (!confirmed) return;
   await ui.app.leaveGroup(chatId);
-  closeViewOf(ui, [chatId]);
   ui.renderAll();
 }
 
