@@ -156,6 +156,13 @@ test('what is being written outlives a reload, and a refusal', async () => {
   await page.getByText(/Mode lent : encore \d+ s/).waitFor();
   expect(await page.inputValue('#composer-input')).toBe('Un');
   expect(await page.evaluate(chatId => kelvo.app.chats.get(chatId)!.draft, chatId)).toBe('Un');
+
+  await choose(page, 'Tu me lis ?', 'Répondre dans un fil');
+  await page.fill('.fil textarea', 'Deux');
+  await page.click('.fil .btn--primary');
+  await page.getByText('Envoi dans le fil impossible').waitFor();
+  expect(await page.inputValue('.fil textarea')).toBe('Deux');
+  await page.press('.fil textarea', 'Escape');
 });
 
 test('under a finger, a long press opens the actions and chooses none; a swipe to the right answers', async () => {
