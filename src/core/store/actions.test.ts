@@ -110,8 +110,7 @@ test('a deletion for everyone first stops what still waits; one on this device t
   expect([(await stored('m_ben')).deleted, steps]).toEqual([true, ['end files of m_ben']]);
 });
 
-test('a message deleted on another device of the account is not sent from here; its deletion is', async () => {
-  await app._receiveDelete(ANA, about('m_ana'));
+test('a message deleted on another device of the account is not sent from here', async () => {
   await app._receiveDelete(ANA, about('m_ana'));
   expect(steps.filter(step => step.startsWith('forget'))).toEqual(['forget m_ana']);
 });

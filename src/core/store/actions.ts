@@ -96,16 +96,13 @@ export async function deleteMessage(app: App, chatId: ChatId, msgId: string, for
 
 export async function _receiveDelete(app: App, fromId: UserId, { targetId }: DeleteBody): Promise<void> {
   let applies = false;
-  let known = false;
-  await changerMessage(app, null, targetId, ({ senderId, deleted = false }) => {
+  await changerMessage(app, null, targetId, ({ senderId }) => {
     applies = senderId === fromId;
-    known = deleted;
     return applies ? deletedContent() : null;
   });
   if (!applies) return;
-  // Deleted on another device of the account: who has not got it from this one yet must not get it. What waits about a message
-  // that was deleted here is its deletion.
-  if (fromId === app.me?.id && !known) await app._oublierEnvois({ msgId: targetId });
+  // Deleted on another device of the account: who has not got it from this one yet must not get it.
+  if (fromId === app.me?.id) await app._oublierEnvois({ msgId: targetId });
   await app._oublierTravauxDeMessage(targetId);
 }
 

@@ -135,6 +135,7 @@ test.each(['_patchMessage', '_emit'] as const)(
     void app.deleteMessage(chat.id, id, true);
     await vi.waitFor(() => expect(stuck).toHaveBeenCalledOnce());
     stuck.mockRestore();
+    await app._receiveDelete(app.me!.id, { kind: 'delete', targetId: id, chatId: chat.id }); // another page of the browser hears of it
     await app.deleteChat(chat.id);
     app._courrier = new Courrier();
     const relay = vi.spyOn(app._net(), 'relay');

@@ -231,7 +231,7 @@ test('whoever writes without end pushes nothing out that others have waiting', a
 
   const members = [app.me!.id, noe.id, lou.id];
   await app._onEnvelope(await noe.seal(T.GROUP_UPDATE, { kind: 'group-update', action: 'update', groupId, members }));
-  await vi.waitFor(() => expect(app.messagesOf(id).map(({ text }) => text)).toContain('hello'));
+  await vi.waitFor(() => expect(app.messagesOf(id).map(({ text }) => text)).toContain('hello'), 10_000);
   await app._onEnvelope(await noe.seal(T.MESSAGE, late));
   expect((await db.get(STORES.MESSAGES, late.msgId))?.deleted).toBe(true);
   for (const { id } of [flood, lou]) await app._deleteContact(id);

@@ -1,5 +1,5 @@
 import { db, STORES } from '../transport/db.ts';
-import type { ChatId } from '../transport/protocol.ts';
+import { type ChatId, T } from '../transport/protocol.ts';
 import type { App } from './store.ts';
 import type { OutboxEntry } from './types.ts';
 
@@ -114,10 +114,13 @@ export function attendEncore(app: App, msgId: string): boolean {
   );
 }
 
+/** Ends what waits about a message, but for its deletion, or in a conversation. */
 export async function _oublierEnvois(app: App, quoi: { msgId: string } | { chatId: ChatId }): Promise<void> {
-  const concerne = ({ chatId, refId }: Pick<OutboxEntry, 'chatId' | 'refId'>) =>
-    'msgId' in quoi ? refId === quoi.msgId : chatId === quoi.chatId;
-  for (const [cle, livraison] of app._livraisons) if (concerne(livraison)) cesserVeille(app, cle);
+  const concerne = ({ chatId, refId, type }: Pick<OutboxEntry, 'chatId' | 'refId' | 'type'>) =>
+    'msgId' in quoi ? refId === quoi.msgId && type !== T.DELETE : chatId === quoi.chatId;
+  for (const [cle, livraison] of app._livraisons) {
+    if (concerne({ ...livraison, type: livraison.envelope.type })) cesserVeille(app, cle);
+  }
   for (const livraison of await livraisonsNotees()) if (concerne(livraison)) await oublierLivraison(livraison.id);
   const entrees: string[] = [];
   await db.scan(STORES.OUTBOX, entree => {
