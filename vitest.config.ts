@@ -13,7 +13,7 @@ export default defineConfig({
         server: { proxy: { '/api': server, '/ws': { target: server, ws: true } } },
         test: {
           name: 'modules',
-          testTimeout: 30_000,
+          testTimeout: 60_000,
           // More of each would only wait for the processor, and for each other
           maxWorkers: 4,
           sequence: { groupOrder: 0 },

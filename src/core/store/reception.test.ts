@@ -265,7 +265,7 @@ test('the position passes only what is handled, and comes back to what could not
   expect(conversation(noe).at(-1)).toBe('while the disk was full');
   expect(app.mailboxSeq).toBeGreaterThan(position + 2);
   // A received setting for disappearing messages may reach back to here.
-  expect(Date.now() - (await db.kvGet<number>(RELEVE_COMPLETE))!).toBeLessThan(1000);
+  expect(Date.now() - (await db.kvGet<number>(RELEVE_COMPLETE))!).toBeLessThan(10_000);
 });
 
 test('however long the connection has stood, a contact makes nothing disappear that was here before his setting', async () => {

@@ -377,10 +377,13 @@ export class PeerLink extends TypedEvents<PeerLinkEvents> {
     this.ignoreOffer = !this.polite && collision;
     if (this.ignoreOffer) return;
     this.taken = sdp;
-    await pc.setRemoteDescription({ type: kind, sdp }).catch(error => {
+    try {
+      await pc.setRemoteDescription({ type: kind, sdp });
+    } catch (error) {
+      if (kind === 'answer' && pc.signalingState === 'stable') return; // another answer was quicker
       this.taken = null; // its next copy may find the connection ready for it
       throw error;
-    });
+    }
     if (pc !== this.pc) return;
     for (const candidate of this.remoteCandidates.splice(0)) {
       await pc.addIceCandidate(candidate).catch(() => {}); // may belong to an offer that was given up
