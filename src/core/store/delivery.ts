@@ -210,11 +210,11 @@ export function _diffuserVersMesAppareils(
   type: EnvelopeType,
   body: object,
 ): Promise<'delivered' | 'mailbox' | 'queued'> {
-  const { id, identity } = app.me!;
+  const { id } = app.me!;
   const refId = sujet(type, body);
   return enVoie(app, id, refId, async () => {
     const createdAt = instant(app);
-    const envelope = await sceller(app, { id, ecdhPub: identity.ecdh.public }, type, body);
+    const envelope = await sceller(app, await contactAvecCles(app, id), type, body);
     app._envelopeSeen.add(envelope.id); // the server hands it to this device too
     // A message that waits goes with its conversation; what was done to one must still be done there.
     const { chatId = null } = type === T.MESSAGE ? (body as { chatId?: ChatId | null }) : {};

@@ -1,6 +1,7 @@
 import { db } from '../transport/db.ts';
 import { type ChatId, T, type UserId } from '../transport/protocol.ts';
 import { dateSetting, settingHolds } from './chats.ts';
+import { ECART_MAX } from './clocks.ts';
 import { nomDe } from './contacts.ts';
 import { tellEveryone } from './delivery.ts';
 import { bornes, dureeValide, texteChangement } from './ephemere.ts';
@@ -12,7 +13,6 @@ import { supprimerFichiers, supprimerMessages } from './storage.ts';
 import type { App } from './store.ts';
 import type { Chat, EphemeralBody } from './types.ts';
 
-const MARGE = 10 * 60_000;
 const RECUL_MAX = 7 * 86_400_000;
 
 export async function reglerEphemere(app: App, chatId: ChatId, dureeMs: number): Promise<Chat['ephemere'] | null> {
@@ -72,7 +72,7 @@ async function debutAdmis(app: App, fromId: UserId, depuis: unknown): Promise<nu
   const debut = Number(depuis) || maintenant;
   if (fromId === app.me?.id) return debut;
   const releve = await db.kvGet<number>(RELEVE_COMPLETE);
-  const plancher = releve === null ? maintenant - RECUL_MAX : releve - MARGE;
+  const plancher = releve === null ? maintenant - RECUL_MAX : releve - ECART_MAX;
   return Math.min(maintenant, Math.max(debut, plancher));
 }
 

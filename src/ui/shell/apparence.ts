@@ -1,5 +1,5 @@
 import type { Settings } from '../../core/store/types.ts';
-import { applyI18n, type Langue, setLanguage as switchDictionary, t } from '../../i18n/index.ts';
+import { type Langue, t } from '../../i18n/index.ts';
 import { $, toast } from '../kit/dom.ts';
 import { appliquerAccent } from './themes.ts';
 import type { Ui } from './ui.ts';
@@ -38,10 +38,7 @@ async function mayNotify(): Promise<boolean> {
 
 /** Changes the language. */
 export function setLanguage(ui: Ui, code: Langue): void {
-  void ui.app.saveSettings({ language: code });
-  switchDictionary(code);
-  applyI18n();
-  ui.renderAll();
+  void ui.setSetting('language', code);
 }
 
 /** Changes to the other language. */
