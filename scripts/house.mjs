@@ -21,6 +21,21 @@ function place(file) {
   return parts.length > 3 ? [parts[1], parts[2]] : [parts.length > 2 ? parts[1] : 'top', ''];
 }
 
+/** The sub-rooms of the store, from the ground up; what stands beside them in the folder is the ground. */
+const STORE_ROOMS = ['', 'people', 'files', 'mail', 'conversation', 'groups'];
+const STORE = 'src/core/store/';
+const storeRoom = file => dirname(file.slice(STORE.length)).replace('.', '');
+
+/** `store.ts` is the table of contents of all of them. */
+function againstTheStream(from, to) {
+  if (from === `${STORE}store.ts`) return null;
+  const [room, toRoom] = [storeRoom(from), storeRoom(to)];
+  if (!STORE_ROOMS.includes(room)) return `core/store has the rooms ${STORE_ROOMS.slice(1).join(', ')}`;
+  return STORE_ROOMS.indexOf(toRoom) > STORE_ROOMS.indexOf(room)
+    ? `core/store/${room || '*'} comes before core/store/${toRoom}: call the method of the App`
+    : null;
+}
+
 function complaint(from, to) {
   const [floor, room] = place(from);
   const [toFloor, toRoom] = place(to);
@@ -32,6 +47,7 @@ function complaint(from, to) {
   if (toFloor === 'server') return 'the client never imports the server';
   if (floor === 'core') {
     if (toFloor !== 'core') return 'core imports core only';
+    if (room === 'store' && toRoom === 'store') return againstTheStream(from, to);
     if (toRoom === room) return null;
     if (room === 'transport') return 'core/transport imports no other room';
     if (toRoom === 'store') return 'core/store is imported in core as a type only';

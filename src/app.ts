@@ -4,7 +4,7 @@ import { App } from './core/store/store.ts';
 import type { ApiError } from './core/transport/net.ts';
 import { APP_BUILD } from './core/transport/protocol.ts';
 import { applyI18n, setLanguage, t } from './i18n/index.ts';
-import { contexte } from './ui/account/contexte.ts';
+import { contexte } from './ui/account/context.ts';
 import { verifierConditions } from './ui/account/legal.ts';
 import { showInsecureContext, showLimitation, showRemoval, showSuspension } from './ui/account/notices.ts';
 import { toast } from './ui/kit/dom.ts';

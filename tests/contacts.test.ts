@@ -144,7 +144,7 @@ test('a stranger who accepts himself has only asked, and learns no network addre
     expect(await camille.page.evaluate(id => app.contacts.get(id)?.name, stranger.id)).toBe('Toujours inconnu'),
   );
   const links = await camille.page.evaluate(async () => {
-    const { contactsDuServeur } = await load('/src/core/store/server-contacts.ts');
+    const { contactsDuServeur } = await load('/src/core/store/people/server-contacts.ts');
     await contactsDuServeur(app, 0);
     return app.peers!.states();
   });

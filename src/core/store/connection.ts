@@ -1,11 +1,10 @@
-import { compteLocal } from '../account/proprietaire.ts';
 import { sign, verify } from '../transport/crypto.ts';
 import { db, STORES } from '../transport/db.ts';
 import { type ApiError, Net, type NetEvents } from '../transport/net.ts';
 import type { UserId } from '../transport/protocol.ts';
 import { PeerManager } from '../transport/rtc.ts';
 import { TransferManager } from '../transport/transfer.ts';
-import { redireBlocages } from './contact-requests.ts';
+import { compteLocal } from './proprietaire.ts';
 import type { App } from './store.ts';
 import type { Contact, IceServerEntry, ServerConfig } from './types.ts';
 
@@ -147,7 +146,7 @@ async function onReady(app: App, net: Net, frame: ServerConfig): Promise<void> {
   net.subscribePresence([...app.contacts.keys()]);
   void sansBloquer(() => app._syncBinding());
   void sansBloquer(() => app.refreshContactKeys());
-  void sansBloquer(() => redireBlocages(app));
+  void sansBloquer(() => app._repeatBlocks());
   await sansBloquer(() => app.pullMailbox());
   await sansBloquer(() => app._flushOutbox());
   await sansBloquer(() => app.reprendreDepots());

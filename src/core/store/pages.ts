@@ -4,8 +4,8 @@ import { type Change, onOtherPages, settled } from '../transport/pages.ts';
 import { GROUPES_EFFACES } from './chats.ts';
 import { renouveler, reprendreMessage } from './messages.ts';
 import { Queues } from './queues.ts';
-import { isSeen } from './receive-message.ts';
 import { DEFAULT_SETTINGS } from './settings.ts';
+import { isSeen } from './sight.ts';
 import type { App } from './store.ts';
 
 /** What changes while this page still loads is read after it: the loading may have passed it already. */

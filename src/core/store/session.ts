@@ -1,10 +1,9 @@
 /** The beginning and the end of an account's time on this device. */
-import { compteLocal, noterProprietaire } from '../account/proprietaire.ts';
+
 import { appareil } from '../native/device.ts';
 import { db } from '../transport/db.ts';
-import { reponse } from './account.ts';
-import { Courrier } from './courrier.ts';
 import { suivreLesPages } from './pages.ts';
+import { noterProprietaire } from './proprietaire.ts';
 import { DEFAULT_SETTINGS } from './settings.ts';
 import type { App } from './store.ts';
 import type { Account, Settings } from './types.ts';
@@ -96,16 +95,7 @@ export async function wipeAll(app: App): Promise<void> {
     activeChatId: null,
     pendingCallIntent: null,
     _octetsFichiers: 0,
-    _courrier: new Courrier(),
   } satisfies Partial<App>);
+  app._forgetMail();
   signedOut(app);
-}
-
-export async function deleteAccount(app: App): Promise<true> {
-  const { id } = compteLocal(app);
-  // The server first: when it fails, nothing here is lost and nobody believes the account gone.
-  reponse(await app._net().api('/api/account/delete', { method: 'POST', body: { confirm: id } }));
-  await app.wipeAll();
-  app._toast('success', 'account-deleted');
-  return true;
 }

@@ -1,4 +1,3 @@
-import * as sauvegarde from '../account/sauvegarde.ts';
 import type { CallLogDetail } from '../calls/types.ts';
 import type { HistoryArchive, SealedBackup } from '../transport/crypto.ts';
 import type { DepositManifest } from '../transport/depot.ts';
@@ -9,44 +8,47 @@ import type { PeerManager } from '../transport/rtc.ts';
 import type { TransferManager } from '../transport/transfer.ts';
 import type { KeySet, TrustDecision } from '../transport/trust.ts';
 import { TypedEvents } from '../transport/typed-events.ts';
-import * as account from './account.ts';
-import * as actions from './actions.ts';
-import * as attachments from './attachments.ts';
 import * as callIntent from './call-intent.ts';
-import * as chatDeletion from './chat-deletion.ts';
 import * as chats from './chats.ts';
 import * as connection from './connection.ts';
-import * as contactRequests from './contact-requests.ts';
-import * as contacts from './contacts.ts';
-import { Courrier } from './courrier.ts';
-import * as delivery from './delivery.ts';
-import * as deposits from './deposits.ts';
-import * as devices from './devices.ts';
-import * as directory from './directory.ts';
+import * as actions from './conversation/actions.ts';
+import * as chatDeletion from './conversation/chat-deletion.ts';
+import * as ephemereStore from './conversation/ephemere-store.ts';
+import * as pins from './conversation/pins.ts';
+import * as receipts from './conversation/receipts.ts';
+import * as report from './conversation/report.ts';
+import * as sendText from './conversation/send-text.ts';
+import * as slowMode from './conversation/slow-mode.ts';
 import * as economie from './economie.ts';
-import * as ephemereStore from './ephemere-store.ts';
-import * as groupeLegacy from './groupe-legacy.ts';
-import * as handover from './handover.ts';
-import * as keys from './keys.ts';
-import * as mailbox from './mailbox.ts';
+import * as attachments from './files/attachments.ts';
+import * as deposits from './files/deposits.ts';
+import * as storage from './files/storage.ts';
+import * as transfers from './files/transfers.ts';
+import * as groupeLegacy from './groups/groupe-legacy.ts';
+import * as delivery from './mail/delivery.ts';
+import * as handover from './mail/handover.ts';
+import { Courrier } from './mail/mail-room.ts';
+import * as mailbox from './mail/mailbox.ts';
+import * as outbox from './mail/outbox.ts';
+import * as receiveMessage from './mail/receive-message.ts';
+import * as reception from './mail/reception.ts';
+import * as retry from './mail/retry.ts';
+import * as waiting from './mail/waiting.ts';
 import * as messages from './messages.ts';
-import * as outbox from './outbox.ts';
-import * as passkeys from './passkeys.ts';
-import * as pins from './pins.ts';
-import * as poigneeStore from './poignee-store.ts';
-import * as profiles from './profiles.ts';
-import * as receipts from './receipts.ts';
-import * as receiveMessage from './receive-message.ts';
-import * as reception from './reception.ts';
-import * as report from './report.ts';
-import * as retry from './retry.ts';
-import * as sendText from './send-text.ts';
+import * as account from './people/account.ts';
+import * as contactRequests from './people/contact-requests.ts';
+import * as contacts from './people/contacts.ts';
+import * as devices from './people/devices.ts';
+import * as directory from './people/directory.ts';
+import * as keys from './people/keys.ts';
+import * as passkeys from './people/passkeys.ts';
+import * as poigneeStore from './people/poignee-store.ts';
+import * as profiles from './people/profiles.ts';
+import * as sauvegarde from './people/sauvegarde.ts';
+import * as vault from './people/vault.ts';
 import * as session from './session.ts';
 import * as settings from './settings.ts';
 import { DEFAULT_SETTINGS } from './settings.ts';
-import * as slowMode from './slow-mode.ts';
-import * as storage from './storage.ts';
-import * as transfers from './transfers.ts';
 import type {
   Account,
   AppEvents,
@@ -95,8 +97,6 @@ import type {
   TypingBody,
   VaultInfo,
 } from './types.ts';
-import * as vault from './vault.ts';
-import * as waiting from './waiting.ts';
 
 /**
  * The application store: one for each page, from load to reload. It holds all state and every operation on it; it never draws.
@@ -161,6 +161,11 @@ export class App extends TypedEvents<AppEvents> {
   _lastTypingSent = new Map<ChatId, number>();
   /** What sending and reception remember between two envelopes. */
   _courrier = new Courrier();
+
+  /** Begins the mail room anew, as for an account that has just come. */
+  _forgetMail(): void {
+    this._courrier = new Courrier();
+  }
 
   get isReady(): boolean {
     return this.me !== null;
@@ -416,6 +421,11 @@ export class App extends TypedEvents<AppEvents> {
     return contactRequests.removeContact(this, id);
   }
 
+  /** Tells the server again whom the user has blocked, where it could not be told. */
+  _repeatBlocks(): Promise<void> {
+    return contactRequests._repeatBlocks(this);
+  }
+
   /** Blocks or unblocks someone. */
   blockContact(id: UserId, blocked = true): Promise<void> {
     return contactRequests.blockContact(this, id, blocked);
@@ -662,7 +672,7 @@ export class App extends TypedEvents<AppEvents> {
 
   /** Deletes the account on the server, then everything here. */
   deleteAccount(): Promise<true> {
-    return session.deleteAccount(this);
+    return account.deleteAccount(this);
   }
 
   // Sending
@@ -722,7 +732,7 @@ export class App extends TypedEvents<AppEvents> {
 
   /** Hands a watched envelope to the relay. */
   _rattraperLivraison(entry: DeliveryWatch): Promise<void> {
-    return delivery._rattraperLivraison(this, entry);
+    return handover._rattraperLivraison(this, entry);
   }
 
   /** Tells the user of the server's anti-spam limit. */

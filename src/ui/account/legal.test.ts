@@ -5,7 +5,7 @@ import mentions from '../../../legal/mentions.html?raw';
 import { LEGAL_DATE, LEGAL_DOCUMENTS, LEGAL_VERSION } from '../../core/account/legal.ts';
 import { App } from '../../core/store/store.ts';
 import { $, $$, closeTopModal, el } from '../kit/dom.ts';
-import { contexte } from './contexte.ts';
+import { contexte } from './context.ts';
 import { cablerLiensLegaux, openLegal, verifierConditions } from './legal.ts';
 
 const PAGES: Record<string, string> = { cgu, confidentialite, mentions };

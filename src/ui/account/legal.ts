@@ -1,7 +1,7 @@
 import { dateLegale, LEGAL_DOCUMENTS, LEGAL_VERSION, type LegalDocument, urlLegal } from '../../core/account/legal.ts';
 import { t } from '../../i18n/index.ts';
 import { $, $$, el, type ModalHandle, openModal, toast } from '../kit/dom.ts';
-import { contexte } from './contexte.ts';
+import { contexte } from './context.ts';
 
 const TITRES: Record<LegalDocument, string> = {
   cgu: 'legal.cgu',

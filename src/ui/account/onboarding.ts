@@ -6,7 +6,7 @@ import { $, $$, pressOne, toast } from '../kit/dom.ts';
 import { type AvatarPicker, avatarPicker } from '../profiles/avatar.ts';
 import { setPublicOrigin } from '../shell/origin.ts';
 import type { ApkInfo, PublicConfig } from '../shell/types.ts';
-import { contexte } from './contexte.ts';
+import { contexte } from './context.ts';
 import { cablerLiensLegaux, ligneVersionLegale } from './legal.ts';
 import { installer, OFFLINE, occuper, texteErreur } from './operation.ts';
 import { describeRestoreFile, wireRestore } from './restore.ts';

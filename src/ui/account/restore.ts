@@ -1,7 +1,7 @@
 // The tab of the entry screen that brings an existing account onto this device.
 import { applyI18n, t } from '../../i18n/index.ts';
 import { $, toast } from '../kit/dom.ts';
-import { contexte } from './contexte.ts';
+import { contexte } from './context.ts';
 import { installer, OFFLINE, occuper, texteErreur } from './operation.ts';
 
 /** A history archive can weigh megabytes; its kind stands at its beginning. */

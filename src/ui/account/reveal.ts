@@ -2,7 +2,7 @@ import type { Account } from '../../core/store/types.ts';
 import { newRecoveryCode } from '../../core/transport/crypto.ts';
 import { t } from '../../i18n/index.ts';
 import { $, avatar, toast } from '../kit/dom.ts';
-import { contexte } from './contexte.ts';
+import { contexte } from './context.ts';
 import { chosenPassword, saveKeyFile } from './key-backup.ts';
 import { occuper, texteErreur } from './operation.ts';
 

@@ -2,7 +2,7 @@ import type { Message } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';
 import { copyAndTell, el, holdFocus, onEscape, openModal, toast } from '../kit/dom.ts';
 import type { ChatView } from './chat.ts';
-import { QUICK_REACTIONS } from './constantes.ts';
+import { QUICK_REACTIONS } from './constants.ts';
 import { ouvrirFil } from './fil.ts';
 import type { MessageAction } from './types.ts';
 

@@ -4,16 +4,16 @@ import type { Ui } from '../shell/ui.ts';
 import * as actions from './actions.ts';
 import * as bulle from './bulle.ts';
 import * as cartes from './cartes.ts';
-import * as composeur from './composeur.ts';
-import * as defilement from './defilement.ts';
-import { bind } from './ecouteurs.ts';
-import * as entete from './entete.ts';
-import * as liste from './liste.ts';
+import * as composeur from './composer.ts';
+import * as entete from './header.ts';
+import * as liste from './list.ts';
+import { bind } from './listeners.ts';
 import * as message from './message.ts';
-import { type Noeuds, trouverNoeuds } from './noeuds.ts';
-import * as ouverture from './ouverture.ts';
+import { type Noeuds, trouverNoeuds } from './nodes.ts';
+import * as ouverture from './opening.ts';
 import * as place from './place.ts';
-import * as recherche from './recherche.ts';
+import * as defilement from './scrolling.ts';
+import * as recherche from './search.ts';
 import type { MessageAction } from './types.ts';
 
 /**

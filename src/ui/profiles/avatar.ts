@@ -1,7 +1,7 @@
 // What stands for a person or a group: a photo, or initials on a colour. Choosing it and showing it large.
 import { t } from '../../i18n/index.ts';
 import { type AvatarEntity, avatar, clear, el, estPhoto, icon, openLightbox, setChildren } from '../kit/dom.ts';
-import { cropAvatar } from './recadrage.ts';
+import { cropAvatar } from './cropping.ts';
 
 export { compresserAvatarGroupe } from './image-avatar.ts';
 export { openPhotoGallery, type PhotoTile, photoTile } from './photos.ts';

@@ -1,5 +1,5 @@
 // The dialogs that begin something: a conversation, a contact, a group.
-import { idCanonique } from '../../core/store/contacts.ts';
+import { idCanonique } from '../../core/store/people/contacts.ts';
 import { formaterPoignee, poigneeValide } from '../../core/store/poignee.ts';
 import type { Contact } from '../../core/store/types.ts';
 import { hasAmbiguousIdChars, normalizeKelvoId, type UserId } from '../../core/transport/protocol.ts';

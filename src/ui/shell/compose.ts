@@ -1,4 +1,4 @@
-import { idCanonique } from '../../core/store/contacts.ts';
+import { idCanonique } from '../../core/store/people/contacts.ts';
 import { normalizeKelvoId } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
 import { $, type SheetItem, toast } from '../kit/dom.ts';

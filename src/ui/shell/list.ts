@@ -47,7 +47,7 @@ export function renderList(ui: Ui): void {
 async function renderSettingsPage(ui: Ui, body: HTMLElement): Promise<void> {
   const drawing = ui._rechercheJeton;
   if (pageShown(body) !== 'settings') showPage(body, 'settings', () => {});
-  const { renderSettings } = await import('../profiles/reglages.ts');
+  const { renderSettings } = await import('../profiles/settings.ts');
   if (drawing === ui._rechercheJeton) renderSettings(ui, body);
 }
 

@@ -6,7 +6,7 @@ import { $, confirmDialog, openActionSheet, type SheetItem, toast } from '../kit
 import { chatActions } from './chat-actions.ts';
 import { floatingMenu } from './floating-menu.ts';
 import { isGroup } from './list-rows.ts';
-import { ONGLETS_LISTE } from './onglets.ts';
+import { ONGLETS_LISTE } from './tabs.ts';
 import type { Ui } from './ui.ts';
 
 // ---- Selection

@@ -4,14 +4,14 @@ import type { Langue } from '../../i18n/index.ts';
 import type { ChatView } from '../conversation/chat.ts';
 import { $ } from '../kit/dom.ts';
 import * as actions from './actions.ts';
-import * as apparence from './apparence.ts';
+import * as apparence from './appearance.ts';
 import * as badges from './badges.ts';
-import { bind, bindApp } from './cablage.ts';
 import * as compose from './compose.ts';
 import { renderList } from './list.ts';
 import * as navigation from './navigation.ts';
 import * as selection from './selection.ts';
 import type { ContactsTab, Onglet, Pane } from './types.ts';
+import { bind, bindApp } from './wiring.ts';
 
 /**
  * The controller of the main screen: one for each page, built once an account is there and never torn down.

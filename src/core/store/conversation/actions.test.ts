@@ -1,0 +1,139 @@
+import { beforeEach, expect, test } from 'vitest';
+import { ANA, BEN, CLEO, emptyDevice } from '../../../../tests/support/empty-device.ts';
+import { db, STORES } from '../../transport/db.ts';
+import { KINDS } from '../mail/payloads.ts';
+import type { App } from '../store.ts';
+import type { Chat, Message } from '../types.ts';
+
+let app: App;
+let group: Chat;
+/** What leaves or is given up, in order. */
+let steps: string[];
+
+beforeEach(async () => {
+  app = await emptyDevice();
+  steps = [];
+  app._emit = async (peerId, type, body: any) => {
+    steps.push([type, body.op, body.text, peerId].filter(Boolean).join(' '));
+    return 'sent';
+  };
+  app._oublierEnvois = async quoi => void steps.push(`forget ${Object.values(quoi)}`);
+  app._oublierTravauxDeMessage = async msgId => void steps.push(`end files of ${msgId}`);
+  group = app._ensureGroupChat({ groupId: 'g', members: [ANA, BEN] });
+  const message = (id: string, senderId: string, fields = {}) =>
+    ({ id, chatId: group.id, senderId, ts: 1, kind: 'text', text: id, state: 'queued', ...fields }) as Message;
+  const sondage = { question: 'Qui ?' };
+  await db.putMany(STORES.MESSAGES, [message('m_ana', ANA, { sondage }), message('m_ben', BEN, { sondage })]);
+});
+
+const stored = async (id: string) => (await db.get(STORES.MESSAGES, id))!;
+const about = (targetId: string, fields: object = {}) => ({ targetId, chatId: group.id, groupId: 'g', ...fields }) as any;
+
+test('a reaction is added, then taken back, beside those of the others', async () => {
+  await app.react(group.id, 'm_ben', '👍'); // not loaded: nothing to react to
+  await app.openChat(group.id);
+  await Promise.all([
+    app._receiveReaction(BEN, about('m_ben', { emoji: '👍', op: 'add' })),
+    app.react(group.id, 'm_ben', '👍'),
+    app.react(group.id, 'm_ben', '🎉'),
+  ]);
+  expect((await stored('m_ben')).reactions).toEqual({ '👍': [BEN, ANA], '🎉': [ANA] });
+  for (const emoji of ['👍', '🎉']) await app.react(group.id, 'm_ben', emoji);
+  expect((await stored('m_ben')).reactions).toEqual({ '👍': [BEN] });
+  expect(steps).toEqual(['add', 'add', 'remove', 'remove'].map(op => `reaction ${op} ${BEN}`));
+});
+
+test('a received reaction reaches a conversation that was never opened, under whatever name it has', async () => {
+  for (const emoji of ['__proto__', 'constructor']) await app._receiveReaction(BEN, about('m_ana', { emoji, op: 'add' }));
+  const { reactions } = await stored('m_ana');
+  expect(Object.entries(reactions!)).toEqual([
+    ['__proto__', [BEN]],
+    ['constructor', [BEN]],
+  ]);
+});
+
+test.each([
+  ['someone outside the conversation', CLEO, { emoji: '👍', op: 'add' }],
+  ['another conversation', BEN, { emoji: '👍', op: 'add', chatId: `dm_${ANA}__${BEN}` }],
+  ['who had not reacted', BEN, { emoji: '👍', op: 'remove' }],
+  ['an unknown operation', BEN, { emoji: '👍', op: 'toggle' }],
+  ['no emoji', BEN, { emoji: { a: 1 }, op: 'add' }],
+])('a received reaction changes nothing when it comes from %s', async (_what, from, fields) => {
+  app._ensureDmChat(BEN);
+  await app._receiveReaction(from, about('m_ana', fields));
+  expect(await stored('m_ana')).not.toHaveProperty('reactions');
+});
+
+test('an own text can be edited; nothing else can, and nothing is sent when nothing changes', async () => {
+  expect(await app.editMessage(group.id, 'm_ana', 'mieux')).toBeNull();
+  await app.openChat(group.id);
+  expect(await app.editMessage(group.id, 'm_ben', 'mieux')).toBeNull();
+  for (const same of ['m_ana \n', '  ']) expect(await app.editMessage(group.id, 'm_ana', same)).toMatchObject({ text: 'm_ana' });
+  expect(steps).toEqual([]);
+  await app.editMessage(group.id, 'm_ana', 'mieux ');
+  expect([await stored('m_ana'), steps]).toEqual([
+    expect.objectContaining({ text: 'mieux', editedAt: expect.any(Number) }),
+    [`edit mieux ${BEN}`],
+  ]);
+});
+
+test('an earlier edit that comes again does not undo the last', async () => {
+  const receive = (text: string, sentAt: number) => app._receiveEdit(BEN, about('m_ben', { text, sentAt }));
+  await receive('un', 10);
+  await receive('deux', 20);
+  await receive('un', 10);
+  expect(await stored('m_ben')).toMatchObject({ text: 'deux', editedAt: 20 });
+});
+
+test('others can edit and delete only what they wrote, and a deletion is final', async () => {
+  const before = await stored('m_ana');
+  await app._receiveEdit(BEN, about('m_ana', { text: 'faux' }));
+  await app._receiveDelete(BEN, about('m_ana'));
+  expect([await stored('m_ana'), steps]).toEqual([before, []]);
+
+  KINDS.position = { fields: { position: (value: any) => (value.lat < 90 ? value : null) } };
+  await app._receiveEdit(BEN, about('m_ben', { text: 'après', position: { lat: 1 }, sondage: { question: 'faux' } }));
+  delete KINDS.position;
+  expect(await stored('m_ben')).toMatchObject({ text: 'après', position: { lat: 1 }, sondage: { question: 'Qui ?' } });
+  await app._receiveDelete(BEN, about('m_ben'));
+  await app._receiveEdit(BEN, about('m_ben', { text: 'revenu' }));
+  expect(await stored('m_ben')).toMatchObject({ deleted: true, text: '', sondage: null, position: null });
+  expect(steps).toEqual(['end files of m_ben']);
+});
+
+test('a deletion for everyone first stops what still waits; one on this device tells nobody', async () => {
+  await app.deleteMessage(group.id, 'm_ana', true);
+  expect(await stored('m_ana')).toMatchObject({ deleted: true, text: '', sondage: null, state: 'sent' });
+  expect(steps).toEqual(['forget m_ana', 'end files of m_ana', `delete ${BEN}`]);
+  steps = [];
+  await app.deleteMessage(group.id, 'm_ben');
+  expect([(await stored('m_ben')).deleted, steps]).toEqual([true, ['end files of m_ben']]);
+});
+
+test('a message deleted on another device of the account is not sent from here', async () => {
+  await app._receiveDelete(ANA, about('m_ana'));
+  expect(steps.filter(step => step.startsWith('forget'))).toEqual(['forget m_ana']);
+});
+
+test('a message is forwarded as what it is, without its quote and thread', async () => {
+  const direct = app._ensureDmChat(BEN);
+  const posted: object[] = [];
+  app._dispatchMessage = async (_chat, { kind, text, threadId, replyTo }) => void posted.push({ kind, text, threadId, replyTo });
+  app.getAttachmentBlob = async ({ attachment }) => (attachment?.id === 'here' ? new Blob(['a']) : null);
+  app.sendAttachment = async (_chatId, _blob, meta) => void posted.push(meta!) as any;
+  const forward = (fields: object) =>
+    app.forwardMessage(direct.id, { kind: 'text', text: '', ...fields } as Message, { groupe: 'album' });
+
+  await forward({ text: 'mot', threadId: 'm_root', replyTo: { id: 'm_root' } });
+  await forward({ kind: 'contact', contact: { id: CLEO, name: 'Cléo', bio: '' } });
+  await forward({ kind: 'voice', attachment: { id: 'here', name: 'v.webm', mime: 'audio/webm', duration: 3 } });
+  expect(await forward({ text: '  ' })).toBeNull();
+  expect(posted).toEqual([
+    { kind: 'text', text: 'mot', threadId: null, replyTo: null },
+    { kind: 'contact', text: '', threadId: null, replyTo: null },
+    expect.objectContaining({ kind: 'voice', name: 'v.webm', mime: 'audio/webm', duration: 3, caption: '', groupe: 'album' }),
+  ]);
+  await expect(forward({ deleted: true })).rejects.toThrow('message supprimé');
+  const gone = { kind: 'image', attachment: { id: 'gone' } };
+  await expect(forward(gone)).rejects.toThrow('pièce jointe indisponible sur cet appareil');
+});

@@ -1,0 +1,125 @@
+import { oublierDepot } from '../../transport/depot.ts';
+import { type ChatId, KIND, T, type UserId } from '../../transport/protocol.ts';
+import { targetChat } from '../chats.ts';
+import { tellEveryone } from '../mail/delivery.ts';
+import { deletedContent, kindRow, receivedPayloads } from '../mail/payloads.ts';
+import { sharedChat } from '../mail/reception.ts';
+import { changerMessage } from '../messages.ts';
+import type { App } from '../store.ts';
+import type { Chat, DeleteBody, EditBody, Message, MessageBody, ReactionBody } from '../types.ts';
+
+/** More than any emoji takes. */
+const EMOJI_MAX = 64;
+
+/** How a body names the message that it is about. */
+const about = ({ id, groupId }: Chat, targetId: string) => ({ targetId, chatId: id, ...(groupId && { groupId }) });
+
+export async function react(app: App, chatId: ChatId, msgId: string, emoji: string): Promise<void> {
+  const chat = app.chats.get(chatId);
+  const self = app.me!.id;
+  if (!chat || !app.messagesOf(chatId).some(({ id }) => id === msgId)) return;
+  let op: ReactionBody['op'] = 'add';
+  await changerMessage(app, chatId, msgId, message => {
+    op = reactionsOf(message).get(emoji)?.includes(self) ? 'remove' : 'add';
+    return withReaction(message, self, emoji, op);
+  });
+  await tellEveryone(app, chat, T.REACTION, { kind: 'reaction', emoji, op, ...about(chat, msgId) } satisfies ReactionBody);
+}
+
+export async function _receiveReaction(app: App, fromId: UserId, body: ReactionBody): Promise<void> {
+  const { targetId, emoji, op } = body;
+  const chat = sharedChat(app, fromId, body);
+  if (!chat || typeof emoji !== 'string' || !emoji || emoji.length > EMOJI_MAX || (op !== 'add' && op !== 'remove')) return;
+  await changerMessage(app, chat.id, targetId, message =>
+    message.chatId === chat.id ? withReaction(message, fromId, emoji, op) : null,
+  );
+}
+
+/** Its keys come from peers: as a map, no key finds what every object has. */
+const reactionsOf = ({ reactions }: Message) => new Map(Object.entries(reactions ?? {}));
+
+function withReaction(message: Message, userId: UserId, emoji: string, op: ReactionBody['op']): Partial<Message> | null {
+  const reactions = reactionsOf(message);
+  const users = reactions.get(emoji) ?? [];
+  if (users.includes(userId) === (op === 'add')) return null;
+  const changed = op === 'add' ? [...users, userId] : users.filter(id => id !== userId);
+  if (changed.length) reactions.set(emoji, changed);
+  else reactions.delete(emoji);
+  return { reactions: Object.fromEntries(reactions) };
+}
+
+export async function editMessage(app: App, chatId: ChatId, msgId: string, text: string): Promise<Message | null> {
+  const chat = app.chats.get(chatId);
+  const message = app.messagesOf(chatId).find(({ id }) => id === msgId);
+  if (!chat || message?.senderId !== app.me?.id || message?.deleted || message?.kind !== KIND.TEXT) return null;
+  const clean = text.trimEnd();
+  if (!clean || clean === message.text) return message;
+  // Later than the last edit, even when the clock of the device that made it is ahead.
+  const editedAt = Math.max(Date.now(), (message.editedAt ?? 0) + 1);
+  const body: EditBody = { kind: 'edit', text: clean, sentAt: editedAt, ...about(chat, msgId) };
+  await tellEveryone(app, chat, T.EDIT, body, () =>
+    changerMessage(app, chatId, msgId, ({ deleted }) => (deleted ? null : { text: clean, editedAt })),
+  );
+  return message;
+}
+
+/** An earlier edit that comes again does not undo the last. */
+export async function _receiveEdit(app: App, fromId: UserId, body: EditBody): Promise<void> {
+  const { targetId, text, position, live, sentAt } = body;
+  const editedAt = typeof sentAt === 'number' ? sentAt : Date.now();
+  await changerMessage(app, null, targetId, message => {
+    const { senderId, deleted, chatId, kind } = message;
+    if (senderId !== fromId || deleted || editedAt < (message.editedAt ?? 0)) return null;
+    const change: Partial<Message> = { editedAt };
+    if (typeof text === 'string') change.text = text.slice(0, kindRow(kind).textMax);
+    const payloads: MessageBody = { kind, position, live };
+    const checked = receivedPayloads(message, { body: payloads, messages: app.messagesOf(chatId) });
+    if (position !== undefined) change.position = checked.position;
+    if (live !== undefined) change.live = checked.live;
+    return change;
+  });
+}
+
+export async function deleteMessage(app: App, chatId: ChatId, msgId: string, forEveryone = false): Promise<void> {
+  const depot = app.messagesOf(chatId).find(({ id }) => id === msgId)?.attachment?.depot;
+  const chat = app.chats.get(chatId);
+  const deleteHere = async () => {
+    // One that waited to be sent waits no more.
+    await app._patchMessage(chatId, msgId, { ...deletedContent(), ...(forEveryone && { state: 'sent' }) });
+    await app._oublierTravauxDeMessage(msgId);
+  };
+  if (!forEveryone || !chat) return deleteHere();
+  await app._oublierEnvois({ msgId });
+  const body: DeleteBody = { kind: 'delete', ...about(chat, msgId) };
+  await Promise.all([depot && oublierDepot(app, depot.id), tellEveryone(app, chat, T.DELETE, body, deleteHere)]);
+}
+
+export async function _receiveDelete(app: App, fromId: UserId, { targetId }: DeleteBody): Promise<void> {
+  let applies = false;
+  await changerMessage(app, null, targetId, ({ senderId }) => {
+    applies = senderId === fromId;
+    return applies ? deletedContent() : null;
+  });
+  if (!applies) return;
+  // Deleted on another device of the account: who has not got it from this one yet must not get it.
+  if (fromId === app.me?.id) await app._oublierEnvois({ msgId: targetId });
+  await app._oublierTravauxDeMessage(targetId);
+}
+
+export async function forwardMessage(
+  app: App,
+  targetChatId: ChatId,
+  message: Message,
+  { groupe = null }: { groupe?: string | null } = {},
+): Promise<Message | null> {
+  targetChat(app, targetChatId);
+  const { kind, text, contact, attachment, deleted } = message;
+  if (deleted) throw new Error('message supprimé');
+  if (kind === KIND.CONTACT && contact) return app._envoyerFiche(targetChatId, contact);
+  if (kind === KIND.TEXT || (!attachment && text)) return app.sendText(targetChatId, text);
+  const blob = await app.getAttachmentBlob(message);
+  if (!attachment || !blob) throw new Error('pièce jointe indisponible sur cet appareil');
+  const { name, mime, duration, width, height, peaks } = attachment;
+  const shape = { name, mime, duration, width, height, peaks };
+  return app.sendAttachment(targetChatId, blob, { ...shape, kind, caption: text, groupe });
+}

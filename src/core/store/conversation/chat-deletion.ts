@@ -1,0 +1,54 @@
+import { db, STORES } from '../../transport/db.ts';
+import type { ChatId } from '../../transport/protocol.ts';
+import { GROUPES_EFFACES } from '../chats.ts';
+import { oublierTravaux } from '../files/deposits.ts';
+import { supprimerFichiers, supprimerMessages } from '../files/storage.ts';
+import { rows } from '../messages.ts';
+import type { App } from '../store.ts';
+import type { Chat } from '../types.ts';
+
+export async function deleteChat(app: App, chatId: ChatId): Promise<boolean> {
+  if (!app.chats.has(chatId)) return false;
+  await app._purgerConversation(chatId);
+  app._announce('chats', { chatId, supprime: true });
+  return true;
+}
+
+export async function deleteChats(app: App, chatIds: ChatId[]): Promise<number> {
+  const known = [...new Set(chatIds)].filter(chatId => app.chats.has(chatId));
+  for (const chatId of known) await app._purgerConversation(chatId);
+  if (known.length) app._announce('chats', { chatIds: known, supprime: true });
+  return known.length;
+}
+
+/**
+ * Erases all that this device holds of a conversation. It leaves the memory first: a message that arrives meanwhile begins the
+ * conversation anew.
+ */
+export async function _purgerConversation(app: App, chatId: ChatId): Promise<void> {
+  const chat = app.chats.get(chatId);
+  if (chat?.type === 'group') retenirGroupe(app, chat);
+  const files = await rows.inOrder(chatId, async () => {
+    app.messages.delete(chatId);
+    app.chats.delete(chatId);
+    try {
+      return await supprimerMessages('chat', chatId);
+    } catch (error) {
+      if (chat && !app.chats.has(chatId)) app.chats.set(chatId, chat);
+      throw error;
+    }
+  });
+  await supprimerFichiers(app, files);
+  await app._oublierEnvois({ chatId });
+  // What is left of these, the server and the storage maintenance forget by themselves.
+  await oublierTravaux(app, job => job.chatId === chatId);
+  for (const { id } of chat?.library?.entries ?? []) await db.deleteFile(id).catch(() => {});
+  if (!app.chats.has(chatId)) await db.del(STORES.CHATS, chatId);
+}
+
+/** Keeps the lists of a group that the user has not left: an answer to its next message must reach everyone. */
+function retenirGroupe(app: App, { id, avatar, members, admins }: Chat): void {
+  if (members.includes(app.me!.id)) app._groupesEffaces.set(id, { avatar, members, admins });
+  else app._groupesEffaces.delete(id);
+  db.kvSet(GROUPES_EFFACES, app._groupesEffaces).catch(error => console.warn('[kelvo] membres du groupe non retenus', id, error));
+}

@@ -1,0 +1,111 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { ANA, BEN, emptyDevice } from '../../../../tests/support/empty-device.ts';
+import { db, STORES } from '../../transport/db.ts';
+import { RELEVE_COMPLETE } from '../mail/mailbox.ts';
+import type { App } from '../store.ts';
+import type { Chat, Contact, EphemeralBody, Message } from '../types.ts';
+
+const MINUTE = 60_000;
+const DAY = 1440 * MINUTE;
+
+let app: App;
+let chat: Chat;
+let sent: object[];
+beforeEach(async () => {
+  app = await emptyDevice();
+  app.contacts.set(BEN, { id: BEN, name: 'Ben' } as Contact);
+  sent = [];
+  app._emit = async (_peerId, _type, body) => {
+    sent.push(body);
+    app._courrier.copies.set(body, Promise.resolve());
+    return 'sent';
+  };
+  app._diffuserVersMesAppareils = async (_type, body) => {
+    sent.push(body);
+    return 'delivered';
+  };
+  chat = app._ensureDmChat(BEN);
+});
+
+const write = (id: string, age: number, fields: Partial<Message> = {}) =>
+  db.put(STORES.MESSAGES, {
+    id,
+    chatId: chat.id,
+    senderId: BEN,
+    ts: Date.now() - age,
+    kind: 'text',
+    text: id,
+    ...fields,
+  } as Message);
+const left = async () => (await db.lastMessages(chat.id)).map(({ text }) => text);
+const receive = (fields: object, from = BEN) =>
+  app._receiveEphemere(from, { kind: 'ephemere', chatId: chat.id, groupId: null, duree: DAY, ...fields } as EphemeralBody);
+
+test('what has outlived its time goes with its file, its pin and its preview; older and newer messages stay', async () => {
+  const attachment = { id: 'att_1', size: 5, pending: false } as Message['attachment'];
+  await write('ancien', 9 * DAY);
+  await write('périmé', 2 * DAY, { attachment });
+  await db.putFile('att_1', new Blob(['12345']));
+  app._octetsFichiers = 5;
+  await app.openChat(chat.id);
+  const pins = ['périmé', 'pas chargé'].map(msgId => ({ msgId, by: ANA, ts: 1 }));
+  Object.assign(chat, {
+    ephemere: { duree: DAY, depuis: Date.now() - 5 * DAY },
+    pins,
+    lastMessage: { ts: Date.now() - 2 * DAY },
+  });
+
+  expect(await app._purgerEphemeres()).toBe(1);
+  expect([await left(), app.messagesOf(chat.id).map(({ id }) => id)]).toEqual([['ancien'], ['ancien']]);
+  expect([await db.getFile('att_1'), app._octetsFichiers]).toEqual([undefined, 0]);
+  const saved = (await db.get(STORES.CHATS, chat.id))!;
+  expect(saved).toMatchObject({ pinnedMessageId: 'pas chargé', lastMessage: { text: 'ancien' } });
+  expect(saved.pins).toHaveLength(1);
+  expect(await app._purgerEphemeres()).toBe(0);
+});
+
+test('a choice starts a window now, is noted, and is sent once to each side', async () => {
+  await write('ancien', 9 * DAY);
+  const before = Date.now();
+  const setting = (await app.reglerEphemere(chat.id, DAY))!;
+  expect(setting.duree).toBe(DAY);
+  expect(setting.depuis).toBeGreaterThanOrEqual(before);
+  expect(sent).toEqual([{ kind: 'ephemere', chatId: chat.id, groupId: null, ...setting, setAt: expect.any(Number) }]);
+  expect([await app.reglerEphemere(chat.id, 5), chat.ephemere]).toEqual([null, undefined]);
+  const notes = ['Messages éphémères activés : 24 heures.', 'Messages éphémères désactivés.'];
+  await vi.waitFor(async () => expect((await left()).toSorted()).toEqual([...notes, 'ancien']));
+
+  // Alone in a group, the account's other devices are still told.
+  await app.reglerEphemere(app._ensureGroupChat({ groupId: 'g', members: [ANA] }).id, DAY);
+  expect(sent.at(-1)).toMatchObject({ groupId: 'g', duree: DAY });
+});
+
+test.each<[string, number | null, unknown, number]>([
+  ['as told, after three days away', 3 * DAY, 2 * DAY, 2 * DAY],
+  ['no earlier than this device last read its mailbox', 60 * MINUTE, 9 * DAY, 70 * MINUTE],
+  ['a week ago at most, when it never did', null, 90 * DAY, 7 * DAY],
+  ['now, when it lies ahead', 60 * MINUTE, -DAY, 0],
+  ['now, when it says nothing', 60 * MINUTE, 'x', 0],
+])('a participant’s window begins %s', async (_when, lastRead, told, begins) => {
+  const now = Date.now();
+  if (lastRead !== null) await db.kvSet(RELEVE_COMPLETE, now - lastRead);
+  await receive({ depuis: typeof told === 'number' ? now - told : told });
+  expect(Math.abs(now - begins - chat.ephemere!.depuis)).toBeLessThan(2000);
+});
+
+test('a participant’s change is noted once; a stranger’s, or one for an unknown conversation, is ignored', async () => {
+  await receive({}, 'kl-CCCC-CCCC');
+  await receive({ chatId: 'grp_x' });
+  expect([chat.ephemere, app.chats.size]).toEqual([undefined, 1]);
+  for (const duree of [DAY, DAY, 3_600_000]) await receive({ duree });
+  await receive({ depuis: 1, setAt: 20 }, ANA); // another device of the account
+  const notes = await left();
+  expect(notes.toSorted()).toEqual([
+    'Ben a activé les messages éphémères : 24 heures.',
+    'Ben a désactivé les messages éphémères.',
+    'Messages éphémères activés : 24 heures.',
+  ]);
+  expect(chat.ephemere).toEqual({ duree: DAY, depuis: 1 });
+  await receive({ duree: 0, setAt: 10 }); // an older one that comes late or again
+  expect(chat.ephemere).toBeDefined();
+});

@@ -1,0 +1,37 @@
+import type { ChatId } from '../../transport/protocol.ts';
+import type { App } from '../store.ts';
+import type { Chat, Message, Pin } from '../types.ts';
+
+/** A conversation's pins, newest first; an older record names one message alone. */
+export function pinsOf(app: App, { pins, pinnedMessageId }: Chat): Pin[] {
+  return pins ?? (pinnedMessageId ? [{ msgId: pinnedMessageId, by: app.me?.id ?? '', ts: Date.now() }] : []);
+}
+
+export function setPins(chat: Chat, pins: Pin[]): void {
+  chat.pins = pins;
+  chat.pinnedMessageId = pins[0]?.msgId ?? null;
+}
+
+export async function pinMessage(app: App, chatId: ChatId, msgId: string | null = null): Promise<string | null> {
+  const chat = app.chats.get(chatId);
+  if (!chat || (msgId && !app.messagesOf(chatId).some(({ id }) => id === msgId))) return null;
+  const former = pinsOf(app, chat);
+  const others = msgId ? former.filter(pin => pin.msgId !== msgId) : [];
+  const pinned = msgId && others.length === former.length ? msgId : null;
+  setPins(chat, pinned ? [{ msgId: pinned, by: app.me!.id, ts: Date.now() }, ...others] : others);
+  await app._persistChat(chat);
+  app._announce('chats', { chatId });
+  return pinned;
+}
+
+export function pinnedMessagesOf(app: App, chatId: ChatId): Message[] {
+  const chat = app.chats.get(chatId);
+  const pins = chat ? pinsOf(app, chat) : [];
+  if (!pins.length) return [];
+  const loaded = new Map(app.messagesOf(chatId).map(message => [message.id, message]));
+  return pins.flatMap(({ msgId }) => loaded.get(msgId) ?? []);
+}
+
+export function pinnedMessageOf(app: App, chatId: ChatId): Message | null {
+  return pinnedMessagesOf(app, chatId)[0] ?? null;
+}

@@ -1,0 +1,128 @@
+import { type ChatId, T, TYPING_TTL, type UserId } from '../../transport/protocol.ts';
+import { changerMessage } from '../messages.ts';
+import type { App } from '../store.ts';
+import type { Chat, Message, ReceiptBody, TypingBody } from '../types.ts';
+
+const TYPING_INTERVAL = 4000;
+const TYPING_MARGIN = 500;
+/** The first receipt leaves at once; what is to be acknowledged within this time after it leaves together. */
+const ACCUSES_REUNIS = 40;
+const NIVEAUX = { delivered: 2, read: 3 };
+
+/**
+ * Whether the user has removed the person of a direct chat. Whatever is sent to someone makes him known again, and who is known
+ * may write: only the user's own words do that.
+ */
+const estParti = (app: App, { type, peerId }: Chat) => type === 'dm' && !app.findContact(peerId ?? '');
+
+export async function _sendReceipt(
+  app: App,
+  peerId: UserId,
+  chat: Chat,
+  ids: string[],
+  state: 'delivered' | 'read',
+): Promise<void> {
+  if (!ids.length || estParti(app, chat)) return;
+  const courrier = app._courrier;
+  const { accuses } = courrier;
+  const cle = `${peerId} ${chat.id} ${state}`;
+  const reunis = accuses.get(cle);
+  if (reunis) {
+    reunis.push(...ids);
+    return;
+  }
+  accuses.set(cle, []);
+  const suite = new Promise<void>(resolve => {
+    setTimeout(() => {
+      const reste = accuses.get(cle) ?? [];
+      accuses.delete(cle);
+      if (app.me) void _sendReceipt(app, peerId, chat, reste, state);
+      resolve();
+    }, ACCUSES_REUNIS);
+  });
+  courrier.accusesPartis = Promise.all([courrier.accusesPartis, suite]);
+  const body: ReceiptBody = { kind: 'receipt', state, ids, chatId: chat.id };
+  await app._emit(peerId, T.RECEIPT, body, { queue: true, mirror: true });
+}
+
+export async function _receiveReceipt(app: App, fromId: UserId, body: ReceiptBody): Promise<void> {
+  if (!Array.isArray(body.ids)) return;
+  const state = body.state === 'read' ? 'read' : 'delivered';
+  for (const id of body.ids) {
+    if (typeof id === 'string') await changerMessage(app, null, id, message => accuser(app, message, fromId, state));
+  }
+}
+
+/** A message reaches a level when its last recipient does, maybe by a receipt of the next level. */
+function accuser(app: App, message: Message, fromId: UserId, state: 'delivered' | 'read'): Partial<Message> | null {
+  if (message.senderId !== app.me?.id) return null;
+  const receipts = new Map(Object.entries(message.receipts ?? {}));
+  const niveau = (id: UserId) => NIVEAUX[receipts.get(id)!] ?? 0;
+  if (NIVEAUX[state] <= niveau(fromId)) return null;
+  receipts.set(fromId, state);
+  const chat = app.chats.get(message.chatId);
+  const recipients = [fromId, ...(chat ? app._recipients(chat) : [])];
+  const atteint = (['read', 'delivered'] as const).find(palier => recipients.every(id => niveau(id) >= NIVEAUX[palier]));
+  return { receipts: Object.fromEntries(receipts), ...(atteint && { state: atteint }) };
+}
+
+export async function setTyping(app: App, chatId: ChatId, state: boolean): Promise<void> {
+  const chat = app.chats.get(chatId);
+  if (!app.settings.typingIndicators || !chat || estParti(app, chat)) return;
+  const now = Date.now();
+  if (state && now - (app._lastTypingSent.get(chatId) ?? 0) < TYPING_INTERVAL) return;
+  app._lastTypingSent.set(chatId, now);
+  const body: TypingBody = { kind: 'typing', state, chatId, groupId: chat.groupId };
+  for (const peerId of app._recipients(chat)) void app._emit(peerId, T.TYPING, body, { queue: false });
+}
+
+export function _receiveTyping(app: App, fromId: UserId, body: TypingBody): void {
+  if (!app.settings.typingIndicators) return;
+  const chatId = app._chatIdFor(fromId, body);
+  const key = `${chatId} ${fromId}`;
+  const change = (started: boolean) => {
+    clearTimeout(app._typingTimers.get(key));
+    app._typingTimers.delete(key);
+    const typing = app.typing.get(chatId) ?? new Map<UserId, number>();
+    typing.delete(fromId);
+    if (started) {
+      typing.set(fromId, Date.now() + TYPING_TTL);
+      app._typingTimers.set(key, setTimeout(change, TYPING_TTL + TYPING_MARGIN, false));
+    }
+    if (typing.size) app.typing.set(chatId, typing);
+    else app.typing.delete(chatId);
+    app._announce('typing', { chatId });
+  };
+  change(Boolean(body.state));
+}
+
+export function typingIn(app: App, chatId: ChatId): UserId[] {
+  const now = Date.now();
+  return [...(app.typing.get(chatId) ?? [])].filter(([, end]) => end > now).map(([id]) => id);
+}
+
+export async function markRead(app: App, chatId: ChatId): Promise<void> {
+  const chat = app.chats.get(chatId);
+  if (!chat) return;
+  const read = new Map<UserId, string[]>();
+  for (const message of app.messagesOf(chatId)) {
+    if (message.senderId === app.me?.id || message.system || message.readByMe) continue;
+    message.readByMe = true;
+    const ids = read.get(message.senderId) ?? [];
+    read.set(message.senderId, ids);
+    ids.push(message.id);
+  }
+  if (chat.unread) {
+    chat.unread = 0;
+    await app._persistChat(chat);
+  }
+  if (app.settings.readReceipts) {
+    for (const [senderId, ids] of read) await app._sendReceipt(senderId, chat, ids, 'read');
+  }
+  app._announce('chats');
+}
+
+export function setActiveChat(app: App, chatId: ChatId | null): void {
+  app.activeChatId = chatId;
+  if (chatId) app.markRead(chatId).catch(error => console.error('[kelvo] marque de lecture non enregistrée', error));
+}

@@ -1,0 +1,20 @@
+import type { ChatId } from '../../transport/protocol.ts';
+import { refusal } from '../errors.ts';
+import type { App } from '../store.ts';
+import type { Chat } from '../types.ts';
+
+export function secondesAvantEnvoi(app: App, chatId: ChatId): number {
+  const { state, permissions } = app.chats.get(chatId) ?? {};
+  const self = app.me!.id;
+  const pause = Number(permissions?.slowModeSeconds) || 0;
+  if (!state || pause <= 0 || state.owner === self || state.roles[self] === 'admin') return 0;
+  const last = app
+    .messagesOf(chatId)
+    .findLast(({ senderId, kind, deleted }) => senderId === self && kind !== 'system' && !deleted);
+  return last ? Math.max(0, Math.ceil((pause * 1000 - (Date.now() - last.ts)) / 1000)) : 0;
+}
+
+export function _verifierModeLent(app: App, chat: Chat): void {
+  const retryAfter = app.secondesAvantEnvoi(chat.id);
+  if (retryAfter > 0) throw Object.assign(refusal('slow_mode', 'mode_lent'), { retryAfter });
+}

@@ -1,0 +1,149 @@
+import { db, STORES } from '../../transport/db.ts';
+import { bytesToB64, type ChatId, INLINE_ATTACHMENT_MAX, type Kind, randomId, type UserId } from '../../transport/protocol.ts';
+import { targetChat } from '../chats.ts';
+import { changerMessage, ownMessage } from '../messages.ts';
+import type { App } from '../store.ts';
+import type { Attachment, AttachmentMeta, Chat, Message } from '../types.ts';
+
+const GROUPE_MAX = 64;
+
+export async function sendAttachment(app: App, chatId: ChatId, blob: Blob, meta: AttachmentMeta = {}): Promise<Message> {
+  const chat = targetChat(app, chatId);
+  app._verifierModeLent(chat);
+  const attachment = pieceJointe(blob, meta);
+  const message: Message = {
+    ...ownMessage(app, chatId),
+    kind: meta.kind ?? genre(blob),
+    text: meta.caption || '',
+    attachment,
+    devoirId: meta.devoirId || null,
+  };
+  const { id, name, mime, size } = attachment;
+  await db.putFile(id, blob, { name, mime, size });
+  let stored: Message;
+  try {
+    stored = await app._appendMessage(message);
+  } catch (error) {
+    await db.deleteFile(id).catch(() => {}); // the storage maintenance meets it again
+    throw error;
+  }
+  app._octetsFichiers += size;
+  await envoyerPieceJointe(app, chat, stored, meta.forcerDepot);
+  return stored;
+}
+
+const genre = (blob: Blob): Kind => (blob.type.startsWith('image/') ? 'image' : 'file');
+
+function pieceJointe(blob: Blob, { name, mime, duration, width, height, peaks, groupe }: AttachmentMeta): Attachment {
+  return {
+    id: randomId('att'),
+    name: name || 'fichier',
+    mime: mime || blob.type || 'application/octet-stream',
+    size: blob.size,
+    duration: duration ?? null,
+    width: width ?? null,
+    height: height ?? null,
+    peaks: Array.isArray(peaks) ? peaks.map(peak => Math.round(peak * 100) / 100) : null,
+    groupe: typeof groupe === 'string' && groupe ? groupe.slice(0, GROUPE_MAX) : null,
+  };
+}
+
+/**
+ * Sends a stored message with its file, for the first time or again. The bytes are those that this device keeps: the person may
+ * have moved or changed the file meanwhile. What cannot be sent is marked as failed.
+ */
+export async function envoyerPieceJointe(app: App, chat: Chat, message: Message, forcerDepot = false): Promise<void> {
+  try {
+    const blob = await getAttachmentBlob(message);
+    if (!blob) throw new Error('fichier local introuvable');
+    await expedier(app, chat, message, blob, forcerDepot);
+  } catch (error) {
+    console.error('[kelvo] pièce jointe non envoyée', message.id, error);
+    await app._patchMessage(chat.id, message.id, { state: 'failed' });
+  }
+}
+
+/** Inside the message, over the direct links, or through the server's deposit. What was deposited once stays so. */
+async function expedier(app: App, chat: Chat, message: Message, blob: Blob, forcerDepot: boolean): Promise<void> {
+  const attachment = message.attachment!;
+  if (blob.size <= INLINE_ATTACHMENT_MAX) {
+    const data = bytesToB64(await blob.arrayBuffer());
+    await annoncerFichier(app, chat, message, { ...attachment, inline: true, data });
+  } else if (!forcerDepot && !attachment.depot && app._transfertDirectPossible(chat)) {
+    await annoncerFichier(app, chat, message, { ...attachment, inline: false, pending: true });
+    for (const peerId of app._recipients(chat)) {
+      // Whoever was refused the message, for a key that the user has not accepted, gets no file either.
+      if (!app.findContact(peerId)?.keyChange) void app._sendBlobToPeer(peerId, attachment, blob, message.kind);
+    }
+  } else {
+    await app._deposerPieceJointe(chat, message, blob);
+  }
+}
+
+/** Sends the message; `attachment` is its record as the others see it. */
+export function annoncerFichier(app: App, chat: Chat, message: Message, attachment: Attachment): Promise<void> {
+  const { id: msgId, kind, text, devoirId = null } = message;
+  return app._dispatchMessage(chat, message, { kind, text, attachment, devoirId, msgId });
+}
+
+export async function getAttachmentBlob({ attachment }: Pick<Message, 'attachment'>): Promise<Blob | null> {
+  return (attachment?.id && (await db.getFile(attachment.id))?.blob) || null;
+}
+
+export async function recentPhotos(limit = 4, scan = 4000): Promise<{ total: number; photos: Message[] }> {
+  const photos: Message[] = [];
+  let total = 0;
+  await db.openCursorReverse(STORES.MESSAGES, 'ts', null, scan, message => {
+    const { kind, deleted, attachment } = message;
+    if (kind !== 'image' || deleted || !attachment?.id || attachment.pending) return;
+    total += 1;
+    if (photos.length < limit) photos.push(message);
+  });
+  return { total, photos };
+}
+
+/** Over a direct link a file has no seal of its own: none goes where someone else could hold the other end. */
+export function accepteFichier({ peers }: App, peerId: UserId): boolean {
+  return !!peers?.bulkConnected(peerId) && peers.isProven(peerId);
+}
+
+export function _transfertDirectPossible(app: App, chat: Chat): boolean {
+  const recipients = app._recipients(chat);
+  return recipients.length > 0 && recipients.every(peerId => accepteFichier(app, peerId));
+}
+
+/** The loaded messages of this person that wait for this file. */
+export function attendFichier(app: App, peerId: UserId, attachmentId: string): Message[] {
+  const attend = ({ senderId, attachment }: Message) =>
+    senderId === peerId && attachment?.id === attachmentId && attachment.pending === true;
+  return [...app.messages.values()].flatMap(messages => messages.filter(attend));
+}
+
+/** `fichier` says where the file stands when that is not where its message looks for it. */
+export async function _attachBlobToMessage(
+  app: App,
+  peerId: UserId,
+  attachmentId: string,
+  fichier: Partial<Pick<Attachment, 'id' | 'size'>>,
+): Promise<void> {
+  for (const { chatId, id: msgId } of attendFichier(app, peerId, attachmentId)) {
+    await changerPieceJointe(app, { chatId, msgId, attachmentId }, () => ({ ...fichier, pending: false }));
+  }
+}
+
+/** Changes the attachment of a message, loaded or not, unless it has gone from there. */
+export async function changerPieceJointe(
+  app: App,
+  { chatId, msgId, attachmentId }: { chatId: ChatId; msgId: string | null; attachmentId: string },
+  changement: (attachment: Attachment) => Partial<Attachment>,
+): Promise<void> {
+  if (!msgId) return;
+  let nonCharge: Message | null = null;
+  await changerMessage(app, chatId, msgId, message => {
+    if (message.attachment?.id !== attachmentId) return null;
+    const attachment = { ...message.attachment, ...changement(message.attachment) };
+    if (!app.messagesOf(message.chatId).includes(message)) nonCharge = { ...message, attachment };
+    return { attachment };
+  });
+  if (nonCharge) app._announce('message-update', { chatId, message: nonCharge });
+}

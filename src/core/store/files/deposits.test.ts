@@ -1,0 +1,205 @@
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { Correspondent } from '../../../../tests/support/correspondent.ts';
+import { db, STORES } from '../../transport/db.ts';
+import { creerTravail, type DepositManifest, deposerBlocs, manifeste, oublierDepot, TAILLE_BLOC } from '../../transport/depot.ts';
+import { randomId } from '../../transport/protocol.ts';
+import { App } from '../store.ts';
+import type { Attachment, Message } from '../types.ts';
+import { envoyerPieceJointe } from './attachments.ts';
+
+/** The account of this device, on the real server; `ben` writes to it. */
+let app: App;
+let ben: Correspondent;
+let chatId: string;
+let toasts: string[];
+
+beforeAll(async () => {
+  app = new App();
+  [ben] = await Correspondent.meet(app, 'Ben');
+  app.addEventListener('toast', ({ detail }) => toasts.push(detail.code));
+});
+beforeEach(async () => {
+  for (const store of [STORES.CHATS, STORES.MESSAGES, STORES.FILES, STORES.DEPOTS]) await db.clear(store);
+  app.messages.clear();
+  chatId = app._ensureDmChat(ben.id).id;
+  app.settings.dataSaver = 'off';
+  app._octetsFichiers = 0;
+  app._dispatchMessage = async () => {};
+  app._verifierModeLent = () => {};
+  toasts = [];
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  Reflect.deleteProperty(app.net!, 'brut');
+});
+
+/** A file on the server, as its sender describes it. */
+async function deposit(size: number): Promise<DepositManifest> {
+  const id = randomId('att');
+  const blob = new Blob([new Uint8Array(size).fill(7)]);
+  await db.putFile(id, blob);
+  const job = await creerTravail({ attachmentId: id, chatId, msgId: null, nom: '', mime: '', blob });
+  await deposerBlocs(app, job);
+  await db.del(STORES.DEPOTS, job.id);
+  await db.deleteFile(id);
+  return manifeste(job);
+}
+
+/** A message of Ben's that waits for a deposited file. */
+async function announced(depot: DepositManifest, msgId = randomId('m'), id = randomId('att')): Promise<Message> {
+  const attachment = { id, name: 'cours.pdf', mime: 'application/pdf', size: depot.taille, pending: true, depot } as Attachment;
+  const fields = { kind: 'file', text: '', reactions: {}, receipts: {}, state: 'delivered' } as const;
+  return app._appendMessage({ id: msgId, chatId, senderId: ben.id, ts: Date.now(), attachment, ...fields });
+}
+
+const idle = () => Promise.all(app._depotsEnCours.values());
+const attachmentOf = async ({ id }: Message) => (await db.get(STORES.MESSAGES, id))!.attachment!;
+const jobs = () => db.getAll(STORES.DEPOTS);
+
+test('with data saving on, a download above 300 KiB waits for the tap', async () => {
+  app.settings.dataSaver = 'on';
+  const small = await announced(await deposit(307_200));
+  const large = await announced(await deposit(307_201));
+  for (const message of [small, large]) await app._preparerReception(chatId, message, message.attachment!.depot!);
+  await idle();
+  expect(await attachmentOf(small)).toMatchObject({ pending: false, depot: { recu: true } });
+  expect(await attachmentOf(large)).toMatchObject({ pending: true, depot: { economie: true } });
+  expect(await app.reprendreDepots()).toBe(0);
+  expect(await app.demanderTelechargement(large)).toBe(true);
+  await idle();
+  expect(await attachmentOf(large)).toMatchObject({ pending: false, depot: { economie: false, recu: true } });
+  expect((await app.getAttachmentBlob(large))!.size).toBe(307_201);
+  expect(await jobs()).toEqual([]);
+});
+
+test('a file takes a new id where another one stands', async () => {
+  const mine = randomId('att');
+  const message = await announced(await deposit(9), 'm_1', mine);
+  await db.putFile(mine, new Blob(['the user’s own']));
+  await app._preparerReception(chatId, message, message.attachment!.depot!);
+  await idle();
+  expect(await (await db.getFile(mine))!.blob.text()).toBe('the user’s own');
+  expect((await app.getAttachmentBlob(message))!.size).toBe(9);
+});
+
+test('failures are retried after 10, 30, 60, 120 and 300 s, then at the next connection; a new block begins the count again', async () => {
+  const delays: unknown[] = [];
+  const { setTimeout } = globalThis;
+  vi.spyOn(globalThis, 'setTimeout').mockImplementation(((work: () => void, delay: number) => {
+    if (delay < 10_000) return setTimeout(work, delay);
+    delays.push(delay);
+    return 0;
+  }) as typeof globalThis.setTimeout);
+  const absent = { ...(await deposit(9)), id: '0'.repeat(32) };
+  const message = await announced(absent);
+  await app._preparerReception(chatId, message, absent);
+  await idle();
+  for (let run = 0; run < 5; run++) {
+    expect(await app.reprendreDepots()).toBe(1);
+    await idle();
+  }
+  expect(delays).toEqual([10_000, 30_000, 60_000, 120_000, 300_000]);
+  expect(await attachmentOf(message)).toMatchObject({ pending: true });
+
+  await app._purgerConversation(chatId);
+  app._ensureDmChat(ben.id);
+
+  // The sender is still uploading: none of two blocks, then the first, then both.
+  const whole = await deposit(TAILLE_BLOC + 1);
+  const { brut } = app._net();
+  let uploaded = 0;
+  app._net().brut = (path, options) =>
+    Number(path.split('/').at(-1)) < uploaded ? brut.call(app.net, path, options) : Promise.reject(new Error('block_unknown'));
+  const large = await announced(whole);
+  await app._preparerReception(chatId, large, whole);
+  await idle();
+  const counts: unknown[] = [];
+  for (uploaded of [0, 1, 1, 2]) {
+    await app.reprendreDepots();
+    await idle();
+    counts.push((await jobs())[0]?.tentatives);
+  }
+  expect(counts).toEqual([2, 1, 2, undefined]);
+  expect((await app.getAttachmentBlob(large))!.size).toBe(TAILLE_BLOC + 1);
+});
+
+test('a file that is not the announced one is refused for good', async () => {
+  const message = await announced({ ...(await deposit(9)), sha256: '0'.repeat(64) });
+  await app._preparerReception(chatId, message, message.attachment!.depot!);
+  await idle();
+  expect(await attachmentOf(message)).toMatchObject({ pending: true, depot: { echec: true } });
+  expect([await app.reprendreDepots(), await db.count(STORES.FILES)]).toEqual([0, 0]);
+});
+
+test('a message deleted during its download leaves neither file nor job', async () => {
+  const message = await announced(await deposit(9));
+  await app._preparerReception(chatId, message, message.attachment!.depot!);
+  await app._patchMessage(chatId, message.id, { deleted: true, attachment: null });
+  await app._oublierTravauxDeMessage(message.id);
+  await idle();
+  await vi.waitFor(async () => expect([await jobs(), await db.count(STORES.FILES)]).toEqual([[], 0]));
+});
+
+test('the file of a message that has disappeared is fetched no more', async () => {
+  app.settings.dataSaver = 'on';
+  const message = await announced(await deposit(307_201));
+  await app._preparerReception(chatId, message, message.attachment!.depot!);
+  app.settings.dataSaver = 'off';
+  await db.del(STORES.MESSAGES, message.id);
+  app.messages.clear();
+  const requests = vi.spyOn(app._net(), 'brut');
+  await app.reprendreDepots();
+  await idle();
+  expect([requests.mock.calls, await jobs()]).toEqual([[], []]);
+});
+
+test('nobody ends an upload by naming its deposit, and an interrupted one goes on', async () => {
+  app._net().brut = () => Promise.reject(new Error('serveur injoignable'));
+  const sent = await app.sendAttachment(chatId, new Blob([new Uint8Array(614_401)]), { forcerDepot: true });
+  await idle();
+  expect(await attachmentOf(sent)).toMatchObject({ pending: true });
+  const [job] = await jobs();
+  const forged = await announced(manifeste(job!));
+  await app._preparerReception(chatId, forged, manifeste(job!));
+  expect(await jobs()).toEqual([job]);
+  Reflect.deleteProperty(app.net!, 'brut');
+  expect(await app.reprendreDepots()).toBe(1);
+  await idle();
+  expect(await attachmentOf(sent)).toMatchObject({ pending: false, depot: { pret: true } });
+  expect(await jobs()).toEqual([]);
+});
+
+test('a deposited file that is sent again stays where it is, unless the server has forgotten it', async () => {
+  const manifests: unknown[] = [];
+  app._dispatchMessage = async (_chat, _message, { attachment }) => void manifests.push(attachment!.depot!.id);
+  const sent = await app.sendAttachment(chatId, new Blob([new Uint8Array(614_401)]));
+  await idle();
+  const again = () => envoyerPieceJointe(app, app.chats.get(chatId)!, sent);
+  await again();
+  await oublierDepot(app, sent.attachment!.depot!.id);
+  await again();
+  await idle();
+  expect(manifests[1]).toBe(manifests[0]);
+  expect(manifests[2]).not.toBe(manifests[0]);
+  expect(sent.attachment).toMatchObject({ pending: false, depot: { id: manifests[2], pret: true } });
+});
+
+test('a download that was never noted begins at the next connection', async () => {
+  const message = await announced(await deposit(9));
+  await app.reprendreDepots();
+  await idle();
+  expect(await attachmentOf(message)).toMatchObject({ pending: false });
+});
+
+test('without room for it a file waits for a tap and leaves its blocks behind', async () => {
+  const message = await announced(await deposit(9));
+  app._octetsFichiers = 2 ** 31;
+  await app._preparerReception(chatId, message, message.attachment!.depot!);
+  await idle();
+  expect(await attachmentOf(message)).toMatchObject({ pending: true, depot: { economie: true } });
+  expect([toasts, await app.reprendreDepots()]).toEqual([['transfer-quota'], 0]);
+  app._octetsFichiers = 0;
+  await app.demanderTelechargement(message);
+  await idle();
+  expect(await attachmentOf(message)).toMatchObject({ pending: false });
+});

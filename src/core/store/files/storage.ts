@@ -1,0 +1,164 @@
+import { db, type Query, STORES } from '../../transport/db.ts';
+import { purgerMorceaux } from '../../transport/depot.ts';
+import { formatBytes, randomId } from '../../transport/protocol.ts';
+import { Queues } from '../queues.ts';
+import type { App } from '../store.ts';
+import type { Message, PurgeResult, StorageSummary } from '../types.ts';
+
+const PAGE_BUDGET = Number((globalThis as { KELVO_MAX_FICHIERS?: unknown }).KELVO_MAX_FICHIERS);
+/** The attachment bytes that this device keeps: past the browser's own limit not even a text could be stored. */
+export const MAX_FICHIERS_OCTETS = PAGE_BUDGET || 2 * 1024 ** 3;
+
+const AGE_MIN = 5 * 60_000;
+const AGE_MIN_ENTRETIEN = 10 * 60_000;
+const LOT = 500;
+
+/** Received files are written one after the other, so that no two take the same place. */
+const ecritures = new Queues();
+
+/**
+ * Keeps a received file under the id that its message names, or under a new one when a file stands there already: the id is the
+ * sender's word. Resolves with the id.
+ */
+export function conserverFichier(
+  app: App,
+  id: string,
+  blob: Blob,
+  { name, mime }: { name: string; mime: string },
+): Promise<string> {
+  return ecritures.inOrder('', async () => {
+    const place = (await db.getFile(id)) ? randomId('att') : id;
+    await db.putFile(place, blob, { name, mime, size: blob.size });
+    app._octetsFichiers += blob.size;
+    return place;
+  });
+}
+
+/** Whether a file of `taille` bytes may still be kept, once what nobody can reach has gone. */
+export async function faireDeLaPlace(app: App, taille: number): Promise<boolean> {
+  const tient = () => app._octetsFichiers + taille <= MAX_FICHIERS_OCTETS;
+  if (tient()) return true;
+  const supprimes = await app.purgeOrphanFiles({ minAgeMs: AGE_MIN_ENTRETIEN }).then(
+    purge => purge.supprimes,
+    () => 0, // nothing freed: the answer below says so
+  );
+  if (supprimes) {
+    console.info(`[kelvo] quota atteint : ${supprimes} pièce(s) jointe(s) inaccessible(s) libérée(s) avant de refuser`);
+  }
+  return tient();
+}
+
+/** Deletes a file; false when it is still there. `quoi` names it in the console. */
+async function supprimerFichier(app: App, id: string, octets: number, quoi = 'pièce jointe'): Promise<boolean> {
+  try {
+    await db.deleteFile(id);
+  } catch (error) {
+    console.warn(`[kelvo] ${quoi} non supprimée`, id, (error as Error).message);
+    return false;
+  }
+  app._octetsFichiers = Math.max(0, app._octetsFichiers - octets);
+  return true;
+}
+
+/** Deletes stored messages, each handed to `visite` first; resolves with their files and the sizes of these. */
+export async function supprimerMessages(
+  indexName: 'chat' | 'chatTs',
+  query: Query,
+  visite?: (message: Message) => void,
+): Promise<Map<string, number>> {
+  const fichiers = new Map<string, number>();
+  await db.deleteByIndex(STORES.MESSAGES, indexName, query, message => {
+    visite?.(message);
+    const { attachment, outgoing } = message;
+    // Until a received file is here, its id is only what the sender says.
+    if (attachment && (outgoing || !attachment.pending)) fichiers.set(attachment.id, attachment.size || 0);
+  });
+  return fichiers;
+}
+
+export async function supprimerFichiers(app: App, fichiers: Map<string, number>, quoi?: string): Promise<void> {
+  for (const [id, taille] of fichiers) await supprimerFichier(app, id, taille, quoi);
+}
+
+export async function purgeOrphanFiles(
+  app: App,
+  { minAgeMs = AGE_MIN, dryRun = false }: { minAgeMs?: number; dryRun?: boolean } = {},
+): Promise<PurgeResult> {
+  const bilan: PurgeResult = { examines: 0, supprimes: 0, octets: 0, conserves: 0 };
+  const maintenant = Date.now();
+  if (!dryRun) await purgerMorceaux();
+  const referencees = await app._fichiersReferencees();
+  for (const { id, at, blob, size } of await db.getAll(STORES.FILES)) {
+    bilan.examines += 1;
+    // A file is written before its message.
+    if (referencees.has(id) || (at && maintenant - at < minAgeMs)) {
+      bilan.conserves += 1;
+      continue;
+    }
+    const octets = blob?.size ?? size ?? 0;
+    if (!dryRun && !(await supprimerFichier(app, id, octets, 'pièce jointe orpheline'))) continue;
+    bilan.supprimes += 1;
+    bilan.octets += octets;
+  }
+  if (!dryRun && bilan.supprimes) {
+    const { supprimes, octets } = bilan;
+    console.info(`[kelvo] entretien : ${supprimes} pièce(s) jointe(s) inaccessible(s) supprimée(s), ${octets} octets libérés`);
+    await app._mesurerFichiers();
+  }
+  return bilan;
+}
+
+export async function storageInfo(app: App): Promise<StorageSummary> {
+  const { usage, quota } = (await db.estimate()) ?? { usage: 0, quota: 0 };
+  const [messages, chats, files] = await Promise.all([STORES.MESSAGES, STORES.CHATS, STORES.FILES].map(db.count));
+  return {
+    usage,
+    quota,
+    messages: messages!,
+    chats: chats!,
+    files: files!,
+    fileBytes: app._octetsFichiers,
+    fileLimitBytes: MAX_FICHIERS_OCTETS,
+  };
+}
+
+export async function _entretienStockage(app: App): Promise<void> {
+  try {
+    await app._mesurerFichiers();
+    const { supprimes, octets } = await app.purgeOrphanFiles({ minAgeMs: AGE_MIN_ENTRETIEN });
+    if (supprimes) app._toast('info', 'storage-cleaned', { n: supprimes, taille: formatBytes(octets) });
+    app._announce('storage', await app.storageInfo());
+  } catch (error) {
+    console.warn('[kelvo] entretien du stockage impossible', (error as Error).message);
+  }
+}
+
+export async function _mesurerFichiers(app: App): Promise<{ octets: number; nombre: number }> {
+  const fichiers = await db.getAll(STORES.FILES);
+  const octets = fichiers.reduce((total, { blob, size }) => total + (blob?.size ?? size ?? 0), 0);
+  app._octetsFichiers = octets;
+  return { octets, nombre: fichiers.length };
+}
+
+export async function _fichiersReferencees(app: App): Promise<Set<string>> {
+  const ids = new Set<string>();
+  await parcourirMessages(({ attachment }) => {
+    if (attachment?.id) ids.add(attachment.id);
+  });
+  for (const { library } of app.chats.values()) for (const { id } of library?.entries ?? []) ids.add(id);
+  return ids;
+}
+
+/** Hands over every stored message, a page at a time: one long reading would hold up whatever is written meanwhile. */
+async function parcourirMessages(visite: (message: Message) => void): Promise<void> {
+  let suite: IDBKeyRange | null = null;
+  for (;;) {
+    const lot: Message[] = await db.range(STORES.MESSAGES, 'ts', suite, LOT);
+    lot.forEach(visite);
+    if (lot.length < LOT) return;
+    const { ts } = lot.at(-1)!;
+    // The page may have ended among messages of one instant.
+    (await db.range(STORES.MESSAGES, 'ts', IDBKeyRange.only(ts))).forEach(visite);
+    suite = IDBKeyRange.lowerBound(ts, true);
+  }
+}

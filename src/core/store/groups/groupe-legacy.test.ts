@@ -1,0 +1,170 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { ANA, BEN, CLEO, DAN, EVE, emptyDevice } from '../../../../tests/support/empty-device.ts';
+import type { Envelope } from '../../transport/protocol.ts';
+import type { App } from '../store.ts';
+import type { Chat, Contact, GroupUpdateBody } from '../types.ts';
+
+const PHOTO = 'data:image/png;base64,AA==';
+const GROUP = 'grp_g_1';
+
+let app: App;
+let sent: [string, GroupUpdateBody][];
+
+beforeEach(async () => {
+  app = await emptyDevice();
+  app.contacts.set(BEN, { id: BEN, name: 'Ben' } as Contact);
+  sent = [];
+  app._emit = async (peerId, type, body) => {
+    if (type !== 'group-update') return 'sent';
+    sent.push([peerId, structuredClone(body) as GroupUpdateBody]);
+    return 'sent';
+  };
+});
+
+const notes = async (chatId: string) => (await app.openChat(chatId)).map(({ text }) => text).sort();
+const receive = (from: string, fields: Partial<GroupUpdateBody>) =>
+  app._receiveGroupUpdate(from, { kind: 'group-update', action: 'update', groupId: 'g_1', ...fields });
+
+test('a group is created, renamed, enlarged and left, and its members are told each time', async () => {
+  const chat = app.createGroupChat({ memberIds: [BEN, ANA, BEN] });
+  expect(chat).toMatchObject({ name: 'Nouveau groupe', members: [ANA, BEN], admins: [ANA], owner: ANA, avatar: null });
+  await app.renameGroup(chat.id, '   ');
+  await app.renameGroup(chat.id, ` ${'x'.repeat(130)}`);
+  await app.addGroupMembersLegacy(chat, [CLEO, BEN]);
+  await app.setGroupAvatar(chat.id, PHOTO);
+  await app.removeGroupMember(chat.id, CLEO);
+  expect(sent.map(([id, { action, name, members, avatar }]) => [id, action, name!.length, members!.length, avatar])).toEqual([
+    [BEN, 'create', 14, 2, null],
+    [BEN, 'update', 120, 2, null],
+    [BEN, 'update', 120, 3, null],
+    [CLEO, 'update', 120, 3, null],
+    [BEN, 'update', 120, 3, PHOTO],
+    [CLEO, 'update', 120, 3, PHOTO],
+    [BEN, 'update', 120, 2, PHOTO],
+  ]);
+  expect(await notes(chat.id)).toEqual([
+    `Ana a renommé le groupe en « ${'x'.repeat(120)} »`,
+    `${CLEO} a quitté le groupe`,
+    `${CLEO} a rejoint le groupe`,
+  ]);
+
+  sent = [];
+  const heard = vi.fn();
+  app.addEventListener('chats', event => heard(event.detail));
+  await app.leaveGroup(chat.id);
+  expect(sent).toEqual([[BEN, expect.objectContaining({ action: 'member-left', who: ANA, members: [BEN] })]]);
+  expect(sent[0]![1]).not.toHaveProperty('avatar');
+  expect(heard).toHaveBeenLastCalledWith({ chatId: chat.id, supprime: true });
+  expect(app.chats.has(chat.id)).toBe(false);
+});
+
+test('the photo is for those who lead the group', async () => {
+  const chat = app._ensureGroupChat({ groupId: 'g_1', members: [ANA, BEN], admins: [BEN] });
+  for (const [id, photo, code] of [
+    ['grp_none', null, 'groupe_introuvable'],
+    [GROUP, 'x'.repeat(200_001), 'avatar_invalide'],
+    [GROUP, PHOTO, 'droit_insuffisant'],
+  ] as const) {
+    await expect(app.setGroupAvatar(id, photo)).rejects.toMatchObject({ code, message: code });
+  }
+  chat.admins!.push(ANA);
+  expect(await app.setGroupAvatar(GROUP, PHOTO)).toBe(true);
+});
+
+test('an update of a member is applied with one note for each change', async () => {
+  await receive(BEN, { action: 'create', name: 'Révisions', members: [ANA, BEN, CLEO], admins: [BEN], avatar: PHOTO });
+  expect(app.chats.get(GROUP)).toMatchObject({ name: 'Révisions', members: [ANA, BEN, CLEO], admins: [BEN], avatar: PHOTO });
+  expect(await notes(GROUP)).toEqual([]);
+
+  const spellings = [DAN.toUpperCase(), DAN.replaceAll('-', ' '), 7, 'nobody'] as string[];
+  await receive(BEN, { members: [ANA, BEN, DAN, ...spellings], admins: [BEN, DAN] });
+  expect(app.chats.get(GROUP)).toMatchObject({ members: [ANA, BEN, DAN], admins: [BEN, DAN], avatar: PHOTO });
+  await receive(BEN, { avatar: null });
+  expect(app.chats.get(GROUP)!.avatar).toBeNull();
+  await receive(DAN, { action: 'member-left', who: DAN, members: [ANA, BEN] });
+  expect(await notes(GROUP)).toEqual([`${CLEO} a quitté le groupe`, `${DAN} a quitté le groupe`, `${DAN} a rejoint le groupe`]);
+});
+
+test.each<[string, string, Partial<GroupUpdateBody>]>([
+  ['a stranger to the group', EVE, { name: 'Pris', members: [ANA, EVE], admins: [EVE] }],
+  ['a member who speaks for another', CLEO, { action: 'member-left', who: BEN, members: [ANA, CLEO] }],
+  ['a member who makes himself an admin', CLEO, { members: [ANA, BEN, CLEO], admins: [CLEO], avatar: PHOTO }],
+  ['an admin whose photo lies elsewhere', BEN, { avatar: 'https://ailleurs.test/a.png' }],
+  ['an admin whose fields are no texts or lists', BEN, { name: {}, members: 'x', admins: 5, avatar: 7 } as any],
+  ['a request to join', BEN, { action: 'join-request', name: 'Pris' }],
+])('%s changes nothing', async (_who, from, body) => {
+  app._ensureGroupChat({ groupId: 'g_1', name: 'À nous', members: [ANA, BEN, CLEO], admins: [BEN] });
+  const before = structuredClone(app.chats.get(GROUP));
+  await receive(from, body);
+  expect(app.chats.get(GROUP)).toEqual(before);
+  expect(await notes(GROUP)).toEqual([]);
+});
+
+test.each<[string, Partial<GroupUpdateBody>]>([
+  ['a sender who is not on its list', { action: 'create', members: [ANA, BEN] }],
+  ['someone who leaves it', { action: 'member-left', who: EVE, members: [ANA, BEN] }],
+  ['a request to join it', { action: 'join-request' }],
+])('no group begins with %s', async (_what, body) => {
+  await receive(EVE, body);
+  expect(app.chats.size).toBe(0);
+});
+
+test('a group first heard of by a message takes its lists from the creator, who is not in it yet', async () => {
+  app._ensureGroupChat({ groupId: 'g_1', name: 'Révisions', members: [ANA, CLEO] });
+  await receive(BEN, { action: 'create', name: 'Révisions', members: [BEN, ANA, CLEO, DAN], admins: [BEN], avatar: PHOTO });
+  expect(app.chats.get(GROUP)).toMatchObject<Partial<Chat>>({ members: [BEN, ANA, CLEO, DAN], admins: [BEN], avatar: PHOTO });
+  expect(await notes(GROUP)).toEqual([]);
+});
+
+test('a group whose conversation was deleted comes back with all its members, unless the user has left it', async () => {
+  app._ensureGroupChat({ groupId: 'g_1', members: [ANA, BEN, CLEO], admins: [CLEO] });
+  await app.deleteChat(GROUP);
+  const message = (msgId: string) =>
+    app._receiveMessage(BEN, { kind: 'text', text: 'salut', msgId, groupId: 'g_1' }, {} as Envelope);
+  await app._loadChats(); // as after a reload
+  await message('m_1');
+  expect(app.chats.get(GROUP)).toMatchObject({ members: [ANA, BEN, CLEO], admins: [CLEO], unread: 1 });
+  await app.leaveGroup(GROUP);
+  await message('m_2');
+  expect(app.chats.get(GROUP)).toMatchObject({ members: [ANA, BEN], admins: [] });
+});
+
+test('an update that comes late or again does not undo the last; who has left stays away', async () => {
+  const hours = (ago: number) => Date.now() - ago * 3_600_000;
+  await receive(BEN, { members: [ANA, BEN, CLEO, DAN], setAt: hours(3) });
+  await receive(BEN, { members: [ANA, BEN, DAN, EVE], name: 'Révisions', setAt: hours(1) });
+  await receive(BEN, { members: [ANA, BEN, CLEO, DAN], setAt: hours(3) });
+  await receive(DAN, { action: 'member-left', who: DAN, members: [ANA, BEN, CLEO], name: 'Avant' });
+  expect(app.chats.get(GROUP)).toMatchObject({ name: 'Révisions', members: [ANA, BEN, EVE] });
+  // Whoever knows the last change makes a later one, even with a slow clock.
+  const last = hours(-1);
+  app.chats.get(GROUP)!.setAt = { group: last };
+  await app.renameGroup(GROUP, 'Examens');
+  expect(sent[0]![1].setAt).toBe(last + 1);
+});
+
+test('a date far ahead keeps no later change out, and a departure that comes again removes nobody who is back', async () => {
+  await receive(BEN, { members: [ANA, BEN, CLEO, DAN], setAt: 1e300 });
+  await receive(CLEO, { members: [ANA, CLEO, DAN], setAt: Date.now() });
+  expect(app.chats.get(GROUP)!.members).toEqual([ANA, CLEO, DAN]);
+  const leave = { action: 'member-left', who: DAN, sentAt: Date.now() } as const;
+  await receive(DAN, leave);
+  expect(app.chats.get(GROUP)!.members).toEqual([ANA, CLEO]);
+  await receive(CLEO, { members: [ANA, CLEO, DAN], setAt: Date.now() });
+  await receive(DAN, leave);
+  expect(app.chats.get(GROUP)!.members).toEqual([ANA, CLEO, DAN]);
+  await receive(DAN, { ...leave, sentAt: leave.sentAt + 1 });
+  expect(app.chats.get(GROUP)!.members).toEqual([ANA, CLEO]);
+});
+
+test('who was removed from a group writes into it no longer; someone new may be quicker than the lists', async () => {
+  app._ensureGroupChat({ groupId: 'g_1', members: [ANA, BEN, CLEO] });
+  const envelope = { body: { ct: '' } } as Envelope;
+  const write = (from: string) => app._receiveMessage(from, { kind: 'text', text: from, groupId: 'g_1' }, envelope);
+  await receive(BEN, { members: [ANA, BEN] });
+  for (const id of [CLEO, DAN]) await write(id);
+  await receive(BEN, { members: [ANA, BEN, CLEO] });
+  await write(CLEO);
+  const texts = app.messagesOf(GROUP).filter(({ system }) => !system);
+  expect(texts.map(({ text }) => text)).toEqual([DAN, CLEO]);
+});

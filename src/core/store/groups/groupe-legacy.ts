@@ -1,0 +1,211 @@
+import { groupIdValide, groupNameValide } from '../../groups/names.ts';
+import { type ChatId, canonicalId, chatIdForGroup, randomId, T, type UserId } from '../../transport/protocol.ts';
+import { beginChat, dateSetting, keepChat, settingHolds } from '../chats.ts';
+import { refusal } from '../errors.ts';
+import { tellEveryone } from '../mail/delivery.ts';
+import { nomDe } from '../people/contacts.ts';
+import type { App } from '../store.ts';
+import type { Chat, GroupSeed, GroupUpdateBody } from '../types.ts';
+
+const AVATAR_MAX = 200_000;
+/** More than any group has: each change of the list is a note in the conversation. */
+const MEMBERS_MAX = 1000;
+
+/** The conversation, when it is a group. */
+function groupOf(app: App, chatId: ChatId): Chat | null {
+  const chat = app.chats.get(chatId);
+  return chat?.type === 'group' ? chat : null;
+}
+
+export function createGroupChat(
+  app: App,
+  { name, memberIds, avatar = null }: { name?: string; memberIds: UserId[]; avatar?: string | null },
+): Chat {
+  const groupId = randomId('g');
+  const self = app.me!.id;
+  const chat = beginChat(app, {
+    id: chatIdForGroup(groupId),
+    type: 'group',
+    groupId,
+    name: name || 'Nouveau groupe',
+    avatar,
+    members: [...new Set([self, ...memberIds])],
+    admins: [self],
+    owner: self,
+    setAt: { group: Date.now() },
+  });
+  void app._broadcastGroup(chat, 'create');
+  app._announce('chats');
+  return chat;
+}
+
+/** Without the conversation's id, so that deleting it leaves what still waits. */
+export function _broadcastGroup(app: App, chat: Chat, action: 'create' | 'update' = 'update'): Promise<void> {
+  const { name, avatar, members, admins, setAt } = chat;
+  const lists = { name, avatar, members, admins, setAt: setAt?.group };
+  return tell(app, chat, { kind: 'group-update', action, groupId: chat.groupId!, ...lists });
+}
+
+const tell = (app: App, chat: Chat, body: GroupUpdateBody) => tellEveryone(app, chat, T.GROUP_UPDATE, body);
+
+function keepChange(app: App, chat: Chat): Promise<void> {
+  dateSetting(chat, 'group');
+  return app._persistChat(chat);
+}
+
+/** Here first: the members may take a while. */
+function announceAndSend(app: App, chat: Chat): Promise<void> {
+  app._announce('chats');
+  return app._broadcastGroup(chat);
+}
+
+export async function renameGroup(app: App, chatId: ChatId, name: string): Promise<void> {
+  const chat = groupOf(app, chatId);
+  const chosen = groupNameValide(name);
+  if (!chat || !chosen) return;
+  chat.name = chosen;
+  await keepChange(app, chat);
+  app._systemMessage(chat, renamed(app, app.me!.id, chosen));
+  await announceAndSend(app, chat);
+}
+
+const renamed = (app: App, id: UserId, name: string) => `${nomDe(app, id)} a renommé le groupe en « ${name} »`;
+const joined = (app: App, id: UserId) => `${nomDe(app, id)} a rejoint le groupe`;
+const left = (app: App, id: UserId) => `${nomDe(app, id)} a quitté le groupe`;
+
+export async function setGroupAvatar(app: App, chatId: ChatId, dataUrl: string | null): Promise<unknown> {
+  const chat = groupOf(app, chatId);
+  if (!chat) throw refusal('groupe_introuvable');
+  if (dataUrl !== null && (typeof dataUrl !== 'string' || dataUrl.length > AVATAR_MAX)) throw refusal('avatar_invalide');
+  if (!leads(chat, app.me!.id)) throw refusal('droit_insuffisant');
+  chat.avatar = dataUrl;
+  await keepChange(app, chat);
+  await announceAndSend(app, chat);
+  return true;
+}
+
+/** Who may change the photo and the list of admins. */
+const leads = (chat: Chat, id: UserId) => chat.owner === id || (chat.admins?.includes(id) ?? false);
+
+/** Returns those who are no longer members. */
+function changeMembers(chat: Chat, members: UserId[]): UserId[] {
+  const gone = chat.members.filter(id => !members.includes(id));
+  const former = [...(chat.formerMembers ?? []), ...gone].filter(id => !members.includes(id));
+  if (former.length) chat.formerMembers = former.slice(-MEMBERS_MAX);
+  else delete chat.formerMembers;
+  chat.members = members;
+  return gone;
+}
+
+export async function addGroupMembersLegacy(app: App, chat: Chat, ids: UserId[]): Promise<void> {
+  const added = [...new Set(ids)].filter(id => !chat.members.includes(id));
+  if (!added.length) return;
+  changeMembers(chat, [...chat.members, ...added]);
+  await keepChange(app, chat);
+  for (const id of added) app._systemMessage(chat, joined(app, id));
+  await announceAndSend(app, chat);
+}
+
+export async function removeGroupMember(app: App, chatId: ChatId, id: UserId): Promise<void> {
+  const chat = groupOf(app, chatId);
+  if (!chat?.members.includes(id)) return;
+  changeMembers(
+    chat,
+    chat.members.filter(member => member !== id),
+  );
+  chat.admins = chat.admins?.filter(admin => admin !== id);
+  await keepChange(app, chat);
+  app._systemMessage(chat, left(app, id));
+  await announceAndSend(app, chat);
+}
+
+export async function leaveGroup(app: App, chatId: ChatId): Promise<void> {
+  const chat = groupOf(app, chatId);
+  if (!chat) return;
+  const who = app.me!.id;
+  chat.members = chat.members.filter(member => member !== who);
+  const { name, members, admins } = chat;
+  await tell(app, chat, { kind: 'group-update', action: 'member-left', groupId: chat.groupId!, name, members, admins, who });
+  await app._purgerConversation(chatId);
+  app._announce('chats', { chatId, supprime: true });
+}
+
+export async function _receiveGroupUpdate(app: App, fromId: UserId, body: GroupUpdateBody): Promise<void> {
+  const update = updateValide(body);
+  if (!update || (update.action === 'member-left' && update.who !== fromId)) return;
+  const held = app.chats.get(chatIdForGroup(update.groupId));
+  // A group first heard of by a message has no lists yet, and whoever sends them is not in it.
+  const unlisted = held && !held.owner && !held.admins?.length && held.members.length < 3;
+  const named = update.members?.includes(fromId) ?? false;
+  if (!(held?.members.includes(fromId) || ((!held || unlisted) && named))) return;
+  const chat = held ?? app._ensureGroupChat(update);
+  if (update.action === 'member-left' && !unlisted) {
+    if (!departureHolds(chat, fromId, body.sentAt)) return;
+    // Whoever leaves may have older lists: those held lose him, and nothing else changes.
+    Object.assign(update, { name: '', admins: undefined, members: chat.members.filter(id => id !== fromId) });
+  } else if (!settingHolds(chat, 'group', update.setAt)) return;
+  if (unlisted && named) {
+    const { members, admins = [], avatar = held.avatar } = update;
+    Object.assign(held, { members, admins, avatar });
+  }
+  app._applyGroupUpdate(chat, update, fromId);
+  app._announce('chats');
+}
+
+/** Whether someone leaves anew: a departure that comes again would remove who is back. */
+function departureHolds(chat: Chat, id: UserId, at: unknown): boolean {
+  if (typeof at !== 'number') return true;
+  if (at <= (chat.leftAt?.[id] ?? 0)) return false;
+  chat.leftAt = { ...chat.leftAt, [id]: at };
+  return true;
+}
+
+/** What a peer sent, with the fields that can be used; null when there is nothing to apply. */
+function updateValide(body: GroupUpdateBody): GroupUpdateBody | null {
+  const { action, groupId, name, avatar, who, setAt } = body;
+  if (action !== 'create' && action !== 'update' && action !== 'member-left') return null;
+  if (!groupIdValide(groupId)) return null;
+  const update: GroupUpdateBody = { kind: 'group-update', action, groupId, who, setAt };
+  const chosen = groupNameValide(name);
+  if (chosen) update.name = chosen;
+  // Any other address would be fetched from whoever sent it.
+  if (avatar === null || (typeof avatar === 'string' && avatar.length <= AVATAR_MAX && avatar.startsWith('data:image/'))) {
+    update.avatar = avatar;
+  }
+  if (Array.isArray(body.members) && body.members.length <= MEMBERS_MAX) update.members = ids(body.members);
+  if (Array.isArray(body.admins) && body.admins.length <= MEMBERS_MAX) update.admins = ids(body.admins);
+  return update;
+}
+
+/** Each person once, whatever the spelling: whoever is removed must be gone. */
+const ids = (list: unknown[]) => [...new Set(list.map(canonicalId))].filter(id => id !== null);
+
+export function _ensureGroupChat(app: App, { groupId, name, avatar = null, members = [], admins = [] }: GroupSeed): Chat {
+  const id = chatIdForGroup(groupId);
+  const held = app.chats.get(id);
+  if (held) return held;
+  const chat = beginChat(app, { id, type: 'group', groupId, name: name || 'Groupe', avatar, members, admins });
+  app._announce('chats');
+  return chat;
+}
+
+export function _applyGroupUpdate(app: App, chat: Chat, body: GroupUpdateBody, fromId: UserId): void {
+  const { name, avatar, members, admins, who } = body;
+  // Any member may rename a group and change its members; the rest is for those who lead it, once it has someone who does.
+  const leading = !chat.admins?.length || leads(chat, fromId);
+  if (name && name !== chat.name) {
+    chat.name = name;
+    app._systemMessage(chat, renamed(app, fromId, name), { silent: true });
+  }
+  let gone: UserId[] = [];
+  if (members) {
+    const added = members.filter(id => !chat.members.includes(id));
+    gone = changeMembers(chat, members);
+    if (leading && admins) chat.admins = admins;
+    for (const id of added) if (id !== app.me!.id) app._systemMessage(chat, joined(app, id));
+    for (const id of gone) app._systemMessage(chat, left(app, id));
+  }
+  if (body.action === 'member-left' && who && !gone.includes(who)) app._systemMessage(chat, left(app, who));
+  if (leading && avatar !== undefined) chat.avatar = avatar;
+  void keepChat(app, chat);
+}

@@ -1,0 +1,295 @@
+/**
+ * Sending: a body becomes one sealed envelope for each person. `handover.ts` gives it to a direct link or to the server,
+ * `waiting.ts` keeps what cannot leave yet, and `outbox.ts` tries that again.
+ */
+import type { ApiError } from '../../transport/net.ts';
+import { type ChatId, type EnvelopeType, randomId, T, type UserId } from '../../transport/protocol.ts';
+import { nomDe } from '../people/contacts.ts';
+import { type ContactAvecCles, contactAvecCles } from '../people/directory.ts';
+import type { App } from '../store.ts';
+import type { Chat, EmitOptions, EmitResult, Message, MessageBody, OutboxEntry } from '../types.ts';
+import { doubler, entreeDe, estQuota, estRemis, laisserPasser, type Remise, relayer, remettreDirectement } from './handover.ts';
+import { sceller } from './sealing.ts';
+import {
+  attendEncore,
+  enVoie,
+  instant,
+  mettreEnAttente,
+  noterLivraison,
+  oublierLivraison,
+  reprendreHeritage,
+} from './waiting.ts';
+
+/** What the account's other devices get a copy of. */
+export const TYPES_SYNCHRONISES: ReadonlySet<EnvelopeType> = new Set([
+  T.MESSAGE,
+  T.EDIT,
+  T.DELETE,
+  T.REACTION,
+  T.EPHEMERAL,
+  T.GROUP_SYNC,
+  T.GROUP_UPDATE,
+]);
+/** What a contact gets no more of until the user has accepted the contact's new key. */
+export const TYPES_BLOQUES_SUR_CHANGEMENT: ReadonlySet<EnvelopeType> = new Set([
+  T.MESSAGE,
+  T.EDIT,
+  T.DELETE,
+  T.REACTION,
+  T.CALL,
+  T.PROFILE,
+  T.GROUP_UPDATE,
+  T.GROUP_SYNC,
+  T.EPHEMERAL,
+]);
+
+interface Envoi {
+  peerId: UserId;
+  type: EnvelopeType;
+  corps: object;
+  refId: string | null;
+  options: Required<EmitOptions>;
+}
+
+const ORDINAIRE: Required<EmitOptions> = { chatId: null, msgId: null, queue: true, mirror: false, fallback: false };
+
+/** What an envelope is about: a message, a group, the relation itself. What one person gets about it leaves in order. */
+function sujet(type: EnvelopeType, { msgId, targetId, groupId }: { msgId?: unknown; targetId?: unknown; groupId?: unknown }) {
+  const texte = (id: unknown) => (typeof id === 'string' ? id : null);
+  switch (type) {
+    case T.MESSAGE:
+      return texte(msgId);
+    case T.EDIT:
+    case T.DELETE:
+    case T.REACTION:
+      return texte(targetId);
+    case T.GROUP_UPDATE:
+      return texte(groupId);
+    case T.EPHEMERAL:
+      return texte(groupId) ?? 'ephemere';
+    case T.PROFILE:
+      return 'profil';
+    case T.CONTACT_REQUEST:
+    case T.CONTACT_ACCEPT:
+    case T.CONTACT_REJECT:
+    case T.CONTACT_REMOVE:
+      return 'contact';
+    default:
+      return null;
+  }
+}
+
+export function _emit(
+  app: App,
+  peerId: UserId,
+  type: EnvelopeType,
+  body: object,
+  options: EmitOptions = {},
+): Promise<EmitResult> {
+  if (peerId === app.me?.id) return _diffuserVersMesAppareils(app, type, body);
+  return envoyer(app, peerId, type, body, options);
+}
+
+/** Its place is taken at once; it leaves after `precedent`. */
+function envoyer(
+  app: App,
+  peerId: UserId,
+  type: EnvelopeType,
+  corps: object,
+  options: EmitOptions,
+  precedent?: Promise<unknown>,
+): Promise<EmitResult> {
+  const envoi: Envoi = {
+    peerId: app.findContact(peerId)?.id ?? peerId,
+    type,
+    corps,
+    refId: sujet(type, corps),
+    options: { ...ORDINAIRE, ...options },
+  };
+  return enVoie(app, envoi.peerId, envoi.refId, async () => {
+    await precedent;
+    return emettre(app, envoi);
+  });
+}
+
+async function emettre(app: App, envoi: Envoi): Promise<EmitResult> {
+  const { chatId, msgId } = envoi.options;
+  let resultat: EmitResult;
+  try {
+    resultat = await acheminer(app, envoi);
+  } catch (error) {
+    // An unusable key or a full disk concerns this recipient; the caller has others to serve.
+    console.error('[kelvo] envoi impossible', envoi.type, envoi.peerId, error);
+    resultat = 'failed';
+  }
+  if (chatId && msgId) await noter(app, chatId, msgId, suite(resultat));
+  return resultat;
+}
+
+/** The message is stored and on its way: a state that cannot be written is no reason to fail. */
+async function noter(app: App, chatId: ChatId, msgId: string, patch: Partial<Message>): Promise<void> {
+  await app._patchMessage(chatId, msgId, patch).catch(error => console.error('[kelvo] état non enregistré', error));
+}
+
+function suite(resultat: EmitResult): Partial<Message> {
+  if (resultat === 'p2p') return { state: 'sent', via: 'p2p' };
+  if (resultat === 'queued') return { state: 'queued' };
+  if (!estRemis(resultat)) return { state: 'failed' };
+  return { state: 'sent', via: resultat === 'delivered' ? 'relay' : 'mailbox' };
+}
+
+/** What is kept of a body that is not sealed yet. */
+function aSceller(app: App, { peerId, type, corps, refId, options: { chatId, msgId } }: Envoi): OutboxEntry {
+  return { id: randomId('env'), corps, peerId, chatId, msgId, refId, createdAt: instant(app), attempts: 0, type };
+}
+
+async function acheminer(app: App, envoi: Envoi): Promise<EmitResult> {
+  const { peerId, type, corps, refId, options } = envoi;
+  const { chatId, msgId, queue } = options;
+  const createdAt = instant(app);
+  let contact: ContactAvecCles;
+  try {
+    contact = await contactAvecCles(app, peerId);
+  } catch (error) {
+    const { message, status } = error as ApiError;
+    console.warn('[kelvo] clés du pair introuvables', peerId, message);
+    if (status === 404 || !queue) return 'failed';
+    copier(app, type, corps, chatId);
+    await mettreEnAttente(app, aSceller(app, envoi));
+    return 'queued';
+  }
+  if (contact.keyChange && TYPES_BLOQUES_SUR_CHANGEMENT.has(type)) {
+    app._signalerChangementCle(contact);
+    return 'blocked';
+  }
+  const envelope = await sceller(app, contact, type, corps);
+  copier(app, type, corps, chatId);
+
+  const remise: Remise = { peerId: contact.id, envelope, chatId, msgId, refId, createdAt, queue };
+  if (queue && !(await laisserPasser(app, remise))) {
+    await mettreEnAttente(app, entreeDe(remise));
+    if (app.peers?.isConnected(contact.id)) app._flushOutbox(contact.id).catch(() => {}); // it stays where it is
+    return 'queued';
+  }
+  const joignable = !app.presence.has(contact.id) || app.isOnline(contact.id);
+  if (joignable && (await remettreDirectement(app, remise))) {
+    if (options.mirror || (options.fallback && !app.peers?.isConnected(contact.id))) void doubler(app, remise);
+    return 'p2p';
+  }
+  const statut = await relayer(app, remise);
+  if (estQuota(statut)) {
+    app._signalerQuota(statut);
+    return statut;
+  }
+  if (estRemis(statut)) return statut as EmitResult;
+  if (!queue) return 'failed';
+  await mettreEnAttente(app, entreeDe(remise));
+  return 'queued';
+}
+
+/** One copy of each body for the account's other devices, however many people get it. */
+function copier(app: App, type: EnvelopeType, corps: object, chatId: ChatId | null): void {
+  const { copies } = app._courrier;
+  if (!TYPES_SYNCHRONISES.has(type) || copies.has(corps) || (corps as { action?: string }).action === 'join-request') return;
+  const copie = { ...corps, chatId: (corps as { chatId?: ChatId }).chatId ?? chatId };
+  const envoi = _diffuserVersMesAppareils(app, type, copie).catch(error =>
+    console.warn('[kelvo] copie vers mes autres appareils impossible', error),
+  );
+  copies.set(corps, envoi);
+}
+
+export function _diffuserVersMesAppareils(
+  app: App,
+  type: EnvelopeType,
+  body: object,
+): Promise<'delivered' | 'mailbox' | 'queued'> {
+  const { id } = app.me!;
+  const refId = sujet(type, body);
+  return enVoie(app, id, refId, async () => {
+    const createdAt = instant(app);
+    const envelope = await sceller(app, await contactAvecCles(app, id), type, body);
+    app._envelopeSeen.add(envelope.id); // the server hands it to this device too
+    // A message that waits goes with its conversation; what was done to one must still be done there.
+    const { chatId = null } = type === T.MESSAGE ? (body as { chatId?: ChatId | null }) : {};
+    const remise: Remise = { peerId: id, envelope, chatId, msgId: null, refId, createdAt, queue: true };
+    if (await laisserPasser(app, remise)) {
+      const statut = await relayer(app, remise);
+      if (statut === 'delivered' || statut === 'mailbox') return statut;
+    }
+    await mettreEnAttente(app, entreeDe(remise));
+    return 'queued';
+  });
+}
+
+export function notifyMyDevices(app: App, body: object): Promise<'delivered' | 'mailbox' | 'queued'> {
+  return _diffuserVersMesAppareils(app, T.CALL, body);
+}
+
+export function sendCall(app: App, peerId: UserId, payload: object, options: EmitOptions = {}): Promise<EmitResult> {
+  return _emit(app, peerId, T.CALL, { ...payload, kind: 'call' }, { queue: false, ...options });
+}
+
+export async function _dispatchMessage(app: App, chat: Chat, message: Message, body: MessageBody): Promise<void> {
+  // Deleted for everyone while its file was being read. One deleted here alone is still on its way.
+  if (message.deleted && message.state !== 'sending') return;
+  const recipients = _recipients(app, chat);
+  if (!recipients.length) return noter(app, chat.id, message.id, { state: 'sent' });
+  const corps = { ..._bodyForChat(app, chat, body), sentAt: message.ts };
+  const msgId = recipients.length === 1 ? message.id : null;
+
+  // Every recipient's place is taken now, so that no deletion reaches someone before the message; the sends go one by one.
+  const envois: Promise<EmitResult>[] = [];
+  for (const peerId of recipients) {
+    envois.push(envoyer(app, peerId, T.MESSAGE, corps, { chatId: chat.id, msgId }, envois.at(-1)));
+  }
+  const resultats = await Promise.all(envois);
+  if (msgId) return;
+  const manque = resultats.some(resultat => resultat !== 'queued' && resultat !== 'p2p' && !estRemis(resultat));
+  // What was queued a moment ago may have left by now.
+  const attend = resultats.includes('queued') && attendEncore(app, message.id);
+  await noter(app, chat.id, message.id, { state: manque || attend ? 'queued' : 'sent' });
+}
+
+/**
+ * Sends a body to everyone in a conversation, one after the other, and a copy to the account's other devices. What is sent later
+ * about the same message stays behind it, and whoever is not served yet when the page is closed is served by the next one.
+ * `applyHere` is what the body does on this device: it begins when nobody can be left out any more.
+ */
+export async function tellEveryone(
+  app: App,
+  chat: Chat,
+  type: EnvelopeType,
+  body: object,
+  applyHere?: () => Promise<unknown>,
+): Promise<void> {
+  await reprendreHeritage(app);
+  const envoi = { type, corps: body, refId: sujet(type, body), options: ORDINAIRE };
+  const entrees = app._recipients(chat).map(peerId => aSceller(app, { ...envoi, peerId }));
+  const copie = aSceller(app, { ...envoi, peerId: app.me!.id });
+  await noterLivraison(...entrees, copie);
+  await applyHere?.();
+  for (const { id, peerId } of entrees) {
+    await app._emit(peerId, type, body);
+    void oublierLivraison(id);
+  }
+  void Promise.resolve(app._courrier.copies.get(body)).then(() => oublierLivraison(copie.id));
+}
+
+export function _recipients(app: App, chat: Chat): UserId[] {
+  if (chat.type === 'dm') return chat.peerId ? [chat.peerId] : [];
+  return chat.members.filter(id => id !== app.me?.id);
+}
+
+export function _membresNommes(app: App, chat: Chat): { id: UserId; nom: string }[] {
+  return chat.members.map(id => ({ id, nom: nomDe(app, id) }));
+}
+
+export function _bodyForChat<B extends object>(app: App, chat: Chat, body: B): B {
+  if (chat.type !== 'group') return body;
+  const { corpsDeGroupe } = app._courrier;
+  const connu = corpsDeGroupe.get(body);
+  if (connu?.groupId === chat.groupId && connu?.chatName === chat.name) return connu as unknown as B;
+  const corps = { ...body, groupId: chat.groupId, chatName: chat.name };
+  corpsDeGroupe.set(body, corps);
+  return corps;
+}

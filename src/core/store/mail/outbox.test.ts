@@ -1,0 +1,167 @@
+import { afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { Correspondent } from '../../../../tests/support/correspondent.ts';
+import { db, STORES } from '../../transport/db.ts';
+import { randomId, T } from '../../transport/protocol.ts';
+import { App } from '../store.ts';
+import type { Chat, Contact, Message } from '../types.ts';
+import { Courrier } from './mail-room.ts';
+
+const app = new App();
+let noe: Correspondent;
+let lou: Correspondent;
+beforeAll(async () => {
+  [noe, lou] = await Correspondent.meet(app, 'Noé', 'Lou');
+});
+afterEach(async () => {
+  vi.restoreAllMocks();
+  await db.clear(STORES.OUTBOX);
+});
+
+async function write(chat: Chat, text: string): Promise<Message> {
+  const id = randomId('m');
+  const message = { id, chatId: chat.id, senderId: app.me!.id, ts: Date.now(), kind: 'text', text, state: 'sending' } as Message;
+  await app._appendMessage(message);
+  await app._dispatchMessage(chat, message, { kind: 'text', text, msgId: id });
+  return message;
+}
+
+const group = (...ids: string[]) => app._ensureGroupChat({ groupId: randomId('g'), members: [app.me!.id, ...ids] });
+
+/** What waits for someone else than the account's own devices. */
+const waiting = async () => (await db.range(STORES.OUTBOX, 'createdAt')).filter(({ peerId }) => peerId !== app.me!.id);
+
+test('a group message waits for the member whose keys are not to be had yet, and for nobody else', async () => {
+  await app._putContact({
+    id: 'kl-2222-2222',
+    name: 'Broken',
+    ecdhPub: { kty: 'EC', crv: 'P-256', x: 'AA', y: 'AA' },
+  } as Contact);
+  const busy = Object.assign(new Error('rate_limited'), { status: 429, data: { retryAfter: 0.001 } });
+  const lookup = app.lookup.bind(app);
+  vi.spyOn(app, 'lookup').mockImplementation(id => (id === lou.id ? Promise.reject(busy) : lookup(id)));
+  const chat = group('kl-2222-2222', lou.id, noe.id);
+  const partial = await write(chat, 'to three');
+  expect(partial.state).toBe('queued');
+  chat.members = chat.members.filter(id => id !== 'kl-2222-2222');
+  const message = await write(chat, 'to two');
+  expect(message.state).toBe('queued');
+  expect((await noe.received()).map(({ text, sentAt }) => [text, sentAt])).toEqual([
+    ['to three', partial.ts],
+    ['to two', message.ts],
+  ]);
+  expect(await waiting()).toMatchObject([{ corps: { text: 'to three' } }, { corps: { text: 'to two' } }]);
+
+  vi.restoreAllMocks();
+  await app._flushOutbox();
+  expect((await lou.received()).map(({ text }) => text)).toEqual(['to three', 'to two']);
+  expect(message.state).toBe('sent');
+  expect(await waiting()).toEqual([]);
+});
+
+test('an envelope that is refused again and again is held back longer, then given up and shown as failed', async () => {
+  await app._putContact({ id: 'kl-3333-3333', name: 'Gone', ecdhPub: lou.keys.ecdh.public } as Contact);
+  vi.spyOn(app._net(), 'isOnline', 'get').mockReturnValue(true);
+  const message = await write(app._ensureDmChat('kl-3333-3333'), 'anybody there?');
+  expect(message.state).toBe('queued');
+  for (const [before, wait] of [
+    [0, 4000],
+    [2, 16_000],
+    [199, 256_000],
+  ]) {
+    const [entry] = await waiting();
+    await db.put(STORES.OUTBOX, { ...entry!, attempts: before!, nextAttemptAt: 0 });
+    const now = Date.now();
+    await app._flushOutbox();
+    const [tried] = await waiting();
+    expect(tried!.attempts).toBe(before! + 1);
+    expect(Math.abs(tried!.nextAttemptAt! - now - wait!)).toBeLessThan(1000);
+  }
+  await app._flushOutbox();
+  expect((await waiting())[0]!.attempts).toBe(200); // held back
+  await app._flushOutbox(null, { force: true });
+  expect([message.state, await waiting()]).toEqual(['failed', []]);
+
+  await app.retryMessage(message.chatId, message.id);
+  expect([message.state, (await waiting()).length]).toEqual(['queued', 1]);
+});
+
+test('the account’s other devices get one copy of what several people get', async () => {
+  const copy = vi.spyOn(app._net(), 'relay');
+  const chat = group(noe.id, lou.id);
+  await write(chat, 'once');
+  const body = app._bodyForChat(chat, { kind: 'delete', targetId: randomId('m'), chatId: chat.id });
+  for (const id of app._recipients(chat)) await app._emit(id, T.DELETE, body);
+  const typing = { kind: 'typing', state: true, chatId: chat.id };
+  for (const id of app._recipients(chat)) await app._emit(id, T.TYPING, typing, { queue: false });
+  await vi.waitFor(() => {
+    const own = copy.mock.calls.map(([envelope]) => envelope).filter(({ to }) => to === app.me!.id);
+    expect(own.map(({ type }) => type)).toEqual(['message', 'delete']);
+  });
+});
+
+test('a photo deleted for everyone while its file is read never leaves; deleted here alone, it does', async () => {
+  const chat = app._ensureDmChat(noe.id);
+  const sendAndDelete = async (forEveryone: boolean) => {
+    vi.spyOn(Blob.prototype, 'arrayBuffer').mockImplementationOnce(async () => {
+      await app.deleteMessage(chat.id, app.messagesOf(chat.id).at(-1)!.id, forEveryone);
+      return new ArrayBuffer(3);
+    });
+    const { id } = await app.sendAttachment(chat.id, new Blob(['abc'], { type: 'image/png' }));
+    return (await noe.received()).filter(({ msgId, targetId }) => msgId === id || targetId === id).map(({ kind }) => kind);
+  };
+  expect(await sendAndDelete(true)).toEqual(['delete']);
+  expect(await sendAndDelete(false)).toEqual(['image']);
+});
+
+test('what leaves by a direct link that nobody answers on is given to the server', async () => {
+  const chat = app._ensureDmChat(noe.id);
+  vi.spyOn(app._net(), 'relay').mockResolvedValue('failed');
+  const { id } = await write(chat, 'hello');
+  vi.restoreAllMocks();
+  app.peers = { send: () => true, isConnected: () => true } as unknown as App['peers'];
+  await app._flushOutbox();
+  app.peers = null;
+  expect(await waiting()).toEqual([]);
+  await app.editMessage(chat.id, id, 'hello!'); // goes only after it
+  expect((await noe.received()).slice(-2).map(({ kind }) => kind)).toEqual(['text', 'edit']);
+});
+
+test.each(['_patchMessage', '_emit'] as const)(
+  'a deletion reaches everyone although the page is closed in the middle (of %s)',
+  async step => {
+    const chat = group(noe.id, lou.id);
+    const { id } = await write(chat, 'by mistake');
+    const stuck = vi.spyOn(app, step).mockReturnValue(new Promise<never>(() => {}));
+    void app.deleteMessage(chat.id, id, true);
+    await vi.waitFor(() => expect(stuck).toHaveBeenCalledOnce());
+    stuck.mockRestore();
+    await app._receiveDelete(app.me!.id, { kind: 'delete', targetId: id, chatId: chat.id }); // another page of the browser hears of it
+    await app.deleteChat(chat.id);
+    app._courrier = new Courrier();
+    const relay = vi.spyOn(app._net(), 'relay');
+    await app._flushOutbox();
+    expect(relay.mock.calls.map(([{ to, type }]) => [to, type])).toContainEqual([app.me!.id, 'delete']);
+    for (const person of [noe, lou]) {
+      expect(await person.received()).toContainEqual(expect.objectContaining({ kind: 'delete', targetId: id }));
+    }
+  },
+);
+
+test('a state never falls back, and the last recipient’s receipt moves a group message on', async () => {
+  const chat = group(noe.id, lou.id);
+  const message = await write(chat, 'hello');
+  const ids = [message.id];
+  await app._receiveReceipt(noe.id, { kind: 'receipt', state: 'read', ids });
+  await app._receiveReceipt(noe.id, { kind: 'receipt', state: 'delivered', ids });
+  expect([message.state, message.receipts]).toEqual(['sent', { [noe.id]: 'read' }]);
+  app.messages.delete(chat.id); // not loaded: both start from the stored record
+  await Promise.all([
+    app._receiveReceipt(lou.id, { kind: 'receipt', state: 'read', ids }),
+    app._receiveReceipt('kl-4444-4444', { kind: 'receipt', state: 'read', ids }),
+  ]);
+  const stored = await db.get(STORES.MESSAGES, message.id);
+  expect(stored?.state).toBe('read');
+  expect(Object.keys(stored!.receipts!)).toHaveLength(3);
+  await app._patchMessage(chat.id, message.id, { state: 'sent' });
+  expect((await db.get(STORES.MESSAGES, message.id))?.state).toBe('read');
+});

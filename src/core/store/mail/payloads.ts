@@ -1,0 +1,90 @@
+import type { Kind, UserId } from '../../transport/protocol.ts';
+import { ficheContact } from '../people/contacts.ts';
+import type { App } from '../store.ts';
+import type { Chat, Message, MessageBody, MessagePayloads } from '../types.ts';
+
+/** What a check may look at beside the value: an answer is only right beside its question. */
+export interface PayloadContext {
+  body: MessageBody;
+  /** The conversation's loaded messages. */
+  messages: Message[];
+}
+
+/** The clean value of what a peer sent, or null; undefined keeps what is stored. */
+type Check<F extends keyof MessagePayloads> = (value: unknown, context: PayloadContext) => MessagePayloads[F];
+
+export interface KindRow {
+  /** What this kind adds to a message. Fields that several kinds share stand in one of their rows. */
+  fields?: { [F in keyof MessagePayloads]?: Check<F> };
+  /** Longest text kept. */
+  textMax?: number;
+  /** Who may write it in a conversation; everyone when absent. */
+  allowed?: (chat: Chat, senderId: UserId) => boolean;
+  /** What a new one from someone else sets going. */
+  announces?: readonly ('rappels' | 'echeance')[];
+  /** Takes the received body over: it never becomes a message. */
+  takes?: (app: App, chat: Chat, senderId: UserId, body: MessageBody) => Promise<void>;
+}
+
+/**
+ * The one table of message kinds: all that reception asks about a kind stands in its row. Kinds without a row are messages
+ * like any other, whose payload is stored as null.
+ */
+export const KINDS: { [K in Kind | 'vote-prive']?: KindRow } = {
+  contact: { fields: { contact: ficheContact } },
+  annonce: { textMax: 2000, allowed: (chat, senderId) => chat.admins?.includes(senderId) ?? false },
+  // Ballots are counted by the author of a poll, and nobody else has a use for them.
+  'vote-prive': { takes: async () => {} },
+};
+
+/** The row of a kind as a peer named it. */
+export const kindRow = (kind: string): KindRow => (Object.hasOwn(KINDS, kind) ? KINDS[kind as Kind]! : {});
+
+/** Every payload field, and whether a deletion clears it: what only refers to another message or answers it stays. */
+const FIELDS: Record<keyof MessagePayloads, boolean> = {
+  contact: true,
+  position: true,
+  live: false,
+  echeance: true,
+  sondage: true,
+  sondageId: false,
+  vote: false,
+  agregat: false,
+  quiz: true,
+  quizId: false,
+  reponses: false,
+  disponibilite: true,
+  disponibiliteId: false,
+  creneaux: false,
+  planning: true,
+  statut: true,
+  capsule: true,
+  devoir: true,
+  devoirId: false,
+  paquet: true,
+  tache: true,
+  tacheId: false,
+  etatTache: false,
+  reunion: true,
+  reunionId: false,
+  decision: true,
+  presence: true,
+};
+const NAMES = Object.keys(FIELDS) as (keyof MessagePayloads)[];
+
+/** Every payload field of a received body, checked; what the body leaves out stays as it is stored. */
+export function receivedPayloads(known: Message | null, context: PayloadContext): MessagePayloads {
+  const checked = (field: keyof MessagePayloads) => {
+    const value = context.body[field];
+    const check = value && Object.values(KINDS).find(row => row.fields?.[field])?.fields?.[field];
+    const clean = check ? check(value, context) : value ? null : undefined;
+    return clean === undefined ? (known?.[field] ?? null) : clean;
+  };
+  return Object.fromEntries(NAMES.map(field => [field, checked(field)]));
+}
+
+/** What a deletion changes in a message: nothing of its content stays on the device. */
+export function deletedContent(): Partial<Message> {
+  const cleared = NAMES.filter(field => FIELDS[field]).map(field => [field, null]);
+  return { deleted: true, text: '', attachment: null, ...Object.fromEntries(cleared) };
+}

@@ -1,0 +1,192 @@
+import { beforeEach, expect, test } from 'vitest';
+import { ANA, BEN, CLEO, emptyDevice, reloadedDevice } from '../../../../tests/support/empty-device.ts';
+import { db, STORES } from '../../transport/db.ts';
+import { TAILLE_BLOC } from '../../transport/depot.ts';
+import { bytesToB64, createEnvelope, dmChatId } from '../../transport/protocol.ts';
+import type { App } from '../store.ts';
+import type { Message, MessageBody } from '../types.ts';
+import { KINDS } from './payloads.ts';
+
+const CHAT = dmChatId(ANA, BEN);
+const GROUP = 'grp_g_1';
+
+let app: App;
+let receipts: string[];
+let events: string[];
+
+/** Nothing leaves the device: what it would send is noted. */
+function start(device: App): void {
+  app = device;
+  receipts = [];
+  events = [];
+  app._sendReceipt = async (peerId, _chat, ids, state) => void receipts.push(`${state} ${ids} to ${peerId}`);
+  app._preparerReception = async (_chatId, { id }) => void events.push(`download ${id}`);
+  for (const type of ['notify', 'rappels', 'echeance'] as const) app.addEventListener(type, () => events.push(type));
+}
+
+beforeEach(async () => start(await emptyDevice()));
+
+const envelope = (from: string) => createEnvelope({ from, to: ANA, type: 'message', body: { iv: '', ct: '' }, ts: 50 });
+const receive = (from: string, body: object) => app._receiveMessage(from, body as MessageBody, envelope(from));
+const text = (msgId: string, words: string, fields = {}) => ({ kind: 'text', msgId, text: words, sentAt: 10, ...fields });
+const stored = (id: string) => db.get(STORES.MESSAGES, id);
+
+test('a text is stored, counted and announced once; when it comes again its author hears again that it is here', async () => {
+  await receive(BEN, text('m_1', 'Bonjour'));
+  expect(await stored('m_1')).toMatchObject({ chatId: CHAT, senderId: BEN, ts: 10, state: 'delivered', outgoing: false });
+  start(reloadedDevice());
+  await app._loadChats();
+  await receive(BEN, text('m_1', 'Bonjour'));
+  expect([app.unreadTotal(), receipts, events]).toEqual([1, ['delivered m_1 to kl-BBBB-BBBB'], []]);
+});
+
+test.each([
+  [true, ['delivered m_1 to kl-BBBB-BBBB', 'read m_1 to kl-BBBB-BBBB'], []],
+  [false, ['delivered m_1 to kl-BBBB-BBBB'], ['notify']],
+])('in the open conversation a message is read at once (receipts: %s)', async (readReceipts, sent, announced) => {
+  app.settings.readReceipts = readReceipts;
+  app.activeChatId = CHAT;
+  await receive(BEN, text('m_1', 'Bonjour'));
+  expect([app.unreadTotal(), receipts, events]).toEqual([0, sent, announced]);
+});
+
+test('whoever has sent the message is no longer shown as writing it', async () => {
+  app._receiveTyping(BEN, { kind: 'typing', state: true, chatId: CHAT });
+  expect(app.typingIn(CHAT)).toEqual([BEN]);
+  await receive(BEN, text('m_1', 'Bonjour'));
+  expect(app.typingIn(CHAT)).toEqual([]);
+});
+
+test('a copy of an own message joins the conversation it was written in, and changes nothing where it is known', async () => {
+  await receive(ANA, text('m_1', 'Salut', { chatId: CHAT }));
+  expect(await stored('m_1')).toMatchObject({ chatId: CHAT, senderId: ANA, state: 'sent', outgoing: true });
+  await app._patchMessage(CHAT, 'm_1', { state: 'read' });
+  await receive(ANA, text('m_1', 'autre', { chatId: CHAT }));
+  expect(await stored('m_1')).toMatchObject({ text: 'Salut', state: 'read' });
+  await receive(ANA, text('m_2', 'perdu', { chatId: dmChatId(ANA, ANA) }));
+  expect([app.chats.size, app.unreadTotal(), receipts, events]).toEqual([1, 0, [], []]);
+});
+
+test.each([
+  ['its fields', { sentAt: '10', text: { a: 1 }, kind: 7, replyTo: { id: 'm_0', text: 5 }, threadId: {}, mentions: 'x' }],
+  ['its kind', { kind: 'constructor' }],
+  ['its time', { sentAt: 1e300, text: null }],
+  ['the future, where it would stay below all others', { sentAt: Date.now() + 2 * 86_400_000 }],
+  [
+    'a note of the application',
+    { kind: 'system', sentAt: Number.NaN, text: undefined, system: true, state: 'failed', deleted: true },
+  ],
+  ['a call', { kind: 'call', sentAt: -4, text: [], call: { outcome: 'missed' }, readByMe: true }],
+])('a message that lies about %s becomes an ordinary one', async (_what, fields) => {
+  await receive(BEN, { msgId: 'm_1', ...fields });
+  const message = (await db.lastMessages(CHAT))[0]!;
+  expect(message).toMatchObject({ id: 'm_1', ts: 50, kind: 'text', text: '', replyTo: null, threadId: null, state: 'delivered' });
+  for (const field of ['system', 'call', 'deleted', 'readByMe']) expect(message).not.toHaveProperty(field);
+});
+
+test.each<[string, object]>([
+  ['another member’s message', text('m_ana', 'faux', { groupId: 'g_1' })],
+  ['a message of another conversation', text('m_ben', 'faux')],
+  ['an announcement without being an admin', { ...text('m_x', 'faux', { groupId: 'g_1' }), kind: 'annonce' }],
+  ['a private ballot', { kind: 'vote-prive', sondageId: 'm_x', choix: ['o1'] }],
+  ['a group without a name of its own', text('m_x', 'faux', { groupId: {} })],
+])('nobody can write %s', async (_what, body) => {
+  app._ensureGroupChat({ groupId: 'g_1', members: [ANA, BEN, CLEO], admins: [CLEO] });
+  const before = [
+    { id: 'm_ana', chatId: GROUP, senderId: ANA, ts: 1, text: 'vrai' },
+    { id: 'm_ben', chatId: GROUP, senderId: BEN, ts: 2, text: 'vrai' },
+  ] as Message[];
+  await db.putMany(STORES.MESSAGES, before);
+  await receive(BEN, body);
+  expect(await db.getAll(STORES.MESSAGES)).toEqual(before);
+  expect([receipts, events]).toEqual([[], []]);
+});
+
+test('what was edited or deleted here does not come back with its envelope', async () => {
+  await receive(BEN, text('m_1', 'secret', { contact: { id: CLEO, name: 'Cléo' } }));
+  await app._patchMessage(CHAT, 'm_1', { deleted: true, text: '', contact: null });
+  await receive(BEN, text('m_2', 'avant'));
+  await app._patchMessage(CHAT, 'm_2', { editedAt: 20, text: 'après' });
+  for (const id of ['m_1', 'm_2']) await receive(BEN, text(id, 'avant', { contact: { id: CLEO, name: 'Cléo' } }));
+  expect(await stored('m_1')).toMatchObject({ deleted: true, text: '', contact: null });
+  expect(await stored('m_2')).toMatchObject({ text: 'après', contact: null });
+});
+
+test('mentions are kept when they name people', async () => {
+  const mentions = [{ id: ANA, nom: ' Ana ', cle: 'x' }, { id: 'nobody', nom: 'Ana' }, 5];
+  await receive(BEN, text('m_1', '@Ana', { groupId: 'g_1', chatName: 'Révisions', mentions }));
+  expect(await stored('m_1')).toMatchObject({ chatId: GROUP, mentions: [{ id: ANA, nom: 'Ana' }] });
+  expect(app.chats.get(GROUP)).toMatchObject({ name: 'Révisions', members: [ANA, BEN], unread: 1 });
+});
+
+test('an inline file is kept once, and never over another', async () => {
+  const inline = (words: string, id = 'att_0123456789abcdef') => ({
+    kind: 'image',
+    attachment: {
+      id,
+      name: 'a.png',
+      mime: 'image/png',
+      size: 1e12,
+      inline: true,
+      data: bytesToB64(new TextEncoder().encode(words)),
+    },
+  });
+  const read = async (id: string) => {
+    const { attachment } = (await stored(id))!;
+    expect(attachment).toMatchObject({ pending: false, size: 3 });
+    expect(attachment).not.toHaveProperty('data');
+    return [attachment!.id, await (await db.getFile(attachment!.id))!.blob.text()];
+  };
+  for (const words of ['un.', 'bis']) await receive(BEN, { msgId: 'm_1', ...inline(words) });
+  await receive(CLEO, { msgId: 'm_2', ...inline('bis') });
+  await receive(CLEO, { msgId: 'm_3', ...inline('ter', '../../kv') });
+  expect(await read('m_1')).toEqual(['att_0123456789abcdef', 'un.']);
+  expect(await read('m_2')).toEqual([expect.stringMatching(/^att_(?!0123)/), 'bis']);
+  expect(await read('m_3')).toEqual([expect.stringMatching(/^att_/), 'ter']);
+  expect(await db.count(STORES.FILES)).toBe(3);
+});
+
+test('a deposited file is fetched once, and only by a manifest that holds together', async () => {
+  const depot = {
+    id: 'a'.repeat(32),
+    taille: 9,
+    tailleBloc: TAILLE_BLOC,
+    nbBlocs: 1,
+    sha256: 'b'.repeat(64),
+    cle: `${'A'.repeat(43)}=`,
+  };
+  const file = (fields = {}) => ({
+    id: 'att_0123456789abcdef',
+    name: 'a.zip',
+    mime: 'application/zip',
+    depot: { ...depot, ...fields },
+  });
+  await receive(BEN, { msgId: 'm_1', kind: 'file', attachment: file() });
+  const { attachment } = (await stored('m_1'))!;
+  await app._patchMessage(CHAT, 'm_1', { attachment: { ...attachment!, pending: false } });
+  await receive(BEN, { msgId: 'm_1', kind: 'file', attachment: file() });
+  expect((await stored('m_1'))!.attachment).toMatchObject({ pending: false, depot });
+  await receive(BEN, { msgId: 'm_2', kind: 'file', attachment: file({ id: '../handles' }) });
+  expect((await stored('m_2'))!.attachment).not.toHaveProperty('depot');
+  expect(events.filter(event => event.startsWith('download'))).toEqual(['download m_1']);
+});
+
+test('a new kind is a row of the table: checked, announced, and null without one', async () => {
+  const tache = { titre: 'Réviser' };
+  await receive(BEN, { msgId: 'm_1', kind: 'tache', tache, contact: { id: 'x' } });
+  expect(await stored('m_1')).toMatchObject({ kind: 'tache', tache: null, contact: null });
+  KINDS.tache = { fields: { tache: value => value as any }, announces: ['rappels'] };
+  await receive(BEN, { msgId: 'm_2', kind: 'tache', tache });
+  delete KINDS.tache;
+  expect((await stored('m_2'))!.tache).toEqual(tache);
+  expect(events).toEqual(['notify', 'rappels', 'notify']);
+});
+
+test('a message that outlived its time in the mailbox is acknowledged and goes', async () => {
+  app._ensureDmChat(BEN).ephemere = { duree: 86_400_000, depuis: 1 };
+  app._purgerEphemeres = () => db.clear(STORES.MESSAGES).then(() => 1);
+  await receive(BEN, text('m_1', 'vieux'));
+  expect([receipts.length, await stored('m_1')]).toEqual([1, undefined]);
+  await receive(BEN, text('m_2', 'neuf', { sentAt: Date.now() }));
+  expect(await stored('m_2')).toBeDefined();
+});

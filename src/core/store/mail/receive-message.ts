@@ -1,0 +1,202 @@
+import { doitNotifierMention, mentionsValide } from '../../conversation/mentions.ts';
+import { groupIdValide, groupNameValide } from '../../groups/names.ts';
+import { notifierMention } from '../../native/native.ts';
+import { db, STORES } from '../../transport/db.ts';
+import { depotValide } from '../../transport/depot.ts';
+import {
+  b64ToBytes,
+  chatIdForGroup,
+  type Envelope,
+  type Kind,
+  peerFromDmChat,
+  randomId,
+  type UserId,
+} from '../../transport/protocol.ts';
+import { AVANCE_MAX } from '../clocks.ts';
+import { conserverFichier } from '../files/storage.ts';
+import { findMessage } from '../messages.ts';
+import { nomDe } from '../people/contacts.ts';
+import { isSeen, isVisible } from '../sight.ts';
+import type { App } from '../store.ts';
+import type { Attachment, Chat, Message, MessageBody, ReplyQuote } from '../types.ts';
+import { attendreLaListe } from './early-actions.ts';
+import { kindRow, type PayloadContext, receivedPayloads } from './payloads.ts';
+
+export async function _receiveMessage(app: App, fromId: UserId, body: MessageBody, env: Envelope): Promise<void> {
+  const own = fromId === app.me!.id;
+  // Asked for again after each wait: a conversation deleted meanwhile begins anew with this message.
+  const chat = () => chatOf(app, fromId, body);
+  const chatId = chat()?.id;
+  if (!chatId) return;
+  // Someone else who is not on the lists may be new: the message can be quicker than the update that names its sender.
+  if (!own && chat()!.formerMembers?.includes(fromId)) return attendreLaListe(app, env, chatId);
+  const messages = await app.openChat(chatId);
+  const kind = kindOf(body.kind);
+  const row = kindRow(kind);
+  if (row.takes) return row.takes(app, chat()!, fromId, body);
+
+  const id = isText(body.msgId, 64) ? body.msgId : randomId('m');
+  const known = (await findMessage(app, chatId, id)) ?? null;
+  // All members know the ids: a message comes again only from its author, and only where it stands.
+  if (known && (own || known.senderId !== fromId || known.chatId !== chatId)) return;
+  if (!own && row.allowed && !row.allowed(chat()!, fromId)) return;
+
+  const active = () => isSeen(app, chatId);
+  // Whoever has sent what was being written no longer writes it: the sender says nothing more of it.
+  if (!known && app.typingIn(chatId).includes(fromId)) {
+    app._receiveTyping(fromId, { kind: 'typing', state: false, chatId, groupId: body.groupId ?? undefined });
+  }
+  let message = known;
+  // What was edited or deleted since is not brought back.
+  if (!message || !(message.deleted || message.editedAt)) {
+    const received = await recordOf(app, env, known, { id, chatId, senderId: fromId, kind }, { body, messages });
+    chat();
+    if (!message || bringsMore(message, received)) {
+      message = await app._appendMessage(received, held => {
+        if (!known) held.unread = own || active() ? 0 : (held.unread || 0) + 1;
+      });
+    }
+  }
+
+  const held = chat()!;
+  if (!known && !own) {
+    for (const event of row.announces ?? []) app._announce(event, { chatId, messageId: id });
+    alertMention(app, held, message);
+  }
+  if (!own) acknowledge(app, held, message, !known, active());
+  const kept = known !== null || (await outlives(app, held, message));
+  const depot = message.attachment?.depot;
+  if (kept && depot && !known?.attachment?.depot) await app._preparerReception(chatId, message, depot);
+  app._announce('chats');
+}
+
+/**
+ * Whether a message that comes again changes the one held. Where another page of the browser was quicker, a second write would
+ * only undo how it has counted the message.
+ */
+const bringsMore = (known: Message, received: Message) =>
+  JSON.stringify({ ...known, ...received, via: known.via }) !== JSON.stringify(known);
+
+/** The message as this device stores it. `known` is what it has stored already, when the message comes again. */
+async function recordOf(
+  app: App,
+  env: Envelope,
+  known: Message | null,
+  origin: Pick<Message, 'id' | 'chatId' | 'senderId' | 'kind'>,
+  context: PayloadContext,
+): Promise<Message> {
+  const { body } = context;
+  const own = origin.senderId === app.me!.id;
+  return {
+    ...origin,
+    ts: known?.ts ?? [body.sentAt, env.ts].find(isTime) ?? Date.now(),
+    text: (isText(body.text) ? body.text : '').slice(0, kindRow(origin.kind).textMax),
+    attachment: await attachmentOf(app, body.attachment, known?.attachment ?? null),
+    ...receivedPayloads(known, context),
+    mentions: body.mentions ? mentionsValide(body.mentions) : (known?.mentions ?? []),
+    threadId: body.threadId ? (isText(body.threadId, 64) ? body.threadId : null) : (known?.threadId ?? null),
+    replyTo: quoteOf(body.replyTo),
+    reactions: known?.reactions ?? {},
+    receipts: known?.receipts ?? {},
+    state: known?.state ?? (own ? 'sent' : 'delivered'),
+    outgoing: known?.outgoing ?? own,
+    via: (['p2p', 'relay', 'mailbox'] as const).find(road => road === env.via) ?? null,
+  };
+}
+
+const isText = (value: unknown, max = Number.POSITIVE_INFINITY): value is string =>
+  typeof value === 'string' && value !== '' && value.length <= max;
+
+/** The kind that a peer named, unless only this device writes it, or every table has something under that name. */
+const kindOf = (value: unknown) =>
+  isText(value) && value !== 'system' && value !== 'call' && !(value in Object.prototype) ? (value as Kind) : 'text';
+
+/** A time that a clock can show. One far ahead would keep the message below all that are written until then. */
+const isTime = (value: unknown): value is number => typeof value === 'number' && value > 0 && value <= Date.now() + AVANCE_MAX;
+
+/** The conversation that a message belongs to, created when missing; null when nothing says which. */
+function chatOf(app: App, fromId: UserId, { chatId, groupId, chatName }: MessageBody): Chat | null {
+  const self = app.me!.id;
+  const own = fromId === self;
+  const held = own && chatId ? app.chats.get(chatId) : null;
+  if (held) return held;
+  if (groupId) {
+    if (!groupIdValide(groupId)) return null;
+    const members = [...new Set([self, fromId])];
+    const lists = { members, ...app._groupesEffaces.get(chatIdForGroup(groupId)) };
+    return app._ensureGroupChat({ groupId, name: groupNameValide(chatName), ...lists });
+  }
+  if (!own) return app._ensureDmChat(fromId);
+  const peerId = isText(chatId) && chatId.startsWith('dm_') ? peerFromDmChat(chatId, self) : self;
+  return peerId && peerId !== self ? app._ensureDmChat(peerId) : null;
+}
+
+function quoteOf(value: unknown): ReplyQuote | null {
+  const { id, text, senderId } = (value ?? {}) as Record<keyof ReplyQuote, unknown>;
+  return typeof id === 'string' && typeof text === 'string' && typeof senderId === 'string' ? { id, text, senderId } : null;
+}
+
+/** The attachment as this device keeps it, its bytes stored when they came along. What is here or under way already stays. */
+async function attachmentOf(app: App, value: unknown, held: Attachment | null): Promise<Attachment | null> {
+  if (typeof value !== 'object' || value === null) return held;
+  const given = value as Record<keyof Attachment, unknown>;
+  const data = given.inline === true && typeof given.data === 'string' ? given.data : null;
+  const depot = data === null ? depotValide(given.depot) : null;
+  if (held && !(held.pending && (data !== null || (depot && !held.depot)))) return held;
+
+  const wanted = held?.id ?? given.id;
+  const valid = typeof wanted === 'string' && /^att_[a-z0-9]{16}$/.test(wanted);
+  const free = valid && (data !== null || !(await db.getFile(wanted)));
+  const attachment: Attachment = {
+    id: free ? wanted : randomId('att'),
+    name: isText(given.name) ? given.name : 'fichier',
+    mime: isText(given.mime) ? given.mime : 'application/octet-stream',
+    size: amount(depot ? depot.taille : given.size) ?? 0,
+    duration: amount(given.duration),
+    width: amount(given.width),
+    height: amount(given.height),
+    peaks: Array.isArray(given.peaks) ? given.peaks.map(peak => amount(peak) ?? 0) : null,
+    groupe: isText(given.groupe) ? given.groupe.slice(0, 64) : null,
+    inline: data !== null,
+    pending: data === null,
+  };
+  if (depot) attachment.depot = depot;
+  if (data !== null) {
+    const blob = new Blob([b64ToBytes(data)], { type: attachment.mime });
+    attachment.size = blob.size;
+    attachment.id = await conserverFichier(app, attachment.id, blob, attachment);
+  }
+  return attachment;
+}
+
+const amount = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) && value >= 0 ? value : null);
+
+/** Shows a notification of the device when the message names its owner and is not on screen. */
+function alertMention(app: App, chat: Chat, message: Message): void {
+  const { me, activeChatId } = app;
+  if (!message.mentions?.length) return;
+  if (!doitNotifierMention({ chat, message, moi: me!.id, visible: isVisible(), activeChatId })) return;
+  void notifierMention({ nom: nomDe(app, message.senderId), texte: message.text, chatId: chat.id });
+}
+
+/** Tells the sender that the message is here or read, or the user that it waits. */
+function acknowledge(app: App, chat: Chat, message: Message, fresh: boolean, active: boolean): void {
+  const { id, senderId } = message;
+  const send = (state: 'delivered' | 'read') =>
+    app._sendReceipt(senderId, chat, [id], state).catch(error => console.warn('[kelvo] accusé non envoyé', error));
+  send('delivered'); // also when it comes again: the page may have closed before it could say so
+  if (active && app.settings.readReceipts && message.receipts?.[senderId] !== 'read') {
+    if (!message.readByMe) send('read'); // else the screen that shows it has told the sender
+    message.readByMe = true;
+    message.receipts = { ...message.receipts, [senderId]: 'read' };
+  } else if (fresh) {
+    app._announce('notify', { chatId: chat.id, message });
+  }
+}
+
+/** Whether a new message stays: it may have waited in the mailbox for longer than it was to live. */
+async function outlives(app: App, { ephemere }: Chat, { id, ts }: Message): Promise<boolean> {
+  if (!ephemere || ts + ephemere.duree > Date.now()) return true;
+  await app._purgerEphemeres();
+  return (await db.get(STORES.MESSAGES, id)) !== undefined;
+}

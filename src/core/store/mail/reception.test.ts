@@ -1,0 +1,317 @@
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { Correspondent } from '../../../../tests/support/correspondent.ts';
+import { generateIdentity } from '../../transport/crypto.ts';
+import { db, STORES } from '../../transport/db.ts';
+import { type Envelope, type EnvelopeType, randomId, T } from '../../transport/protocol.ts';
+import { App } from '../store.ts';
+import type { Contact } from '../types.ts';
+import { Courrier } from './mail-room.ts';
+import { RELEVE_COMPLETE } from './mailbox.ts';
+
+const app = new App();
+let noe: Correspondent;
+let lou: Correspondent;
+beforeAll(async () => {
+  [noe, lou] = await Correspondent.meet(app, 'Noé', 'Lou');
+});
+beforeEach(async () => {
+  app.envelopeDrops = [];
+  const { sign, ecdh } = noe.keys;
+  await app._putContact({ id: noe.id, name: 'Noé', added: true, signPub: sign.public, ecdhPub: ecdh.public } as Contact);
+});
+afterEach(() => vi.restoreAllMocks());
+
+const text = (text: string, fields: object = {}) => ({ kind: 'text', text, msgId: randomId('m'), ...fields });
+const conversation = (person: Correspondent) => app.messagesOf(app._ensureDmChat(person.id).id).map(({ text }) => text);
+/** The server has just said that it lists no contacts: nobody waits for it. */
+const nobodyListed = () => {
+  app._courrier.carnet = { debut: Number.MAX_VALUE, reponse: Promise.resolve(new Map()), suivante: null };
+};
+const drops = () => app.envelopeDrops.map(({ reason }) => reason);
+
+test('nobody speaks in another name, be it over a direct link or with a key of his own', async () => {
+  const stranger = await generateIdentity();
+  const request = { kind: 'contact-request', name: 'Noé', signPub: stranger.sign.public, ecdhPub: stranger.ecdh.public };
+  await app._onEnvelope(await noe.seal(T.CONTACT_REQUEST, request, stranger), lou.id);
+  await app._onEnvelope(await lou.seal(T.MESSAGE, text('a stranger')));
+  await app._onEnvelope(await noe.seal(T.MESSAGE, text('forged'), stranger));
+  await app._onEnvelope({ ...(await noe.seal(T.MESSAGE, text('bent'))), v: 2 } as never);
+  expect(drops()).toEqual(['expediteur_inconnu', 'expediteur_inconnu', 'dechiffrement_impossible', 'enveloppe_invalide']);
+  expect(app.contacts.get(noe.id)?.keyChange).toBeFalsy();
+  expect(conversation(noe)).toEqual([]);
+});
+
+test('whoever relays an envelope changes neither its meaning nor its author', async () => {
+  const said = text('mine');
+  const envelope = await noe.seal(T.MESSAGE, said);
+  await app._onEnvelope({ ...envelope, type: T.CONTACT_REMOVE });
+  expect(app.contacts.has(noe.id)).toBe(true);
+  await app._onEnvelope({ ...envelope, id: 'env_again' });
+  const edit = await noe.seal(T.EDIT, { kind: 'edit', targetId: said.msgId, text: 'edited' });
+  await app._onEnvelope({ ...edit, type: T.DELETE });
+  expect(conversation(noe)).toEqual(['mine']);
+
+  const relay = vi.spyOn(app._net(), 'relay');
+  await app._emit(noe.id, T.MESSAGE, text('I owe you 100'));
+  const own = relay.mock.calls.map(([envelope]) => envelope).find(({ to }) => to === noe.id)!;
+  await app._onEnvelope({ ...own, id: 'env_back', from: noe.id, to: app.me!.id });
+  expect(conversation(noe)).toEqual(['mine']);
+  expect(drops()).toEqual(Array(3).fill('enveloppe_invalide'));
+});
+
+test('the user’s own id in another spelling is still his, and a contact’s the contact’s', async () => {
+  const stranger = await generateIdentity();
+  const request = { kind: 'contact-request', signPub: stranger.sign.public, ecdhPub: stranger.ecdh.public };
+  for (const id of [app.me!.id, noe.id]) {
+    for (const from of [id.toUpperCase(), id.replaceAll('-', '')]) {
+      const forger = Object.assign(Object.create(lou), { id: from, keys: stranger });
+      await app._onEnvelope(await forger.seal(T.CONTACT_REQUEST, request));
+    }
+  }
+  expect(app.findContact(app.me!.id)).toBeNull();
+  expect(app.contacts.get(noe.id)).toMatchObject({ ecdhPub: noe.keys.ecdh.public });
+});
+
+test('an old removal does not part two people who have found each other since; a request withdrawn before it was accepted does', async () => {
+  const daysAgo = (days: number) => Date.now() - days * 86_400_000;
+  Object.assign(app.contacts.get(noe.id)!, { requestedAt: daysAgo(2), addedAt: daysAgo(0) });
+  const end = async (kind: 'contact-remove' | 'contact-reject', sentAt: number) =>
+    app._onEnvelope(await noe.seal(kind, { kind, sentAt }));
+  await end('contact-remove', daysAgo(3));
+  expect(app.contacts.has(noe.id)).toBe(true);
+  await end('contact-reject', daysAgo(1));
+  expect(app.contacts.has(noe.id)).toBe(false);
+});
+
+test('whoever relays cannot part two people by what was said before, nor make them forget keys that were compared', async () => {
+  const minutesAgo = (minutes: number) => Date.now() - minutes * 60_000;
+  const stranger = await generateIdentity();
+  const forged = { kind: 'contact-request', signPub: stranger.sign.public, ecdhPub: stranger.ecdh.public };
+  const remove = await noe.seal(T.CONTACT_REMOVE, { kind: 'contact-remove', sentAt: minutesAgo(80) });
+  Object.assign(app.contacts.get(noe.id)!, { requestedAt: minutesAgo(60), addedAt: Date.now() });
+  for (const minutes of [69, 78]) {
+    await app._onEnvelope(await noe.seal(T.CONTACT_REQUEST, { ...forged, sentAt: minutesAgo(minutes) }, stranger));
+  }
+  await app._onEnvelope(remove);
+  expect(app.contacts.get(noe.id)).toMatchObject({ added: true, ecdhPub: noe.keys.ecdh.public });
+
+  const older = await noe.seal(T.CONTACT_REMOVE, { kind: 'contact-remove', sentAt: minutesAgo(2 * 1440) });
+  for (const since of [{ verifiedByUser: Date.now() }, { outgoingRequest: true, requestedAt: Date.now() }]) {
+    await app._putContact({ id: noe.id, name: 'Noé', ecdhPub: noe.keys.ecdh.public, ...since } as Contact);
+    await app._onEnvelope({ ...older, id: randomId('env') });
+    expect(app.contacts.get(noe.id)).toMatchObject(since);
+  }
+  // Noé's clock may be an hour behind.
+  await app._onEnvelope(await noe.seal(T.CONTACT_ACCEPT, { kind: 'contact-accept', sentAt: minutesAgo(60) }));
+  expect(app.contacts.get(noe.id)).toMatchObject({ added: true });
+});
+
+test('someone removed while offline does not come back with what he wrote meanwhile', async () => {
+  const { id, keys } = noe;
+  vi.spyOn(app._net(), 'relay').mockResolvedValue('failed');
+  vi.spyOn(app._net(), 'api').mockImplementation(async path => {
+    if (path !== '/api/keys') throw new Error('serveur injoignable');
+    return { contacts: [{ id, signPub: keys.sign.public, ecdhPub: keys.ecdh.public }] };
+  });
+  await app.removeContact(id);
+  app._courrier.carnet.debut = 0; // asks the server at once
+  await app._onEnvelope(await noe.seal(T.MESSAGE, text('still there?')));
+  expect([app.contacts.has(id), drops()]).toEqual([false, ['expediteur_inconnu']]);
+  await db.clear(STORES.OUTBOX);
+  app._courrier.attentes.clear();
+  app._courrier.carnet.debut = 0;
+  await app._onEnvelope(await noe.seal(T.MESSAGE, text('added on the phone')));
+  expect(app.contacts.get(id)).toMatchObject({ added: true });
+});
+
+test('who was removed does not come back because his old messages are read, or an answer is begun', async () => {
+  await app._onEnvelope(await noe.seal(T.MESSAGE, text('old')));
+  const chat = app._ensureDmChat(noe.id);
+  await app._deleteContact(noe.id);
+  for (const message of app.messagesOf(chat.id)) message.readByMe = false; // as after a reload
+  const api = vi.spyOn(app._net(), 'api');
+  await app.markRead(chat.id);
+  await app.setTyping(chat.id, true);
+  await new Promise(resolve => setTimeout(resolve, 60)); // the receipts that leave together
+  expect([api.mock.calls, app.contacts.has(noe.id)]).toEqual([[], false]);
+});
+
+test('a group member who is no contact is heard, unless the directory knows another key', async () => {
+  const chat = app._ensureGroupChat({ groupId: randomId('g'), members: [app.me!.id, noe.id, lou.id] });
+  const impostor = await generateIdentity();
+  const said = text('hello', { groupId: chat.groupId });
+  await app._onEnvelope(await lou.seal(T.MESSAGE, text('not me', { groupId: chat.groupId }), impostor));
+  expect(drops()).toEqual(['expediteur_inconnu']);
+  await app._deleteContact(lou.id);
+  await app._onEnvelope(await lou.seal(T.MESSAGE, said));
+  expect(app.messagesOf(chat.id).map(({ text, senderId }) => [text, senderId])).toEqual([['hello', lou.id]]);
+  expect(app.contacts.get(lou.id)?.added).toBeFalsy();
+  await app._deleteContact(lou.id);
+});
+
+test('who has only asked to be a contact makes no group here: its members would get a direct link', async () => {
+  await app._putContact({ id: noe.id, name: 'Noé', incomingRequest: true, ecdhPub: noe.keys.ecdh.public } as Contact);
+  const mia = await Correspondent.of(app, 'Mia');
+  nobodyListed();
+  const groupId = randomId('g');
+  const members = [app.me!.id, noe.id, mia.id];
+  await app._onEnvelope(await noe.seal(T.GROUP_UPDATE, { kind: 'group-update', action: 'create', groupId, members }));
+  for (const person of [noe, mia]) await app._onEnvelope(await person.seal(T.MESSAGE, text('hello', { groupId })));
+  expect([app.chats.has(`grp_${groupId}`), app.contacts.has(mia.id)]).toEqual([false, false]);
+  await app._onEnvelope(await noe.seal(T.MESSAGE, text('do you know me?')));
+  expect(conversation(noe).at(-1)).toBe('do you know me?');
+});
+
+test('a new member may write, even come back, before the update that names him is here', async () => {
+  const { groupId, id } = app._ensureGroupChat({ groupId: randomId('g'), members: [app.me!.id, noe.id], admins: [noe.id] });
+  const update = async (members: string[]) =>
+    app._onEnvelope(await noe.seal(T.GROUP_UPDATE, { kind: 'group-update', action: 'update', groupId, members }));
+  for (const said of ['hello', 'back again']) {
+    app._courrier.carnet.debut = 0;
+    await app._onEnvelope(await lou.seal(T.MESSAGE, text(said, { groupId })));
+    await update([app.me!.id, noe.id, lou.id]);
+    await vi.waitFor(() => expect(app.messagesOf(id).map(({ text }) => text)).toContain(said));
+    await update([app.me!.id, noe.id]);
+  }
+  await app._deleteContact(lou.id);
+});
+
+test('what is said about a message waits for it, and one person is heard in order', async () => {
+  const applied: string[] = [];
+  vi.spyOn(app, '_receiveDelete').mockImplementation(async (_from, { targetId }) => {
+    applied.push((await db.get(STORES.MESSAGES, targetId)) ? 'deleted' : 'lost');
+  });
+  const [first, second] = [text('by mistake'), text('overtaken')];
+  const envelopes = [
+    await noe.seal(T.MESSAGE, first),
+    await noe.seal(T.DELETE, { kind: 'delete', targetId: first.msgId }),
+    await noe.seal(T.DELETE, { kind: 'delete', targetId: second.msgId }),
+    await noe.seal(T.MESSAGE, second),
+  ];
+  await Promise.all([...envelopes, ...envelopes].map(envelope => app._onEnvelope(envelope)));
+  expect(applied).toEqual(['deleted', 'deleted']);
+});
+
+test('a stranger who fills the mailbox does not hold up what others wrote', async () => {
+  const asked: number[] = [];
+  for (const batch of ['first', 'second']) {
+    await lou.relay(T.MESSAGE, text('x'));
+    await noe.relay(T.MESSAGE, text(batch));
+    await app.pullMailbox();
+    asked.push(app._courrier.carnet.debut);
+  }
+  expect(conversation(noe).slice(-2)).toEqual(['first', 'second']);
+  expect(asked[1]! - asked[0]!).toBeLessThan(5000);
+});
+
+test('what waits for its message is still there on the next page', async () => {
+  const late = text('by mistake');
+  await app._onEnvelope(await noe.seal(T.DELETE, { kind: 'delete', targetId: late.msgId }));
+  app._courrier = new Courrier();
+  await app._onEnvelope(await noe.seal(T.MESSAGE, late));
+  expect((await db.get(STORES.MESSAGES, late.msgId))?.deleted).toBe(true);
+});
+
+test('whoever writes without end pushes nothing out that others have waiting', async () => {
+  const { groupId, id } = app._ensureGroupChat({ groupId: randomId('g'), members: [app.me!.id, noe.id], admins: [noe.id] });
+  app._courrier = new Courrier();
+  nobodyListed();
+  const late = text('by mistake');
+  await app._onEnvelope(await noe.seal(T.DELETE, { kind: 'delete', targetId: late.msgId }));
+  await app._onEnvelope(await lou.seal(T.MESSAGE, text('hello', { groupId })));
+
+  const flood = Object.assign(Object.create(noe), { id: 'kl-EEEE-EEEE', keys: await generateIdentity() }) as Correspondent;
+  const flooding = async (envelope: Envelope) => {
+    for (let n = 0; n < 510; n++) await app._onEnvelope({ ...envelope, id: randomId('env') });
+  };
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  await flooding(await flood.seal(T.MESSAGE, text('x', { groupId: 'g_x' })));
+  await app._putContact({ id: flood.id, name: 'x', ecdhPub: flood.keys.ecdh.public } as Contact);
+  await flooding(await flood.seal(T.DELETE, { kind: 'delete', targetId: 'm_x' }));
+
+  const members = [app.me!.id, noe.id, lou.id];
+  await app._onEnvelope(await noe.seal(T.GROUP_UPDATE, { kind: 'group-update', action: 'update', groupId, members }));
+  await vi.waitFor(() => expect(app.messagesOf(id).map(({ text }) => text)).toContain('hello'), 10_000);
+  await app._onEnvelope(await noe.seal(T.MESSAGE, late));
+  expect((await db.get(STORES.MESSAGES, late.msgId))?.deleted).toBe(true);
+  for (const { id } of [flood, lou]) await app._deleteContact(id);
+});
+
+test('the position passes only what is handled, and comes back to what could not be stored', async () => {
+  const position = app.mailboxSeq;
+  let release = () => {};
+  const held = new Promise<void>(resolve => {
+    release = resolve;
+  });
+  app.onCallSignal = vi.fn(() => held);
+  const slow = app._onEnvelope(await noe.seal(T.CALL, { kind: 'call', from: 'someone else' }), null, position + 1);
+  await app._onEnvelope(await noe.seal(T.MESSAGE, text('quick')), null, position + 2);
+  expect(app.mailboxSeq).toBe(position);
+  release();
+  await slow;
+  expect(app.onCallSignal).toHaveBeenCalledWith(expect.objectContaining({ from: noe.id }));
+  expect([app.mailboxSeq, await db.kvGet('mailboxSeq')]).toEqual([position + 2, position + 2]);
+
+  const put = db.put;
+  const full = vi.spyOn(db, 'put').mockImplementation((store, value) => {
+    const full = store === STORES.MESSAGES;
+    return full ? Promise.reject(new DOMException('full', 'QuotaExceededError')) : put(store, value as never);
+  });
+  await noe.relay(T.MESSAGE, text('while the disk was full'));
+  for (let attempt = 0; attempt < 6; attempt++) await app.pullMailbox();
+  expect([conversation(noe).at(-1), app.mailboxSeq]).toEqual(['quick', position + 2]);
+  full.mockRestore();
+  await app.pullMailbox();
+  expect(conversation(noe).at(-1)).toBe('while the disk was full');
+  expect(app.mailboxSeq).toBeGreaterThan(position + 2);
+  // A received setting for disappearing messages may reach back to here.
+  expect(Date.now() - (await db.kvGet<number>(RELEVE_COMPLETE))!).toBeLessThan(10_000);
+});
+
+test('however long the connection has stood, a contact makes nothing disappear that was here before his setting', async () => {
+  const daysAgo = (days: number) => Date.now() - days * 86_400_000;
+  app._courrier = new Courrier();
+  await db.kvSet(RELEVE_COMPLETE, daysAgo(5));
+  const live = async (type: EnvelopeType, body: object) => app._onEnvelope(await noe.seal(type, body), null, app.mailboxSeq + 1);
+  await live(T.MESSAGE, text('kept', { sentAt: daysAgo(2) }));
+  await live(T.EPHEMERAL, { kind: 'ephemere', duree: 86_400_000, depuis: daysAgo(5) });
+  expect(conversation(noe)).toContain('kept');
+  delete app._ensureDmChat(noe.id).ephemere;
+});
+
+test('a contact who sends whatever it likes changes nothing of what the user and others have written', async () => {
+  await app._putContact({ id: lou.id, name: 'Lou', added: true, ecdhPub: lou.keys.ecdh.public } as Contact);
+  const chat = app._ensureDmChat(noe.id);
+  const own = (await app.sendText(chat.id, 'mine'))!;
+  const theirs = text('yours');
+  await app._onEnvelope(await noe.seal(T.MESSAGE, theirs));
+  const held = async () => {
+    const messages = await db.range(STORES.MESSAGES, 'chat', chat.id);
+    return structuredClone([
+      messages.map(message => ({ ...message, receipts: null })),
+      app.chats.get(chat.id),
+      app.contacts.get(noe.id),
+    ]);
+  };
+  const before = await held();
+  nobodyListed();
+
+  let state = 7;
+  const pick = <V>(list: readonly V[]): V => {
+    state = (Math.imul(state, 1_664_525) + 1_013_904_223) >>> 0;
+    return list[Math.floor((state / 2 ** 32) * list.length)]!;
+  };
+  const ids = [own.id, theirs.msgId, chat.id, noe.id, lou.id, app.me!.id, '__proto__', '../x'];
+  const values = [...ids, ...ids, null, true, -1, 1e300, '', 'read', 'add', 'vote-prive', 'image', [null], ids, { id: {} }];
+  const fields =
+    `msgId targetId chatId groupId kind text sentAt from state ids emoji op replyTo threadId mentions attachment contact
+    position live duree depuis name avatar signPub ecdhPub action members admins who chatName`.split(/\s+/);
+  for (let round = 0; round < 500; round++) {
+    const body = Object.fromEntries(fields.filter(() => pick([true, false])).map(field => [field, pick<unknown>(values)]));
+    const type = pick(Object.values(T));
+    if (type !== T.MESSAGE) body.kind = type === T.EPHEMERAL ? 'ephemere' : type;
+    await app._onEnvelope(await lou.seal(type, body));
+    app.contacts.get(lou.id) ?? (await app._putContact({ id: lou.id, name: 'Lou', ecdhPub: lou.keys.ecdh.public } as Contact));
+  }
+  expect(await held()).toEqual(before);
+});

@@ -1,0 +1,174 @@
+/**
+ * Reception: `mailbox.ts` brings the envelopes in their order, this module checks, opens and hands each to what its type
+ * concerns, and `receive-message.ts` makes a message of those that hold one.
+ */
+import {
+  type ChatId,
+  chatIdForGroup,
+  dmChatId,
+  type Envelope,
+  T,
+  type UserId,
+  validateEnvelope,
+} from '../../transport/protocol.ts';
+import { recevoirFin } from '../people/contact-requests.ts';
+import { idCanonique } from '../people/contacts.ts';
+import type { App } from '../store.ts';
+import type { Chat, EnvelopeDrop } from '../types.ts';
+import { estAdmis, groupeDe } from './admission.ts';
+import { TYPES_SYNCHRONISES } from './delivery.ts';
+import { accueillir, adopter, agirSurMessage, attendreLaListe } from './early-actions.ts';
+import { estSincere, ouvrir } from './sealing.ts';
+
+const VUES_MAX = 5000;
+const REFUS_MAX = 60;
+const ECHECS_MAX = 5;
+
+/** What an envelope brought could not be kept: it is read from the mailbox again, and the position waits for it. */
+export class ARelire extends Error {}
+
+/** Calls and typing marks are worth something now or never: they wait for nobody. */
+export const estPressee = (env: Envelope | undefined): boolean => env?.type === T.CALL || env?.type === T.TYPING;
+
+/**
+ * Takes in one envelope that came at `arrivee`; resolves when it is handled, be it by another copy of it. What one person sends
+ * is handled in the order in which it came. Fails with `ARelire` when it must be read again.
+ */
+export async function _traiterEnveloppe(app: App, env: Envelope, viaP2P: UserId | null, arrivee: number): Promise<void> {
+  const { enTraitement, expediteurs } = app._courrier;
+  if (!validateEnvelope(env)) return app._drop(env, 'enveloppe_invalide');
+  // The server vouches for the sender of what it relays; on a direct link only the link itself does.
+  if (viaP2P && viaP2P.toLowerCase() !== env.from.toLowerCase()) return app._drop(env, 'expediteur_inconnu');
+  const enCours = enTraitement.get(env.id);
+  if (enCours || app._envelopeSeen.has(env.id)) return enCours;
+  app._envelopeSeen.add(env.id);
+  if (app._envelopeSeen.size > VUES_MAX) app._envelopeSeen = new Set([env.id]);
+
+  const travail = () => traiter(app, env, viaP2P, arrivee);
+  const course = estPressee(env) ? travail() : expediteurs.inOrder(env.from.toLowerCase(), travail);
+  enTraitement.set(env.id, course);
+  try {
+    await course;
+  } finally {
+    enTraitement.delete(env.id);
+  }
+}
+
+async function traiter(app: App, env: Envelope, viaP2P: UserId | null, arrivee: number): Promise<void> {
+  if (!app.me) return echouer(app, env, new Error('compte fermé'));
+  const moi = app.me.id;
+  // In another spelling, the user's own id or a contact's would pass for somebody new.
+  const from = idCanonique(env.from);
+  const propre = from === moi;
+  const contact = propre ? null : app.findContact(from);
+  const ouverte = await ouvrir(app, env, contact, propre);
+  if (!ouverte) return;
+  const { body, cle } = ouverte;
+  if (!estSincere(env, body, moi)) return app._drop(env, 'enveloppe_invalide');
+  const groupe = groupeDe(env.type, body);
+  // Who has only asked to be a contact speaks for himself: to a group he is a stranger, and brings nobody else in.
+  const demandeur = contact?.incomingRequest && !contact.added && !contact.outgoingRequest;
+  if (!propre && (!contact || (demandeur && groupe))) {
+    try {
+      if (!(await estAdmis(app, from, env.type, body, cle, arrivee))) {
+        if (groupe && !estPressee(env)) attendreLaListe(app, env, groupe);
+        return app._drop(env, 'expediteur_inconnu');
+      }
+    } catch (error) {
+      return echouer(app, env, error);
+    }
+  }
+  if (!propre && app.findContact(from)?.blocked) return app._drop(env, 'expediteur_bloque');
+  if (propre && env.type !== T.CALL && !TYPES_SYNCHRONISES.has(env.type)) return;
+
+  app._announce('envelope-in', { from, type: env.type, via: viaP2P ?? 'relay' });
+  try {
+    await distribuer(app, contact?.id ?? from, env, body);
+  } catch (error) {
+    if (!vientDeLaBase(error)) throw error;
+    return echouer(app, env, error);
+  }
+  app._courrier.echecs.delete(env.id);
+}
+
+export function _drop(app: App, env: Envelope, reason: EnvelopeDrop['reason'], extra = ''): void {
+  const from = String(env?.from ?? '');
+  const type = String(env?.type ?? '');
+  console.warn('[kelvo] enveloppe écartée :', reason, type, 'de', from, extra);
+  app.envelopeDrops.push({ from, type, reason, extra, at: Date.now() });
+  if (app.envelopeDrops.length > REFUS_MAX) app.envelopeDrops.shift();
+}
+
+async function distribuer(app: App, from: UserId, env: Envelope, body: any): Promise<unknown> {
+  switch (env.type) {
+    case T.MESSAGE:
+      await app._receiveMessage(from, body, env);
+      return adopter(app, body.msgId);
+    case T.EDIT:
+    case T.DELETE:
+    case T.REACTION:
+      return agirSurMessage(app, { from, type: env.type, body }, env.body.ct.length);
+    case T.RECEIPT:
+      return app._receiveReceipt(from, body);
+    case T.TYPING:
+      return app._receiveTyping(from, body);
+    case T.CONTACT_REQUEST:
+      return app._receiveContactRequest(from, body);
+    case T.CONTACT_ACCEPT:
+      return app._receiveContactAccept(from, body);
+    case T.CONTACT_REJECT:
+    case T.CONTACT_REMOVE:
+      return recevoirFin(app, from, body);
+    case T.GROUP_UPDATE:
+      await app._receiveGroupUpdate(from, body);
+      return accueillir(app);
+    case T.PROFILE:
+      return app._receiveProfile(from, body);
+    case T.EPHEMERAL:
+      return app._receiveEphemere(from, body);
+    case T.CALL: {
+      const signal = { ...body, from };
+      return app.onCallSignal ? app.onCallSignal(signal) : app._announce('call-signal', signal);
+    }
+  }
+}
+
+const ERREURS_DE_BASE = new Set([
+  'QuotaExceededError',
+  'AbortError',
+  'UnknownError',
+  'InvalidStateError',
+  'TransactionInactiveError',
+  'TimeoutError',
+]);
+
+function vientDeLaBase(error: unknown): boolean {
+  const { name, message } = error as Error;
+  return ERREURS_DE_BASE.has(name) || message === 'transaction interrompue';
+}
+
+/** Has the envelope read again; one that fails for another reason than a full disk is passed over in the end. */
+function echouer(app: App, env: Envelope, cause: unknown): void {
+  const { echecs } = app._courrier;
+  const essais = (echecs.get(env.id) ?? 0) + 1;
+  if (essais >= ECHECS_MAX && (cause as Error)?.name !== 'QuotaExceededError') {
+    echecs.delete(env.id);
+    console.error('[kelvo] enveloppe abandonnée', env.type, env.from, cause);
+    return;
+  }
+  echecs.set(env.id, essais);
+  app._envelopeSeen.delete(env.id);
+  throw new ARelire(String(cause), { cause });
+}
+
+export function _chatIdFor(app: App, fromId: UserId, body: { groupId?: string | null }): ChatId {
+  return body.groupId ? chatIdForGroup(body.groupId) : dmChatId(app.me!.id, fromId);
+}
+
+/** The conversation that a received body is about, when its sender takes part in it. */
+export function sharedChat(app: App, fromId: UserId, body: { chatId?: unknown; groupId?: string | null }): Chat | null {
+  const chat = app.chats.get(typeof body.chatId === 'string' ? body.chatId : app._chatIdFor(fromId, body));
+  if (!chat) return null;
+  const takesPart = fromId === app.me?.id || (chat.type === 'group' ? chat.members.includes(fromId) : chat.peerId === fromId);
+  return takesPart ? chat : null;
+}

@@ -1,0 +1,232 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { encryptArchive, encryptBackup, newRecoveryCode } from '../../transport/crypto.ts';
+import { db, STORES } from '../../transport/db.ts';
+import { App } from '../store.ts';
+import type { Chat, Contact, Message } from '../types.ts';
+
+const contact = { id: 'kl-AAAA-2222', name: 'Noé', added: true } as Contact;
+const chat = { id: 'dm_a', type: 'dm', name: 'Noé', updatedAt: 1000, unread: 2 } as Chat;
+const message = { id: 'm_1', chatId: 'dm_a', ts: 1000, text: 'salut' } as Message;
+const bytes = crypto.getRandomValues(new Uint8Array(3000));
+
+/** A page that has just loaded on this device. */
+async function load(): Promise<App> {
+  const app = new App();
+  await app.init();
+  return app;
+}
+
+async function signUp(name = 'Ana'): Promise<App> {
+  const app = await load();
+  await app.createAccount({ name, age18: true });
+  return app;
+}
+
+async function keepRecords(app: App): Promise<void> {
+  await app._putContact(contact);
+  await db.put(STORES.CHATS, chat);
+  await db.put(STORES.MESSAGES, message);
+  await db.putFile('att_1', new Blob([bytes]), { name: 'a.bin', mime: 'image/png', size: bytes.length });
+}
+
+const code = (error: { code?: string }) => error.code;
+
+beforeEach(() => db.wipe());
+
+test('a new account is there after a reload and proves itself to the server', async () => {
+  const created = await signUp();
+  const app = await load();
+  expect(app.me).toEqual(created.me);
+  expect(app).toMatchObject({ status: 'idle', isReady: true, token: created.token });
+  expect(await app.login()).not.toBe(created.token);
+
+  expect(app.consentementAJour()).toBe(false);
+  await app.chargerLegal();
+  expect(app.consentementAJour()).toBe(true);
+
+  const handle = `ana.${Math.random().toString(36).slice(2, 10)}`;
+  expect(await app.reserverPoignee(` @${handle.toUpperCase()} `)).toBe(handle);
+  expect(await app.resoudrePoignee(`@${handle}`)).toMatchObject({ id: app.me!.id });
+  expect((await load()).me?.handle).toBe(handle);
+  await app.libererPoignee();
+  await expect(app.resoudrePoignee(handle)).rejects.toMatchObject({ status: 404 });
+});
+
+test('a server that forgets the account and names no id for the new one costs nobody the keys', async () => {
+  const app = await signUp();
+  vi.spyOn(app._net(), 'api').mockImplementation(async path => {
+    if (path === '/api/accounts') return { token: 'x' };
+    throw Object.assign(new Error('account_unknown'), { status: 404 });
+  });
+  await expect(app.login()).rejects.toThrow('réponse du serveur illisible');
+  expect((await load()).me).toEqual(app.me);
+});
+
+test('a refused creation leaves nothing behind', async () => {
+  const app = await load();
+  await expect(app.createAccount({ name: 'Ana', termsVersion: '0.1' })).rejects.toThrow('terms_version');
+  expect(app).toMatchObject({ me: null, token: null, status: 'unauthenticated' });
+  expect(await db.kvGet('identity')).toBeNull();
+});
+
+test('an account that the server no longer knows goes on under its new id, with an unread mailbox', async () => {
+  const app = await signUp();
+  const id = app.me!.id;
+  Object.assign(app, { me: { ...app.me!, id: 'kl-2222-2222' }, mailboxSeq: 500 });
+  await app.login();
+  expect(app).toMatchObject({ me: { id }, recreatedFrom: 'kl-2222-2222', mailboxSeq: 0 });
+  expect(await load()).toMatchObject({ me: { id }, token: app.token, mailboxSeq: 0 });
+});
+
+test('the server cannot have a statement of the account signed as a challenge', async () => {
+  const app = await signUp();
+  for (const nonce of ['kelvo/v1/binding:x.y:x.y', ' {"v":1,"reporter":"kl-AAAA-2222"}']) {
+    const api = vi.spyOn(app._net(), 'api').mockReset().mockResolvedValue({ nonce });
+    await expect(app.login()).rejects.toThrow('défi du serveur refusé');
+    expect(api).toHaveBeenCalledTimes(1);
+  }
+});
+
+test('who signs out finds everything again; another account finds nothing and must agree to erase it', async () => {
+  const app = await signUp();
+  await keepRecords(app);
+  await app.saveSettings({ theme: 'dark', push: true, appLock: true, appLockHash: 'secret' });
+  await db.kvSet('deviceId', 'this device');
+  const key = await app.exportBackup('mot de passe');
+  const { me } = app;
+  await app.logout();
+  expect(app).toMatchObject({ me: null, token: null, net: null, status: 'unauthenticated' });
+
+  const away = await load();
+  expect(away.isReady).toBe(false);
+  const requests = vi.spyOn(globalThis, 'fetch');
+  expect(await away.createAccount({ name: 'Léo' }).catch(code)).toBe('autre_compte');
+  expect(requests).not.toHaveBeenCalled();
+  await expect(away.restoreBackup(key, 'mauvais mot')).rejects.toThrow('mot de passe incorrect ou fichier altéré');
+
+  await away.restoreBackup(key, 'mot de passe');
+  expect(away.me).toMatchObject({ id: me!.id, identity: me!.identity });
+  expect(away.token).toBeNull();
+  await away.login();
+  expect(await db.count(STORES.MESSAGES)).toBe(1);
+  await away.logout();
+
+  // A creation that the server refuses erases nothing, whatever was agreed to.
+  await expect(away.createAccount({ name: 'Léo', termsVersion: '0', effacer: true })).rejects.toThrow('terms_version');
+  expect(await db.count(STORES.MESSAGES)).toBe(1);
+  await away.createAccount({ name: 'Léo', effacer: true });
+  const leo = await load();
+  expect(leo.me?.name).toBe('Léo');
+  expect([leo.contacts.size, leo.chats.size]).toEqual([0, 0]);
+  expect([await db.count(STORES.MESSAGES), await db.count(STORES.FILES)]).toEqual([0, 0]);
+  expect(leo.settings.theme).toBe('dark');
+  expect(Object.keys(leo.settings).filter(name => name === 'push' || name.startsWith('appLock'))).toEqual([]);
+  expect(await db.kvGet('deviceId')).toBe('this device');
+
+  // Restoring asks too, and the invitation code given with the file outlives the erasure.
+  await leo.logout();
+  expect(await leo.restoreBackup(key, 'mot de passe').catch(code)).toBe('autre_compte');
+  await leo.restoreBackup(key, 'mot de passe', 'INVITE', { effacer: true });
+  expect(await load()).toMatchObject({ me: { id: me!.id }, pendingInviteCode: 'INVITE' });
+});
+
+test('a signed-in account keeps its keys when another one is restored over it', async () => {
+  const ana = await signUp();
+  const [key, history] = [await ana.exportBackup('mot de passe'), await ana.exportHistory('mot de passe')];
+  await db.wipe();
+  const leo = await signUp('Léo');
+  // Made by somebody who knows what everyone knows of Léo.
+  const { id, identity } = leo.me!;
+  const forged = { ...ana.me!.identity, sign: { ...ana.me!.identity.sign, public: identity.sign.public } };
+  const records = [
+    key,
+    history,
+    await encryptBackup({ id, identity: forged, contacts: [contact] }, 'mot de passe'),
+    await encryptArchive({ me: { id }, identity: forged, contacts: [contact] }, 'mot de passe'),
+  ];
+  for (const record of records) {
+    await expect(leo.restoreBackup(record, 'mot de passe', '', { effacer: true })).rejects.toThrow('cette archive appartient à');
+  }
+  expect(leo.contacts.size).toBe(0);
+  expect((await load()).me).toEqual(leo.me);
+});
+
+test('an archive brings everything back as it was, and twice changes nothing', async () => {
+  const app = await signUp();
+  await keepRecords(app);
+  await db.putFile('att_0', new Blob([new Uint8Array(4000)]), { size: 4000 });
+  await app.saveSettings({ accent: 'rose' });
+  const archive = await app.exportHistory('mot de passe', { maxBytes: bytes.length });
+  expect(archive.skippedFiles).toBe(1);
+  expect((await app.exportHistory('mot de passe', { includeFiles: false })).skippedFiles).toBe(0);
+
+  await app.wipeAll();
+  const fresh = await load();
+  const counts = { messages: 1, chats: 1, contacts: 1, files: 1, skippedFiles: 1 };
+  expect(await fresh.restoreBackup(JSON.parse(JSON.stringify(archive)), 'mot de passe')).toEqual(counts);
+  expect(await fresh.importHistory(archive, 'mot de passe')).toEqual({ ...counts, chats: 0, contacts: 0 });
+  await fresh.login();
+
+  const reloaded = await load();
+  expect(reloaded.settings.accent).toBe('rose');
+  expect(reloaded.chats.get(chat.id)).toMatchObject(chat);
+  expect(await db.getAll(STORES.MESSAGES)).toEqual([message]);
+  const file = await db.getFile('att_1');
+  expect(file).toMatchObject({ name: 'a.bin', mime: 'image/png', size: bytes.length });
+  expect(new Uint8Array(await file!.blob.arrayBuffer())).toEqual(bytes);
+});
+
+test('the vault opens on another device with the code as someone types it', async () => {
+  const app = await signUp();
+  await expect(app.saveVault('1234567')).rejects.toThrow('mot de passe trop court');
+  await expect(app.saveVault('mot de passe')).rejects.toThrow('recovery_hash_required');
+  expect(await app.vaultInfo()).toBeNull();
+  const recoveryCode = newRecoveryCode();
+  const saved = await app.saveVault('mot de passe', { recoveryCode });
+  expect(await app.vaultInfo()).toEqual(saved);
+  await app.saveVault('nouveau mot');
+
+  await db.wipe();
+  const other = await load();
+  await other.restoreFromVault(recoveryCode.toLowerCase().replaceAll('-', ' '), 'nouveau mot');
+  expect(other.me?.id).toBe(app.me!.id);
+  await other.login();
+  await other.deleteVault();
+  expect(await other.vaultAuthentifie()).toBeNull();
+});
+
+test('revoking the other devices keeps this one signed in', async () => {
+  const app = await signUp();
+  const other = new App();
+  Object.assign(other, { me: app.me, token: await app.login() });
+  await other.chargerLegal();
+  app._net().token = app.token;
+  const former = app.token;
+  await app.revokeOtherDevices();
+  expect(app.token).not.toBe(former);
+  await app.chargerLegal();
+  await expect(other.chargerLegal()).rejects.toMatchObject({ status: 401 });
+  app.net!.disconnect();
+  await app.removeDevice('lost');
+  expect(await app.listDevices()).toEqual([]);
+  expect((await load()).token).toBe(app.token);
+});
+
+test('a deletion that the server refuses deletes nothing here', async () => {
+  const app = await signUp();
+  await keepRecords(app);
+  const toasts = vi.fn();
+  app.addEventListener('toast', event => toasts(event.detail.code));
+  await expect(app.deleteAccount()).rejects.toMatchObject({ status: 401 });
+  expect(await db.count(STORES.MESSAGES)).toBe(1);
+  expect(toasts).not.toHaveBeenCalled();
+
+  const { me } = app;
+  app._net().token = app.token;
+  await app.deleteAccount();
+  expect(toasts).toHaveBeenCalledExactlyOnceWith('account-deleted');
+  expect((await load()).isReady).toBe(false);
+  expect(await db.count(STORES.MESSAGES)).toBe(0);
+  // Another device of the account must not bring it back.
+  await expect(Object.assign(new App(), { me }).login()).rejects.toMatchObject({ status: 410 });
+});

@@ -1,0 +1,165 @@
+import { LEGAL_VERSION, consentementAJour as memeVersion } from '../../account/legal.ts';
+import { generateIdentity, type IdentityKeys, keyThumbprint, sign } from '../../transport/crypto.ts';
+import { db, STORES } from '../../transport/db.ts';
+import type { ApiError, ServerProfile } from '../../transport/net.ts';
+import { canonicalId, type UserId } from '../../transport/protocol.ts';
+import { compteLocal, doitEffacer, effacerAncienCompte } from '../proprietaire.ts';
+import type { App } from '../store.ts';
+import type { Account, NewAccount, ServerConfig, TermsAcceptance } from '../types.ts';
+import { preuveDeLiaison } from './keys.ts';
+
+/** The server checks with the same text. */
+const REGISTRATION_LABEL = 'kelvo/register/v1:';
+/** Whatever the signing key vouches for begins so, reports as JSON: no server may have it signed as a challenge. */
+const RESERVED = /^(kelvo\/|\s*\{)/;
+
+/** What the server says of an account that it has just let in. */
+interface Admission {
+  id: UserId;
+  token: string;
+  profile?: ServerProfile;
+  terms?: TermsAcceptance;
+}
+
+async function register(app: App, identity: IdentityKeys, fields: object): Promise<Admission> {
+  const { sign: signing, ecdh } = identity;
+  const [ecdhProof, proof] = await Promise.all([
+    preuveDeLiaison(identity),
+    keyThumbprint(signing.public).then(thumbprint => sign(signing.private, REGISTRATION_LABEL + thumbprint)),
+  ]);
+  const body = { ...fields, signPub: signing.public, ecdhPub: ecdh.public, ecdhProof, proof };
+  const answer = reponse(await app._net().api<Admission>('/api/accounts', { method: 'POST', body }));
+  // An account stored without its id is not found again, nor are its keys.
+  if (canonicalId(answer.id) !== answer.id) throw new Error('réponse du serveur illisible');
+  return answer;
+}
+
+/** The server's answer; without one, a proxy or a sign-in page answered in its place. */
+export function reponse<T>(answer: T): NonNullable<T> {
+  if (!answer) throw new Error('réponse du serveur illisible');
+  return answer;
+}
+
+/** The position in a new mailbox, which numbers from 1 again. */
+const newMailbox = (id: UserId) => [
+  { k: 'mailboxSeq', v: 0 },
+  { k: 'mailboxCompte', v: id },
+];
+
+/** Changes the own account, in memory and on disk. */
+export async function modifierCompte(app: App, patch: Partial<Account>): Promise<void> {
+  if (!app.me) return;
+  app.me = { ...app.me, ...patch };
+  await db.kvSet('identity', app.me);
+}
+
+export async function createAccount(
+  app: App,
+  { name, avatar = null, bio = '', inviteCode = '', age18 = null, termsVersion = LEGAL_VERSION, effacer }: NewAccount,
+): Promise<Account> {
+  const autreCompte = await doitEffacer(app, null, effacer);
+  const identity = await generateIdentity();
+  const answer = await register(app, identity, { name, avatar, bio, inviteCode, age18, termsVersion });
+  if (autreCompte) await effacerAncienCompte(app);
+
+  const { id, token, profile } = answer;
+  const terms = answer.terms ?? { version: termsVersion, acceptedAt: Date.now() };
+  const me: Account = {
+    id,
+    name: profile?.name ?? name,
+    avatar: profile?.avatar ?? avatar,
+    bio: profile?.bio ?? bio,
+    identity,
+    createdAt: profile?.createdAt ?? Date.now(),
+    terms,
+  };
+  await db.putMany(STORES.KV, [{ k: 'identity', v: me }, { k: 'token', v: token }, ...newMailbox(id)]);
+  Object.assign(app, { me, token, terms, mailboxSeq: 0, status: 'idle' } satisfies Partial<App>);
+  app._announce('state');
+  return me;
+}
+
+export async function login(app: App): Promise<string> {
+  const me = compteLocal(app);
+  try {
+    const { nonce } = reponse(await app._net().api('/api/auth/challenge', { method: 'POST', body: { id: me.id } }));
+    if (typeof nonce !== 'string' || RESERVED.test(nonce)) throw new Error('défi du serveur refusé');
+    const signature = await sign(me.identity.sign.private, nonce);
+    const answer = await app._net().api('/api/auth/verify', { method: 'POST', body: { nonce, signature } });
+    return await admit(app, me, reponse(answer));
+  } catch (error) {
+    if ((error as ApiError).status !== 404) throw error;
+    return recreate(app, me);
+  }
+}
+
+/** Takes over the token and the profile, if the account is still the one that asked for them. */
+async function admit(app: App, me: Account, { token, profile }: Pick<Admission, 'token' | 'profile'>): Promise<string> {
+  requireSame(app, me);
+  await db.kvSet('token', token);
+  app.token = token;
+  if (profile) await app._applyProfile(profile, true);
+  return token;
+}
+
+function requireSame(app: App, me: Account): void {
+  if (app.me?.identity.sign.public.x !== me.identity.sign.public.x) throw new Error('aucun compte local');
+}
+
+/** The server has lost its data: the same keys open the account again, perhaps under another id. */
+async function recreate(app: App, me: Account): Promise<string> {
+  const { name, avatar, bio, identity } = me;
+  const inviteCode = app.pendingInviteCode || '';
+  const answer = await register(app, identity, { name, avatar, bio, inviteCode, termsVersion: LEGAL_VERSION });
+  requireSame(app, me);
+  if (answer.id !== me.id) {
+    // The server refuses every envelope whose sender is not the account that sends it.
+    await modifierCompte(app, { id: answer.id });
+    app.recreatedFrom = me.id;
+  }
+  app.mailboxSeq = 0;
+  await db.putMany(STORES.KV, newMailbox(answer.id));
+  const token = await admit(app, me, answer);
+  app._announce('state');
+  return token;
+}
+
+export async function chargerLegal(app: App): Promise<{ legal: ServerConfig['legal'] | null; terms: TermsAcceptance | null }> {
+  const answer = reponse(await app._net().api('/api/me', { token: app.token }));
+  const legal = answer.legal ?? null;
+  const terms = answer.terms ?? null;
+  Object.assign(app, { legal, terms });
+  if (app.me && terms) app.me = { ...app.me, terms };
+  if (app.me && 'handle' in answer && (answer.handle || null) !== (app.me.handle || null)) {
+    await modifierCompte(app, { handle: answer.handle || null });
+    app._announce('profile');
+  }
+  app._announce('legal', { legal, terms });
+  return { legal, terms };
+}
+
+export async function accepterConditions(
+  app: App,
+  version: string = app.legal?.termsVersion || LEGAL_VERSION,
+): Promise<TermsAcceptance> {
+  const answer = reponse(await app._net().api('/api/me/terms', { method: 'POST', body: { version }, token: app.token }));
+  const terms: TermsAcceptance = answer.terms ?? { version, acceptedAt: Date.now() };
+  app.legal = answer.legal ?? app.legal;
+  app.terms = terms;
+  if (app.me) app.me = { ...app.me, terms };
+  app._announce('legal', { legal: app.legal, terms });
+  return terms;
+}
+
+export function consentementAJour(app: App): boolean {
+  return memeVersion(app.terms, app.legal?.termsVersion || LEGAL_VERSION);
+}
+
+export async function deleteAccount(app: App): Promise<true> {
+  const { id } = compteLocal(app);
+  // The server first: when it fails, nothing here is lost and nobody believes the account gone.
+  reponse(await app._net().api('/api/account/delete', { method: 'POST', body: { confirm: id } }));
+  await app.wipeAll();
+  app._toast('success', 'account-deleted');
+  return true;
+}

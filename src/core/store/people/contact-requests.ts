@@ -1,0 +1,209 @@
+import { T, type UserId } from '../../transport/protocol.ts';
+import { AVANCE_MAX, ECART_MAX } from '../clocks.ts';
+import type { App } from '../store.ts';
+import type { Contact, ContactAcceptBody, ContactEndBody, ContactRequestBody } from '../types.ts';
+import { ficheAnnuaire } from './directory.ts';
+import { preuveDeLiaison } from './keys.ts';
+import { presentation } from './profiles.ts';
+import { contactsDuServeur } from './server-contacts.ts';
+
+/** More than anyone writes into a request: longer texts stop the screen. */
+const MESSAGE_MAX = 10_000;
+
+/**
+ * Tells the server what became of a contact; false when it has not heard it. What this device holds counts all the same, and the
+ * server also goes by the answers that people send each other.
+ */
+function informerServeur(app: App, path: '/api/contacts' | '/api/block', body: object): Promise<boolean> {
+  return app
+    ._net()
+    .api(path, { method: 'POST', body })
+    .then(
+      () => true,
+      () => false,
+    );
+}
+
+async function carteSignee(app: App): Promise<Omit<ContactAcceptBody, 'kind'>> {
+  const { name, avatar, bio, identity } = app.me!;
+  return {
+    name,
+    avatar,
+    bio,
+    signPub: identity.sign.public,
+    ecdhPub: identity.ecdh.public,
+    ecdhProof: await preuveDeLiaison(identity),
+  };
+}
+
+/** Someone has become a contact: know when they are there, be linked to them, and have a conversation with them. */
+function relier(app: App, id: UserId): void {
+  app._net().subscribePresence([...app.contacts.keys()]);
+  app.peers?.warmup(id);
+  app._ensureDmChat(id);
+}
+
+export async function requestContact(app: App, id: string, message = ''): Promise<Contact | null> {
+  const profile = await app.lookup(id);
+  if (profile.id === app.me?.id) throw new Error('impossible de se contacter soi-même');
+  const fiche = await ficheAnnuaire(profile);
+  const held = app.contacts.get(profile.id);
+  if (held?.added) return held;
+  const contact: Contact = {
+    ...fiche,
+    verifiedByUser: null,
+    added: false,
+    outgoingRequest: true,
+    incomingRequest: false,
+    requestedAt: Date.now(),
+    online: false,
+  };
+  await app._putContact(contact);
+  const body: ContactRequestBody = { kind: 'contact-request', ...(await carteSignee(app)), message };
+  const result = await app._emit(contact.id, T.CONTACT_REQUEST, body);
+  if (result.startsWith('quota_')) {
+    await app._deleteContact(contact.id);
+    return null;
+  }
+  app._announce('contacts');
+  return contact;
+}
+
+export async function acceptContact(app: App, id: UserId): Promise<Contact> {
+  const contact = app.contacts.get(id);
+  if (!contact) throw new Error('contact inconnu');
+  const { added } = contact;
+  // Accepting the request of someone whose key has changed is the consent to the new key.
+  if (contact.keyChange && contact.incomingRequest) await app.acceptKeyChange(id);
+  Object.assign(contact, { added: true, keyPinned: true, incomingRequest: false, outgoingRequest: false, addedAt: Date.now() });
+  await app._putContact(contact);
+  await informerServeur(app, '/api/contacts', { id, action: 'accept' });
+  const body: ContactAcceptBody = { kind: 'contact-accept', ...(await carteSignee(app)) };
+  await app._emit(id, T.CONTACT_ACCEPT, body);
+  relier(app, id);
+  app._announce('contacts');
+  app._announce('chats');
+  if (!added) app._toast('success', 'contact-accepted');
+  return contact;
+}
+
+export async function rejectContact(app: App, id: UserId): Promise<void> {
+  await app._emit(id, T.CONTACT_REJECT, { kind: 'contact-reject' });
+  // The server forgets an own request too, or the other could still accept it and stand in the account's list.
+  await informerServeur(app, '/api/contacts', { id, action: 'remove' });
+  await app._deleteContact(id);
+}
+
+export async function cancelContactRequest(app: App, id: UserId): Promise<void> {
+  const contact = app.contacts.get(id);
+  if (contact?.outgoingRequest && !contact.added) await app.rejectContact(id);
+}
+
+export async function removeContact(app: App, id: UserId): Promise<void> {
+  await app._emit(id, T.CONTACT_REMOVE, { kind: 'contact-remove' });
+  await informerServeur(app, '/api/contacts', { id, action: 'remove' });
+  await app._deleteContact(id);
+}
+
+export async function blockContact(app: App, id: UserId, blocked = true): Promise<void> {
+  const contact = app.contacts.get(id);
+  if (blocked) app.peers?.close(id);
+  if (contact) {
+    Object.assign(contact, { blocked, blockUnsent: true });
+    await app._putContact(contact);
+    await direBlocage(app, contact);
+  } else await informerServeur(app, '/api/block', { id, blocked });
+  app._announce('contacts');
+}
+
+async function direBlocage(app: App, contact: Contact): Promise<void> {
+  const { id, blocked = false } = contact;
+  const entendu = await informerServeur(app, '/api/block', { id, blocked });
+  if (!entendu || app.contacts.get(id) !== contact || contact.blocked !== blocked) return;
+  delete contact.blockUnsent;
+  await app._putContact(contact);
+}
+
+/** Until the server hears that someone is no longer blocked, it drops what that person writes. */
+export async function _repeatBlocks(app: App): Promise<void> {
+  for (const contact of [...app.contacts.values()]) if (contact.blockUnsent) await direBlocage(app, contact);
+}
+
+/**
+ * Whether something was said before the request that made the two contacts, before the user's own request, or before he compared
+ * the keys of someone who is neither. It comes again when a new device reads the mailbox or the server sends it twice, and must
+ * neither part them nor bring former keys back.
+ */
+function depasse(contact: Contact | null | undefined, sentAt = Date.now()): boolean {
+  const { added, addedAt, outgoingRequest, requestedAt, verifiedByUser } = contact ?? {};
+  if (added) return Boolean(addedAt) && sentAt < Math.min(addedAt!, requestedAt ?? addedAt!) - ECART_MAX;
+  // These are times of this device, and the other's clock may be hours behind: its answer must count.
+  const debut = outgoingRequest ? requestedAt : verifiedByUser;
+  return Boolean(debut) && sentAt < debut! - AVANCE_MAX;
+}
+
+export async function _receiveContactRequest(app: App, fromId: UserId, body: ContactRequestBody): Promise<void> {
+  if (depasse(app.findContact(fromId), body.sentAt)) return;
+  const { contact, enAttente } = await app._adopterClesDuMessage(app.findContact(fromId), fromId, body);
+  const accepted = contact.added === true;
+  Object.assign(contact, presentation(enAttente ? {} : body, contact), {
+    added: accepted,
+    incomingRequest: !accepted,
+    outgoingRequest: contact.outgoingRequest ?? false,
+    // Under a key that nobody vouches for, the date may be anybody's: it would let in what `depasse` keeps out.
+    requestedAt: accepted && enAttente ? contact.requestedAt : (body.sentAt ?? Date.now()),
+    requestMessage: typeof body.message === 'string' ? body.message.slice(0, MESSAGE_MAX) : '',
+    online: true,
+  });
+  await app._putContact(contact);
+  app._announce('contacts');
+  if (!accepted) app._announce('contact-request', { contact });
+  // On a dead connection the answer takes seconds, and what the same person sent next would wait for it.
+  void app._emit(fromId, T.RECEIPT, { kind: 'receipt', state: 'delivered', ids: [], ack: 'contact-request' }, { queue: false });
+  // A contact that asks again has lost its data; the user has already said yes. What fails now, the next request mends.
+  if (accepted && !enAttente) await app.acceptContact(fromId).catch(() => {});
+}
+
+export async function _receiveContactAccept(app: App, fromId: UserId, body: ContactAcceptBody): Promise<void> {
+  const existant = app.findContact(fromId);
+  if (depasse(existant, body.sentAt)) return;
+  if (existant?.outgoingRequest || existant?.added) return appliquerAcceptation(app, existant, body);
+  // Nobody accepts himself: the account must have asked, here or on another device, which only the server's list can tell.
+  // What arrives next does not wait for it.
+  contactsDuServeur(app)
+    .then(async contacts => {
+      const contact = app.contacts.get(fromId);
+      if (!contact || !contacts.has(fromId)) return;
+      if (!contact.added) contact.outgoingRequest = true;
+      await appliquerAcceptation(app, contact, body);
+    })
+    .catch(error => console.warn('[kelvo] acceptation non vérifiée', error));
+}
+
+async function appliquerAcceptation(app: App, existant: Contact, body: ContactAcceptBody): Promise<void> {
+  const { id, added } = existant;
+  const { contact, enAttente } = await app._adopterClesDuMessage(existant, id, body);
+  Object.assign(contact, presentation(enAttente ? {} : body, contact), { incomingRequest: false, online: app.isOnline(id) });
+  contact.addedAt ??= enAttente ? null : (body.sentAt ?? Date.now());
+  // With a new key in quarantine the relationship stays where it was until the user accepts the key.
+  if (enAttente) contact.added = Boolean(contact.added);
+  else Object.assign(contact, { added: true, outgoingRequest: false });
+  await app._putContact(contact);
+  void app._verifyKeys(id);
+  if (!enAttente) {
+    await informerServeur(app, '/api/contacts', { id, action: 'accept' });
+    relier(app, id);
+    if (!added) app._toast('success', 'contact-accepted-you'); // a new device reads old acceptances again
+  }
+  app._announce('contacts');
+  app._announce('chats');
+}
+
+/** Someone refuses the user or removes him. */
+export async function recevoirFin(app: App, fromId: UserId, { kind, sentAt }: ContactEndBody): Promise<void> {
+  const contact = app.contacts.get(fromId);
+  if (depasse(contact, sentAt)) return;
+  if (kind === 'contact-remove' && !contact) return;
+  await app._deleteContact(fromId);
+  app._toast('info', kind === 'contact-remove' ? 'contact-removed' : 'contact-rejected');
+}

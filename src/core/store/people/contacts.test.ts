@@ -1,0 +1,134 @@
+import { afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { Correspondent } from '../../../../tests/support/correspondent.ts';
+import type { PublicJwk } from '../../transport/crypto.ts';
+import { db, STORES } from '../../transport/db.ts';
+import { App } from '../store.ts';
+import type { Contact, ContactAcceptBody, ContactRequestBody, DirectoryProfile } from '../types.ts';
+import { ficheContact } from './contacts.ts';
+import { contactAvecCles } from './directory.ts';
+import { contactsDuServeur } from './server-contacts.ts';
+
+const app = new App();
+beforeAll(async () => {
+  await app.createAccount({ name: 'Camille', age18: true });
+  app._net().token = app.token;
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+test('accepted, favourite, present, then by the French alphabet', () => {
+  const book = new App();
+  const people: Partial<Contact>[] = [
+    { id: 'groupe', name: 'Aaron' },
+    { id: 'zoe', name: 'Zoé', added: true },
+    { id: 'emile', name: 'Émile', added: true },
+    { id: 'fanny', name: 'Fanny', added: true },
+    { id: 'present', name: 'Yann', added: true },
+    { id: 'favori', name: 'Ziad', added: true, favorite: true },
+  ];
+  for (const contact of people) book.contacts.set(contact.id!, contact as Contact);
+  book.presence.set('present', { online: true, lastSeen: null });
+  expect(book.contactsList().map(({ id }) => id)).toEqual(['favori', 'present', 'emile', 'fanny', 'zoe', 'groupe']);
+});
+
+test.each([
+  ['is canonical and short', { id: ' kl-abcd-2345 ', bio: 'b'.repeat(300) }, { name: 'kl-ABCD-2345', bio: 'b'.repeat(200) }],
+  ['holds texts only', { id: 'KL-ABCD-2345', name: { toString: 1 }, ecdhPub: {} }, { name: 'kl-ABCD-2345', bio: '' }],
+  ['needs a user id', { id: 'Camille', name: 'Camille' }, null],
+])('a contact card %s', (_, contact, card) => {
+  expect(ficheContact(contact)).toEqual(card && { id: 'kl-ABCD-2345', ...card });
+});
+
+test('a request goes to the account that the directory names, once, and leaves nothing when the quota refuses it', async () => {
+  const { id } = await Correspondent.of(app, 'Dominique');
+  const emit = vi.spyOn(app, '_emit').mockResolvedValue('quota_contact:60');
+  expect(await app.requestContact(id)).toBeNull();
+  expect([app.contacts.size, await db.count(STORES.CONTACTS)]).toEqual([0, 0]);
+
+  emit.mockResolvedValue('mailbox');
+  await app.requestContact(` ${id.toLowerCase()} `, 'Bonjour');
+  expect([...app.contacts.keys()]).toEqual([id]);
+  expect(await db.get(STORES.CONTACTS, id)).toMatchObject({ name: 'Dominique', outgoingRequest: true, binding: 'valide' });
+  await expect(app.requestContact(app.me!.id.toLowerCase())).rejects.toThrow('impossible de se contacter soi-même');
+  await app._deleteContact(id);
+});
+
+test('what a new device reads again of a contact’s requests and acceptances is no news, nor are the keys of then', async () => {
+  const [id, now, held, former] = ['kl-ABCD-2345', Date.now(), { x: 'held', y: '1' }, { x: 'former', y: '1' }];
+  const keys = (key: object) => ({ signPub: key, ecdhPub: key }) as Pick<Contact, 'signPub' | 'ecdhPub'>;
+  const dates = { requestedAt: now - 3_600_000, addedAt: now };
+  await app._putContact({ id, name: 'Dominique', avatar: null, bio: '', added: true, ...dates, ...keys(held) });
+  vi.spyOn(app, '_emit').mockResolvedValue('mailbox');
+  const toast = vi.spyOn(app, '_toast');
+  for (const body of [
+    { ...keys(former), sentAt: now - 86_400_000 },
+    { ...keys(held), sentAt: dates.requestedAt },
+  ]) {
+    await app._receiveContactRequest(id, body as ContactRequestBody);
+    await app._receiveContactAccept(id, body as ContactAcceptBody);
+  }
+  expect(toast).not.toHaveBeenCalled();
+  expect(app.contacts.get(id)).toMatchObject({ added: true, requestedAt: dates.requestedAt, ...keys(held) });
+  await app._deleteContact(id);
+});
+
+test('keys that someone has brought himself are not replaced by a late answer of the directory', async () => {
+  const [id, own, named] = ['kl-ABCD-2345', { x: 'own' }, { x: 'named' }] as [string, PublicJwk, PublicJwk];
+  let answer = (_profile: DirectoryProfile) => {};
+  vi.spyOn(app, 'lookup').mockReturnValue(new Promise(resolve => (answer = resolve)));
+  const sought = contactAvecCles(app, id);
+  await app._putContact({ id, name: 'Dominique', avatar: null, bio: '', signPub: own, ecdhPub: own, keyPinned: true });
+  answer({ id, name: 'D', avatar: null, bio: '', handle: null, signPub: named, ecdhPub: named });
+  expect(await sought).toMatchObject({ ecdhPub: own });
+  expect(app.contacts.get(id)).toMatchObject({ signPub: own, ecdhPub: own });
+  await app._deleteContact(id);
+});
+
+test('the directory speaks of nobody but the person asked for', async () => {
+  const other = { id: 'kl-WXYZ-6789', name: 'Dominique', ecdhPub: {} };
+  vi.spyOn(app._net(), 'api').mockResolvedValue({ profile: other });
+  await expect(app.lookup('kl-ABCD-2345')).rejects.toThrow('réponse du serveur illisible');
+  expect(await app.lookup(' KL-wxyz-6789 ')).toBe(other);
+});
+
+test('a profile that is empty or no text leaves the name and the picture as they are', async () => {
+  await app._putContact({ id: 'kl-ABCD-2345', name: 'Dominique', avatar: 'data:,', bio: 'Bonjour', added: true });
+  const profile = { kind: 'profile', name: '', avatar: null, bio: { a: 1 } } as never;
+  await app._receiveProfile('KL-ABCD-2345', profile);
+  expect([...app.contacts.values()]).toEqual([expect.objectContaining({ name: 'Dominique', avatar: 'data:,', bio: 'Bonjour' })]);
+  await app._deleteContact('kl-ABCD-2345');
+});
+
+test('the answer chosen on a notification is given to its own call, once, and not for long', () => {
+  vi.useFakeTimers();
+  app.setCallIntent('answer', 'appel');
+  expect(app.takeCallIntent('autre')).toBeNull();
+  vi.advanceTimersByTime(60_000);
+  expect([app.takeCallIntent('appel'), app.takeCallIntent('appel')]).toEqual(['answer', null]);
+
+  app.setCallIntent('decline');
+  app.setCallIntent('open');
+  expect(app.takeCallIntent('appel')).toBe('decline');
+  app.setCallIntent('decline');
+  vi.advanceTimersByTime(15_001);
+  expect([app.takeCallIntent('appel'), app.pendingCallIntent]).toEqual([null, null]);
+});
+
+test('one request for the contact list serves all who asked before it left; the next waits five seconds', async () => {
+  vi.useFakeTimers();
+  const api = vi.spyOn(app._net(), 'api').mockImplementation(async () => ({ contacts: [{ id: `kl-${api.mock.calls.length}` }] }));
+  const arrival = Date.now();
+  const [first, second] = [contactsDuServeur(app), contactsDuServeur(app)];
+  await vi.advanceTimersByTimeAsync(1);
+  expect([...(await first).keys(), ...(await second).keys()]).toEqual(['kl-1', 'kl-1']);
+
+  await vi.advanceTimersByTimeAsync(1000);
+  expect([...(await contactsDuServeur(app, arrival)).keys()]).toEqual(['kl-1']);
+  const later = contactsDuServeur(app);
+  await vi.advanceTimersByTimeAsync(3900);
+  expect(api).toHaveBeenCalledTimes(1);
+  await vi.advanceTimersByTimeAsync(200);
+  expect([...(await later).keys()]).toEqual(['kl-2']);
+});

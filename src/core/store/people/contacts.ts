@@ -1,0 +1,83 @@
+import { db, STORES } from '../../transport/db.ts';
+import { canonicalId, type UserId } from '../../transport/protocol.ts';
+import { LIAISON } from '../../transport/trust.ts';
+import type { App } from '../store.ts';
+import type { Contact, ContactCard } from '../types.ts';
+
+const NOM_MAX = 80;
+const BIO_MAX = 200;
+
+const alphabet = new Intl.Collator('fr');
+
+/** An id as the directory writes it; anything else as it is. */
+export const idCanonique = (id: UserId): UserId => canonicalId(id) ?? id;
+
+const textOf = (value: unknown): string => (typeof value === 'string' || typeof value === 'number' ? String(value).trim() : '');
+
+/** The card that a message may carry. It holds no keys: whoever adds the person asks the directory. */
+export function ficheContact(contact: unknown): ContactCard | null {
+  const { id, name, bio } = (contact ?? {}) as Record<keyof ContactCard, unknown>;
+  const cardId = canonicalId(id);
+  if (!cardId) return null;
+  return { id: cardId, name: textOf(name).slice(0, NOM_MAX) || cardId, bio: textOf(bio).slice(0, BIO_MAX) };
+}
+
+export async function _loadContacts(app: App): Promise<void> {
+  for (const contact of await db.getAll(STORES.CONTACTS)) {
+    app.contacts.set(contact.id, {
+      ...contact,
+      binding: contact.binding ?? LIAISON.ABSENTE,
+      verifiedByUser: contact.verifiedByUser ?? null,
+    });
+  }
+}
+
+export async function _putContact(app: App, contact: Contact): Promise<void> {
+  app.contacts.set(contact.id, contact);
+  await db.put(STORES.CONTACTS, contact);
+}
+
+export async function _deleteContact(app: App, id: UserId): Promise<void> {
+  app.contacts.delete(id);
+  await db.del(STORES.CONTACTS, id);
+  app.peers?.close(id);
+  app._announce('contacts');
+}
+
+export function contactsList(app: App): Contact[] {
+  const rang = ({ id, added, favorite }: Contact) => (added ? 0 : 4) + (favorite ? 0 : 2) + (app.isOnline(id) ? 0 : 1);
+  return [...app.contacts.values()]
+    .map(contact => ({ contact, rang: rang(contact) }))
+    .sort((a, b) => a.rang - b.rang || alphabet.compare(a.contact.name || '', b.contact.name || ''))
+    .map(({ contact }) => contact);
+}
+
+export function pendingRequests(app: App): Contact[] {
+  return [...app.contacts.values()].filter(({ incomingRequest, added }) => incomingRequest && !added);
+}
+
+export function findContact(app: App, id: string): Contact | null {
+  if (!id) return null;
+  const exact = app.contacts.get(id);
+  if (exact) return exact;
+  const wanted = id.toLowerCase();
+  for (const contact of app.contacts.values()) if (contact.id.toLowerCase() === wanted) return contact;
+  return null;
+}
+
+export function isOnline(app: App, id: UserId): boolean {
+  return app.presence.get(id)?.online === true;
+}
+
+/** How a person is called: by name, else by id. */
+export function nomDe(app: App, id: UserId): string {
+  return (id === app.me?.id ? app.me.name : app.contacts.get(id)?.name) || id;
+}
+
+export async function toggleFavorite(app: App, id: UserId): Promise<void> {
+  const contact = app.contacts.get(id);
+  if (!contact) return;
+  contact.favorite = !contact.favorite;
+  await app._putContact(contact);
+  app._announce('contacts');
+}

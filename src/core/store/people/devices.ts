@@ -1,0 +1,32 @@
+import { db } from '../../transport/db.ts';
+import type { App } from '../store.ts';
+import type { LinkedDevice } from '../types.ts';
+
+export async function listDevices(app: App): Promise<LinkedDevice[]> {
+  const answer = await app._net().api('/api/me/devices', { token: app.token });
+  return answer?.devices ?? [];
+}
+
+/** The server has refused all tokens so far and gives this device the next one. */
+async function adoptToken(app: App, token: string): Promise<void> {
+  app.token = token;
+  if (app.net) app.net.token = token;
+  await db.kvSet('token', token);
+}
+
+export async function removeDevice(app: App, deviceId: string): Promise<{ token?: string; devices?: LinkedDevice[] }> {
+  const body = { deviceId };
+  const answer = await app._net().api('/api/me/devices/remove', { method: 'POST', body, token: app.token });
+  if (answer?.token) {
+    await adoptToken(app, answer.token);
+    app.net?._reconnectNow('appareil retiré');
+  }
+  return answer;
+}
+
+export async function revokeOtherDevices(app: App): Promise<{ token?: string }> {
+  const answer = await app._net().api('/api/me/revoke-tokens', { method: 'POST', body: {} });
+  if (answer?.token) await adoptToken(app, answer.token);
+  app._toast('success', 'tokens-revoked');
+  return answer;
+}

@@ -1,0 +1,212 @@
+import { type IdentityKeys, keyBinding, type PublicJwk, safetyNumber } from '../../transport/crypto.ts';
+import type { UserId } from '../../transport/protocol.ts';
+import { deciderCles, etatLiaison, type KeySet, LIAISON, memesCles, type TrustDecision } from '../../transport/trust.ts';
+import type { App } from '../store.ts';
+import type { Chat, Contact, ContactAcceptBody, ContactRequestBody, SecurityEntry } from '../types.ts';
+import { nomDe } from './contacts.ts';
+import { lireClesDesContacts } from './server-contacts.ts';
+
+const CLES_FRAICHES = 300_000;
+/** One key alert, and one check after unreadable envelopes, for each person in this time. */
+const REPIT = 60_000;
+
+/** The proof that an account's two keys belong together. */
+export const preuveDeLiaison = ({ sign, ecdh }: IdentityKeys): Promise<string> =>
+  keyBinding(sign.private, sign.public, ecdh.public);
+
+export async function _syncBinding(app: App): Promise<boolean> {
+  if (!app.me || app._bindingSynced) return false;
+  try {
+    await app._net().api('/api/me/binding', { method: 'POST', body: { proof: await preuveDeLiaison(app.me.identity) } });
+    app._bindingSynced = true;
+    return true;
+  } catch (error) {
+    console.warn('[kelvo] liaison de clé non déposée', (error as Error).message);
+    return false;
+  }
+}
+
+export async function refreshContactKeys(
+  app: App,
+  { maxAge = CLES_FRAICHES, force = false }: { maxAge?: number; force?: boolean } = {},
+): Promise<number> {
+  if (!app.me || !app.net) return 0;
+  if (!force && Date.now() - app._keysRefreshedAt < maxAge) return 0;
+  try {
+    const annonces = await lireClesDesContacts(app);
+    let quarantaines = 0;
+    for (const contact of [...app.contacts.values()]) {
+      const cles = annonces.get(contact.id);
+      if (contact.id === app.me?.id || !cles?.signPub || !cles.ecdhPub) continue;
+      const { action } = await app._appliquerCles(contact, cles, { source: 'annuaire', verifie: true });
+      if (action === 'quarantaine') quarantaines += 1;
+    }
+    app._keysRefreshedAt = Date.now();
+    if (quarantaines) app._announce('contacts');
+    return quarantaines;
+  } catch (error) {
+    console.warn('[kelvo] clés des contacts non rafraîchies', (error as Error).message);
+    return 0;
+  }
+}
+
+/**
+ * Changes a record and writes it, when something differs: most checks confirm what is known. A record that was removed or
+ * replaced while its keys were judged is left alone, or the person would be back in the address book.
+ */
+async function noter(app: App, contact: Contact, patch: Partial<Contact>): Promise<void> {
+  if (app.contacts.get(contact.id) !== contact) return;
+  const champs = Object.keys(patch) as (keyof Contact)[];
+  if (champs.every(champ => patch[champ] === contact[champ])) return;
+  Object.assign(contact, patch);
+  for (const champ of champs) if (patch[champ] === undefined) delete contact[champ];
+  await app._putContact(contact);
+}
+
+export async function _appliquerCles(
+  app: App,
+  contact: Contact,
+  propose: KeySet,
+  { source = 'contact', verifie = false }: { source?: 'contact' | 'annuaire'; verifie?: boolean } = {},
+): Promise<TrustDecision> {
+  if (source === 'annuaire' && contact.keyPinned) {
+    const accord = memesCles(contact, propose);
+    const nouveau = !accord && !contact.directoryMismatch;
+    if (nouveau) app._toast('warning', 'keys-directory-mismatch', { name: nomDe(app, contact.id) });
+    const directoryMismatch = accord ? undefined : contact.directoryMismatch || Date.now();
+    await noter(app, contact, { keysVerified: accord, directoryMismatch });
+    const liaison = contact.binding ?? LIAISON.ABSENTE;
+    return { action: accord ? 'identique' : 'desaccord', liaison, raison: 'cle_epinglee' };
+  }
+
+  const decision = await deciderCles(contact, propose);
+  const { action, liaison, raison } = decision;
+  if (action === 'ignorer') return decision;
+  const { signPub, ecdhPub } = propose as { signPub: PublicJwk; ecdhPub: PublicJwk };
+  if (action === 'quarantaine') {
+    const connue = Boolean(contact.keyChange && memesCles(contact.keyChange, propose));
+    const keyChange = { signPub, ecdhPub, ecdhProof: propose.ecdhProof || null, at: Date.now(), liaison, raison, source };
+    await noter(app, contact, { keyChange, keysVerified: false });
+    if (!connue && app.contacts.has(contact.id)) app._signalerChangementCle(contact);
+    return decision;
+  }
+  const ecdhProof = propose.ecdhProof || contact.ecdhProof || null;
+  const binding = await etatLiaison({ signPub, ecdhPub, ecdhProof });
+  await noter(app, contact, {
+    ...(action === 'pin' && { signPub, ecdhPub }),
+    ecdhProof,
+    binding,
+    ...(verifie && { keysVerified: true }),
+  });
+  return decision;
+}
+
+export function _signalerChangementCle(app: App, contact: Contact): void {
+  const now = Date.now();
+  if (now - (app._alertesCles.get(contact.id) ?? 0) < REPIT) return;
+  app._alertesCles.set(contact.id, now);
+  const name = nomDe(app, contact.id);
+  app._announce('key-change', { peerId: contact.id, name });
+  app._toast('warning', 'keys-changed', { name });
+  app._announce('contacts');
+}
+
+export async function _verifyKeys(app: App, peerId: UserId): Promise<boolean> {
+  if (!app.contacts.has(peerId)) return false;
+  try {
+    const { signPub, ecdhPub, ecdhProof = null } = await app.lookup(peerId);
+    const contact = app.contacts.get(peerId);
+    if (!contact) return false;
+    const cles = { signPub, ecdhPub, ecdhProof };
+    const { action } = await app._appliquerCles(contact, cles, { source: 'annuaire', verifie: true });
+    return action !== 'quarantaine' && action !== 'ignorer';
+  } catch {
+    return false; // no answer proves nothing, for or against
+  }
+}
+
+export function _declencherVerificationCles(app: App, peerId: UserId): void {
+  const now = Date.now();
+  if (now - (app._verifications.get(peerId) ?? 0) < REPIT) return;
+  app._verifications.set(peerId, now);
+  void app._verifyKeys(peerId);
+}
+
+export async function markKeyVerified(app: App, peerId: UserId, verified = true): Promise<Contact | null> {
+  const contact = app.contacts.get(peerId);
+  if (!contact) return null;
+  contact.verifiedByUser = verified ? Date.now() : null;
+  if (verified) contact.keyPinned = true;
+  await app._putContact(contact);
+  app._announce('contacts');
+  app._toast('success', verified ? 'keys-verified' : 'keys-unverified', { name: nomDe(app, contact.id) });
+  return contact;
+}
+
+export async function acceptKeyChange(app: App, peerId: UserId): Promise<Contact | null> {
+  const contact = app.contacts.get(peerId);
+  const change = contact?.keyChange;
+  if (!contact || !change?.ecdhPub) return null;
+  const signPub = change.signPub ?? contact.signPub;
+  const { ecdhPub, ecdhProof = null } = change;
+  const binding = await etatLiaison({ signPub, ecdhPub, ecdhProof });
+  // Another key may have been announced meanwhile: the user has agreed to this one.
+  const keyChange = contact.keyChange === change || memesCles(contact.keyChange ?? {}, change) ? null : contact.keyChange;
+  Object.assign(contact, { signPub, ecdhPub, ecdhProof, binding, keyChange });
+  Object.assign(contact, { keysVerified: false, verifiedByUser: null, keyPinned: true });
+  if (contact.outgoingRequest) {
+    Object.assign(contact, { added: true, outgoingRequest: false, incomingRequest: false });
+    contact.addedAt ??= Date.now();
+  }
+  await app._putContact(contact);
+  app.net?.subscribePresence([contact.id]); // the answer links a new contact
+  app._announce('contacts');
+  app._announce('chats');
+  app._toast('success', 'key-change-accepted', { name: nomDe(app, contact.id) });
+  return contact;
+}
+
+export async function _adopterClesDuMessage(
+  app: App,
+  existant: Contact | null,
+  fromId: UserId,
+  body: ContactRequestBody | ContactAcceptBody,
+): Promise<{ contact: Contact; enAttente: boolean }> {
+  const propose: KeySet = {
+    signPub: body.signPub ?? existant?.signPub,
+    ecdhPub: body.ecdhPub ?? existant?.ecdhPub,
+    ecdhProof: typeof body.ecdhProof === 'string' ? body.ecdhProof : null,
+  };
+  // Marked as asking from the first moment: anything else may have a direct link.
+  const contact = existant ?? { id: fromId, name: fromId, avatar: null, bio: '', incomingRequest: true };
+  if (!propose.signPub?.x || !propose.ecdhPub?.x) return { contact, enAttente: Boolean(contact.keyChange) };
+  if (!existant) await app._putContact(Object.assign(contact, propose));
+  const { action } = await app._appliquerCles(contact, propose, { source: 'contact' });
+  return { contact: app.contacts.get(contact.id) ?? contact, enAttente: action === 'quarantaine' };
+}
+
+export async function securityInfo(app: App, chat: Pick<Chat, 'type' | 'peerId' | 'members'>): Promise<SecurityEntry[]> {
+  const ownKey = app.me!.identity.ecdh.public;
+  const direct = chat.type === 'dm';
+  const peers = direct ? [chat.peerId ?? ''] : chat.members.filter(id => id !== app.me?.id);
+  const entries: SecurityEntry[] = [];
+  for (const peerId of peers) {
+    if (!app.contacts.get(peerId)?.ecdhPub) continue;
+    // The directory answers few questions a minute: a group's members are checked at each connection instead.
+    if (direct && !app.contacts.get(peerId)?.keyChange) await app._verifyKeys(peerId);
+    const contact = app.contacts.get(peerId);
+    if (!contact?.ecdhPub) continue;
+    entries.push({
+      peerId,
+      name: nomDe(app, contact.id),
+      safetyNumber: await safetyNumber(ownKey, contact.ecdhPub),
+      verified: Boolean(contact.verifiedByUser),
+      verifiedByUser: contact.verifiedByUser ?? null,
+      binding: contact.binding ?? (await etatLiaison(contact)),
+      keyChange: contact.keyChange ?? null,
+      online: app.isOnline(peerId),
+      direct: app.peers?.isConnected(peerId) ?? false,
+    });
+  }
+  return entries;
+}

@@ -1,0 +1,67 @@
+import { T, type UserId } from '../../transport/protocol.ts';
+import type { App } from '../store.ts';
+import type { Account, Contact, ProfileBody, ServerProfile } from '../types.ts';
+import { modifierCompte } from './account.ts';
+
+/** What the server lets people say of themselves: longer texts stop the screen. */
+const PROFIL_MAX = { name: 200, avatar: 400_000, bio: 1000 };
+
+/** What someone says of himself. A part that is missing or no text leaves the held one as it is. */
+export function presentation(
+  { name, avatar, bio }: Partial<ServerProfile>,
+  held: Pick<Contact, 'id' | 'name' | 'avatar'> & { bio?: string },
+): Pick<Contact, 'name' | 'avatar' | 'bio'> {
+  return {
+    name: (typeof name === 'string' && name.slice(0, PROFIL_MAX.name)) || held.name || held.id,
+    avatar: typeof avatar === 'string' && avatar.length <= PROFIL_MAX.avatar ? avatar : (held.avatar ?? null),
+    bio: typeof bio === 'string' ? bio.slice(0, PROFIL_MAX.bio) : (held.bio ?? ''),
+  };
+}
+
+/** Takes over what is said of someone, in the address book and over the conversation. */
+async function presenter(app: App, id: UserId, profile: Partial<ServerProfile>): Promise<void> {
+  const contact = app.contacts.get(id);
+  if (contact) await app._putContact(Object.assign(contact, presentation(profile, contact)));
+  for (const chat of app.chats.values()) {
+    if (chat.type !== 'dm' || chat.peerId !== id) continue;
+    const { name, avatar } = presentation(profile, chat);
+    await app._persistChat(Object.assign(chat, { name, avatar }));
+  }
+  app._announce('contacts');
+  app._announce('chats');
+}
+
+export async function _receiveProfile(app: App, fromId: UserId, body: ProfileBody): Promise<void> {
+  const contact = app.findContact(fromId);
+  if (contact) await presenter(app, contact.id, body);
+}
+
+export async function setProfile(
+  app: App,
+  { name, avatar, bio, broadcast = true }: { name: string; avatar?: string | null; bio?: string; broadcast?: boolean },
+): Promise<Account> {
+  const { profile } = await app
+    ._net()
+    .api<{ profile: ServerProfile }>('/api/me', { method: 'PATCH', body: { name, avatar, bio } });
+  await app._applyProfile(profile, true);
+  const me = app.me!;
+  if (broadcast) {
+    const body: ProfileBody = { kind: 'profile', name: me.name, avatar: me.avatar, bio: me.bio };
+    for (const id of app.contacts.keys()) void app._emit(id, T.PROFILE, body);
+  }
+  return me;
+}
+
+export async function _applyProfile(app: App, profile: ServerProfile, isSelf: boolean): Promise<void> {
+  if (!profile?.id) return;
+  const { id, name, avatar, bio, handle } = profile;
+  if (isSelf && id === app.me?.id) {
+    const own = { name, avatar, bio, handle: handle === undefined ? (app.me.handle ?? null) : handle };
+    await modifierCompte(app, own as Partial<Account>); // as the server has it, even when empty
+    app._announce('profile');
+    return;
+  }
+  const contact = app.contacts.get(id);
+  if (contact && handle !== undefined) contact.handle = handle;
+  await presenter(app, id, profile);
+}

@@ -1,0 +1,228 @@
+/**
+ * The account's two exports, sealed with a password: the key backup (profile, keys, contacts) and the history archive
+ * (everything). A key backup installs an account, an archive is merged into what the device holds; neither deletes anything.
+ */
+
+import {
+  decryptArchive,
+  decryptBackup,
+  encryptArchive,
+  encryptBackup,
+  type HistoryArchive,
+  type IdentityKeys,
+  type SealedBackup,
+} from '../../transport/crypto.ts';
+import { db, STORES, type StoredFile } from '../../transport/db.ts';
+import { b64ToBytes, bytesToB64 } from '../../transport/protocol.ts';
+import { compteLocal, doitEffacer, effacerAncienCompte } from '../proprietaire.ts';
+import type { App } from '../store.ts';
+import type { Account, BackupPayload, Chat, Contact, ImportCounts, Message, Settings } from '../types.ts';
+
+const FILES_MAX = 25 * 1024 * 1024;
+/** Messages written at once: one by one, a long history would take minutes. */
+const BATCH = 500;
+
+interface HistoryPayload {
+  format: 'kelvo-history-v1';
+  exportedAt: number;
+  me: Pick<Account, 'id' | 'name' | 'avatar' | 'bio' | 'createdAt'>;
+  identity: IdentityKeys;
+  settings: Settings;
+  contacts: Contact[];
+  chats: Chat[];
+  messages: Message[];
+  files: { id: string; name: string; mime: string; size: number; data: string }[];
+  skippedFiles: number;
+}
+/** The person agrees that another account's records on this device are erased. */
+interface Accord {
+  effacer?: boolean;
+}
+
+/** The key backup before it is sealed. */
+export async function chargeUtileSauvegarde(app: App): Promise<BackupPayload> {
+  const { id, name, avatar, bio, identity, createdAt } = compteLocal(app);
+  return { id, name, avatar, bio, identity, createdAt, exportedAt: Date.now(), contacts: [...app.contacts.values()] };
+}
+
+export async function exporterSauvegarde(app: App, password: string): Promise<SealedBackup> {
+  return encryptBackup(await chargeUtileSauvegarde(app), password);
+}
+
+export async function exporterHistorique(
+  app: App,
+  password: string,
+  { includeFiles = true, maxBytes = FILES_MAX }: { includeFiles?: boolean; maxBytes?: number } = {},
+): Promise<HistoryArchive> {
+  const { id, name, avatar, bio, identity, createdAt } = compteLocal(app);
+  const [chats, messages, contacts] = await Promise.all([
+    db.getAll(STORES.CHATS),
+    db.getAll(STORES.MESSAGES),
+    db.getAll(STORES.CONTACTS),
+  ]);
+  const { files, skippedFiles } = includeFiles ? await choisirFichiers(maxBytes) : { files: [], skippedFiles: 0 };
+  const payload: HistoryPayload = {
+    format: 'kelvo-history-v1',
+    exportedAt: Date.now(),
+    me: { id, name, avatar, bio, createdAt },
+    identity,
+    settings: app.settings,
+    contacts,
+    chats,
+    messages,
+    files: await Promise.all(files.map(emballer)),
+    skippedFiles,
+  };
+  return { ...(await encryptArchive(payload, password)), skippedFiles };
+}
+
+/** The files that fit, in key order: after one that is too large, a smaller one may still find room. */
+async function choisirFichiers(maxBytes: number): Promise<{ files: StoredFile[]; skippedFiles: number }> {
+  const files: StoredFile[] = [];
+  let total = 0;
+  let skippedFiles = 0;
+  await db.scan(STORES.FILES, file => {
+    const weight = file.blob?.size ?? file.size ?? 0;
+    if (total + weight > maxBytes) {
+      skippedFiles += 1;
+    } else {
+      total += weight;
+      files.push(file);
+    }
+  });
+  return { files, skippedFiles };
+}
+
+async function emballer({ id, name, mime, size, blob }: StoredFile): Promise<HistoryPayload['files'][number]> {
+  return { id, name, mime, size, data: bytesToB64(await blob.arrayBuffer()) };
+}
+
+/** An invitation code for the server that has to make the account anew; it stays whatever becomes of the restore. */
+async function garderInvitation(app: App, inviteCode: string): Promise<void> {
+  if (!inviteCode) return;
+  app.pendingInviteCode = inviteCode;
+  await db.kvSet('inviteCode', inviteCode);
+}
+
+/** Whether a file is the signed-in account's own. Only the private key proves it: others know the rest. */
+const estSien = (compte: Account, identity: IdentityKeys) => identity.sign.private.d === compte.identity.sign.private.d;
+
+const appartientA = (archive: string, local: string) =>
+  Object.assign(
+    new Error(
+      `cette archive appartient à ${archive} alors que cet appareil utilise ${local} — utilisez l’onglet « Restaurer » de l’écran d’accueil`,
+    ),
+    { code: 'autre_compte' },
+  );
+
+/** Makes `account` the one of this device; without a token, the next login proves its keys to the server. */
+async function installer(app: App, account: Account): Promise<void> {
+  await db.kvDel('token');
+  await db.kvSet('identity', account);
+  app.me = account;
+  app.token = null;
+  app.status = 'idle';
+}
+
+export async function importerHistorique(
+  app: App,
+  archive: HistoryArchive,
+  password: string,
+  inviteCode = '',
+  { effacer }: Accord = {},
+): Promise<ImportCounts> {
+  const payload: HistoryPayload = await decryptArchive(archive, password);
+  const { me, identity, contacts = [], chats = [], messages = [], files = [] } = payload;
+  if (!identity?.sign?.private) throw new Error('archive incomplète');
+  await garderInvitation(app, inviteCode);
+
+  if (!app.me) {
+    if (await doitEffacer(app, identity.sign.public, effacer)) {
+      await effacerAncienCompte(app);
+      await garderInvitation(app, inviteCode);
+    }
+    await installer(app, {
+      id: me?.id,
+      name: me?.name || 'Utilisateur Kelvo',
+      avatar: me?.avatar || null,
+      bio: me?.bio || '',
+      identity,
+      createdAt: me?.createdAt || Date.now(),
+      restoredAt: Date.now(),
+    });
+    app._announce('state');
+  } else if ((me?.id && me.id !== app.me.id) || !estSien(app.me, identity)) {
+    throw appartientA(me?.id || 'un autre compte', app.me.id);
+  }
+
+  const counts: ImportCounts = { messages: 0, chats: 0, contacts: 0, files: 0, skippedFiles: payload.skippedFiles || 0 };
+  for (const contact of contacts) {
+    if (!app.contacts.has(contact.id)) counts.contacts += 1;
+    await app._putContact(contact);
+  }
+  for (const chat of chats) {
+    if (!app.chats.has(chat.id)) counts.chats += 1;
+    await db.put(STORES.CHATS, chat);
+    app.chats.set(chat.id, chat);
+  }
+  while (counts.messages < messages.length) {
+    const batch = messages.slice(counts.messages, counts.messages + BATCH);
+    await db.putMany(STORES.MESSAGES, batch);
+    counts.messages += batch.length;
+  }
+  for (const { id, name, mime, size, data } of files) {
+    await db.putFile(id, new Blob([b64ToBytes(data)], { type: mime || 'application/octet-stream' }), { name, mime, size });
+    counts.files += 1;
+  }
+  if (payload.settings) await app.saveSettings(payload.settings);
+
+  app.messages.clear();
+  app._announce('contacts');
+  app._announce('chats');
+  app._announce('state');
+  return counts;
+}
+
+/** Takes either kind of sealed record. */
+export async function restaurerSauvegarde(
+  app: App,
+  backup: SealedBackup | HistoryArchive,
+  password: string,
+  inviteCode = '',
+  accord: Accord = {},
+): Promise<Account | ImportCounts> {
+  await garderInvitation(app, inviteCode);
+  if (backup?.format === 'kelvo-history-v1') return importerHistorique(app, backup, password, inviteCode, accord);
+  const account = await appliquerSauvegarde(app, await decryptBackup(backup, password), accord);
+  // Erasing another account's records takes the code along.
+  await garderInvitation(app, inviteCode);
+  return account;
+}
+
+/**
+ * Installs the account of an opened key backup. On a device that is signed in the account stays as it is: its own backup only
+ * brings lost contacts back, since those held may have newer keys; another account's is refused.
+ */
+export async function appliquerSauvegarde(app: App, payload: BackupPayload, { effacer }: Accord = {}): Promise<Account> {
+  const { id, name, avatar, bio, identity, createdAt, contacts = [] } = payload ?? {};
+  if (!identity?.sign?.private || !identity.ecdh?.private) throw new Error('sauvegarde incomplète');
+  const ouvert = app.me !== null;
+  if (app.me) {
+    if (!estSien(app.me, identity)) throw appartientA(id, app.me.id);
+  } else {
+    if (await doitEffacer(app, identity.sign.public, effacer)) await effacerAncienCompte(app);
+    await installer(app, {
+      id,
+      name,
+      avatar: avatar || null,
+      bio: bio || '',
+      identity,
+      createdAt,
+      restoredAt: Date.now(),
+    });
+  }
+  for (const contact of contacts) if (!ouvert || !app.contacts.has(contact.id)) await app._putContact(contact);
+  app._announce('contacts');
+  app._announce('state');
+  return compteLocal(app);
+}

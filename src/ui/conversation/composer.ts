@@ -1,0 +1,150 @@
+import type { Message, StoreError } from '../../core/store/types.ts';
+import { t } from '../../i18n/index.ts';
+import { toast } from '../kit/dom.ts';
+import type { ChatView } from './chat.ts';
+import { DELAI_BROUILLON } from './constants.ts';
+import { authorOf } from './message.ts';
+
+const FIELD_MAX = 160;
+/** The pane is shown first. */
+const FOCUS_DELAY = 60;
+
+/** Puts the caret into the text field, where that opens no keyboard on the screen and nothing else has been taken up meanwhile. */
+export function focusComposer({ nodes: { input } }: ChatView): void {
+  if (!matchMedia('(hover: hover) and (pointer: fine)').matches) return;
+  const former = document.activeElement;
+  setTimeout(() => {
+    const focused = document.activeElement;
+    if (focused?.closest('.modal') || (focused !== former && focused?.matches('input, textarea'))) return;
+    input.focus();
+  }, FOCUS_DELAY);
+}
+
+/** Quotes a message in the next one, or none. */
+export function setReply(view: ChatView, msg: Message | null): void {
+  const { replyPreview, replyName, replyText, input } = view.nodes;
+  view.replyTo = msg;
+  replyPreview?.classList.toggle('hidden', !msg);
+  if (!msg) return;
+  if (replyName) replyName.textContent = authorOf(view, msg.senderId);
+  if (replyText) replyText.textContent = view._quoteText(msg);
+  input.focus();
+}
+
+/** Sends what is written. */
+export async function sendCurrent(view: ChatView): Promise<void> {
+  const { app, chatId, replyTo, nodes } = view;
+  const text = nodes.input.value;
+  const chat = chatId && app.chats.get(chatId);
+  if (!chat || !text.trim()) return;
+  nodes.input.value = '';
+  view._estSaisi = false;
+  view._autoGrow();
+  view.setReply(null);
+  // A click on the button took it, and with it the keyboard of a phone
+  if (document.activeElement === nodes.send) nodes.input.focus({ preventScroll: true });
+  chat.draft = '';
+  void _persisterBrouillon(view, chatId);
+  view.scrollToBottom({ instant: true }); // from there the list follows the new message
+  try {
+    await app.sendText(chatId, text, { replyTo: replyTo && { ...replyTo, text: view._quoteText(replyTo) } });
+  } catch (error) {
+    giveBack(view, chatId, text);
+    const { code, retryAfter = 0, message } = error as StoreError;
+    if (code === 'slow_mode') toast(t('chat.slowMode', { s: retryAfter }));
+    else toast(message || t('chat.sendFailed'), 'error');
+  }
+}
+
+/** Puts a refused text back where it was written, unless something else stands there by now. */
+function giveBack(view: ChatView, chatId: string, text: string): void {
+  const { input } = view.nodes;
+  if (view.chatId === chatId && !input.value) {
+    input.value = text;
+    view._autoGrow();
+  }
+  const chat = view.app.chats.get(chatId);
+  if (!chat || chat.draft) return;
+  chat.draft = text;
+  void _persisterBrouillon(view, chatId);
+}
+
+/** Fits the field to its text. */
+export function _autoGrow(view: ChatView): void {
+  const { input } = view.nodes;
+  input.style.height = 'auto';
+  input.style.height = `${Math.min(input.scrollHeight, FIELD_MAX)}px`;
+  view.stayInPlace(); // for the measure the list had more room, and may have scrolled
+  view._majBoutonEnvoi();
+}
+
+/** Shows whether there is something to send. */
+export function _majBoutonEnvoi({ nodes: { input, send } }: ChatView): void {
+  send?.classList.toggle('is-ready', !!input.value.trim());
+}
+
+/** Follows what is typed. */
+export function _onComposerInput(view: ChatView): void {
+  const { app, chatId, nodes } = view;
+  view._autoGrow();
+  if (!chatId) return;
+  view._estSaisi = true;
+  const text = nodes.input.value;
+  const chat = app.chats.get(chatId);
+  if (chat) {
+    chat.draft = text;
+    view._planifierBrouillon();
+  }
+  void app.setTyping(chatId, !!text);
+}
+
+/** Keys of the text field. */
+export function _onComposerKey(view: ChatView, event: KeyboardEvent): void {
+  if (event.defaultPrevented || event.isComposing) return;
+  if (event.key === 'Enter' && !event.shiftKey && view.app.settings.sendOnEnter) void view.sendCurrent();
+  else if (event.key === 'Escape' && view.replyTo) view.setReply(null);
+  else if (event.key !== 'ArrowUp' || !recallLast(view)) return;
+  event.preventDefault();
+}
+
+/** Puts the user's last text into the empty field, to be sent again. */
+function recallLast(view: ChatView): boolean {
+  const { app, chatId, nodes } = view;
+  if (nodes.input.value || !chatId) return false;
+  const isOwn = ({ senderId, deleted, system, kind }: Message) =>
+    senderId === app.me?.id && !deleted && !system && kind !== 'call';
+  const text = app.messagesOf(chatId).findLast(isOwn)?.text;
+  if (!text) return false;
+  nodes.input.value = text;
+  view._autoGrow();
+  return true;
+}
+
+/** Saves the draft soon. */
+export function _planifierBrouillon(view: ChatView): void {
+  if (!view.chatId) return;
+  clearTimeout(view._brouillonTimer ?? undefined);
+  view._brouillonChatId = view.chatId;
+  view._brouillonTimer = window.setTimeout(() => void view._persisterBrouillon(), DELAI_BROUILLON);
+}
+
+/** Saves the draft now: that of the conversation whose text changed last, unless another one is named. */
+export async function _persisterBrouillon(view: ChatView, chatId = view._brouillonChatId ?? view.chatId): Promise<void> {
+  const isChanged = chatId === view._brouillonChatId;
+  if (isChanged) {
+    clearTimeout(view._brouillonTimer ?? undefined);
+    view._brouillonTimer = null;
+    view._brouillonChatId = null;
+  }
+  const chat = chatId && view.app.chats.get(chatId);
+  if (!chat) return;
+  // Another page of the browser may have written the conversation since
+  if (view._estSaisi && chatId === view.chatId) chat.draft = view.nodes.input.value;
+  if (!chat.draft) delete chat.draft;
+  try {
+    await view.app._persistChat(chat);
+  } catch (error) {
+    console.warn('[kelvo] brouillon non enregistré', error); // no reason to stop a sending or a change of conversation
+  }
+  if (isChanged) view.ui.renderList(); // it stands in the conversation's row
+}

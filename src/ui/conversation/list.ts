@@ -1,0 +1,316 @@
+import { capsuleOuverte, restantCapsule } from '../../core/extras/capsule.ts';
+import type { Message } from '../../core/store/types.ts';
+import type { Kind } from '../../core/transport/protocol.ts';
+import { getLanguage, t } from '../../i18n/index.ts';
+import { $$, arrange, dayLabel, el, startOfDay } from '../kit/dom.ts';
+import type { ChatView } from './chat.ts';
+import { FOLLOW_UP_WINDOW } from './constants.ts';
+import { nameOf } from './message.ts';
+import { keepPlace, type Mark, messageElement } from './place.ts';
+
+/** They feed cards, and have no element of their own. */
+const SANS_ELEMENT = new Set<Kind>(['sondage-agregat', 'tache-maj', 'reunion-decision', 'presence']);
+
+/** Elements of these kinds show their message and nothing else: an unchanged one stays in the list. */
+const CONSERVES = new Set<Kind>(['text', 'system', 'call']);
+
+/** A thousand arriving messages do not redraw the list a thousand times. */
+const PAUSE = 50;
+/** The pause is at least this many times as long as the drawing before it: a busy device keeps most of its time. */
+const PAUSE_SHARE = 4;
+/** Messages drawn at first. */
+const DRAWN = 40;
+/** A long way through the history does not slow every redraw: what is left far behind goes, and comes back by scrolling. */
+export const DRAWN_MAX = 300;
+const CAPSULE_MARGIN = 1000;
+/** The longest delay that a timer takes. */
+const DELAY_MAX = 2 ** 31 - 1;
+
+/** What stands in the list, and from what it was drawn. */
+export class Dessin {
+  readonly chatId: string | null;
+  /** What every message is drawn with, beside its own content. */
+  surroundings: unknown[] = [];
+  messages = new Map<string, { look: string; element: HTMLElement }>();
+  days = new Map<number, HTMLElement>();
+  marker: HTMLElement | null = null;
+  /** The time of the newest message; null until the conversation is loaded. */
+  newest: number | null = null;
+  /** The times between which messages are drawn: a long history in memory slows nothing. Null until there are any. */
+  since: number | null = null;
+  until = Number.POSITIVE_INFINITY;
+  /** Whether the newest message is among them. */
+  showsEnd = true;
+  /** Whether the reader is at the end, and stays there when the room for the list changes. */
+  isAtEnd = true;
+  /** What a reader who is not at the end has before them. */
+  marks: Mark[] = [];
+  /** The size of the list when this was noted. */
+  room = '';
+  /** Until then it is not drawn again. */
+  restsUntil = 0;
+  /** The conversation's first message is loaded. */
+  isWhole = false;
+
+  constructor(chatId: string | null = null) {
+    this.chatId = chatId;
+  }
+}
+
+/** Whether a message stands in the list: replies in a thread stand beside it. */
+export const isListed = ({ threadId, kind }: Message) => !threadId && !SANS_ELEMENT.has(kind);
+
+/** Whether a message continues what its sender said just before, in the list. */
+export function isFollowUp(previous: Message | undefined, msg: Message | undefined): boolean {
+  return (
+    !!previous &&
+    !!msg &&
+    isListed(previous) &&
+    isListed(msg) &&
+    previous.senderId === msg.senderId &&
+    !previous.system &&
+    !msg.system &&
+    previous.kind === msg.kind &&
+    msg.ts - previous.ts <= FOLLOW_UP_WINDOW &&
+    startOfDay(previous.ts) === startOfDay(msg.ts)
+  );
+}
+
+export function isFollowUpAt(list: readonly Message[], index: number): boolean {
+  return index > 0 && isFollowUp(list[index - 1], list[index]);
+}
+
+export function isLastOfGroupAt(list: readonly Message[], index: number): boolean {
+  return !isFollowUp(list[index], list[index + 1]);
+}
+
+/** Redraws the list soon; several calls cost one redraw. With `force`, every message is drawn anew. */
+export function renderMessages(view: ChatView, force = false): void {
+  if (!view.chatId) return;
+  if (force) view._dessin.messages.clear();
+  else if (view.renderScheduled) return;
+  view.renderScheduled = true;
+  const redraw = () => {
+    const wait = force ? 0 : pauseLeft(view);
+    if (wait > 0) {
+      setTimeout(redraw, wait);
+      return;
+    }
+    view.renderScheduled = false;
+    view._renderMessages();
+  };
+  queueMicrotask(redraw);
+}
+
+const pauseLeft = ({ _dessin }: ChatView) => _dessin.restsUntil - performance.now();
+
+/** Notes a drawing that has just ended, and what the next frame takes because of it. */
+function rest(dessin: Dessin, begin: number): void {
+  const drawing = performance.now() - begin;
+  const pause = (cost: number) => {
+    dessin.restsUntil = performance.now() + Math.max(PAUSE, PAUSE_SHARE * cost);
+  };
+  pause(drawing);
+  requestAnimationFrame(() => {
+    const frame = performance.now();
+    setTimeout(() => pause(drawing + performance.now() - frame));
+  });
+}
+
+/** Draws the list; keeps the reader's place unless told to show the end. */
+export function _renderMessages(view: ChatView, forceScroll = false): void {
+  const { app, chatId, nodes } = view;
+  if (!chatId) return;
+  const begin = performance.now();
+  const isOther = view._dessin.chatId !== chatId;
+  if (isOther) view._dessin = new Dessin(chatId);
+  const messages = app.messagesOf(chatId);
+  const { _dessin: dessin } = view;
+  if (forceScroll || isTooLong(view)) Object.assign(dessin, { since: null, until: Number.POSITIVE_INFINITY });
+  if (messages.length) dessin.since ??= messages.at(-DRAWN)?.ts ?? 0;
+  const blocks = drawDays(view, messages);
+  // Nothing is said of a conversation that is still being read
+  if (!messages.length && app.messages.has(chatId)) {
+    blocks.push({ element: el('p', { className: 'empty-list', text: 'Aucun message. Dites bonjour 👋' }) });
+  }
+  const change = () => {
+    for (const { element, children } of blocks) if (children) arrange(element, children);
+    arrange(
+      nodes.messages,
+      blocks.map(({ element }) => element),
+    );
+    moveTabStop(nodes.messages);
+    dessin.showsEnd = dessin.until === Number.POSITIVE_INFINITY;
+  };
+  keepPlace(view, change, forceScroll || isOther);
+  rest(dessin, begin);
+  announce(view, messages.at(-1));
+  view._paintSearchState();
+  view._updateScrollDown();
+  const { scrollHeight, clientHeight } = nodes.messages;
+  if (clientHeight && scrollHeight <= clientHeight) void view.loadOlder(); // nobody could scroll to them
+  view._planifierOuverturesCapsules();
+}
+
+/** The Tab key stops at the last message drawn; from there the arrow keys go to the others. */
+function moveTabStop(list: HTMLElement): void {
+  const former = list.querySelector<HTMLElement>('.msg__more[tabindex="0"]');
+  const last = $$('.msg__more', list).at(-1);
+  if (former) former.tabIndex = -1;
+  if (last) last.tabIndex = 0;
+}
+
+/** Whether more stands above the newest messages than anyone at the end needs. */
+function isTooLong(view: ChatView): boolean {
+  const { messages, isAtEnd } = view._dessin; // out of sight, only the note of the place tells it
+  return messages.size > DRAWN_MAX && isAtEnd && view._isAtBottom() && !isSelecting();
+}
+
+/** While a text is selected, nothing that it may reach to goes away. */
+export const isSelecting = () => getSelection()?.isCollapsed === false;
+
+/** Tells a screen reader what has arrived: the list itself changes too often to be read out. */
+function announce(view: ChatView, last: Message | undefined): void {
+  const { app, nodes, _dessin: dessin } = view;
+  const isNew = dessin.newest !== null && !!last && last.ts > dessin.newest;
+  dessin.newest = last?.ts ?? (app.messages.has(view.chatId!) ? 0 : null);
+  if (!isNew || last.senderId === app.me?.id || !isListed(last)) return;
+  nodes.arrival.textContent = `${nameOf(view, last.senderId)} : ${view._quoteText(last)}`;
+}
+
+interface Block {
+  element: HTMLElement;
+  children?: HTMLElement[];
+}
+
+/** The blocks of the days, each with its chip, its messages and perhaps the marker. */
+function drawDays(view: ChatView, messages: readonly Message[]): Block[] {
+  const { _dessin: dessin } = view;
+  const draw = drawer(view, messages);
+  const drawn: Dessin['messages'] = new Map();
+  const days: Dessin['days'] = new Map();
+  const blocks: Required<Block>[] = [];
+  for (const [index, msg] of messages.entries()) {
+    if (msg.ts < dessin.since! || msg.ts > dessin.until || !isListed(msg)) continue;
+    const day = startOfDay(msg.ts);
+    if (!days.has(day)) {
+      const element = dessin.days.get(day) ?? dayBlock();
+      const chip = element.firstElementChild as HTMLElement;
+      const label = dayLabel(day);
+      if (chip.textContent !== label) chip.textContent = label;
+      days.set(day, element);
+      blocks.push({ element, children: [chip] });
+    }
+    const { children } = blocks.at(-1)!;
+    if (msg.id === view.firstUnreadId) children.push(unreadMarker(view));
+    const message = draw(msg, isFollowUpAt(messages, index), isLastOfGroupAt(messages, index));
+    drawn.set(msg.id, message);
+    children.push(message.element);
+  }
+  Object.assign(dessin, { messages: drawn, days });
+  return blocks;
+}
+
+/** Draws messages one by one, or gives back the element that shows the same already. */
+function drawer(view: ChatView, messages: readonly Message[]) {
+  const { _dessin: dessin } = view;
+  const surroundings = surroundingsOf(view);
+  if (surroundings.some((value, index) => value !== dessin.surroundings[index])) dessin.messages.clear();
+  dessin.surroundings = surroundings;
+
+  const replies = new Map<string, number>();
+  for (const { threadId, deleted } of messages) {
+    if (threadId && !deleted) replies.set(threadId, (replies.get(threadId) ?? 0) + 1);
+  }
+  const matches = new Set(view.searchMatches);
+
+  return (msg: Message, followUp: boolean, lastOfGroup: boolean) => {
+    const search = matches.has(msg.id) && view.searchQuery;
+    const look = CONSERVES.has(msg.kind)
+      ? JSON.stringify([{ ...msg, readByMe: null }, followUp, lastOfGroup, replies.get(msg.id), search])
+      : '';
+    const former = dessin.messages.get(msg.id);
+    if (look && former?.look === look) return former;
+    return { look, element: view._messageNode(msg, { followUp, lastOfGroup }) };
+  };
+}
+
+/** Names, pictures, language. */
+function surroundingsOf({ app, chatId }: ChatView): unknown[] {
+  const { members = [] } = app.chats.get(chatId!) ?? {};
+  const people = members.flatMap(id => {
+    const { name, avatar } = app.contacts.get(id) ?? {};
+    return [name, avatar];
+  });
+  return [getLanguage(), app.me?.name, app.me?.avatar, members.length, ...people];
+}
+
+function dayBlock(): HTMLElement {
+  return el('div', { className: 'day-group' }, el('div', { className: 'day-sep' }));
+}
+
+function unreadMarker(view: ChatView): HTMLElement {
+  const forget = () => {
+    view.firstUnreadId = null;
+    view.renderMessages();
+  };
+  const { _dessin: dessin } = view;
+  dessin.marker ??= el('button', { type: 'button', className: 'unread-sep', on: { click: forget } });
+  dessin.marker.textContent = t('chat.newMessages');
+  return dessin.marker;
+}
+
+/** Replaces one message's element. */
+export function updateMessage(view: ChatView, msg: Message): void {
+  const { app, chatId, _dessin: dessin } = view;
+  if (!chatId || msg.chatId !== chatId) return;
+  const chat = app.chats.get(chatId);
+  if (chat?.pins?.some(({ msgId }) => msgId === msg.id)) view._renderPinned(chat); // what is deleted goes there too
+  dessin.messages.delete(msg.id);
+  const element = messageElement(view, msg.id);
+  if (!element || pauseLeft(view) > 0) {
+    view.renderMessages();
+    return;
+  }
+  const begin = performance.now();
+  const messages = app.messagesOf(chatId);
+  const index = messages.findLastIndex(({ id }) => id === msg.id);
+  const lastOfGroup = index < 0 || isLastOfGroupAt(messages, index);
+  const drawn = drawer(view, messages)(msg, isFollowUpAt(messages, index), lastOfGroup);
+  dessin.messages.set(msg.id, drawn);
+  keepPlace(view, () => element.replaceWith(drawn.element));
+  moveTabStop(view.nodes.messages);
+  rest(dessin, begin);
+}
+
+/** Moves the progress mark of a file under way. */
+export function updateTransferProgress({ nodes }: ChatView, attachmentId: string, ratio: number): void {
+  const percentage = Math.round(Math.min(1, Math.max(0, ratio)) * 100);
+  for (const element of nodes.messages.querySelectorAll(`[data-transfer="${CSS.escape(attachmentId)}"]`)) {
+    const bar = element.closest('.transfer-bar') ?? element.querySelector('.attach-progress__track, .transfer-bar');
+    const fill = bar?.querySelector<HTMLElement>('i');
+    if (fill) fill.style.width = `${percentage}%`;
+    const label = element.querySelector('.attach-progress b');
+    if (label) label.textContent = `${percentage} %`;
+  }
+}
+
+/** Draws the list again when the nearest sealed capsule opens. */
+export function _planifierOuverturesCapsules(view: ChatView): void {
+  clearTimeout(view._capsuleTimer ?? undefined);
+  view._capsuleTimer = null;
+  if (!view.chatId) return;
+  let wait = Number.POSITIVE_INFINITY;
+  for (const { kind, capsule } of view.app.messagesOf(view.chatId)) {
+    const left = kind === 'capsule' && !capsuleOuverte(capsule) ? restantCapsule(capsule) : 0;
+    if (left > 0 && left < wait) wait = left;
+  }
+  if (wait === Number.POSITIVE_INFINITY) return;
+  view._capsuleTimer = window.setTimeout(
+    () => {
+      view._capsuleTimer = null;
+      view.renderMessages(true);
+    },
+    Math.min(wait + CAPSULE_MARGIN, DELAY_MAX),
+  );
+}

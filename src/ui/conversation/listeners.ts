@@ -1,0 +1,73 @@
+import { t } from '../../i18n/index.ts';
+import { onEscape } from '../kit/dom.ts';
+import type { ChatView } from './chat.ts';
+import { retourEnBas } from './scrolling.ts';
+
+/** The draft is written when the page goes away: one listener a page, however many views it has seen. */
+let pagehideLie = false;
+
+/** Wires the frame of the conversation. */
+export function bind(view: ChatView): void {
+  nameButtons(view);
+  bindComposer(view);
+  bindList(view);
+  bindSearch(view);
+  const { nodes, ui } = view;
+  nodes.back?.addEventListener('click', () => ui.showPane('list'));
+  nodes.more?.addEventListener('click', () => view.openChatOptions());
+  if (pagehideLie) return;
+  pagehideLie = true;
+  window.addEventListener('pagehide', () => void view._persisterBrouillon());
+}
+
+/** The names follow the language, as those of the page's other controls do. */
+function nameButtons({ nodes }: ChatView): void {
+  const names = { send: 'chat.sendLabel', emoji: 'chat.emojiLabel', attach: 'chat.attachTitle', voice: 'chat.voice' } as const;
+  for (const [key, name] of Object.entries(names)) {
+    const button = nodes[key as keyof typeof names];
+    button.dataset.i18nAriaLabel = name;
+    button.setAttribute('aria-label', t(name));
+  }
+}
+
+function bindComposer(view: ChatView): void {
+  const { input, send, replyCancel } = view.nodes;
+  input.addEventListener('input', () => view._onComposerInput());
+  input.addEventListener('keydown', event => view._onComposerKey(event));
+  input.addEventListener('blur', () => void view._persisterBrouillon());
+  send.addEventListener('click', () => void view.sendCurrent());
+  replyCancel.addEventListener('click', () => view.setReply(null));
+}
+
+function bindList(view: ChatView): void {
+  const { messages: list, scrollDown } = view.nodes;
+  const noteGesture = () => {
+    view._scrollUtilisateur = Date.now();
+  };
+  for (const gesture of ['wheel', 'touchstart', 'touchmove', 'keydown']) {
+    list.addEventListener(gesture, noteGesture, { passive: true });
+  }
+  list.addEventListener('scroll', () => list.clientHeight && view._onScroll(), { passive: true });
+  // The composer grows, the window turns, the list comes back into sight
+  new ResizeObserver(() => view.stayInPlace()).observe(list);
+  scrollDown?.addEventListener('click', () => retourEnBas(view));
+}
+
+function bindSearch(view: ChatView): void {
+  const { chat, searchBtn, searchBar, searchClose, searchPrev, searchNext, searchInput } = view.nodes;
+  searchBtn?.addEventListener('click', () => view.toggleSearch());
+  searchClose?.addEventListener('click', () => view.closeSearch());
+  searchPrev?.addEventListener('click', () => view.stepSearch(-1));
+  searchNext?.addEventListener('click', () => view.stepSearch(1));
+  searchInput?.addEventListener('input', () => view.runSearch(searchInput.value));
+  searchInput?.addEventListener('keydown', event => {
+    if (event.defaultPrevented || event.isComposing || event.key !== 'Enter') return;
+    event.preventDefault();
+    view.stepSearch(event.shiftKey ? -1 : 1);
+  });
+  const leave = onEscape(() => {
+    if (!searchBar || searchBar.classList.contains('hidden')) return false;
+    return view.closeSearch();
+  });
+  chat.addEventListener('keydown', leave);
+}

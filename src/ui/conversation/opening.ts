@@ -1,0 +1,76 @@
+import type { ChatView } from './chat.ts';
+import { loadBackTo } from './scrolling.ts';
+
+/** Opens a conversation, at a message when one is named. Of two openings that overlap, the later one holds. */
+export async function open(view: ChatView, chatId: string, highlightId: string | null = null): Promise<void> {
+  const { app, ui, nodes } = view;
+  const chat = app.chats.get(chatId);
+  if (!chat) return;
+  void view._persisterBrouillon(); // that of the conversation being left
+  const ouverture = Symbol(chatId);
+  view._ouverture = ouverture;
+  const isCurrent = () => view._ouverture === ouverture;
+  const unread = chat.unread || 0; // before anything marks it read
+  view.chatId = chatId;
+  view.firstUnreadId = null;
+  app.setActiveChat(chatId);
+  ui.showPane('chat');
+  nodes.empty.classList.add('hidden');
+  nodes.chat.classList.remove('hidden');
+  ui.activeChatId = chatId;
+  ui.highlightId = highlightId;
+  view.updateEntete();
+  view.updateTyping();
+
+  nodes.input.value = chat.draft ?? '';
+  view._estSaisi = false;
+  view._autoGrow();
+  view.setReply(null);
+  view.closeSearch();
+  if (view._dessin.chatId !== chatId) view._renderMessages(); // the other conversation's messages go at once
+
+  await app.openChat(chatId);
+  if (highlightId) await loadBackTo(view, chatId, highlightId, isCurrent);
+  // A reply in a thread has no place in the list: the message it answers shows the way to it
+  const root = app.messagesOf(chatId).find(({ id }) => id === highlightId)?.threadId;
+  if (root) await loadBackTo(view, chatId, root, isCurrent);
+  if (!isCurrent()) return;
+  view.firstUnreadId = firstUnread(view, unread);
+  view.render();
+  const landing = root ?? highlightId ?? view.firstUnreadId;
+  if (landing) view._flashMessage(landing, 'instant');
+  ui.renderList();
+  view.focusComposer();
+}
+
+/** The received message with which the unread ones begin. */
+function firstUnread({ app, chatId }: ChatView, unread: number): string | null {
+  if (!unread) return null;
+  const received = app.messagesOf(chatId!).filter(({ senderId, system }) => senderId !== app.me?.id && !system);
+  return (received.at(-unread) ?? received[0])?.id ?? null;
+}
+
+/** Closes the conversation and shows the welcome panel. */
+export function close(view: ChatView): void {
+  const { app, ui, nodes, chatId } = view;
+  void view._persisterBrouillon();
+  view._ouverture = null;
+  clearTimeout(view._capsuleTimer ?? undefined);
+  view._capsuleTimer = null;
+  if (chatId) void app.setTyping(chatId, false);
+  view.chatId = null;
+  view.firstUnreadId = null;
+  view._bottomSeenTs = null;
+  nodes.scrollDown?.classList.add('hidden');
+  app.setActiveChat(null);
+  ui.activeChatId = null;
+  nodes.chat.classList.add('hidden');
+  nodes.empty.classList.remove('hidden');
+}
+
+/** Redraws the header and the whole list, at its end. */
+export function render(view: ChatView): void {
+  if (!view.chatId || !view.app.chats.has(view.chatId)) return;
+  view.updateEntete();
+  view._renderMessages(true);
+}

@@ -1,0 +1,183 @@
+import { t } from '../../i18n/index.ts';
+import { ligneVersionLegale, openLegal } from '../account/legal.ts';
+import { copyAndTell, fmtBytes, toast } from '../kit/dom.ts';
+import { directLinks } from '../shell/badges.ts';
+import { grilleAccents } from '../shell/themes.ts';
+import type { Ui } from '../shell/ui.ts';
+import { askPermission, deleteAccount, downloadAndroidApp, permissionLabel, revokeOtherDevices } from './account.ts';
+import { openSettingsModal } from './appearance.ts';
+import { choiceRow, row, segmentedControl, toggle } from './controls.ts';
+
+/** Draws a row from the settings as they stand; null where it is not offered. */
+type Ligne = (ui: Ui) => HTMLElement | null;
+
+const choices = <V extends string>(prefix: string, values: readonly V[]) =>
+  values.map(value => ({ value, label: t(`${prefix}.${value}`) }));
+
+/** The page from top to bottom. */
+export const RUBRIQUES: readonly { titre: string; lignes: readonly Ligne[] }[] = [
+  {
+    titre: 'settings.appearance',
+    lignes: [
+      ui =>
+        row({ icon: 'sun', label: 'settings.theme', value: t(`settings.theme.${ui.app.settings.theme}`) }, () =>
+          openSettingsModal(ui),
+        ),
+      ui =>
+        choiceRow(
+          { icon: 'file', label: 'settings.textSize' },
+          segmentedControl(ui, 'textScale', choices('settings.textSize', ['small', 'normal', 'large', 'xlarge'])),
+        ),
+      ui =>
+        choiceRow(
+          { icon: 'image', label: 'settings.chatBg' },
+          segmentedControl(
+            ui,
+            'chatBackground',
+            choices('settings.chatBg', ['none', 'dots', 'grid', 'waves', 'sable', 'foret', 'nuit']),
+          ),
+        ),
+      ui => choiceRow({ icon: 'emoji', label: 'settings.accent' }, grilleAccents(ui)),
+      ui => toggle(ui, 'compact', { icon: 'settings', label: 'settings.compact', hint: t('settings.compactHint') }),
+    ],
+  },
+  {
+    titre: 'settings.group.chat',
+    lignes: [
+      ui => toggle(ui, 'sendOnEnter', { icon: 'send', label: 'settings.sendOnEnter' }),
+      ui =>
+        row({ icon: 'chat', label: 'settings.language', value: ui.app.settings.language === 'fr' ? 'Français' : 'English' }, () =>
+          ui.toggleLanguage(),
+        ),
+    ],
+  },
+  {
+    titre: 'settings.notifications',
+    lignes: [
+      ui => toggle(ui, 'notifications', { icon: 'bell', label: 'settings.notificationsOn' }),
+      permission,
+      ui => toggle(ui, 'sounds', { icon: 'speaker', label: 'settings.sounds' }),
+    ],
+  },
+  {
+    titre: 'settings.group.privacy',
+    lignes: [
+      ui => toggle(ui, 'readReceipts', { icon: 'checks', label: 'settings.receipts', hint: t('settings.receiptsHint') }),
+      ui => toggle(ui, 'typingIndicators', { icon: 'edit', label: 'settings.typing' }),
+    ],
+  },
+  {
+    titre: 'settings.group.data',
+    lignes: [
+      ui =>
+        choiceRow(
+          { icon: 'download', label: 'settings.dataSaver', hint: t('settings.dataSaverHint') },
+          segmentedControl(ui, 'dataSaver', choices('settings.dataSaver', ['auto', 'on', 'off'])),
+        ),
+      dataSaverState,
+      dataUsage,
+      ui => row({ icon: 'lock', label: 'settings.exportKeys', hint: t('settings.exportKeysHint') }, () => ui.exportBackup()),
+    ],
+  },
+  {
+    titre: 'settings.group.legal',
+    lignes: [
+      acceptedTerms,
+      () => row({ icon: 'file', label: 'legal.cgu' }, () => openLegal('cgu')),
+      () => row({ icon: 'lock', label: 'legal.confidentialite' }, () => openLegal('confidentialite')),
+      () => row({ icon: 'info', label: 'legal.mentions' }, () => openLegal('mentions')),
+    ],
+  },
+  {
+    titre: 'settings.group.account',
+    lignes: [
+      ui =>
+        row({ icon: 'lock', label: 'settings.revokeOtherDevices', hint: t('settings.revokeOtherDevicesHint') }, () =>
+          revokeOtherDevices(ui),
+        ),
+      ui =>
+        row({ icon: 'trash', label: 'settings.deleteAccount', hint: t('settings.deleteAccountHint'), danger: true }, () =>
+          deleteAccount(ui),
+        ),
+    ],
+  },
+  {
+    titre: 'settings.group.status',
+    lignes: [
+      ({ app }) => row({ icon: 'chat', label: 'settings.relay', value: app.status }),
+      ui => row({ icon: 'contacts', label: 'settings.p2p', value: String(directLinks(ui)) }),
+      ({ app }) => row({ icon: 'refresh', label: 'settings.mailbox', value: String(app.outboxCount) }),
+      publicAddress,
+    ],
+  },
+  {
+    titre: 'settings.account',
+    lignes: [
+      ui => row({ icon: 'contacts', label: 'settings.myId', hint: ui.app.me!.id }, () => ui.copyMyId()),
+      ui => row({ icon: 'logout', label: 'settings.logout', danger: true }, () => ui.logout()),
+      ui => row({ icon: 'trash', label: 'settings.wipe', danger: true }, () => ui.wipeAll()),
+    ],
+  },
+  { titre: 'settings.group.app', lignes: [androidApp] },
+];
+
+/** The switch alone would stay on while the platform refuses every notification. */
+function permission(): HTMLElement | null {
+  if (!('Notification' in window)) return null;
+  const { permission } = Notification;
+  const hint = permission === 'denied' ? t('settings.notifDeniedHint') : undefined;
+  const content = { icon: 'bell', label: 'settings.notifPermission', value: permissionLabel(permission), hint };
+  return row(content, permission === 'granted' ? undefined : askPermission);
+}
+
+function dataSaverState({ app }: Ui): HTMLElement {
+  const { actif, raisons } = app.etatEconomie();
+  return row({
+    icon: 'info',
+    label: 'settings.dataSaverState',
+    value: t(actif ? 'settings.dataSaverActive' : 'settings.dataSaverInactive'),
+    hint: raisons.map(reason => t(`settings.dataSaver.reason.${reason}`)).join(' · '),
+  });
+}
+
+function dataUsage({ app }: Ui): HTMLElement {
+  const content = {
+    icon: 'download',
+    label: 'settings.dataUsage',
+    hint: t('settings.dataUsageHint'),
+    value: fmtBytes(app.net?.dataUsage().total ?? 0),
+  };
+  return row(content, () => {
+    app.net?.resetUsage();
+    toast(t('settings.dataUsageReset'));
+  });
+}
+
+function acceptedTerms({ app }: Ui): HTMLElement {
+  const { version, acceptedAt } = app.terms ?? {};
+  return row({
+    icon: 'checks',
+    label: 'legal.acceptedVersion',
+    value: version || '—',
+    hint: acceptedAt ? new Date(acceptedAt).toLocaleDateString('fr-FR') : ligneVersionLegale(),
+  });
+}
+
+const publicUrl = ({ app }: Ui) => String(app.publicConfig?.publicUrl || app.serverConfig?.publicUrl || '');
+
+/** The address to give to a friend, never a local one. */
+function publicAddress(ui: Ui): HTMLElement {
+  const url = publicUrl(ui);
+  const content = { icon: 'globe', label: 'settings.publicUrl' };
+  if (!url) return row({ ...content, value: t('settings.publicUrlNone'), hint: t('settings.publicUrlHint') });
+  return row({ ...content, value: url.replace(/^https?:\/\//i, '') }, () => copyAndTell(publicUrl(ui)));
+}
+
+/** Only a package that the server really has is offered. */
+function androidApp({ app }: Ui): HTMLElement | null {
+  const android = app.serverConfig?.android;
+  if (android?.disponible !== true) return null;
+  const { taille, version } = android;
+  const value = [taille && `${(taille / 1024 ** 2).toFixed(1)} Mo`, version && `v${version}`].filter(Boolean).join(' · ');
+  return row({ icon: 'download', label: 'settings.androidApp', hint: t('settings.androidAppHint'), value }, downloadAndroidApp);
+}
