@@ -11,6 +11,8 @@ export default defineConfig({
     projects: [
       {
         server: { proxy: { '/api': server, '/ws': { target: server, ws: true } } },
+        // A package discovered during the run would be bundled, and the page reloaded under its tests
+        optimizeDeps: { exclude: ['qr'] },
         test: {
           name: 'modules',
           testTimeout: 60_000,
