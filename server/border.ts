@@ -27,6 +27,15 @@ export function text(value: unknown, max: number, code = 'bad_request'): string 
   return value;
 }
 
+/** The JSON text of something that was read from JSON. What is nested too deeply to be written is refused. */
+export function json(value: unknown, code = 'bad_request'): string {
+  try {
+    return JSON.stringify(value);
+  } catch {
+    throw new Refusal(400, code);
+  }
+}
+
 export const secret = (): string => randomBytes(32).toString('base64url');
 
 /** What the database keeps of a secret that opens something. */

@@ -45,6 +45,10 @@ CREATE TABLE IF NOT EXISTS blobs (
 CREATE TABLE IF NOT EXISTS reports (id TEXT PRIMARY KEY, reporter TEXT NOT NULL, received INTEGER NOT NULL, payload TEXT NOT NULL, signature TEXT NOT NULL);
 `;
 
+/** What has been committed survives a power cut too; envelopes are committed in batches, so this costs little. */
+const PATIENT = 'PRAGMA synchronous = FULL; PRAGMA busy_timeout = 5000;';
+const HASTY = 'PRAGMA synchronous = NORMAL; PRAGMA busy_timeout = 0;';
+
 /** The one SQLite file of the data folder. Every statement is prepared once, by its text. */
 export class Database {
   private readonly file: Libsql.Database;
@@ -54,8 +58,7 @@ export class Database {
     // Reports stand there in clear, and sealed vaults for whoever has the time to guess: nothing for the machine's other users.
     mkdirSync(folder, { recursive: true, mode: 0o700 });
     this.file = new Libsql(join(folder, 'kelva.db'));
-    // What has been committed survives a power cut too; envelopes are committed in batches, so this costs little.
-    this.file.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; PRAGMA busy_timeout = 5000;');
+    this.file.exec(`PRAGMA journal_mode = WAL; ${PATIENT}`);
     this.file.exec(SCHEMA);
   }
 
@@ -72,9 +75,30 @@ export class Database {
     return this.prepare(statement, values).run(...values).changes;
   }
 
+  /** Writes what may get lost: it waits neither for the disk nor for another program, and a failure is only logged. */
+  note(statement: string, ...values: Value[]): void {
+    try {
+      this.file.exec(HASTY);
+      this.run(statement, ...values);
+    } catch (error) {
+      console.error(`Not noted: ${(error as Error).message}`);
+    } finally {
+      this.file.exec(PATIENT);
+    }
+  }
+
   /** All of `work` or nothing of it. */
   transaction<Result>(work: () => Result): Result {
-    return this.file.transaction(work).immediate();
+    this.file.exec('BEGIN IMMEDIATE');
+    try {
+      const result = work();
+      this.file.exec('COMMIT');
+      return result;
+    } catch (error) {
+      // A full disk has ended it already; a second end would fail and hide the reason.
+      if (this.file.inTransaction) this.file.exec('ROLLBACK');
+      throw error;
+    }
   }
 
   close(): void {

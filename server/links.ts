@@ -1,5 +1,6 @@
 import type { WebSocket } from 'ws';
 import type { UserId } from '../src/core/transport/protocol.ts';
+import { json } from './border.ts';
 import type { Database } from './database.ts';
 
 /** An authenticated socket: one page or device of an account. */
@@ -130,6 +131,7 @@ export class Links {
    * an offer that several devices answered would never become a link.
    */
   signal(from: Link, to: UserId, data: unknown): void {
+    const frame = json({ t: 'signal', from: from.account, data });
     const speaking = [...(this.accounts.get(from.account) ?? [])].find(link => link.partners.has(to));
     if (speaking && speaking !== from) return;
     const partner = from.partners.get(to) ?? [...(this.accounts.get(to) ?? [])].at(-1);
@@ -139,7 +141,7 @@ export class Links {
     }
     from.partners.set(to, partner);
     partner.partners.set(from.account, from);
-    write(partner.socket, { t: 'signal', from: from.account, data });
+    write(partner.socket, frame);
   }
 
   private presence(id: UserId, viewer: UserId): { id: UserId; online: boolean; lastSeen: number | null } {
@@ -162,7 +164,7 @@ export class Links {
 
   private seen({ account, device }: Link): void {
     const now = Date.now();
-    this.db.run('UPDATE accounts SET last_seen = ? WHERE id = ? AND deleted IS NULL', now, account);
-    if (device) this.db.run('UPDATE devices SET last_seen = ? WHERE account = ? AND id = ?', now, account, device);
+    this.db.note('UPDATE accounts SET last_seen = ? WHERE id = ? AND deleted IS NULL', now, account);
+    if (device) this.db.note('UPDATE devices SET last_seen = ? WHERE account = ? AND id = ?', now, account, device);
   }
 }

@@ -1,7 +1,7 @@
 import { type Envelope, T, type UserId, validateEnvelope } from '../src/core/transport/protocol.ts';
 import { requireNoSanction } from './accounts.ts';
 import { join, part } from './acquaintance.ts';
-import { canonicalId, Quota, Refusal } from './border.ts';
+import { canonicalId, json, Quota, Refusal } from './border.ts';
 import type { Database } from './database.ts';
 import type { Links } from './links.ts';
 
@@ -45,7 +45,7 @@ export class Mailbox {
     return new Promise((settle, refuse) => {
       if (!validateEnvelope(envelope) || !envelope.id) return refuse(new Refusal(400, 'bad_envelope'));
       if (envelope.from !== sender) return refuse(new Refusal(403, 'invalid_sender'));
-      const text = JSON.stringify(envelope);
+      const text = json(envelope, 'bad_envelope');
       if (text.length > ENVELOPE_MAX) return refuse(new Refusal(413, 'bad_envelope'));
       if (this.waiting.push({ sender, envelope, text, settle, refuse }) === 1) setImmediate(() => this.flush());
     });

@@ -21,6 +21,8 @@ try {
   const server = await createServer(settings);
   await server.listen({ port: settings.port, host: settings.host });
   console.log(`Kelva is ready: ${settings.tls ? 'https' : 'http'}://localhost:${(server.server.address() as AddressInfo).port}`);
+  // A fault in one frame, request or timer is that one's alone: what was acknowledged is on disk, and everybody else goes on.
+  process.on('uncaughtException', error => console.error(error));
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, () => server.close().then(() => process.exit(0)));
 } catch (error) {
   console.error(sentence(error as Error) ?? error);

@@ -1,6 +1,6 @@
 import type { FastifyInstance } from 'fastify';
 import type { UserId } from '../src/core/transport/protocol.ts';
-import { fieldsOf, isRecord, Refusal } from './border.ts';
+import { fieldsOf, isRecord, json, Refusal } from './border.ts';
 import type { House } from './house.ts';
 
 const START_LIFE = 120_000;
@@ -111,7 +111,7 @@ export function pairingRoutes(app: FastifyInstance, { links }: House): void {
     const { blob } = fieldsOf(body);
     if (pairing.etat !== 'autorise' && pairing.etat !== 'depose') throw new Refusal(403, 'pairing_not_authorized');
     if (!isRecord(blob)) throw new Refusal(400, 'bad_request');
-    pairing.blob = JSON.stringify(blob);
+    pairing.blob = json(blob);
     move(pairing, 'depose', TRANSFER_LIFE);
     return {};
   });

@@ -3,7 +3,7 @@ import { isIP } from 'node:net';
 import type { FastifyInstance, FastifyRequest } from 'fastify';
 import type { UserId } from '../src/core/transport/protocol.ts';
 import { newToken, profileOf, requireNoSanction } from './accounts.ts';
-import { Challenges, type Fields, fieldsOf, isRecord, Refusal, text } from './border.ts';
+import { Challenges, type Fields, fieldsOf, isRecord, json, Refusal, text } from './border.ts';
 import type { House } from './house.ts';
 import { KEYS_LIMIT } from './vault.ts';
 
@@ -134,7 +134,7 @@ export function passkeyRoutes(app: FastifyInstance, { db }: House): void {
     const { authData, id, key } = readCredential(bytes(attestationObject, 100_000));
     checkAuthenticator(authData, ceremony.rp);
     if (db.get('SELECT 1 FROM passkeys WHERE id = ?', id)) throw new Refusal(409, 'passkey_taken');
-    const sealed = isRecord(wrap) ? JSON.stringify(wrap) : null;
+    const sealed = isRecord(wrap) ? json(wrap) : null;
     db.run(
       'INSERT INTO passkeys VALUES (?, ?, ?, ?, ?, ?, ?, ?)',
       ...[id, account, text(label ?? '', 200), Date.now(), ceremony.rp, key, authData.readUInt32BE(33), sealed],

@@ -3,6 +3,7 @@ import { createHash, generateKeyPairSync, randomBytes, sign as signBytes } from 
 import { statSync, writeFileSync } from 'node:fs';
 import { type IncomingMessage, request } from 'node:http';
 import { join } from 'node:path';
+import Libsql from 'libsql';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import type { WebSocket } from 'ws';
 import { encryptBackup, sign } from '../src/core/transport/crypto.ts';
@@ -251,6 +252,32 @@ describe('relay and mailbox', () => {
       await own.stop();
     }
   });
+});
+
+test('no frame ends the server, and neither does a device that leaves while another program writes to the database', async () => {
+  const [ada, bob] = [await Person.create(server), await Person.create(server)];
+  const [device, other] = [await ada.connect(), await bob.connect()];
+  const nested = (frame: object) => device.send(JSON.stringify(frame).replace('"deep"', '['.repeat(5000) + ']'.repeat(5000)));
+  nested({ t: 'relay', env: { id: 'deep' } });
+  expect(await device.next('error')).toEqual({ t: 'error', code: 'bad_envelope' });
+  nested({ t: 'relay', env: { ...ada.envelope(bob.id, 'x'), more: 'deep' } });
+  expect(await device.next('error')).toMatchObject({ code: 'bad_envelope' });
+  nested({ t: 'signal', to: bob.id, data: 'deep' });
+  expect(await device.next('error')).toMatchObject({ code: 'bad_request' });
+
+  other.send({ t: 'presence:sub', ids: [ada.id] });
+  await other.next('presence:list');
+  const program = new Libsql(join(server.data, 'kelva.db'));
+  program.exec('BEGIN IMMEDIATE');
+  try {
+    const begin = performance.now();
+    await device.close();
+    expect(await other.next('presence')).toMatchObject({ id: ada.id, online: false });
+    await ada.connect();
+    expect(performance.now() - begin).toBeLessThan(2000); // the database waits for 5 s
+  } finally {
+    program.close();
+  }
 });
 
 test('signals of two accounts run between one device of each until one of them leaves', async () => {

@@ -12,7 +12,7 @@ const AUTH_TIMEOUT = 8_000;
 const HEARTBEAT = 30_000;
 const PLATFORMS = ['android', 'ios', 'web'];
 
-const errorFrame = (error: unknown, envId?: unknown): object => {
+const errorFrame = (error: unknown, envId?: string): object => {
   if (!(error instanceof Refusal)) console.error(error);
   const refusal = error instanceof Refusal ? error : new Refusal(500, 'server_error');
   return { t: 'error', code: refusal.message, envId, ...refusal.details };
@@ -29,7 +29,7 @@ function noteDevice({ db }: House, account: UserId, { deviceId, deviceNom, plate
   if (typeof deviceId !== 'string' || !deviceId || deviceId.length > 200) return null;
   const name = typeof deviceNom === 'string' ? deviceNom.slice(0, 100) : '';
   const platform = PLATFORMS.includes(plateforme as string) ? (plateforme as string) : 'web';
-  db.run('INSERT OR REPLACE INTO devices VALUES (?, ?, ?, ?, ?)', account, deviceId, name, platform, Date.now());
+  db.note('INSERT OR REPLACE INTO devices VALUES (?, ?, ?, ?, ?)', account, deviceId, name, platform, Date.now());
   return deviceId;
 }
 
@@ -67,7 +67,8 @@ function serve(house: House, socket: WebSocket): void {
   const handle = (frame: Fields, { account }: Link) => {
     if (frame.t === 'ping') return send({ t: 'pong' });
     if (frame.t === 'relay') {
-      const { id } = fieldsOf(frame.env);
+      const { id: named } = fieldsOf(frame.env);
+      const id = typeof named === 'string' ? named : undefined;
       return mailbox.relay(account, frame.env).then(
         status => send({ t: 'relay:ack', id, status }),
         error => {

@@ -1,5 +1,5 @@
 import type { FastifyInstance } from 'fastify';
-import { fieldsOf, hashOf, isRecord, Refusal, text } from './border.ts';
+import { fieldsOf, hashOf, isRecord, json, Refusal, text } from './border.ts';
 import type { House } from './house.ts';
 
 /** A vault or a key wrap holds every contact with its picture. */
@@ -14,7 +14,7 @@ export function vaultRoutes(app: FastifyInstance, { db }: House): void {
       ? hashOf(text(recoveryHash, 200))
       : db.get<{ recovery: string }>('SELECT recovery FROM vaults WHERE account = ?', account)?.recovery;
     if (!recovery) throw new Refusal(400, 'recovery_hash_required');
-    const sealed = JSON.stringify(blob);
+    const sealed = json(blob);
     const updatedAt = Date.now();
     db.run('INSERT OR REPLACE INTO vaults VALUES (?, ?, ?, ?, ?)', account, recovery, updatedAt, sealed.length, sealed);
     return { updatedAt, size: sealed.length };

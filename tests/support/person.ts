@@ -90,8 +90,8 @@ export class Device {
     });
   }
 
-  send(frame: object): void {
-    const text = JSON.stringify(frame);
+  send(frame: object | string): void {
+    const text = typeof frame === 'string' ? frame : JSON.stringify(frame);
     if (this.socket.readyState === WebSocket.OPEN) this.socket.send(text);
     else this.opened = this.opened.then(() => this.socket.send(text));
   }
