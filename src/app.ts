@@ -1,5 +1,5 @@
 import { installLog, type LogTools } from './core/native/log.ts';
-import { type LienEntrant, lireInvitation, porteInvitation, secretAppairage } from './core/shell/liens.ts';
+import { carriesInvite, type LienEntrant, lireInvitation, secretAppairage } from './core/shell/liens.ts';
 import { App } from './core/store/store.ts';
 import type { ApiError } from './core/transport/net.ts';
 import { APP_BUILD } from './core/transport/protocol.ts';
@@ -110,7 +110,7 @@ async function boot(): Promise<Ui> {
     return true;
   };
   kelvo.traiterLienEntrant(location.hash);
-  if (porteInvitation(location.hash)) cleanAddress();
+  if (carriesInvite(location.hash)) cleanAddress();
 
   void verifierConditions();
   return ui;

@@ -144,8 +144,8 @@ test('a stranger who accepts himself has only asked, and learns no network addre
     expect(await camille.page.evaluate(id => app.contacts.get(id)?.name, stranger.id)).toBe('Toujours inconnu'),
   );
   const links = await camille.page.evaluate(async () => {
-    const { contactsDuServeur } = await load('/src/core/store/people/server-contacts.ts');
-    await contactsDuServeur(app, 0);
+    const { serverContacts } = await load('/src/core/store/people/server-contacts.ts');
+    await serverContacts(app, 0);
     return app.peers!.states();
   });
   expect([await relation(camille, stranger), links, await notices()]).toEqual(['asks', {}, []]);

@@ -60,14 +60,14 @@ test('300 messages that waited arrive once each and in order, with those that co
   await soon(async () => expect(await noe.conversation(ana)).toEqual([...waiting, ...live]));
 
   // The position is behind all of them: another page finds nothing to read again.
-  await soon(async () => expect(await noe.page.evaluate(() => app._courrier.places.length)).toBe(0));
+  await soon(async () => expect(await noe.page.evaluate(() => app._mail.places.length)).toBe(0));
   await noe.reload(false);
   await noe.page.evaluate(() => {
     globalThis.seen = [];
     app.addEventListener('envelope-in', ({ detail }) => globalThis.seen.push(detail.type));
   });
   await noe.connect();
-  await noe.page.waitForFunction(() => app._courrier.aJour);
+  await noe.page.waitForFunction(() => app._mail.upToDate);
   expect(await noe.page.evaluate(() => globalThis.seen.filter(type => type === 'message'))).toEqual([]);
 });
 

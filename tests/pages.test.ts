@@ -57,7 +57,7 @@ test('two pages of one browser show the same, and neither undoes what the other 
   await vi.waitFor(async () => expect(await second.page.evaluate(() => app.chats.size)).toBe(0));
   // A group that is deleted here comes back with its next message, and with all its members
   await first.page.evaluate(id => app.deleteChat(app.createGroupChat({ name: 'Trek', memberIds: [id] }).id), noe.id);
-  await vi.waitFor(async () => expect(await second.page.evaluate(() => app._groupesEffaces.size)).toBe(1));
+  await vi.waitFor(async () => expect(await second.page.evaluate(() => app._deletedGroups.size)).toBe(1));
   const signedOut = second.page.waitForEvent('load');
   await first.page.evaluate(() => app.logout());
   await signedOut;

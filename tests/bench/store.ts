@@ -81,7 +81,7 @@ async function waitingTime(from: Someone, to: Someone): Promise<{ time: number; 
       app.mailboxSeq = position;
     }, position);
     const { time, longest } = await takeIn(to);
-    await to.page.waitForFunction(() => app._courrier.aJour);
+    await to.page.waitForFunction(() => app._mail.upToDate);
     best.time = Math.min(best.time, time);
     best.longest = Math.min(best.longest, longest);
   }

@@ -18,35 +18,35 @@ const motif = (nom: string): string => nom.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&
 const memeId = (a: UserId, b: UserId): boolean => a.toLowerCase() === b.toLowerCase();
 
 /** The entries that can be used, each person once. */
-function citables(valeur: unknown): Mention[] {
-  const gardees = new Map<string, Mention>();
+function quotable(valeur: unknown): Mention[] {
+  const kept = new Map<string, Mention>();
   for (const entree of Array.isArray(valeur) ? valeur : []) {
     const id = texteDe(entree?.id).trim();
     const nom = texteDe(entree?.nom).trim();
     const cle = id.toLowerCase();
-    if (ID.test(id) && nom && !gardees.has(cle)) gardees.set(cle, { id, nom });
+    if (ID.test(id) && nom && !kept.has(cle)) kept.set(cle, { id, nom });
   }
-  return [...gardees.values()];
+  return [...kept.values()];
 }
 
 /** The clean form of a received list. */
 export function mentionsValide(valeur: unknown): Mention[] {
-  return citables(valeur)
+  return quotable(valeur)
     .slice(0, MENTIONS_MAX)
     .map(({ id, nom }) => ({ id, nom: nom.slice(0, MENTION_NOM_MAX) }));
 }
 
 /** The members whom a text cites as "@" and their name. One "@" cites one person: the one with the longest name that fits. */
 export function mentionsDepuisTexte(texte: unknown, membres: unknown): Mention[] {
-  const cherche = texteDe(texte);
+  const sought = texteDe(texte);
   const mentions: Mention[] = [];
-  if (!cherche.includes('@')) return mentions;
-  const prises = new Set<number>();
-  for (const membre of citables(membres).sort((a, b) => b.nom.length - a.nom.length)) {
+  if (!sought.includes('@')) return mentions;
+  const taken = new Set<number>();
+  for (const membre of quotable(membres).sort((a, b) => b.nom.length - a.nom.length)) {
     const citation = new RegExp(`(?<!${MOT})@${motif(membre.nom)}(?!${MOT})`, 'giu');
-    const places = [...cherche.matchAll(citation)].map(({ index }) => index);
-    if (places.every(place => prises.has(place))) continue;
-    for (const place of places) prises.add(place);
+    const places = [...sought.matchAll(citation)].map(({ index }) => index);
+    if (places.every(place => taken.has(place))) continue;
+    for (const place of places) taken.add(place);
     mentions.push(membre);
     if (mentions.length === MENTIONS_MAX) break;
   }
@@ -80,22 +80,22 @@ export function doitNotifierMention({
 
 /** Cuts a text at the names that it cites; the pieces joined are the text. */
 export function segmentsMentions(texte: unknown, mentions: unknown): Segment[] {
-  const entier = texteDe(texte);
-  const citees = mentionsValide(mentions);
-  if (!entier || !citees.length) return [{ texte: entier, mention: null }];
+  const whole = texteDe(texte);
+  const mentioned = mentionsValide(mentions);
+  if (!whole || !mentioned.length) return [{ texte: whole, mention: null }];
   const segments: Segment[] = [];
   let fin = 0;
-  const ordinaire = (jusque: number) => {
-    if (jusque > fin) segments.push({ texte: entier.slice(fin, jusque), mention: null });
+  const ordinaire = (upTo: number) => {
+    if (upTo > fin) segments.push({ texte: whole.slice(fin, upTo), mention: null });
   };
-  const citation = new RegExp(`@(${citees.map(({ nom }) => motif(nom)).join('|')})(?!${MOT})`, 'giu');
-  for (const { 0: cite, 1: nom = '', index } of entier.matchAll(citation)) {
-    const mention = citees.find(citee => citee.nom.toLowerCase() === nom.toLowerCase());
+  const citation = new RegExp(`@(${mentioned.map(({ nom }) => motif(nom)).join('|')})(?!${MOT})`, 'giu');
+  for (const { 0: cite, 1: nom = '', index } of whole.matchAll(citation)) {
+    const mention = mentioned.find(mentionedOne => mentionedOne.nom.toLowerCase() === nom.toLowerCase());
     if (!mention) continue;
     ordinaire(index);
     segments.push({ texte: cite, mention });
     fin = index + cite.length;
   }
-  ordinaire(entier.length);
+  ordinaire(whole.length);
   return segments;
 }

@@ -6,7 +6,7 @@ export interface Capsule {
 
 export const CAPSULE_TEXTE_MAX = 2000;
 const JOUR = 86_400_000;
-const HEURE = 3_600_000;
+const HOUR = 3_600_000;
 const MINUTE = 60_000;
 /** How long after its opening a capsule can still be read. */
 const CAPSULE_MARGE_RECEPTION = 365 * JOUR;
@@ -18,11 +18,11 @@ const horloge = (maintenant?: number): number => (Number.isFinite(maintenant) ? 
 /** The clean form of a capsule, or null. */
 export function capsuleValide(valeur: unknown, maintenant?: number): Capsule | null {
   const { texte, openAt } = (valeur ?? {}) as Partial<Capsule>;
-  const propre = typeof texte === 'string' ? texte.trim() : '';
-  if (!propre || propre.length > CAPSULE_TEXTE_MAX) return null;
+  const own = typeof texte === 'string' ? texte.trim() : '';
+  if (!own || own.length > CAPSULE_TEXTE_MAX) return null;
   if (typeof openAt !== 'number' || !Number.isFinite(openAt)) return null;
   const attente = openAt - horloge(maintenant);
-  return attente < -CAPSULE_MARGE_RECEPTION || attente > CAPSULE_HORIZON_MAX ? null : { texte: propre, openAt };
+  return attente < -CAPSULE_MARGE_RECEPTION || attente > CAPSULE_HORIZON_MAX ? null : { texte: own, openAt };
 }
 
 export function capsuleOuverte(capsule: unknown, maintenant?: number): boolean {
@@ -41,9 +41,9 @@ export function restantCapsule(capsule: Partial<Capsule> | null | undefined, mai
 export function libelleRestantCapsule(ms: number): string {
   if (!Number.isFinite(ms) || ms <= 0) return '0 min';
   const jours = Math.floor(ms / JOUR);
-  const heures = Math.floor((ms % JOUR) / HEURE);
+  const heures = Math.floor((ms % JOUR) / HOUR);
   if (jours) return heures ? `${jours} j ${heures} h` : `${jours} j`;
-  const minutes = Math.ceil((ms % HEURE) / MINUTE);
+  const minutes = Math.ceil((ms % HOUR) / MINUTE);
   if (!heures) return `${minutes} min`;
   if (minutes === 60) return `${heures + 1} h`;
   return minutes ? `${heures} h ${minutes} min` : `${heures} h`;

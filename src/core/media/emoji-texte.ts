@@ -1,18 +1,18 @@
 /** A piece of a text: one emoji, or everything between two of them. */
-export interface Troncon {
+export interface Stretch {
   texte: string;
   emoji: boolean;
 }
 
 /** Building one costs more than a bubble. */
-const SEGMENTEUR = 'Segmenter' in Intl ? new Intl.Segmenter(undefined, { granularity: 'grapheme' }) : null;
+const SEGMENTER = 'Segmenter' in Intl ? new Intl.Segmenter(undefined, { granularity: 'grapheme' }) : null;
 /** What only emoji hold. */
 const EMOJI = /\p{Extended_Pictographic}|\p{Regional_Indicator}|\u20E3/u;
 
 /** The characters as people count them. */
 export function graphemes(texte?: string | null): string[] {
-  const entier = texte ?? '';
-  return SEGMENTEUR ? Array.from(SEGMENTEUR.segment(entier), ({ segment }) => segment) : [...entier];
+  const whole = texte ?? '';
+  return SEGMENTER ? Array.from(SEGMENTER.segment(whole), ({ segment }) => segment) : [...whole];
 }
 
 export function estEmojiSegment(segment?: string | null): boolean {
@@ -22,20 +22,20 @@ export function estEmojiSegment(segment?: string | null): boolean {
 /** Whether a text is one emoji and nothing else. */
 export function estEmojiSeul(texte?: string | null): boolean {
   if (!estEmojiSegment(texte)) return false;
-  const visibles = graphemes(texte).filter(segment => segment.trim());
-  return visibles.length === 1 && estEmojiSegment(visibles[0]);
+  const visibleOnes = graphemes(texte).filter(segment => segment.trim());
+  return visibleOnes.length === 1 && estEmojiSegment(visibleOnes[0]);
 }
 
 /** Cuts a text around its emoji; the pieces joined are the text. */
-export function decouperTexteEmojis(texte?: string | null): Troncon[] {
+export function decouperTexteEmojis(texte?: string | null): Stretch[] {
   if (!texte) return [];
   if (!estEmojiSegment(texte)) return [{ texte, emoji: false }];
-  const troncons: Troncon[] = [];
+  const stretches: Stretch[] = [];
   for (const segment of graphemes(texte)) {
     const emoji = estEmojiSegment(segment);
-    const dernier = troncons.at(-1);
-    if (emoji || !dernier || dernier.emoji) troncons.push({ texte: segment, emoji });
+    const dernier = stretches.at(-1);
+    if (emoji || !dernier || dernier.emoji) stretches.push({ texte: segment, emoji });
     else dernier.texte += segment;
   }
-  return troncons;
+  return stretches;
 }

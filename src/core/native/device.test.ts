@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { db } from '../transport/db.ts';
-import { appareil, nomLisible, plateformeDe } from './device.ts';
+import { appareil, platformOf, readableName } from './device.ts';
 
 test('a device makes its id once and keeps its name', async () => {
   await db.kvSet('deviceNom', 'Windows · Edge');
@@ -17,6 +17,6 @@ test.each([
   ['Mozilla/5.0 (X11; Linux x86_64; rv:130.0) Gecko/20100101 Firefox/130.0', 'web', 'Linux · Firefox'],
   ['curl', 'web', 'Inconnu · Navigateur'],
 ])('%s', (agent, plateforme, nom) => {
-  expect(plateformeDe(agent)).toBe(plateforme);
-  expect(nomLisible(agent, plateformeDe(agent))).toBe(nom);
+  expect(platformOf(agent)).toBe(plateforme);
+  expect(readableName(agent, platformOf(agent))).toBe(nom);
 });

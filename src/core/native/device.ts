@@ -3,15 +3,15 @@ import type { DeviceIdentity } from '../transport/net.ts';
 import { uuid } from '../transport/protocol.ts';
 import { nativeDisponible } from './native.ts';
 
-type Plateforme = DeviceIdentity['plateforme'];
+type Platform = DeviceIdentity['plateforme'];
 
 // The first match wins: Edge and Opera also call themselves Chrome, and Chrome calls itself Safari.
-const SYSTEMES: [RegExp, string][] = [
+const SYSTEMS: [RegExp, string][] = [
   [/windows/i, 'Windows'],
   [/mac os x|macintosh/i, 'macOS'],
   [/linux/i, 'Linux'],
 ];
-const NAVIGATEURS: [RegExp, string][] = [
+const BROWSERS: [RegExp, string][] = [
   [/edg\//i, 'Edge'],
   [/opr\/|opera/i, 'Opera'],
   [/firefox\//i, 'Firefox'],
@@ -19,23 +19,23 @@ const NAVIGATEURS: [RegExp, string][] = [
   [/safari\//i, 'Safari'],
 ];
 
-const reconnaitre = (agent: string, noms: [RegExp, string][], sinon: string): string =>
+const recognise = (agent: string, noms: [RegExp, string][], sinon: string): string =>
   noms.find(([signe]) => signe.test(agent))?.[1] ?? sinon;
 
-export function plateformeDe(agent: string): Plateforme {
+export function platformOf(agent: string): Platform {
   if (nativeDisponible() || /android/i.test(agent)) return 'android';
   return /iphone|ipad|ipod/i.test(agent) ? 'ios' : 'web';
 }
 
 /** A name that a person recognises in the list of devices, such as "Android · Chrome". */
-export function nomLisible(agent: string, plateforme: Plateforme): string {
-  const systeme = { android: 'Android', ios: 'iOS', web: '' }[plateforme] || reconnaitre(agent, SYSTEMES, 'Inconnu');
-  return `${systeme} · ${reconnaitre(agent, NAVIGATEURS, 'Navigateur')}`;
+export function readableName(agent: string, plateforme: Platform): string {
+  const systeme = { android: 'Android', ios: 'iOS', web: '' }[plateforme] || recognise(agent, SYSTEMS, 'Inconnu');
+  return `${systeme} · ${recognise(agent, BROWSERS, 'Navigateur')}`;
 }
 
 async function garde(cle: string, nouveau: () => string): Promise<string> {
-  const connu = await db.kvGet<string>(cle);
-  if (connu) return connu;
+  const known = await db.kvGet<string>(cle);
+  if (known) return known;
   const valeur = nouveau();
   await db.kvSet(cle, valeur);
   return valeur;
@@ -43,9 +43,9 @@ async function garde(cle: string, nouveau: () => string): Promise<string> {
 
 async function lire(): Promise<DeviceIdentity> {
   const agent = navigator.userAgent;
-  const plateforme = plateformeDe(agent);
+  const plateforme = platformOf(agent);
   const id = await garde('deviceId', () => uuid().replaceAll('-', ''));
-  return { id, nom: await garde('deviceNom', () => nomLisible(agent, plateforme)), plateforme };
+  return { id, nom: await garde('deviceNom', () => readableName(agent, plateforme)), plateforme };
 }
 
 let lecture: Promise<DeviceIdentity> | null = null;

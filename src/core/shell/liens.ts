@@ -11,7 +11,7 @@ export function secretAppairage(fragment: string): string | null {
 }
 
 /** Whether the address carries an invitation, valid or not, which then leaves the address bar. */
-export function porteInvitation(fragment: string): boolean {
+export function carriesInvite(fragment: string): boolean {
   return /[#?&](add|join)=/i.test(fragment);
 }
 

@@ -1,17 +1,17 @@
 import { db, STORES } from '../transport/db.ts';
 import { type ChatId, dmChatId, type UserId } from '../transport/protocol.ts';
-import { AVANCE_MAX } from './clocks.ts';
+import { AHEAD_MAX } from './clocks.ts';
 import { refusal } from './errors.ts';
 import { type Etiquette, etiquetteValide } from './etiquettes.ts';
 import type { App } from './store.ts';
 import type { Chat } from './types.ts';
 
-/** The key under which `App._groupesEffaces` is kept. */
-export const GROUPES_EFFACES = 'groupesEffaces';
+/** The key under which `App._deletedGroups` is kept. */
+export const DELETED_GROUPS = 'groupesEffaces';
 
 export async function _loadChats(app: App): Promise<void> {
   app.chats = new Map((await db.getAll(STORES.CHATS)).map(chat => [chat.id, chat]));
-  app._groupesEffaces = await db.kvGet(GROUPES_EFFACES, new Map());
+  app._deletedGroups = await db.kvGet(DELETED_GROUPS, new Map());
 }
 
 export function chatsList(app: App, { archived = false }: { archived?: boolean } = {}): Chat[] {
@@ -63,7 +63,7 @@ export function dateSetting(chat: Chat, setting: Setting): number {
  * cannot be right counts for none: it would keep out every later change.
  */
 export function settingHolds(chat: Chat, setting: Setting, at: unknown): boolean {
-  if (typeof at !== 'number' || at > Date.now() + AVANCE_MAX) return true;
+  if (typeof at !== 'number' || at > Date.now() + AHEAD_MAX) return true;
   if (at < (chat.setAt?.[setting] ?? 0)) return false;
   chat.setAt = { ...chat.setAt, [setting]: at };
   return true;
@@ -95,11 +95,11 @@ export async function archiveChat(app: App, chatId: ChatId, archived = true): Pr
 
 export async function etiqueterChat(app: App, chatId: ChatId, etiquette: string | null | undefined): Promise<Etiquette | null> {
   const chat = targetChat(app, chatId);
-  const choisie = etiquette ? etiquetteValide(etiquette) : null;
-  if (etiquette && !choisie) throw refusal('etiquette_inconnue', 'étiquette inconnue');
-  if (choisie) chat.etiquette = choisie;
+  const chosen = etiquette ? etiquetteValide(etiquette) : null;
+  if (etiquette && !chosen) throw refusal('etiquette_inconnue', 'étiquette inconnue');
+  if (chosen) chat.etiquette = chosen;
   else delete chat.etiquette;
   await app._persistChat(chat);
   app._announce('chats', { chatId });
-  return choisie;
+  return chosen;
 }

@@ -1,4 +1,4 @@
 /** More than two clocks differ that are both right. */
-export const ECART_MAX = 10 * 60_000;
+export const SKEW_MAX = 10 * 60_000;
 /** The furthest off that a clock is by mistake: it shows the time of another zone. */
-export const AVANCE_MAX = 26 * 3_600_000;
+export const AHEAD_MAX = 26 * 3_600_000;

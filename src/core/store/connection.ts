@@ -4,15 +4,15 @@ import { type ApiError, Net, type NetEvents } from '../transport/net.ts';
 import type { UserId } from '../transport/protocol.ts';
 import { PeerManager } from '../transport/rtc.ts';
 import { TransferManager } from '../transport/transfer.ts';
-import { compteLocal } from './proprietaire.ts';
+import { localAccount } from './proprietaire.ts';
 import type { App } from './store.ts';
 import type { Contact, IceServerEntry, ServerConfig } from './types.ts';
 
-const ICE_FRAIS = 30 * 60_000;
-const NOUVEL_ESSAI = 20_000;
+const ICE_FRESH = 30 * 60_000;
+const NEXT_ATTEMPT = 20_000;
 
 /** For steps that must not hold up or end what follows them. */
-async function sansBloquer(travail: () => Promise<unknown>): Promise<void> {
+async function withoutBlocking(travail: () => Promise<unknown>): Promise<void> {
   try {
     await travail();
   } catch (error) {
@@ -47,11 +47,11 @@ export function _net(app: App): Net {
     const contact = onPresence(app, frame);
     if (!contact) return;
     // The server answers for all contacts at once: they are written at once too.
-    if (!seen.size) queueMicrotask(() => void sansBloquer(() => keepPresence(app, seen)));
+    if (!seen.size) queueMicrotask(() => void withoutBlocking(() => keepPresence(app, seen)));
     seen.add(contact);
   });
-  on('profile', profile => void sansBloquer(() => app._applyProfile(profile, false)));
-  on('envelope', ({ env, seq }) => void sansBloquer(() => app._onEnvelope(env, null, seq)));
+  on('profile', profile => void withoutBlocking(() => app._applyProfile(profile, false)));
+  on('envelope', ({ env, seq }) => void withoutBlocking(() => app._onEnvelope(env, null, seq)));
   on('call-declined', frame => app._announce('call-declined', frame));
   on('pair-join', frame => app._announce('pair-join', frame));
   return net;
@@ -67,28 +67,28 @@ function endAccess(app: App, net: Net): void {
 }
 
 export async function connect(app: App): Promise<App> {
-  compteLocal(app);
+  localAccount(app);
   const net = app._net();
   if (!net.isOnline) app._setStatus('connecting');
   prepareDirectLinks(app, net);
-  if (!app.token) await app.login().catch(error => essayerPlusTard(app, net, error));
+  if (!app.token) await app.login().catch(error => tryLater(app, net, error));
   if (app.net !== net || !app.me) return app;
   prepareDirectLinks(app, net);
   const started = await net.connect({ token: app.token, id: app.me.id, device: app.device });
   // The socket that is already there announces nothing.
   if (!started && net.isOnline && app.net === net) app._setStatus('online');
-  void sansBloquer(() => app._entretienStockage());
+  void withoutBlocking(() => app._entretienStockage());
   return app;
 }
 
 /** The link comes back by itself once it has a token; until then a server that does not answer is asked again from here. */
-function essayerPlusTard(app: App, net: Net, error: ApiError): never {
-  const courrier = app._courrier;
-  clearTimeout(courrier.minuteurConnexion);
+function tryLater(app: App, net: Net, error: ApiError): never {
+  const mail = app._mail;
+  clearTimeout(mail.connectionTimer);
   if (error.offline || (error.status ?? 0) >= 500) {
-    courrier.minuteurConnexion = setTimeout(() => {
+    mail.connectionTimer = setTimeout(() => {
       if (app.net === net && app.me && !app.token) app.connect().catch(() => {}); // which has planned the next attempt
-    }, NOUVEL_ESSAI);
+    }, NEXT_ATTEMPT);
   }
   throw error;
 }
@@ -104,7 +104,7 @@ function prepareDirectLinks(app: App, net: Net): void {
     iceServers: app.serverConfig?.iceServers,
     accepte: peerId => app.peers === peers && mayBeLinked(app, peerId),
     identity: {
-      sign: text => sign(compteLocal(app).identity.sign.private, text),
+      sign: text => sign(localAccount(app).identity.sign.private, text),
       verify: async (peerId, text, signature) => {
         const key = app.findContact(peerId)?.signPub;
         return !!key && verify(key, text, signature);
@@ -144,12 +144,12 @@ async function onReady(app: App, net: Net, frame: ServerConfig): Promise<void> {
   app._setStatus('online');
   // The answers warm the direct links: one to each contact who is there, not hundreds to those who are not.
   net.subscribePresence([...app.contacts.keys()]);
-  void sansBloquer(() => app._syncBinding());
-  void sansBloquer(() => app.refreshContactKeys());
-  void sansBloquer(() => app._repeatBlocks());
-  await sansBloquer(() => app.pullMailbox());
-  await sansBloquer(() => app._flushOutbox());
-  await sansBloquer(() => app.reprendreDepots());
+  void withoutBlocking(() => app._syncBinding());
+  void withoutBlocking(() => app.refreshContactKeys());
+  void withoutBlocking(() => app._repeatBlocks());
+  await withoutBlocking(() => app.pullMailbox());
+  await withoutBlocking(() => app._flushOutbox());
+  await withoutBlocking(() => app.reprendreDepots());
 }
 
 /** Returns the contact whose record has changed. */
@@ -176,7 +176,7 @@ async function keepPresence(app: App, seen: Set<Contact>): Promise<void> {
   await db.putMany(STORES.CONTACTS, contacts);
 }
 
-export async function refreshIceServers(app: App, { maxAge = ICE_FRAIS }: { maxAge?: number } = {}): Promise<IceServerEntry[]> {
+export async function refreshIceServers(app: App, { maxAge = ICE_FRESH }: { maxAge?: number } = {}): Promise<IceServerEntry[]> {
   const now = Date.now();
   const held = app.serverConfig?.iceServers;
   if (held?.length && now - app.iceFetchedAt < maxAge) return held;

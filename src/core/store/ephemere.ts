@@ -1,12 +1,12 @@
 import type { Chat, Message } from './types.ts';
 
-type Reglage = Chat['ephemere'] | null;
+type SettingOf = Chat['ephemere'] | null;
 
 /** How long messages can be made to live, in ms; 0 keeps them. */
 export const DUREES = [0, 86_400_000, 604_800_000, 7_776_000_000] as const;
-type Duree = (typeof DUREES)[number];
+type Duration = (typeof DUREES)[number];
 
-const NOMS: Record<Duree, { cle: string; libelle: string }> = {
+const NOMS: Record<Duration, { cle: string; libelle: string }> = {
   0: { cle: 'ephemere.off', libelle: '' },
   86400000: { cle: 'ephemere.24h', libelle: '24 heures' },
   604800000: { cle: 'ephemere.7j', libelle: '7 jours' },
@@ -14,7 +14,7 @@ const NOMS: Record<Duree, { cle: string; libelle: string }> = {
 };
 
 /** One of the durations; whatever is none of them is off. */
-export function dureeValide(valeur: unknown): Duree {
+export function dureeValide(valeur: unknown): Duration {
   return DUREES.find(duree => duree === Number(valeur)) ?? 0;
 }
 
@@ -23,16 +23,16 @@ export function actif(chat: Pick<Chat, 'ephemere'> | null | undefined): boolean 
 }
 
 /** Whether a message has outlived its time. Those written before the window began stay. */
-export function expire({ ts }: Pick<Message, 'ts'>, reglage: Reglage | undefined, maintenant: number): boolean {
-  const fenetre = bornes(reglage, maintenant);
+export function expire({ ts }: Pick<Message, 'ts'>, settingOf: SettingOf | undefined, maintenant: number): boolean {
+  const fenetre = bornes(settingOf, maintenant);
   return fenetre !== null && ts >= fenetre.debut && ts <= fenetre.fin;
 }
 
 /** The times, both included, of the messages that have outlived theirs; null while there can be none. */
-export function bornes(reglage: Reglage | undefined, maintenant: number): { debut: number; fin: number } | null {
-  if (!reglage?.duree || !Number.isFinite(reglage.depuis)) return null;
-  const fin = maintenant - reglage.duree;
-  return fin < reglage.depuis ? null : { debut: reglage.depuis, fin };
+export function bornes(settingOf: SettingOf | undefined, maintenant: number): { debut: number; fin: number } | null {
+  if (!settingOf?.duree || !Number.isFinite(settingOf.depuis)) return null;
+  const fin = maintenant - settingOf.duree;
+  return fin < settingOf.depuis ? null : { debut: settingOf.depuis, fin };
 }
 
 export const libelle = (ms: unknown): string => NOMS[dureeValide(ms)].libelle;

@@ -108,7 +108,7 @@ export const ownMessage = (app: App, chatId: ChatId) =>
   }) satisfies Partial<Message>;
 
 /** The preview of a message: the one rule for every writer of `Chat.lastMessage`. */
-export function apercuDe(message: Message): LastMessage {
+export function previewOf(message: Message): LastMessage {
   const { text, kind, ts, senderId, attachment, contact, position, mentions, deleted } = message;
   const preview: LastMessage = {
     text,
@@ -157,7 +157,7 @@ export async function _appendMessage(app: App, message: Message, change?: (chat:
   if (chat) {
     chat.updatedAt = Math.max(chat.updatedAt || 0, stored.ts);
     if (!chat.lastMessage || (stored.ts >= chat.lastMessage.ts && isLastOfItsInstant(list, stored))) {
-      chat.lastMessage = apercuDe(stored);
+      chat.lastMessage = previewOf(stored);
     }
     change?.(chat);
     void keepChat(app, chat); // the next message of a full mailbox need not wait for this one's preview
@@ -200,7 +200,7 @@ async function write(app: App, message: Message, patch: Partial<Message>): Promi
   const preview = chat?.lastMessage;
   if (!preview || preview.ts !== message.ts || preview.senderId !== message.senderId) return;
   if (!isLastOfItsInstant(messagesOf(app, message.chatId), message)) return;
-  const renewed = apercuDe(message);
+  const renewed = previewOf(message);
   if (JSON.stringify(renewed) === JSON.stringify(preview)) return;
   chat.lastMessage = renewed;
   await app._persistChat(chat);
@@ -237,7 +237,7 @@ export function _systemMessage(
 }
 
 /** Shows a message as another page has stored it; without `stored`, it has deleted the message. */
-export function reprendreMessage(app: App, chatId: ChatId, id: string, stored: Message | undefined): void {
+export function takeUpMessage(app: App, chatId: ChatId, id: string, stored: Message | undefined): void {
   const list = app.messages.get(chatId);
   if (!list) return;
   const at = list.findLastIndex(message => message.id === id);
@@ -245,7 +245,7 @@ export function reprendreMessage(app: App, chatId: ChatId, id: string, stored: M
     if (at >= 0) list.splice(at, 1);
     app._announce('messages-purges', { chatId, n: 1 });
   } else if (at >= 0) {
-    renouveler(list[at]!, stored);
+    renew(list[at]!, stored);
     app._announce('message-update', { chatId, message: list[at]! });
   } else {
     const place = placeOf(list, stored);
@@ -256,7 +256,7 @@ export function reprendreMessage(app: App, chatId: ChatId, id: string, stored: M
 }
 
 /** Gives a record in use the content of a newer one: whoever holds it sees the change. */
-export function renouveler<T extends object>(record: T, newer: T): void {
+export function renew<T extends object>(record: T, newer: T): void {
   for (const key of Object.keys(record)) if (!(key in newer)) delete record[key as keyof T];
   Object.assign(record, newer);
 }
@@ -271,13 +271,13 @@ export async function findMessage(app: App, chatId: ChatId | null, msgId: string
 }
 
 /** Changes a message after reading it, one change after the other: what two of them add is never lost. */
-export function changerMessage(
+export function changeMessage(
   app: App,
   chatId: ChatId | null,
   msgId: string,
   changement: (message: Message) => Partial<Message> | null,
 ): Promise<void> {
-  return app._courrier.etats.inOrder(msgId, async () => {
+  return app._mail.states.inOrder(msgId, async () => {
     const message = await findMessage(app, chatId, msgId);
     const patch = message && changement(message);
     if (patch) await app._patchMessage(message.chatId, msgId, patch);

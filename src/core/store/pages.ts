@@ -1,45 +1,45 @@
 /** Keeps the memory of this page current with what the browser's other pages write into the database. */
 import { db, STORES } from '../transport/db.ts';
 import { type Change, onOtherPages, settled } from '../transport/pages.ts';
-import { GROUPES_EFFACES } from './chats.ts';
-import { renouveler, reprendreMessage } from './messages.ts';
+import { DELETED_GROUPS } from './chats.ts';
+import { renew, takeUpMessage } from './messages.ts';
 import { Queues } from './queues.ts';
 import { DEFAULT_SETTINGS } from './settings.ts';
 import { isSeen } from './sight.ts';
 import type { App } from './store.ts';
 
 /** What changes while this page still loads is read after it: the loading may have passed it already. */
-export function suivreLesPages(app: App, chargement: Promise<void>): void {
+export function followPages(app: App, chargement: Promise<void>): void {
   const lectures = new Queues();
   const lire = (sujet: string, reprise: () => Promise<void>) =>
     lectures.inOrder(sujet, reprise).catch(error => console.warn('[kelvo] changement d’une autre page non repris', sujet, error));
   onOtherPages(async changes => {
     await chargement;
     const messages = changes.filter(({ chatId }) => chatId && app.messages.has(chatId));
-    if (messages.length) void lire(STORES.MESSAGES, () => reprendreMessages(app, messages));
+    if (messages.length) void lire(STORES.MESSAGES, () => takeUpMessages(app, messages));
     for (const change of changes) {
-      if (change.store !== STORES.MESSAGES) void lire(`${change.store} ${change.key}`, () => reprendre(app, change));
+      if (change.store !== STORES.MESSAGES) void lire(`${change.store} ${change.key}`, () => takeUp(app, change));
     }
   });
 }
 
 /** Together: an import or a deletion brings thousands, and the other page waits for the database while this one reads. */
-async function reprendreMessages(app: App, changes: Change[]): Promise<void> {
+async function takeUpMessages(app: App, changes: Change[]): Promise<void> {
   const ids = changes.map(({ key }) => key);
   const stored = await settled(changes, () => db.getMany(STORES.MESSAGES, ids));
-  for (const [index, { chatId, key }] of changes.entries()) reprendreMessage(app, chatId!, key, stored[index]);
+  for (const [index, { chatId, key }] of changes.entries()) takeUpMessage(app, chatId!, key, stored[index]);
 }
 
-async function reprendre(app: App, change: Change): Promise<void> {
+async function takeUp(app: App, change: Change): Promise<void> {
   const { store, key } = change;
-  if (store === STORES.KV) return reprendreValeur(app, key, await settled([change], () => db.kvGet(key)));
+  if (store === STORES.KV) return takeUpValue(app, key, await settled([change], () => db.kvGet(key)));
   if (store === STORES.CONTACTS) {
-    actualiser(app.contacts, key, await settled([change], () => db.get(STORES.CONTACTS, key)));
+    refresh(app.contacts, key, await settled([change], () => db.get(STORES.CONTACTS, key)));
     if (!app.contacts.has(key)) app.peers?.close(key);
     return app._announce('contacts');
   }
   const stored = await settled([change], () => db.get(STORES.CHATS, key));
-  actualiser(app.chats, key, stored);
+  refresh(app.chats, key, stored);
   if (!stored) {
     app.messages.delete(key);
     return app._announce('chats', { chatId: key, supprime: true });
@@ -49,19 +49,19 @@ async function reprendre(app: App, change: Change): Promise<void> {
   app._announce('chats', { chatId: key });
 }
 
-function actualiser<T extends object>(records: Map<string, T>, key: string, stored: T | undefined): void {
+function refresh<T extends object>(records: Map<string, T>, key: string, stored: T | undefined): void {
   const held = records.get(key);
   if (!stored) records.delete(key);
-  else if (held) renouveler(held, stored);
+  else if (held) renew(held, stored);
   else records.set(key, stored);
 }
 
-function reprendreValeur(app: App, key: string, value: any): void {
+function takeUpValue(app: App, key: string, value: any): void {
   if (key === 'settings') {
     app.settings = { ...DEFAULT_SETTINGS, ...value };
     app._announce('settings', app.settings);
-  } else if (key === GROUPES_EFFACES) {
-    app._groupesEffaces = value ?? new Map();
+  } else if (key === DELETED_GROUPS) {
+    app._deletedGroups = value ?? new Map();
   } else if (value?.id !== app.me?.id) {
     location.reload(); // signed out, or into another account
   } else if (app.me) {

@@ -30,12 +30,12 @@ export function normaliserPoignee(valeur: unknown): string {
 }
 
 /** Letters, digits and single separators between them. */
-const FORME = /^[a-z0-9]+(?:[._-][a-z0-9]+)*$/;
+const SHAPE = /^[a-z0-9]+(?:[._-][a-z0-9]+)*$/;
 
 export function poigneeValide(valeur: unknown): boolean {
   const poignee = normaliserPoignee(valeur);
   return (
-    poignee.length >= POIGNEE_MIN && poignee.length <= POIGNEE_MAX && FORME.test(poignee) && !POIGNEES_RESERVEES.has(poignee)
+    poignee.length >= POIGNEE_MIN && poignee.length <= POIGNEE_MAX && SHAPE.test(poignee) && !POIGNEES_RESERVEES.has(poignee)
   );
 }
 

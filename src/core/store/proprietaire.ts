@@ -8,34 +8,34 @@ import { db, STORES } from '../transport/db.ts';
 import type { App } from './store.ts';
 import type { Account } from './types.ts';
 
-const PROPRIETAIRE = 'proprietaire';
+const OWNER = 'proprietaire';
 /** What belongs to the device and not to an account. */
-const APPAREIL = ['deviceId', 'deviceNom'];
+const OF_THE_DEVICE = ['deviceId', 'deviceNom'];
 
 /** The account that is signed in. */
-export function compteLocal(app: App): Account {
+export function localAccount(app: App): Account {
   if (!app.me) throw new Error('aucun compte local');
   return app.me;
 }
 
-export async function noterProprietaire(signPub: PublicJwk): Promise<void> {
-  await db.kvSet(PROPRIETAIRE, await keyThumbprint(signPub));
+export async function rememberOwner(signPub: PublicJwk): Promise<void> {
+  await db.kvSet(OWNER, await keyThumbprint(signPub));
 }
 
 /**
  * Whether another account's records have to go before the account of this key (null: a new account) can live here.
  * Fails with "autre_compte" until the person has agreed to it.
  */
-export async function doitEffacer(app: App, signPub: PublicJwk | null, effacer = false): Promise<boolean> {
-  const proprietaire = app.me ? await keyThumbprint(app.me.identity.sign.public) : await db.kvGet<string>(PROPRIETAIRE);
-  if (!proprietaire || (signPub && (await keyThumbprint(signPub)) === proprietaire)) return false;
+export async function mustErase(app: App, signPub: PublicJwk | null, effacer = false): Promise<boolean> {
+  const owner = app.me ? await keyThumbprint(app.me.identity.sign.public) : await db.kvGet<string>(OWNER);
+  if (!owner || (signPub && (await keyThumbprint(signPub)) === owner)) return false;
   if (effacer) return true;
   throw Object.assign(new Error('cet appareil garde les données d’un autre compte'), { code: 'autre_compte' });
 }
 
 /** Erases the former account's records, on disk and in memory. */
-export async function effacerAncienCompte(app: App): Promise<void> {
-  const appareil = await Promise.all(APPAREIL.map(async k => ({ k, v: await db.kvGet(k) })));
+export async function eraseFormerAccount(app: App): Promise<void> {
+  const appareil = await Promise.all(OF_THE_DEVICE.map(async k => ({ k, v: await db.kvGet(k) })));
   await app.wipeAll();
   await db.putMany(
     STORES.KV,

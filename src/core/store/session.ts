@@ -2,8 +2,8 @@
 
 import { appareil } from '../native/device.ts';
 import { db } from '../transport/db.ts';
-import { suivreLesPages } from './pages.ts';
-import { noterProprietaire } from './proprietaire.ts';
+import { followPages } from './pages.ts';
+import { rememberOwner } from './proprietaire.ts';
 import { DEFAULT_SETTINGS } from './settings.ts';
 import type { App } from './store.ts';
 import type { Account, Settings } from './types.ts';
@@ -12,7 +12,7 @@ const PURGE_INTERVAL = 60_000;
 
 export async function init(app: App): Promise<Account | null> {
   const chargement = charger(app);
-  suivreLesPages(app, chargement);
+  followPages(app, chargement);
   await chargement;
   // What could not be deleted now is met again by the next purge.
   const purge = () => app._purgerEphemeres().catch(() => {});
@@ -44,7 +44,7 @@ async function charger(app: App): Promise<void> {
 /** Ends every link of the account; a later connection builds them again. */
 function closeLinks(app: App): void {
   app._stopDeliveryWatch();
-  app._courrier.arreter();
+  app._mail.arreter();
   app.net?.disconnect();
   app.peers?.closeAll();
   app.net = null;
@@ -65,7 +65,7 @@ export async function logout(app: App): Promise<void> {
   closeLinks(app);
   app.me = null;
   app.token = null;
-  if (me) await noterProprietaire(me.identity.sign.public);
+  if (me) await rememberOwner(me.identity.sign.public);
   await db.kvDel('identity');
   await db.kvDel('token');
   if (app.deviceRemoved) await db.kvDel('deviceId'); // whoever signs in here again does so on a new device
@@ -81,8 +81,8 @@ function withoutAccount(settings: Settings): Settings {
 export async function wipeAll(app: App): Promise<void> {
   closeLinks(app);
   await db.wipe();
-  const { contacts, chats, messages, presence, typing, _groupesEffaces } = app;
-  for (const records of [contacts, chats, messages, presence, typing, _groupesEffaces]) records.clear();
+  const { contacts, chats, messages, presence, typing, _deletedGroups } = app;
+  for (const records of [contacts, chats, messages, presence, typing, _deletedGroups]) records.clear();
   Object.assign(app, {
     me: null,
     token: null,

@@ -27,7 +27,7 @@ import * as transfers from './files/transfers.ts';
 import * as groupeLegacy from './groups/groupe-legacy.ts';
 import * as delivery from './mail/delivery.ts';
 import * as handover from './mail/handover.ts';
-import { Courrier } from './mail/mail-room.ts';
+import { MailRoom } from './mail/mail-room.ts';
 import * as mailbox from './mail/mailbox.ts';
 import * as outbox from './mail/outbox.ts';
 import * as receiveMessage from './mail/receive-message.ts';
@@ -152,7 +152,7 @@ export class App extends TypedEvents<AppEvents> {
   _verifications = new Map<UserId, number>();
   _alertesCles = new Map<UserId, number>();
   /** The lists of groups whose conversation was deleted here: the user is still a member of them. */
-  _groupesEffaces = new Map<ChatId, Pick<GroupSeed, 'avatar' | 'members' | 'admins'>>();
+  _deletedGroups = new Map<ChatId, Pick<GroupSeed, 'avatar' | 'members' | 'admins'>>();
   _batterie: { level: number; charging: boolean } | null = null;
   _ecoSuivi = false;
   _minuteurEphemeres?: ReturnType<typeof setInterval>;
@@ -160,11 +160,11 @@ export class App extends TypedEvents<AppEvents> {
   _depotsEnCours = new Map<string, Promise<unknown>>();
   _lastTypingSent = new Map<ChatId, number>();
   /** What sending and reception remember between two envelopes. */
-  _courrier = new Courrier();
+  _mail = new MailRoom();
 
   /** Begins the mail room anew, as for an account that has just come. */
   _forgetMail(): void {
-    this._courrier = new Courrier();
+    this._mail = new MailRoom();
   }
 
   get isReady(): boolean {
@@ -753,8 +753,8 @@ export class App extends TypedEvents<AppEvents> {
   }
 
   /** Forgets what still waits to be sent about one message, or in a whole conversation. */
-  _oublierEnvois(quoi: { msgId: string } | { chatId: ChatId }): Promise<void> {
-    return waiting._oublierEnvois(this, quoi);
+  _forgetSending(what: { msgId: string } | { chatId: ChatId }): Promise<void> {
+    return waiting._forgetSending(this, what);
   }
 
   // Reception
@@ -765,8 +765,8 @@ export class App extends TypedEvents<AppEvents> {
   }
 
   /** Checks, opens and dispatches an envelope. */
-  _traiterEnveloppe(env: Envelope, viaP2P: UserId | null = null, arrivee = Date.now()): Promise<void> {
-    return reception._traiterEnveloppe(this, env, viaP2P, arrivee);
+  _traiterEnveloppe(env: Envelope, viaP2P: UserId | null = null, arrival = Date.now()): Promise<void> {
+    return reception._traiterEnveloppe(this, env, viaP2P, arrival);
   }
 
   /** Moves this device's position in the mailbox forward. */

@@ -7,7 +7,7 @@ export interface LibelleEcheance {
 }
 
 const DATE = new Intl.DateTimeFormat('fr-FR', { weekday: 'short', day: 'numeric', month: 'short' });
-const HEURE = new Intl.DateTimeFormat('fr-FR', { hour: '2-digit', minute: '2-digit', hourCycle: 'h23' });
+const HOUR = new Intl.DateTimeFormat('fr-FR', { hour: '2-digit', minute: '2-digit', hourCycle: 'h23' });
 const JOUR = 86_400_000;
 
 export function echeancePassee(quand: unknown, maintenant = Date.now()): boolean {
@@ -20,11 +20,11 @@ export function libelleEcheance(quand: unknown, maintenant = Date.now()): Libell
   if (!Number.isSafeInteger(Number(quand)) || !(instant.getTime() > 0)) {
     return { texte: '', date: '', heure: '', relative: '', passee: false };
   }
-  const [date, heure] = [DATE.format(instant), HEURE.format(instant)];
+  const [date, heure] = [DATE.format(instant), HOUR.format(instant)];
   const passee = echeancePassee(instant, maintenant);
-  const memeJour = (autre: number) => instant.toDateString() === new Date(autre).toDateString();
+  const sameDay = (autre: number) => instant.toDateString() === new Date(autre).toDateString();
   let relative = passee ? 'passée' : '';
-  if (memeJour(maintenant)) relative = "aujourd'hui";
-  else if (memeJour(maintenant + JOUR)) relative = 'demain';
+  if (sameDay(maintenant)) relative = "aujourd'hui";
+  else if (sameDay(maintenant + JOUR)) relative = 'demain';
   return { texte: [relative, date, heure].filter(Boolean).join(' · '), date, heure, relative, passee };
 }

@@ -10,7 +10,7 @@ import {
   depotValide,
   manifeste,
   oublierDepot,
-  purgerMorceaux,
+  purgeParts,
   TAILLE_BLOC,
   telecharger,
 } from './depot.ts';
@@ -120,11 +120,11 @@ test('received blocks outlive an interruption, beside a job that stays small, an
   const job = incoming(sent);
   expect(await fetchUntil(job, 0.5)).toBe('closed');
   expect(await db.get(STORES.DEPOTS, job.id)).toEqual(job);
-  await purgerMorceaux();
+  await purgeParts();
   expect([await fetchUntil(job, 2), app.requests]).toEqual([2 * TAILLE_BLOC + 3, ['GET 2']]);
 
   await db.del(STORES.DEPOTS, job.id);
-  await purgerMorceaux();
+  await purgeParts();
   // A job of a former version, with its first block inside.
   const former = { ...job, morceaux: { 0: new Uint8Array(TAILLE_BLOC).fill(7) } };
   expect([await fetchUntil(former, 2), app.requests]).toEqual([2 * TAILLE_BLOC + 3, ['GET 1', 'GET 2']]);

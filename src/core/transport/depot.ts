@@ -42,7 +42,7 @@ interface Progress {
   onProgress?: (ratio: number) => void;
 }
 
-const nombreBlocs = (taille: number) => Math.max(1, Math.ceil(taille / TAILLE_BLOC));
+const blockCount = (taille: number) => Math.max(1, Math.ceil(taille / TAILLE_BLOC));
 
 export function identifiantDepot(): string {
   return hex(randomBytes(16));
@@ -90,7 +90,7 @@ export function depotValide(value: unknown): DepositManifest | null {
   const { id, taille, tailleBloc, nbBlocs, sha256, cle } = value as Record<keyof DepositManifest, unknown>;
   if (typeof id !== 'string' || !/^[0-9a-f]{32}$/.test(id)) return null;
   if (typeof taille !== 'number' || !Number.isSafeInteger(taille) || taille < 0) return null;
-  if (tailleBloc !== TAILLE_BLOC || nbBlocs !== nombreBlocs(taille)) return null;
+  if (tailleBloc !== TAILLE_BLOC || nbBlocs !== blockCount(taille)) return null;
   if (typeof sha256 !== 'string' || !/^[0-9a-f]{64}$/i.test(sha256)) return null;
   if (typeof cle !== 'string' || !/^[A-Za-z0-9+/]{43}=$/.test(cle)) return null;
   return { id, taille, tailleBloc, nbBlocs, sha256: sha256.toLowerCase(), cle };
@@ -108,7 +108,7 @@ export async function creerTravail({ blob, classe = CLASSE_DEPOT, ...fields }: D
     classe,
     taille: blob.size,
     tailleBloc: TAILLE_BLOC,
-    nbBlocs: nombreBlocs(blob.size),
+    nbBlocs: blockCount(blob.size),
     sha256: await empreinteSha256(blob),
     cle: bytesToB64(randomBytes(32)),
     blocs: [],
@@ -168,15 +168,15 @@ async function blocsDeposes(app: Depositor, path: string): Promise<number[] | nu
 }
 
 /** A received block has a record of its own in the key-value store: inside the job, each would be written again with every later one. */
-const MORCEAU = 'morceau:';
-const cleMorceau = (id: string, index: number) => `${MORCEAU}${id}:${index}`;
+const PART = 'morceau:';
+const partKey = (id: string, index: number) => `${PART}${id}:${index}`;
 
 /** Fetches the missing blocks and puts the file together; nothing but the announced file is ever returned. */
 export async function telecharger(app: Depositor, job: DepositJob, { onProgress }: Progress = {}): Promise<Blob> {
   const { id, nbBlocs, morceaux } = job;
   const pieces: BlobPart[] = [];
   for (let index = 0; index < nbBlocs; index++) {
-    const cle = cleMorceau(id, index);
+    const cle = partKey(id, index);
     let piece = (morceaux?.[index] as BlobPart | undefined) ?? (await db.kvGet<Blob>(cle));
     if (!piece) {
       const answer = await app._net().brut(`/api/blobs/${id}/${index}`);
@@ -192,30 +192,30 @@ export async function telecharger(app: Depositor, job: DepositJob, { onProgress 
   }
   const file = new Blob(pieces, { type: job.mime || 'application/octet-stream' });
   if (job.sha256 && (await empreinteSha256(file)) !== job.sha256) {
-    await oublierMorceaux(id);
+    await forgetParts(id);
     throw definitive('empreinte du fichier différente');
   }
   return file;
 }
 
-function oublierMorceaux(id: string): Promise<void> {
-  return db.del(STORES.KV, IDBKeyRange.bound(cleMorceau(id, 0), `${MORCEAU}${id}:~`));
+function forgetParts(id: string): Promise<void> {
+  return db.del(STORES.KV, IDBKeyRange.bound(partKey(id, 0), `${PART}${id}:~`));
 }
 
 /** Removes a job and the blocks that it has received. */
-export async function oublierTravail(id: string): Promise<void> {
+export async function forgetOneWork(id: string): Promise<void> {
   await db.del(STORES.DEPOTS, id);
-  await oublierMorceaux(id);
+  await forgetParts(id);
 }
 
 /** Removes the received blocks whose job is gone. */
-export async function purgerMorceaux(): Promise<void> {
+export async function purgeParts(): Promise<void> {
   const ids = new Set<string>();
   await db.scan(STORES.KV, ({ k }) => {
-    if (k.startsWith(MORCEAU)) ids.add(k.slice(MORCEAU.length, k.lastIndexOf(':')));
+    if (k.startsWith(PART)) ids.add(k.slice(PART.length, k.lastIndexOf(':')));
   });
   for (const { id } of await db.getAll(STORES.DEPOTS)) ids.delete(id);
-  for (const id of ids) await oublierMorceaux(id);
+  for (const id of ids) await forgetParts(id);
 }
 
 /** Gives a deposit up: on the server as far as it goes (it forgets by itself in time), and here. */
@@ -225,5 +225,5 @@ export async function oublierDepot(app: Depositor, id: string): Promise<void> {
       ._net()
       .brut(`/api/blobs/${id}`, { method: 'DELETE', token: app.token })
       .catch(() => {});
-  await oublierTravail(id).catch(() => {}); // the next connection or the storage maintenance meets it again
+  await forgetOneWork(id).catch(() => {}); // the next connection or the storage maintenance meets it again
 }

@@ -291,7 +291,7 @@ export class Net extends TypedEvents<NetEvents> {
   }
 
   _statutRelaisDepuisErreur(error: ApiError): RelayResult {
-    return traffic.statutRelaisDepuisErreur(error);
+    return traffic.relayStatusOfError(error);
   }
 
   /** Sends signalling data to a peer. Offers and answers are repeated until `settleSignal`, at most four times. */

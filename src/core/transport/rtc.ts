@@ -21,7 +21,7 @@ export interface PeerManagerEvents {
   message: { peerId: UserId; channel: 'ctl' | 'bulk'; payload: any };
   binary: { peerId: UserId; buffer: ArrayBuffer };
 }
-export interface Arbitrage {
+export interface Arbitration {
   retenu: boolean;
   gagnant: string | null;
   conflit: boolean;
@@ -190,7 +190,7 @@ export function choisirPaireCandidate<P extends CandidatePair>(
 }
 
 /** Several devices of one account may answer the same call: the first keeps it. An answer without a device id is never refused. */
-export function arbitrerAppareilRepondant(actuel: unknown, candidat: unknown): Arbitrage {
+export function arbitrerAppareilRepondant(actuel: unknown, candidat: unknown): Arbitration {
   const current = typeof actuel === 'string' && actuel ? actuel : null;
   const answering = typeof candidat === 'string' && candidat ? candidat : null;
   const retenu = !current || !answering || answering === current;

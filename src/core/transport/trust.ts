@@ -26,16 +26,16 @@ export interface TrustDecision {
 }
 // "desaccord" and "cle_epinglee" come from the store alone, where a contact's keys are pinned.
 
-export const memeCle = (a?: PublicJwk | null, b?: PublicJwk | null): boolean => !!a?.x && !!a.y && a.x === b?.x && a.y === b?.y;
+export const sameKey = (a?: PublicJwk | null, b?: PublicJwk | null): boolean => !!a?.x && !!a.y && a.x === b?.x && a.y === b?.y;
 
 const hasKeys = (keys: KeySet | null | undefined): keys is Required<KeySet> => Boolean(keys?.signPub?.x && keys.ecdhPub?.x);
 
 export function memesIdentites(a: KeySet, b: KeySet): boolean {
-  return memeCle(a.signPub, b.signPub);
+  return sameKey(a.signPub, b.signPub);
 }
 
 export function memesCles(a: KeySet, b: KeySet): boolean {
-  return memesIdentites(a, b) && memeCle(a.ecdhPub, b.ecdhPub);
+  return memesIdentites(a, b) && sameKey(a.ecdhPub, b.ecdhPub);
 }
 
 export async function etatLiaison(keys: KeySet | null | undefined): Promise<Liaison> {

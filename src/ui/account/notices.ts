@@ -1,5 +1,5 @@
 import { t } from '../../i18n/index.ts';
-import { $, type Enfant, el, openModal } from '../kit/dom.ts';
+import { $, type Child, el, openModal } from '../kit/dom.ts';
 
 /** What the server says of a measure against the account; not checked before it comes here. */
 interface Sanction {
@@ -13,7 +13,7 @@ type Notice = 'suspension' | 'limitation' | 'removal';
 /** The server repeats a refusal at every attempt. */
 const shown = new Set<Notice>();
 
-function show(notice: Notice, lines: Enfant[][]): void {
+function show(notice: Notice, lines: Child[][]): void {
   if (shown.has(notice)) return;
   shown.add(notice);
   openModal({
@@ -29,12 +29,12 @@ function show(notice: Notice, lines: Enfant[][]): void {
   });
 }
 
-function reasonLine(notice: Notice, { reason }: Sanction): Enfant[] {
+function reasonLine(notice: Notice, { reason }: Sanction): Child[] {
   const text = typeof reason === 'string' && reason.trim() ? reason : t(`${notice}.noReason`);
   return [el('strong', { text: `${t(`${notice}.reason`)} : ` }), text];
 }
 
-function dateLine(label: string, time: unknown, write: (date: Date) => string): Enfant[] {
+function dateLine(label: string, time: unknown, write: (date: Date) => string): Child[] {
   const ms = Number(time);
   return Number.isFinite(ms) && ms > 0 ? [`${t(label)} ${write(new Date(ms))}`] : [];
 }

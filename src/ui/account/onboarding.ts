@@ -8,7 +8,7 @@ import { setPublicOrigin } from '../shell/origin.ts';
 import type { ApkInfo, PublicConfig } from '../shell/types.ts';
 import { contexte } from './context.ts';
 import { cablerLiensLegaux, ligneVersionLegale } from './legal.ts';
-import { installer, OFFLINE, occuper, texteErreur } from './operation.ts';
+import { errorText, installer, OFFLINE, occuper } from './operation.ts';
 import { describeRestoreFile, wireRestore } from './restore.ts';
 import { revealIdentity } from './reveal.ts';
 
@@ -157,7 +157,7 @@ async function create(): Promise<void> {
 
 /** Why no account was made, for the person. */
 export function createMessage(error: unknown): string {
-  const msg = texteErreur(error);
+  const msg = errorText(error);
   if (/age_required/i.test(msg)) return t('onboarding.errAge');
   if (/terms_required|terms_version/i.test(msg)) return t('onboarding.errTermsOutdated');
   if ((error as { status?: number } | null)?.status === 403) return t('onboarding.errInvite');

@@ -3,7 +3,7 @@ import { $$, confirmDialog } from '../kit/dom.ts';
 
 export const OFFLINE = /injoignable|failed to fetch|networkerror|load failed/i;
 
-export const texteErreur = (error: unknown): string => String((error as Error | null)?.message || error);
+export const errorText = (error: unknown): string => String((error as Error | null)?.message || error);
 
 /**
  * Runs one operation of the entry screen. Its button shows the working label, and nothing else can be started meanwhile:

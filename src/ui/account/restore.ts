@@ -2,7 +2,7 @@
 import { applyI18n, t } from '../../i18n/index.ts';
 import { $, toast } from '../kit/dom.ts';
 import { contexte } from './context.ts';
-import { installer, OFFLINE, occuper, texteErreur } from './operation.ts';
+import { errorText, installer, OFFLINE, occuper } from './operation.ts';
 
 /** A history archive can weigh megabytes; its kind stands at its beginning. */
 const HEAD = 1024;
@@ -139,7 +139,7 @@ const REASONS: [RegExp, string][] = [
 /** Why no account came back, for the person. */
 export function restoreMessage(error: unknown): string {
   if (error instanceof SyntaxError) return t('onboarding.errFormat');
-  const msg = texteErreur(error);
+  const msg = errorText(error);
   const reason = REASONS.find(([pattern]) => pattern.test(msg));
   return t(`onboarding.${reason?.[1] ?? 'errRestore'}`, { msg });
 }

@@ -4,7 +4,7 @@ import { t } from '../../i18n/index.ts';
 import { $, avatar, toast } from '../kit/dom.ts';
 import { contexte } from './context.ts';
 import { chosenPassword, saveKeyFile } from './key-backup.ts';
-import { occuper, texteErreur } from './operation.ts';
+import { errorText, occuper } from './operation.ts';
 
 /** Shows a new account its id and the two ways to keep its keys, in place of the forms. */
 export function revealIdentity(account: Account): void {
@@ -59,7 +59,7 @@ async function deposit(): Promise<void> {
       await contexte.app.saveVault(chosen, { recoveryCode });
     } catch (error) {
       console.warn('[kelvo] dépôt du coffre impossible', error);
-      toast(t('onboarding.errVault', { msg: texteErreur(error) }), 'error', 9000);
+      toast(t('onboarding.errVault', { msg: errorText(error) }), 'error', 9000);
       return;
     }
     $('#vault-code')!.textContent = recoveryCode;

@@ -4,10 +4,10 @@ import type { Message } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';
 import { el, fmtBytes, fmtDuration, icon, surligne } from '../kit/dom.ts';
 import type { ChatView } from './chat.ts';
-import type { Carte } from './types.ts';
+import type { Card } from './types.ts';
 
 /** What is more than a text, by kind. A kind without a card shows its text, or what a quote of it would say. */
-const CARTES = new Map<string, Carte>([
+const CARTES = new Map<string, Card>([
   ['annonce', (view, msg) => view._annonceContent(msg)],
   ['capsule', (view, msg) => view._capsuleContent(msg)],
   ['echeance', (view, msg) => view._echeanceContent(msg)],

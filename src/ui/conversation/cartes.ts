@@ -5,7 +5,7 @@ import { getLanguage, t } from '../../i18n/index.ts';
 import { el, fmtDuration, fmtTime, icon, openActionSheet, toast } from '../kit/dom.ts';
 import type { ChatView } from './chat.ts';
 
-const CITATION_ANNONCE = 120;
+const QUOTED_ANNOUNCEMENT = 120;
 
 /** What a message without a text of its own comes to, by kind. */
 const CITATIONS = new Map<string, (msg: Message) => string | null | undefined>([
@@ -34,11 +34,11 @@ const CITATIONS = new Map<string, (msg: Message) => string | null | undefined>([
 export function _quoteText(_view: ChatView, msg: Message): string {
   const { kind, text, capsule } = msg;
   if (kind === 'capsule') return (capsuleOuverte(capsule) && capsule?.texte) || t('capsule.preview');
-  if (kind === 'annonce') return (text ?? '').slice(0, CITATION_ANNONCE).replace(/[\uD800-\uDBFF]$/, '');
+  if (kind === 'annonce') return (text ?? '').slice(0, QUOTED_ANNOUNCEMENT).replace(/[\uD800-\uDBFF]$/, '');
   return text || (CITATIONS.get(kind)?.(msg) ?? t('chat.voice'));
 }
 
-const ETATS: Record<MessageState, { icone: string; classe?: string; libelle: string }> = {
+const STATES: Record<MessageState, { icone: string; classe?: string; libelle: string }> = {
   sending: { icone: 'check', libelle: 'envoi…' },
   queued: { icone: 'check', libelle: 'en file' },
   sent: { icone: 'check', libelle: 'envoyé' },
@@ -48,16 +48,16 @@ const ETATS: Record<MessageState, { icone: string; classe?: string; libelle: str
 };
 
 /** A tooltip, with the road that the message took. */
-export function avecChemin(texte: string, { via }: Message): string {
+export function withPath(texte: string, { via }: Message): string {
   return via ? `${texte} · ${t(`chat.via.${via}`)}` : texte;
 }
 
 /** How far an own message has come. */
 export function _statusLine(_view: ChatView, msg: Message): HTMLElement {
-  const { icone, classe, libelle } = ETATS[msg.state] ?? ETATS.sent;
+  const { icone, classe, libelle } = STATES[msg.state] ?? STATES.sent;
   return el(
     'div',
-    { className: 'msg__foot', title: avecChemin(libelle, msg) },
+    { className: 'msg__foot', title: withPath(libelle, msg) },
     el('span', { className: ['msg__state', classe].filter(Boolean).join(' '), role: 'img', 'aria-label': libelle }, icon(icone)),
     fmtTime(msg.ts),
     !!msg.editedAt && ` · ${t('chat.edited')}`,
@@ -69,7 +69,7 @@ export function _callNode(_view: ChatView, msg: Message): HTMLElement {
   const { id, ts, text, call } = msg;
   const isMissed = call ? call.outcome !== 'ended' : /manqu|missed/i.test(text);
   const isVideo = call?.video ?? /vid[eé]o/i.test(text);
-  const words = [call ? titreAppel(msg) : text || t('call.audio')];
+  const words = [call ? callTitle(msg) : text || t('call.audio')];
   if (call?.role && !call.group) words.push(t(call.role === 'caller' ? 'call.dirOutgoing' : 'call.dirIncoming'));
   if (call && call.duration > 0) words.push(fmtDuration(call.duration));
   const [main, ...details] = words;
@@ -82,7 +82,7 @@ export function _callNode(_view: ChatView, msg: Message): HTMLElement {
   );
 }
 
-function titreAppel({ call }: Message): string {
+function callTitle({ call }: Message): string {
   const { outcome, group, participants, video } = call!;
   if (outcome === 'missed') return t('call.missed');
   if (outcome === 'busy') return t('call.unanswered');
@@ -98,7 +98,7 @@ export function _capsuleContent(_view: ChatView, { capsule }: Message): HTMLElem
   return el(
     'div',
     { className: `capsule-card${isOpen ? '' : ' is-sealed'}` },
-    tete(isOpen ? 'eye' : 'lock', t(isOpen ? 'capsule.opened' : 'capsule.sealed')),
+    head(isOpen ? 'eye' : 'lock', t(isOpen ? 'capsule.opened' : 'capsule.sealed')),
     isOpen && el('small', { text: t('capsule.opensAt', { date: date() }) }),
     isOpen && el('p', { dir: 'auto', text: capsule?.texte }),
     restant > 0 && el('small', { text: t('capsule.opensIn', { restant: libelleRestantCapsule(restant) }) }),
@@ -106,8 +106,8 @@ export function _capsuleContent(_view: ChatView, { capsule }: Message): HTMLElem
   );
 }
 
-const tete = (pictogramme: string, titre: string) =>
-  el('div', { className: 'card-head' }, icon(pictogramme), el('strong', { dir: 'auto', text: titre }));
+const head = (pictogram: string, titre: string) =>
+  el('div', { className: 'card-head' }, icon(pictogram), el('strong', { dir: 'auto', text: titre }));
 
 /** A deadline. */
 export function _echeanceContent(_view: ChatView, { echeance, text }: Message): HTMLElement {
@@ -117,7 +117,7 @@ export function _echeanceContent(_view: ChatView, { echeance, text }: Message): 
   return el(
     'div',
     { className: `echeance${isPast ? ' is-passee' : ''}` },
-    tete('clock', echeance?.titre || text),
+    head('clock', echeance?.titre || text),
     texte && el('small', { text: texte }),
     echeance?.details && el('p', { dir: 'auto', text: echeance.details }),
     isPast && el('span', { className: 'chip is-warning', text: t('echeance.passee') }),
@@ -126,7 +126,7 @@ export function _echeanceContent(_view: ChatView, { echeance, text }: Message): 
 
 /** An announcement. */
 export function _annonceContent(_view: ChatView, { text }: Message): HTMLElement {
-  return el('div', { className: 'annonce' }, tete('bell', t('annonce.label')), el('p', { dir: 'auto', text }));
+  return el('div', { className: 'annonce' }, head('bell', t('annonce.label')), el('p', { dir: 'auto', text }));
 }
 
 /** Lets the user choose a contact whose card to send. */

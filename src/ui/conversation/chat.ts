@@ -3,13 +3,13 @@ import type { Chat, Message } from '../../core/store/types.ts';
 import type { Ui } from '../shell/ui.ts';
 import * as actions from './actions.ts';
 import * as bulle from './bulle.ts';
-import * as cartes from './cartes.ts';
-import * as composeur from './composer.ts';
+import * as cards from './cartes.ts';
+import * as composer from './composer.ts';
 import * as entete from './header.ts';
 import * as liste from './list.ts';
 import { bind } from './listeners.ts';
 import * as message from './message.ts';
-import { type Noeuds, trouverNoeuds } from './nodes.ts';
+import { findNodes, type Nodes } from './nodes.ts';
 import * as ouverture from './opening.ts';
 import * as place from './place.ts';
 import * as defilement from './scrolling.ts';
@@ -23,7 +23,7 @@ import type { MessageAction } from './types.ts';
 export class ChatView {
   readonly ui: Ui;
   readonly app: App;
-  readonly nodes: Noeuds;
+  readonly nodes: Nodes;
   chatId: string | null = null;
   renderScheduled = false;
   /** Where the "new messages" marker stands. */
@@ -37,13 +37,13 @@ export class ChatView {
   /** The pin shown; one for all conversations. */
   _pinIndex = 0;
   /** The opening that is under way or holds. */
-  _ouverture: symbol | null = null;
-  _dessin = new liste.Dessin();
+  _opening: symbol | null = null;
+  _drawing = new liste.Dessin();
   replyTo: Message | null = null;
   _brouillonChatId: string | null = null;
   _brouillonTimer: number | null = null;
   /** What stands in the text field was written in this page. */
-  _estSaisi = false;
+  _isBusy = false;
   searchQuery = '';
   /** Ids, oldest first. */
   searchMatches: string[] = [];
@@ -54,7 +54,7 @@ export class ChatView {
   constructor(ui: Ui) {
     this.ui = ui;
     this.app = ui.app;
-    this.nodes = trouverNoeuds();
+    this.nodes = findNodes();
     bind(this);
   }
 
@@ -270,83 +270,83 @@ export class ChatView {
 
   /** Puts the caret into the text field. */
   focusComposer(): void {
-    composeur.focusComposer(this);
+    composer.focusComposer(this);
   }
 
   /** Quotes a message in the next one, or none. */
   setReply(msg: Message | null): void {
-    composeur.setReply(this, msg);
+    composer.setReply(this, msg);
   }
 
   /** Sends what is written. */
   sendCurrent(): Promise<void> {
-    return composeur.sendCurrent(this);
+    return composer.sendCurrent(this);
   }
 
   /** Fits the field to its text. */
   _autoGrow(): void {
-    composeur._autoGrow(this);
+    composer._autoGrow(this);
   }
 
   /** Shows the send or the voice button. */
   _majBoutonEnvoi(): void {
-    composeur._majBoutonEnvoi(this);
+    composer._majBoutonEnvoi(this);
   }
 
   /** Follows what is typed. */
   _onComposerInput(): void {
-    composeur._onComposerInput(this);
+    composer._onComposerInput(this);
   }
 
   /** Keys of the text field. */
   _onComposerKey(event: KeyboardEvent): void {
-    composeur._onComposerKey(this, event);
+    composer._onComposerKey(this, event);
   }
 
   /** Saves the draft soon. */
   _planifierBrouillon(): void {
-    composeur._planifierBrouillon(this);
+    composer._planifierBrouillon(this);
   }
 
   /** Saves a draft now: the one that waits to be saved, unless another conversation is named. */
   _persisterBrouillon(chatId?: string): Promise<void> {
-    return composeur._persisterBrouillon(this, chatId);
+    return composer._persisterBrouillon(this, chatId);
   }
 
   // Built-in cards and lines
 
   /** A message in a few words. */
   _quoteText(msg: Message): string {
-    return cartes._quoteText(this, msg);
+    return cards._quoteText(this, msg);
   }
 
   /** A line of the application's own in the list. */
   _statusLine(msg: Message): HTMLElement {
-    return cartes._statusLine(this, msg);
+    return cards._statusLine(this, msg);
   }
 
   /** A call's line in the list. */
   _callNode(msg: Message): HTMLElement {
-    return cartes._callNode(this, msg);
+    return cards._callNode(this, msg);
   }
 
   /** A time capsule. */
   _capsuleContent(msg: Message): HTMLElement {
-    return cartes._capsuleContent(this, msg);
+    return cards._capsuleContent(this, msg);
   }
 
   /** A deadline. */
   _echeanceContent(msg: Message): HTMLElement {
-    return cartes._echeanceContent(this, msg);
+    return cards._echeanceContent(this, msg);
   }
 
   /** An announcement. */
   _annonceContent(msg: Message): HTMLElement {
-    return cartes._annonceContent(this, msg);
+    return cards._annonceContent(this, msg);
   }
 
   /** Lets the user choose a contact to share. */
   openContactPicker(): void {
-    cartes.openContactPicker(this);
+    cards.openContactPicker(this);
   }
 }

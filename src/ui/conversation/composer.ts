@@ -38,7 +38,7 @@ export async function sendCurrent(view: ChatView): Promise<void> {
   const chat = chatId && app.chats.get(chatId);
   if (!chat || !text.trim()) return;
   nodes.input.value = '';
-  view._estSaisi = false;
+  view._isBusy = false;
   view._autoGrow();
   view.setReply(null);
   // A click on the button took it, and with it the keyboard of a phone
@@ -88,7 +88,7 @@ export function _onComposerInput(view: ChatView): void {
   const { app, chatId, nodes } = view;
   view._autoGrow();
   if (!chatId) return;
-  view._estSaisi = true;
+  view._isBusy = true;
   const text = nodes.input.value;
   const chat = app.chats.get(chatId);
   if (chat) {
@@ -139,7 +139,7 @@ export async function _persisterBrouillon(view: ChatView, chatId = view._brouill
   const chat = chatId && view.app.chats.get(chatId);
   if (!chat) return;
   // Another page of the browser may have written the conversation since
-  if (view._estSaisi && chatId === view.chatId) chat.draft = view.nodes.input.value;
+  if (view._isBusy && chatId === view.chatId) chat.draft = view.nodes.input.value;
   if (!chat.draft) delete chat.draft;
   try {
     await view.app._persistChat(chat);

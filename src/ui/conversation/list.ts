@@ -87,7 +87,7 @@ export function isLastOfGroupAt(list: readonly Message[], index: number): boolea
 /** Redraws the list soon; several calls cost one redraw. With `force`, every message is drawn anew. */
 export function renderMessages(view: ChatView, force = false): void {
   if (!view.chatId) return;
-  if (force) view._dessin.messages.clear();
+  if (force) view._drawing.messages.clear();
   else if (view.renderScheduled) return;
   view.renderScheduled = true;
   const redraw = () => {
@@ -102,7 +102,7 @@ export function renderMessages(view: ChatView, force = false): void {
   queueMicrotask(redraw);
 }
 
-const pauseLeft = ({ _dessin }: ChatView) => _dessin.restsUntil - performance.now();
+const pauseLeft = ({ _drawing }: ChatView) => _drawing.restsUntil - performance.now();
 
 /** Notes a drawing that has just ended, and what the next frame takes because of it. */
 function rest(dessin: Dessin, begin: number): void {
@@ -122,10 +122,10 @@ export function _renderMessages(view: ChatView, forceScroll = false): void {
   const { app, chatId, nodes } = view;
   if (!chatId) return;
   const begin = performance.now();
-  const isOther = view._dessin.chatId !== chatId;
-  if (isOther) view._dessin = new Dessin(chatId);
+  const isOther = view._drawing.chatId !== chatId;
+  if (isOther) view._drawing = new Dessin(chatId);
   const messages = app.messagesOf(chatId);
-  const { _dessin: dessin } = view;
+  const { _drawing: dessin } = view;
   if (forceScroll || isTooLong(view)) Object.assign(dessin, { since: null, until: Number.POSITIVE_INFINITY });
   if (messages.length) dessin.since ??= messages.at(-DRAWN)?.ts ?? 0;
   const blocks = drawDays(view, messages);
@@ -162,7 +162,7 @@ function moveTabStop(list: HTMLElement): void {
 
 /** Whether more stands above the newest messages than anyone at the end needs. */
 function isTooLong(view: ChatView): boolean {
-  const { messages, isAtEnd } = view._dessin; // out of sight, only the note of the place tells it
+  const { messages, isAtEnd } = view._drawing; // out of sight, only the note of the place tells it
   return messages.size > DRAWN_MAX && isAtEnd && view._isAtBottom() && !isSelecting();
 }
 
@@ -171,7 +171,7 @@ export const isSelecting = () => getSelection()?.isCollapsed === false;
 
 /** Tells a screen reader what has arrived: the list itself changes too often to be read out. */
 function announce(view: ChatView, last: Message | undefined): void {
-  const { app, nodes, _dessin: dessin } = view;
+  const { app, nodes, _drawing: dessin } = view;
   const isNew = dessin.newest !== null && !!last && last.ts > dessin.newest;
   dessin.newest = last?.ts ?? (app.messages.has(view.chatId!) ? 0 : null);
   if (!isNew || last.senderId === app.me?.id || !isListed(last)) return;
@@ -185,7 +185,7 @@ interface Block {
 
 /** The blocks of the days, each with its chip, its messages and perhaps the marker. */
 function drawDays(view: ChatView, messages: readonly Message[]): Block[] {
-  const { _dessin: dessin } = view;
+  const { _drawing: dessin } = view;
   const draw = drawer(view, messages);
   const drawn: Dessin['messages'] = new Map();
   const days: Dessin['days'] = new Map();
@@ -213,7 +213,7 @@ function drawDays(view: ChatView, messages: readonly Message[]): Block[] {
 
 /** Draws messages one by one, or gives back the element that shows the same already. */
 function drawer(view: ChatView, messages: readonly Message[]) {
-  const { _dessin: dessin } = view;
+  const { _drawing: dessin } = view;
   const surroundings = surroundingsOf(view);
   if (surroundings.some((value, index) => value !== dessin.surroundings[index])) dessin.messages.clear();
   dessin.surroundings = surroundings;
@@ -254,7 +254,7 @@ function unreadMarker(view: ChatView): HTMLElement {
     view.firstUnreadId = null;
     view.renderMessages();
   };
-  const { _dessin: dessin } = view;
+  const { _drawing: dessin } = view;
   dessin.marker ??= el('button', { type: 'button', className: 'unread-sep', on: { click: forget } });
   dessin.marker.textContent = t('chat.newMessages');
   return dessin.marker;
@@ -262,7 +262,7 @@ function unreadMarker(view: ChatView): HTMLElement {
 
 /** Replaces one message's element. */
 export function updateMessage(view: ChatView, msg: Message): void {
-  const { app, chatId, _dessin: dessin } = view;
+  const { app, chatId, _drawing: dessin } = view;
   if (!chatId || msg.chatId !== chatId) return;
   const chat = app.chats.get(chatId);
   if (chat?.pins?.some(({ msgId }) => msgId === msg.id)) view._renderPinned(chat); // what is deleted goes there too

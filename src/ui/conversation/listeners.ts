@@ -1,7 +1,7 @@
 import { t } from '../../i18n/index.ts';
 import { onEscape } from '../kit/dom.ts';
 import type { ChatView } from './chat.ts';
-import { retourEnBas } from './scrolling.ts';
+import { backToEnd } from './scrolling.ts';
 
 /** The draft is written when the page goes away: one listener a page, however many views it has seen. */
 let pagehideLie = false;
@@ -50,7 +50,7 @@ function bindList(view: ChatView): void {
   list.addEventListener('scroll', () => list.clientHeight && view._onScroll(), { passive: true });
   // The composer grows, the window turns, the list comes back into sight
   new ResizeObserver(() => view.stayInPlace()).observe(list);
-  scrollDown?.addEventListener('click', () => retourEnBas(view));
+  scrollDown?.addEventListener('click', () => backToEnd(view));
 }
 
 function bindSearch(view: ChatView): void {

@@ -3,7 +3,7 @@ import type { Message } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';
 import { $$, avatar, button, el, fmtTime, icon, openActionSheet } from '../kit/dom.ts';
 import { cite } from './bulle.ts';
-import { avecChemin } from './cartes.ts';
+import { withPath } from './cartes.ts';
 import type { ChatView } from './chat.ts';
 import { ouvrirFil } from './fil.ts';
 import { messageElement } from './place.ts';
@@ -264,5 +264,5 @@ export function _wireMessageGestures(view: ChatView, element: HTMLElement, msg: 
 /** The hour of a received message. */
 export function _timeLine(_view: ChatView, msg: Message): HTMLElement {
   const time = fmtTime(msg.ts);
-  return el('div', { className: 'msg__foot', title: avecChemin(time, msg), text: time });
+  return el('div', { className: 'msg__foot', title: withPath(time, msg), text: time });
 }

@@ -45,7 +45,7 @@ const IDS = {
   searchClose: 'chat-search-close',
 } as const;
 
-type Requis =
+type Required =
   | 'messages'
   | 'input'
   | 'send'
@@ -67,15 +67,15 @@ type Champ<K> = K extends 'input'
   : K extends 'cameraInput' | 'fileInput' | 'imageInput' | 'searchInput'
     ? HTMLInputElement
     : HTMLElement;
-export type Noeuds = { -readonly [K in keyof typeof IDS]: K extends Requis ? Champ<K> : Champ<K> | null } & {
+export type Nodes = { -readonly [K in keyof typeof IDS]: K extends Required ? Champ<K> : Champ<K> | null } & {
   composer: HTMLElement | null;
   /** Read out by screen readers; nobody sees it. */
   arrival: HTMLElement;
 };
 
-export function trouverNoeuds(): Noeuds {
+export function findNodes(): Nodes {
   const found = Object.entries(IDS).map(([key, id]) => [key, document.getElementById(id)]);
   const arrival = el('div', { className: 'visually-hidden', role: 'status' });
   document.getElementById('chat')?.append(arrival);
-  return { ...Object.fromEntries(found), composer: document.querySelector('.composer'), arrival } as Noeuds;
+  return { ...Object.fromEntries(found), composer: document.querySelector('.composer'), arrival } as Nodes;
 }

@@ -8,8 +8,8 @@ export async function open(view: ChatView, chatId: string, highlightId: string |
   if (!chat) return;
   void view._persisterBrouillon(); // that of the conversation being left
   const ouverture = Symbol(chatId);
-  view._ouverture = ouverture;
-  const isCurrent = () => view._ouverture === ouverture;
+  view._opening = ouverture;
+  const isCurrent = () => view._opening === ouverture;
   const unread = chat.unread || 0; // before anything marks it read
   view.chatId = chatId;
   view.firstUnreadId = null;
@@ -23,11 +23,11 @@ export async function open(view: ChatView, chatId: string, highlightId: string |
   view.updateTyping();
 
   nodes.input.value = chat.draft ?? '';
-  view._estSaisi = false;
+  view._isBusy = false;
   view._autoGrow();
   view.setReply(null);
   view.closeSearch();
-  if (view._dessin.chatId !== chatId) view._renderMessages(); // the other conversation's messages go at once
+  if (view._drawing.chatId !== chatId) view._renderMessages(); // the other conversation's messages go at once
 
   await app.openChat(chatId);
   if (highlightId) await loadBackTo(view, chatId, highlightId, isCurrent);
@@ -54,7 +54,7 @@ function firstUnread({ app, chatId }: ChatView, unread: number): string | null {
 export function close(view: ChatView): void {
   const { app, ui, nodes, chatId } = view;
   void view._persisterBrouillon();
-  view._ouverture = null;
+  view._opening = null;
   clearTimeout(view._capsuleTimer ?? undefined);
   view._capsuleTimer = null;
   if (chatId) void app.setTyping(chatId, false);

@@ -28,7 +28,7 @@ export function keepPlace(view: ChatView, change: () => void, goToEnd = false): 
 
   if (!list.clientHeight) return; // out of sight, it keeps its place by itself
   // Not the height tells it: where a focused message was exchanged, the browser may have scrolled
-  if (goToEnd || (wasAtEnd && view._dessin.showsEnd && toEnd(view) > left)) {
+  if (goToEnd || (wasAtEnd && view._drawing.showsEnd && toEnd(view) > left)) {
     view.scrollToBottom();
     return;
   }
@@ -40,12 +40,12 @@ const roomOf = ({ nodes: { messages: list } }: ChatView) => `${list.clientWidth}
 /** Notes where the reader is, and in what room. */
 export function notePlace(view: ChatView): void {
   const isAtEnd = view._isAtBottom();
-  Object.assign(view._dessin, { isAtEnd, marks: isAtEnd ? [] : visibleMessages(view.nodes.messages), room: roomOf(view) });
+  Object.assign(view._drawing, { isAtEnd, marks: isAtEnd ? [] : visibleMessages(view.nodes.messages), room: roomOf(view) });
 }
 
 /** Keeps the reader where they were when the room for the list or the size of its texts has changed. */
 export function stayInPlace(view: ChatView): void {
-  const { _dessin: dessin } = view;
+  const { _drawing: dessin } = view;
   if (dessin.chatId !== view.chatId || !view.nodes.messages.clientHeight) return;
   dessin.room = roomOf(view);
   if (dessin.isAtEnd) view.scrollToBottom({ instant: true });
@@ -55,7 +55,7 @@ export function stayInPlace(view: ChatView): void {
 
 /** The list's observer tells of another size only at the end of a frame: until then the new place is not the reader's choice. */
 export function followRoom(view: ChatView): void {
-  const { room } = view._dessin;
+  const { room } = view._drawing;
   if (room && room !== roomOf(view)) stayInPlace(view);
 }
 

@@ -22,12 +22,12 @@ const STRIDE = 400;
 
 /** Whether the newest message is in view. */
 export function _isAtBottom(view: ChatView): boolean {
-  return view._dessin.showsEnd && toEnd(view) < AT_BOTTOM;
+  return view._drawing.showsEnd && toEnd(view) < AT_BOTTOM;
 }
 
 /** Shows the newest message. */
 export function scrollToBottom(view: ChatView, { instant = false }: { instant?: boolean } = {}): void {
-  if (!view._dessin.showsEnd) {
+  if (!view._drawing.showsEnd) {
     view._renderMessages(true);
     return;
   }
@@ -41,7 +41,7 @@ export function _onScroll(view: ChatView): void {
   const isAtBottom = view._isAtBottom();
   view._updateScrollDown();
   if (view.nodes.messages.scrollTop < EDGE) void view.loadOlder();
-  if (!view._dessin.showsEnd && toEnd(view) < EDGE) drawLater(view);
+  if (!view._drawing.showsEnd && toEnd(view) < EDGE) drawLater(view);
   if (view.firstUnreadId && isAtBottom && Date.now() - view._scrollUtilisateur < GESTURE) {
     view.firstUnreadId = null;
     view._scrollUtilisateur = 0;
@@ -56,7 +56,7 @@ export function _updateScrollDown(view: ChatView): void {
   notePlace(view);
   nodes.chat.classList.toggle('is-scrolled', nodes.messages.scrollTop > SHADOW_FROM);
   if (!nodes.scrollDown) return;
-  const isShown = !view._dessin.showsEnd || toEnd(view) > BUTTON_FROM;
+  const isShown = !view._drawing.showsEnd || toEnd(view) > BUTTON_FROM;
   nodes.scrollDown.classList.toggle('hidden', !isShown);
   nodes.scrollDown.classList.toggle('is-visible', isShown);
   const messages = chatId ? app.messagesOf(chatId) : [];
@@ -73,7 +73,7 @@ export function _updateScrollDown(view: ChatView): void {
 }
 
 /** Back to the newest messages: what was unread is read. */
-export function retourEnBas(view: ChatView): void {
+export function backToEnd(view: ChatView): void {
   view.scrollToBottom();
   view.firstUnreadId = null;
   view._updateScrollDown();
@@ -82,7 +82,7 @@ export function retourEnBas(view: ChatView): void {
 
 /** Puts older messages above: those in memory first. */
 export async function loadOlder(view: ChatView): Promise<void> {
-  const { app, chatId, _dessin: dessin } = view;
+  const { app, chatId, _drawing: dessin } = view;
   const messages = chatId ? app.messagesOf(chatId) : [];
   if (view._loadingOlder || !chatId || !messages[0]) return;
   let undrawn = messages.filter(({ ts }) => ts < (dessin.since ?? 0)).length;
@@ -97,7 +97,7 @@ export async function loadOlder(view: ChatView): Promise<void> {
       view._loadingOlder = false;
     }
   }
-  if (!undrawn || view._dessin !== dessin) return;
+  if (!undrawn || view._drawing !== dessin) return;
   dessin.since = messages[Math.max(0, undrawn - PAGE)]!.ts;
   const tooFar = drawnMessages(view)[DRAWN_MAX];
   if (tooFar && !isSelecting()) dessin.until = tooFar.ts;
@@ -106,7 +106,7 @@ export async function loadOlder(view: ChatView): Promise<void> {
 
 /** Puts newer messages below, on the way back from the past. */
 function drawLater(view: ChatView): void {
-  const { app, chatId, _dessin: dessin } = view;
+  const { app, chatId, _drawing: dessin } = view;
   const messages = app.messagesOf(chatId!);
   const last = messages.findLastIndex(({ ts }) => ts <= dessin.until);
   dessin.until = messages[last + PAGE]?.ts ?? Number.POSITIVE_INFINITY;
@@ -115,7 +115,7 @@ function drawLater(view: ChatView): void {
   view._renderMessages();
 }
 
-function drawnMessages({ app, chatId, _dessin: { since, until } }: ChatView): Message[] {
+function drawnMessages({ app, chatId, _drawing: { since, until } }: ChatView): Message[] {
   return app.messagesOf(chatId!).filter(msg => isListed(msg) && msg.ts >= since! && msg.ts <= until);
 }
 
@@ -132,7 +132,7 @@ export async function loadBackTo({ app }: ChatView, chatId: string, msgId: strin
 }
 
 /** Has the next redraw show a loaded message and those around it; false when there is no such message. */
-export function drawAround({ app, chatId, _dessin: dessin }: ChatView, msgId: string): boolean {
+export function drawAround({ app, chatId, _drawing: dessin }: ChatView, msgId: string): boolean {
   const messages = chatId ? app.messagesOf(chatId) : [];
   const index = messages.findIndex(({ id }) => id === msgId);
   if (index < 0 || !isListed(messages[index]!)) return false;

@@ -22,7 +22,7 @@ export type ChatViewPublic = Pick<
 >;
 
 /** The body of a message kind's bubble; never throws. */
-export type Carte = (chatView: ChatView, msg: Message) => HTMLElement;
+export type Card = (chatView: ChatView, msg: Message) => HTMLElement;
 
 export interface MessageAction {
   icon: string;

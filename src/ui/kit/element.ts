@@ -1,6 +1,6 @@
 // Elements, icons and avatars: what every screen is drawn with.
 
-export type Enfant = Node | string | number | boolean | null | undefined | Enfant[];
+export type Child = Node | string | number | boolean | null | undefined | Child[];
 
 /** Entries that are absent, null or false are skipped. */
 export interface ElProps {
@@ -35,7 +35,7 @@ function append(element: Element, children: unknown[], skipsEmptyText: boolean):
 export function el<K extends keyof HTMLElementTagNameMap>(
   tag: K,
   props?: ElProps | null,
-  ...children: Enfant[]
+  ...children: Child[]
 ): HTMLElementTagNameMap[K] {
   const element = document.createElement(tag);
   for (const [key, value] of Object.entries(props ?? {})) {
@@ -72,12 +72,12 @@ export function clear<E extends Element>(element: E): E {
   return element;
 }
 
-export function appendAll<E extends Element>(element: E, ...children: Enfant[]): E {
+export function appendAll<E extends Element>(element: E, ...children: Child[]): E {
   append(element, children, true);
   return element;
 }
 
-export function setChildren<E extends Element>(element: E, ...children: Enfant[]): E {
+export function setChildren<E extends Element>(element: E, ...children: Child[]): E {
   element.replaceChildren();
   return appendAll(element, ...children);
 }
@@ -146,7 +146,7 @@ export function initials(name: string = '?'): string {
   return (second ? first[0]! + second[0]! : first.slice(0, 2).join('')).toUpperCase();
 }
 
-function estCouleur(avatar: unknown): avatar is string {
+function isColour(avatar: unknown): avatar is string {
   return typeof avatar === 'string' && /^(#[0-9a-f]{3,8}$|(rgb|hsl)a?\()/i.test(avatar);
 }
 
@@ -160,7 +160,7 @@ const seedOf = (entity: AvatarEntity) => entity.id || entity.name || '?';
 /** Paints the entity's colour; an unreadable one leaves the palette's. */
 function paint(element: HTMLElement, entity: AvatarEntity): void {
   element.style.backgroundColor = colorFor(seedOf(entity));
-  if (estCouleur(entity.avatar)) element.style.backgroundColor = entity.avatar;
+  if (isColour(entity.avatar)) element.style.backgroundColor = entity.avatar;
 }
 
 /** A person or a group as a photo, or as initials on a colour. */

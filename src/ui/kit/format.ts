@@ -13,12 +13,12 @@ function formateursDe(langue: string) {
   };
 }
 
-type Formateurs = ReturnType<typeof formateursDe>;
+type Formatters = ReturnType<typeof formateursDe>;
 
 // Building a formatter costs far more than using it, and a redraw uses hundreds
-const FORMATEURS = new Map<string, Formateurs>();
+const FORMATEURS = new Map<string, Formatters>();
 
-function formateurs(): Formateurs {
+function formatters(): Formatters {
   const langue = document.documentElement.lang || 'fr';
   let set = FORMATEURS.get(langue);
   if (!set) {
@@ -29,9 +29,9 @@ function formateurs(): Formateurs {
 }
 
 /** A time outside the calendar gives the empty text rather than an exception in the middle of a redraw. */
-function write(slot: Exclude<keyof Formateurs, 'relatif'>, ts: number): string {
+function write(slot: Exclude<keyof Formatters, 'relatif'>, ts: number): string {
   const date = new Date(ts);
-  return Number.isNaN(date.getTime()) ? '' : formateurs()[slot].format(date);
+  return Number.isNaN(date.getTime()) ? '' : formatters()[slot].format(date);
 }
 
 export function fmtTime(ts: number): string {
@@ -59,7 +59,7 @@ export function dayLabel(ts: number): string {
 export function fmtRelative(ts?: number | null): string {
   if (!ts) return '';
   const age = Date.now() - ts;
-  const { relatif } = formateurs();
+  const { relatif } = formatters();
   if (age < 60_000) return relatif.format(0, 'second');
   if (age < 3_600_000) return relatif.format(-Math.floor(age / 60_000), 'minute');
   if (age < JOUR) return relatif.format(-Math.floor(age / 3_600_000), 'hour');

@@ -1,6 +1,6 @@
 import { t } from '../../i18n/index.ts';
 import { el, icon, openModal, toast } from '../kit/dom.ts';
-import { borner, type Carre, encoderAvatar } from './image-avatar.ts';
+import { borner, encoderAvatar, type Square } from './image-avatar.ts';
 
 const AVATAR_FILE_MAX = 20 * 1024 * 1024;
 const SHARP_FROM = 512;
@@ -157,7 +157,7 @@ function openCrop(file: File, resolve: (dataUrl: string | null) => void): void {
   );
 
   /** What the stage shows, in the photo's own pixels. */
-  const visiblePart = ({ width, height }: ImageBitmap): Carre => {
+  const visiblePart = ({ width, height }: ImageBitmap): Square => {
     const scale = baseScale * zoom;
     const side = stageSize / scale;
     const corner = (pixels: number, shift: number) =>

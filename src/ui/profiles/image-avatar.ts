@@ -13,7 +13,7 @@ export const borner = (value: number, min: number, max: number) => Math.min(max,
 const sideFor = (pixels: number) => borner(Math.round(pixels), AVATAR_SIDE_MIN, AVATAR_OUTPUT);
 
 /** A square part of a picture, in its pixels. */
-export interface Carre {
+export interface Square {
   x: number;
   y: number;
   side: number;
@@ -21,7 +21,7 @@ export interface Carre {
 
 type Drawable = ImageBitmap | HTMLCanvasElement | HTMLImageElement;
 
-function square(image: Drawable, side: number, part?: Carre): HTMLCanvasElement {
+function square(image: Drawable, side: number, part?: Square): HTMLCanvasElement {
   const canvas = document.createElement('canvas');
   canvas.width = canvas.height = side;
   const context = canvas.getContext('2d')!;
@@ -64,7 +64,7 @@ async function encodeShort(canvas: HTMLCanvasElement): Promise<string> {
 }
 
 /** The avatar cut out of a photo. The photo may be released as soon as this has been called. */
-export async function encoderAvatar(photo: ImageBitmap, part: Carre): Promise<string> {
+export async function encoderAvatar(photo: ImageBitmap, part: Square): Promise<string> {
   const canvas = square(photo, sideFor(part.side), part);
   const dataUrl = await encodeShort(canvas);
   if (dataUrl.length <= AVATAR_MAX_CHARS) return dataUrl;

@@ -1,5 +1,5 @@
 // The dialogs that begin something: a conversation, a contact, a group.
-import { idCanonique } from '../../core/store/people/contacts.ts';
+import { canonicalUserId } from '../../core/store/people/contacts.ts';
 import { formaterPoignee, poigneeValide } from '../../core/store/poignee.ts';
 import type { Contact } from '../../core/store/types.ts';
 import { hasAmbiguousIdChars, normalizeKelvoId, type UserId } from '../../core/transport/protocol.ts';
@@ -192,7 +192,7 @@ export function openNewChatModal(ui: Ui, prefill = '', { title = t('compose.newC
       say(invalidId(text));
       return null;
     }
-    return idCanonique(id);
+    return canonicalUserId(id);
   };
 
   const request = async (id: UserId) => {

@@ -9,16 +9,16 @@ import { openSettingsModal } from './appearance.ts';
 import { choiceRow, row, segmentedControl, toggle } from './controls.ts';
 
 /** Draws a row from the settings as they stand; null where it is not offered. */
-type Ligne = (ui: Ui) => HTMLElement | null;
+type Row = (ui: Ui) => HTMLElement | null;
 
 const choices = <V extends string>(prefix: string, values: readonly V[]) =>
   values.map(value => ({ value, label: t(`${prefix}.${value}`) }));
 
 /** The page from top to bottom. */
-export const RUBRIQUES: readonly { titre: string; lignes: readonly Ligne[] }[] = [
+export const RUBRIQUES: readonly { titre: string; rows: readonly Row[] }[] = [
   {
     titre: 'settings.appearance',
-    lignes: [
+    rows: [
       ui =>
         row({ icon: 'sun', label: 'settings.theme', value: t(`settings.theme.${ui.app.settings.theme}`) }, () =>
           openSettingsModal(ui),
@@ -43,7 +43,7 @@ export const RUBRIQUES: readonly { titre: string; lignes: readonly Ligne[] }[] =
   },
   {
     titre: 'settings.group.chat',
-    lignes: [
+    rows: [
       ui => toggle(ui, 'sendOnEnter', { icon: 'send', label: 'settings.sendOnEnter' }),
       ui =>
         row({ icon: 'chat', label: 'settings.language', value: ui.app.settings.language === 'fr' ? 'Français' : 'English' }, () =>
@@ -53,7 +53,7 @@ export const RUBRIQUES: readonly { titre: string; lignes: readonly Ligne[] }[] =
   },
   {
     titre: 'settings.notifications',
-    lignes: [
+    rows: [
       ui => toggle(ui, 'notifications', { icon: 'bell', label: 'settings.notificationsOn' }),
       permission,
       ui => toggle(ui, 'sounds', { icon: 'speaker', label: 'settings.sounds' }),
@@ -61,14 +61,14 @@ export const RUBRIQUES: readonly { titre: string; lignes: readonly Ligne[] }[] =
   },
   {
     titre: 'settings.group.privacy',
-    lignes: [
+    rows: [
       ui => toggle(ui, 'readReceipts', { icon: 'checks', label: 'settings.receipts', hint: t('settings.receiptsHint') }),
       ui => toggle(ui, 'typingIndicators', { icon: 'edit', label: 'settings.typing' }),
     ],
   },
   {
     titre: 'settings.group.data',
-    lignes: [
+    rows: [
       ui =>
         choiceRow(
           { icon: 'download', label: 'settings.dataSaver', hint: t('settings.dataSaverHint') },
@@ -81,7 +81,7 @@ export const RUBRIQUES: readonly { titre: string; lignes: readonly Ligne[] }[] =
   },
   {
     titre: 'settings.group.legal',
-    lignes: [
+    rows: [
       acceptedTerms,
       () => row({ icon: 'file', label: 'legal.cgu' }, () => openLegal('cgu')),
       () => row({ icon: 'lock', label: 'legal.confidentialite' }, () => openLegal('confidentialite')),
@@ -90,7 +90,7 @@ export const RUBRIQUES: readonly { titre: string; lignes: readonly Ligne[] }[] =
   },
   {
     titre: 'settings.group.account',
-    lignes: [
+    rows: [
       ui =>
         row({ icon: 'lock', label: 'settings.revokeOtherDevices', hint: t('settings.revokeOtherDevicesHint') }, () =>
           revokeOtherDevices(ui),
@@ -103,7 +103,7 @@ export const RUBRIQUES: readonly { titre: string; lignes: readonly Ligne[] }[] =
   },
   {
     titre: 'settings.group.status',
-    lignes: [
+    rows: [
       ({ app }) => row({ icon: 'chat', label: 'settings.relay', value: app.status }),
       ui => row({ icon: 'contacts', label: 'settings.p2p', value: String(directLinks(ui)) }),
       ({ app }) => row({ icon: 'refresh', label: 'settings.mailbox', value: String(app.outboxCount) }),
@@ -112,13 +112,13 @@ export const RUBRIQUES: readonly { titre: string; lignes: readonly Ligne[] }[] =
   },
   {
     titre: 'settings.account',
-    lignes: [
+    rows: [
       ui => row({ icon: 'contacts', label: 'settings.myId', hint: ui.app.me!.id }, () => ui.copyMyId()),
       ui => row({ icon: 'logout', label: 'settings.logout', danger: true }, () => ui.logout()),
       ui => row({ icon: 'trash', label: 'settings.wipe', danger: true }, () => ui.wipeAll()),
     ],
   },
-  { titre: 'settings.group.app', lignes: [androidApp] },
+  { titre: 'settings.group.app', rows: [androidApp] },
 ];
 
 /** The switch alone would stay on while the platform refuses every notification. */

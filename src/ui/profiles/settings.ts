@@ -40,10 +40,10 @@ function page(ui: Ui, isSearching: boolean): HTMLElement {
     },
     head(ui, isSearching),
     profile(ui),
-    RUBRIQUES.map(({ titre, lignes }) =>
+    RUBRIQUES.map(({ titre, rows }) =>
       group(
         titre,
-        lignes.map(ligne => ligne(ui)),
+        rows.map(ligne => ligne(ui)),
       ),
     ),
     group('list.requests', requests),

@@ -1,9 +1,9 @@
-import { idCanonique } from '../../core/store/people/contacts.ts';
+import { canonicalUserId } from '../../core/store/people/contacts.ts';
 import { normalizeKelvoId } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
 import { $, type SheetItem, toast } from '../kit/dom.ts';
 import { floatingMenu } from './floating-menu.ts';
-import type { Onglet } from './types.ts';
+import type { Tab } from './types.ts';
 import type { Ui } from './ui.ts';
 
 /** The menu keeps this distance from the pane's edge and from the button below it. */
@@ -18,7 +18,7 @@ interface CreateAction {
 }
 
 /** What can be created on each tab; a tab without an entry has no create button. */
-const ACTIONS: Partial<Record<Onglet, CreateAction>> = {
+const ACTIONS: Partial<Record<Tab, CreateAction>> = {
   chats: { icon: 'edit', label: 'compose.new', popup: 'menu', run: composeMenu },
   contacts: { icon: 'plus', label: 'compose.addContact', popup: 'dialog', run: ui => void addContact(ui, '') },
   groups: { icon: 'group', label: 'compose.groupMenu', popup: 'menu', run: groupComposeMenu },
@@ -130,7 +130,7 @@ export async function joinGroupFromLink(ui: Ui, groupId: string, inviterId: stri
   if (joined) {
     toast(t('group.alreadyMember'));
     await ui.openChat(joined.id);
-  } else if (idCanonique(inviterId) === me!.id) toast(t('group.joinSelf'), 'warning');
+  } else if (canonicalUserId(inviterId) === me!.id) toast(t('group.joinSelf'), 'warning');
   else toast(t('group.joinUnknown'), 'info', 7000);
 }
 

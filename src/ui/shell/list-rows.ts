@@ -3,22 +3,22 @@ import type { App } from '../../core/store/store.ts';
 import type { Chat } from '../../core/store/types.ts';
 import { isGroupChat, type UserId } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
-import { type AvatarEntity, type Enfant, el, icon } from '../kit/dom.ts';
+import { type AvatarEntity, type Child, el, icon } from '../kit/dom.ts';
 import type { Piece } from './list-drawing.ts';
 
 interface RowParts {
   className?: string;
   dataset?: Record<string, string>;
-  before?: Enfant;
-  picture: Enfant;
-  title: Enfant;
+  before?: Child;
+  picture: Child;
+  title: Child;
   /** What a screen reader says of the whole row; a row with it can be pressed. */
   label?: string;
   pressed?: boolean | null;
-  flags?: Enfant;
+  flags?: Child;
   line: HTMLElement;
-  end?: Enfant;
-  actions?: Enfant;
+  end?: Child;
+  actions?: Child;
   on?: Record<string, (event: any) => unknown>;
 }
 
@@ -47,7 +47,7 @@ export function listRow(parts: RowParts): HTMLDivElement {
 }
 
 /** A person's words: each in the direction of its own script. */
-export const words = (...content: Enfant[]) => el('span', { dir: 'auto' }, ...content);
+export const words = (...content: Child[]) => el('span', { dir: 'auto' }, ...content);
 
 /** A small sign with a name. */
 export const sign = (name: string, title: string, className = '') =>

@@ -7,13 +7,13 @@ import { type Piece, pageShown, showPage, showPieces } from './list-drawing.ts';
 import { homePiece } from './list-empty.ts';
 import { section } from './list-rows.ts';
 import { markOutdated, renderSearchResults, searchText } from './list-search.ts';
-import type { Onglet } from './types.ts';
+import type { Tab } from './types.ts';
 import type { Ui } from './ui.ts';
 
 export { homeEmpty, pageEmpty } from './list-empty.ts';
 
 /** The tabs whose page is a list. */
-const PAGES: { [K in Onglet]?: (ui: Ui, body: Piece[]) => void } = {
+const PAGES: { [K in Tab]?: (ui: Ui, body: Piece[]) => void } = {
   chats: renderChats,
   contacts: (ui, body) => renderContactsPage(ui.app, ui, body),
   groups: (ui, body) => renderGroupesContenu(ui.app, ui, body),

@@ -2,13 +2,13 @@ import { t } from '../../i18n/index.ts';
 import type { ChatView } from '../conversation/chat.ts';
 import { $, $$, avatar, closeTopModal, el, setChildren } from '../kit/dom.ts';
 import { CONTACTS_TABS } from './list-contacts.ts';
-import type { ContactsTab, Onglet, Pane } from './types.ts';
+import type { ContactsTab, Pane, Tab } from './types.ts';
 import type { Ui } from './ui.ts';
 
 /** At these widths the list and the conversation take turns. */
 export const onePane = matchMedia('(width <= 900px)');
 
-const MAX_RECENTS = 8;
+const RECENTS_MAX = 8;
 
 export const isDialogOpen = (): boolean => $('#modal-root .modal-overlay') !== null;
 
@@ -25,7 +25,7 @@ function foldSearch(ui: Ui): void {
 }
 
 /** Shows a tab. */
-export function setNav(ui: Ui, tab: Onglet): void {
+export function setNav(ui: Ui, tab: Tab): void {
   ui.nav = tab;
   if (tab !== 'chats') {
     ui.selectionMode = false;
@@ -52,7 +52,7 @@ function revealContactsTab(): void {
 }
 
 /** Shows a tab's list to someone who asks for it, also where a conversation covers it. */
-export function goToTab(ui: Ui, tab: Onglet): void {
+export function goToTab(ui: Ui, tab: Tab): void {
   if (onePane.matches) ui.showPane('list');
   ui.setNav(tab);
 }
@@ -101,7 +101,7 @@ export function isChatInSight(ui: Ui): boolean {
 
 /** Tells the store which conversation can be seen: only what arrives there is read by arriving. */
 export function _syncActiveChat(ui: Ui): void {
-  if (ui._ouverture) return; // it would mark the former conversation read in passing
+  if (ui._opening) return; // it would mark the former conversation read in passing
   const chatId = isChatInSight(ui) ? ui.chat!.chatId : null;
   if (ui.app.activeChatId !== chatId) ui.app.setActiveChat(chatId);
 }
@@ -109,19 +109,19 @@ export function _syncActiveChat(ui: Ui): void {
 /** Opens a conversation, at a message when one is named. Of two that overlap, the one asked for last stays. */
 export async function openChat(ui: Ui, chatId: string, highlightId: string | null = null): Promise<void> {
   const ouverture = Symbol(chatId);
-  ui._ouverture = ouverture;
+  ui._opening = ouverture;
   try {
     ui.exitSelection();
     if (ui.nav !== 'chats') ui.setNav('chats');
     else if (!$('#list-search-bar')?.classList.contains('hidden')) ui.setListSearchOpen(false);
     const view = await ui._assurerChat();
-    if (ui._ouverture !== ouverture) return;
+    if (ui._opening !== ouverture) return;
     await view.open(chatId, highlightId);
-    if (ui._ouverture !== ouverture) return;
+    if (ui._opening !== ouverture) return;
     ui.activeChatId = view.chatId; // not the one asked for, which may be gone
   } finally {
-    if (ui._ouverture === ouverture) {
-      ui._ouverture = null;
+    if (ui._opening === ouverture) {
+      ui._opening = null;
       ui._syncActiveChat();
     }
   }
@@ -152,7 +152,7 @@ export function renderWelcome(ui: Ui): void {
   const contacts = app
     .contactsList()
     .filter(contact => contact.added)
-    .slice(0, MAX_RECENTS);
+    .slice(0, RECENTS_MAX);
   const focused = strip.contains(document.activeElement) && (document.activeElement as HTMLElement).dataset.id;
   strip.classList.toggle('hidden', !contacts.length);
   const buttons = contacts.map(contact =>

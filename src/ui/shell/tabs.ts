@@ -1,4 +1,4 @@
-import type { Onglet } from './types.ts';
+import type { Tab } from './types.ts';
 
 /** The tabs with a list: they have a search and a create action. */
-export const ONGLETS_LISTE: readonly Onglet[] = ['chats', 'contacts', 'groups'];
+export const ONGLETS_LISTE: readonly Tab[] = ['chats', 'contacts', 'groups'];

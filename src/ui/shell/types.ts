@@ -1,4 +1,4 @@
-export type Onglet = 'chats' | 'contacts' | 'groups' | 'discover' | 'settings';
+export type Tab = 'chats' | 'contacts' | 'groups' | 'discover' | 'settings';
 export type Pane = 'list' | 'chat';
 export type ContactsTab = 'amis' | 'demandes' | 'groupes' | 'favoris' | 'etiquettes';
 

@@ -4,13 +4,13 @@ import type { Langue } from '../../i18n/index.ts';
 import type { ChatView } from '../conversation/chat.ts';
 import { $ } from '../kit/dom.ts';
 import * as actions from './actions.ts';
-import * as apparence from './appearance.ts';
+import * as appearance from './appearance.ts';
 import * as badges from './badges.ts';
 import * as compose from './compose.ts';
 import { renderList } from './list.ts';
 import * as navigation from './navigation.ts';
 import * as selection from './selection.ts';
-import type { ContactsTab, Onglet, Pane } from './types.ts';
+import type { ContactsTab, Pane, Tab } from './types.ts';
 import { bind, bindApp } from './wiring.ts';
 
 /**
@@ -22,7 +22,7 @@ export class Ui {
   static readonly LIST_MAX = 560;
 
   readonly app: App;
-  nav: Onglet = 'chats';
+  nav: Tab = 'chats';
   query = '';
   activeChatId: string | null = null;
   highlightId: string | null = null;
@@ -34,7 +34,7 @@ export class Ui {
   chat: ChatView | null = null;
   _chatPromesse: Promise<ChatView> | null = null;
   /** The opening of a conversation that is under way. */
-  _ouverture: symbol | null = null;
+  _opening: symbol | null = null;
 
   _bannerKey: string | null = null;
   /** The server no longer has this page's files. */
@@ -98,7 +98,7 @@ export class Ui {
   // Tabs, panes, conversations
 
   /** Shows a tab. */
-  setNav(tab: Onglet): void {
+  setNav(tab: Tab): void {
     navigation.setNav(this, tab);
   }
 
@@ -247,57 +247,57 @@ export class Ui {
 
   /** Saves a setting and applies it. */
   setSetting<K extends keyof Settings>(key: K, value: Settings[K]): Promise<void> {
-    return apparence.setSetting(this, key, value);
+    return appearance.setSetting(this, key, value);
   }
 
   /** Changes the language. */
   setLanguage(code: Langue): void {
-    apparence.setLanguage(this, code);
+    appearance.setLanguage(this, code);
   }
 
   /** Changes to the other language. */
   toggleLanguage(): void {
-    apparence.toggleLanguage(this);
+    appearance.toggleLanguage(this);
   }
 
   /** Goes to the next theme. */
   cycleTheme(): void {
-    apparence.cycleTheme(this);
+    appearance.cycleTheme(this);
   }
 
   /** Applies the theme. */
   applyTheme(): void {
-    apparence.applyTheme(this);
+    appearance.applyTheme(this);
   }
 
   /** Applies the list density. */
   applyDensity(): void {
-    apparence.applyDensity(this);
+    appearance.applyDensity(this);
   }
 
   /** Applies the size of message texts. */
   applyTextScale(): void {
-    apparence.applyTextScale(this);
+    appearance.applyTextScale(this);
   }
 
   /** Applies the conversation background. */
   applyChatBackground(): void {
-    apparence.applyChatBackground(this);
+    appearance.applyChatBackground(this);
   }
 
   /** Applies the accent colour. */
   applyAccent(): void {
-    apparence.applyAccent(this);
+    appearance.applyAccent(this);
   }
 
   /** Applies the list's width. */
   applyListWidth(): void {
-    apparence.applyListWidth(this);
+    appearance.applyListWidth(this);
   }
 
   /** Lets the user drag the list's width. */
   bindListResizer(): void {
-    apparence.bindListResizer(this);
+    appearance.bindListResizer(this);
   }
 
   // Forwarding, reports, end of a session, notifications

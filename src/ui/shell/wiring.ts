@@ -8,7 +8,7 @@ import { newConversation } from './compose.ts';
 import { FILE_LABELS } from './message-words.ts';
 import { goToTab, isChatInSight, isDialogOpen, onePane } from './navigation.ts';
 import { ONGLETS_LISTE } from './tabs.ts';
-import type { Onglet } from './types.ts';
+import type { Tab } from './types.ts';
 import type { Ui } from './ui.ts';
 
 const REDRAW_PAUSE = 100;
@@ -30,7 +30,7 @@ const CLICKS: Record<string, (ui: Ui) => unknown> = {
 /** Wires the fixed controls, the keyboard and the platform's signals. */
 export function bind(ui: Ui): void {
   for (const [id, run] of Object.entries(CLICKS)) $(`#${id}`)?.addEventListener('click', () => run(ui));
-  for (const tab of $$('[data-nav]')) tab.addEventListener('click', () => goToTab(ui, tab.dataset.nav as Onglet));
+  for (const tab of $$('[data-nav]')) tab.addEventListener('click', () => goToTab(ui, tab.dataset.nav as Tab));
   bindListSearch(ui);
   // On the window, after everyone who may have used the key
   window.addEventListener('keydown', event => onKey(ui, event));

@@ -17,7 +17,7 @@ beforeEach(async () => {
     steps.push([type, body.op, body.text, peerId].filter(Boolean).join(' '));
     return 'sent';
   };
-  app._oublierEnvois = async quoi => void steps.push(`forget ${Object.values(quoi)}`);
+  app._forgetSending = async what => void steps.push(`forget ${Object.values(what)}`);
   app._oublierTravauxDeMessage = async msgId => void steps.push(`end files of ${msgId}`);
   group = app._ensureGroupChat({ groupId: 'g', members: [ANA, BEN] });
   const message = (id: string, senderId: string, fields = {}) =>

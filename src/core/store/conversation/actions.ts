@@ -4,7 +4,7 @@ import { targetChat } from '../chats.ts';
 import { tellEveryone } from '../mail/delivery.ts';
 import { deletedContent, kindRow, receivedPayloads } from '../mail/payloads.ts';
 import { sharedChat } from '../mail/reception.ts';
-import { changerMessage } from '../messages.ts';
+import { changeMessage } from '../messages.ts';
 import type { App } from '../store.ts';
 import type { Chat, DeleteBody, EditBody, Message, MessageBody, ReactionBody } from '../types.ts';
 
@@ -19,7 +19,7 @@ export async function react(app: App, chatId: ChatId, msgId: string, emoji: stri
   const self = app.me!.id;
   if (!chat || !app.messagesOf(chatId).some(({ id }) => id === msgId)) return;
   let op: ReactionBody['op'] = 'add';
-  await changerMessage(app, chatId, msgId, message => {
+  await changeMessage(app, chatId, msgId, message => {
     op = reactionsOf(message).get(emoji)?.includes(self) ? 'remove' : 'add';
     return withReaction(message, self, emoji, op);
   });
@@ -30,7 +30,7 @@ export async function _receiveReaction(app: App, fromId: UserId, body: ReactionB
   const { targetId, emoji, op } = body;
   const chat = sharedChat(app, fromId, body);
   if (!chat || typeof emoji !== 'string' || !emoji || emoji.length > EMOJI_MAX || (op !== 'add' && op !== 'remove')) return;
-  await changerMessage(app, chat.id, targetId, message =>
+  await changeMessage(app, chat.id, targetId, message =>
     message.chatId === chat.id ? withReaction(message, fromId, emoji, op) : null,
   );
 }
@@ -58,7 +58,7 @@ export async function editMessage(app: App, chatId: ChatId, msgId: string, text:
   const editedAt = Math.max(Date.now(), (message.editedAt ?? 0) + 1);
   const body: EditBody = { kind: 'edit', text: clean, sentAt: editedAt, ...about(chat, msgId) };
   await tellEveryone(app, chat, T.EDIT, body, () =>
-    changerMessage(app, chatId, msgId, ({ deleted }) => (deleted ? null : { text: clean, editedAt })),
+    changeMessage(app, chatId, msgId, ({ deleted }) => (deleted ? null : { text: clean, editedAt })),
   );
   return message;
 }
@@ -67,7 +67,7 @@ export async function editMessage(app: App, chatId: ChatId, msgId: string, text:
 export async function _receiveEdit(app: App, fromId: UserId, body: EditBody): Promise<void> {
   const { targetId, text, position, live, sentAt } = body;
   const editedAt = typeof sentAt === 'number' ? sentAt : Date.now();
-  await changerMessage(app, null, targetId, message => {
+  await changeMessage(app, null, targetId, message => {
     const { senderId, deleted, chatId, kind } = message;
     if (senderId !== fromId || deleted || editedAt < (message.editedAt ?? 0)) return null;
     const change: Partial<Message> = { editedAt };
@@ -89,20 +89,20 @@ export async function deleteMessage(app: App, chatId: ChatId, msgId: string, for
     await app._oublierTravauxDeMessage(msgId);
   };
   if (!forEveryone || !chat) return deleteHere();
-  await app._oublierEnvois({ msgId });
+  await app._forgetSending({ msgId });
   const body: DeleteBody = { kind: 'delete', ...about(chat, msgId) };
   await Promise.all([depot && oublierDepot(app, depot.id), tellEveryone(app, chat, T.DELETE, body, deleteHere)]);
 }
 
 export async function _receiveDelete(app: App, fromId: UserId, { targetId }: DeleteBody): Promise<void> {
   let applies = false;
-  await changerMessage(app, null, targetId, ({ senderId }) => {
+  await changeMessage(app, null, targetId, ({ senderId }) => {
     applies = senderId === fromId;
     return applies ? deletedContent() : null;
   });
   if (!applies) return;
   // Deleted on another device of the account: who has not got it from this one yet must not get it.
-  if (fromId === app.me?.id) await app._oublierEnvois({ msgId: targetId });
+  if (fromId === app.me?.id) await app._forgetSending({ msgId: targetId });
   await app._oublierTravauxDeMessage(targetId);
 }
 

@@ -1,8 +1,8 @@
 import { db, STORES } from '../../transport/db.ts';
 import type { ChatId } from '../../transport/protocol.ts';
-import { GROUPES_EFFACES } from '../chats.ts';
-import { oublierTravaux } from '../files/deposits.ts';
-import { supprimerFichiers, supprimerMessages } from '../files/storage.ts';
+import { DELETED_GROUPS } from '../chats.ts';
+import { forgetWork } from '../files/deposits.ts';
+import { deleteFiles, deleteMessages } from '../files/storage.ts';
 import { rows } from '../messages.ts';
 import type { App } from '../store.ts';
 import type { Chat } from '../types.ts';
@@ -32,23 +32,23 @@ export async function _purgerConversation(app: App, chatId: ChatId): Promise<voi
     app.messages.delete(chatId);
     app.chats.delete(chatId);
     try {
-      return await supprimerMessages('chat', chatId);
+      return await deleteMessages('chat', chatId);
     } catch (error) {
       if (chat && !app.chats.has(chatId)) app.chats.set(chatId, chat);
       throw error;
     }
   });
-  await supprimerFichiers(app, files);
-  await app._oublierEnvois({ chatId });
+  await deleteFiles(app, files);
+  await app._forgetSending({ chatId });
   // What is left of these, the server and the storage maintenance forget by themselves.
-  await oublierTravaux(app, job => job.chatId === chatId);
+  await forgetWork(app, job => job.chatId === chatId);
   for (const { id } of chat?.library?.entries ?? []) await db.deleteFile(id).catch(() => {});
   if (!app.chats.has(chatId)) await db.del(STORES.CHATS, chatId);
 }
 
 /** Keeps the lists of a group that the user has not left: an answer to its next message must reach everyone. */
 function retenirGroupe(app: App, { id, avatar, members, admins }: Chat): void {
-  if (members.includes(app.me!.id)) app._groupesEffaces.set(id, { avatar, members, admins });
-  else app._groupesEffaces.delete(id);
-  db.kvSet(GROUPES_EFFACES, app._groupesEffaces).catch(error => console.warn('[kelvo] membres du groupe non retenus', id, error));
+  if (members.includes(app.me!.id)) app._deletedGroups.set(id, { avatar, members, admins });
+  else app._deletedGroups.delete(id);
+  db.kvSet(DELETED_GROUPS, app._deletedGroups).catch(error => console.warn('[kelvo] membres du groupe non retenus', id, error));
 }

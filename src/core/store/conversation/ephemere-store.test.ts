@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { ANA, BEN, emptyDevice } from '../../../../tests/support/empty-device.ts';
 import { db, STORES } from '../../transport/db.ts';
-import { RELEVE_COMPLETE } from '../mail/mailbox.ts';
+import { PULL_COMPLETE } from '../mail/mailbox.ts';
 import type { App } from '../store.ts';
 import type { Chat, Contact, EphemeralBody, Message } from '../types.ts';
 
@@ -17,7 +17,7 @@ beforeEach(async () => {
   sent = [];
   app._emit = async (_peerId, _type, body) => {
     sent.push(body);
-    app._courrier.copies.set(body, Promise.resolve());
+    app._mail.copies.set(body, Promise.resolve());
     return 'sent';
   };
   app._diffuserVersMesAppareils = async (_type, body) => {
@@ -88,7 +88,7 @@ test.each<[string, number | null, unknown, number]>([
   ['now, when it says nothing', 60 * MINUTE, 'x', 0],
 ])('a participant’s window begins %s', async (_when, lastRead, told, begins) => {
   const now = Date.now();
-  if (lastRead !== null) await db.kvSet(RELEVE_COMPLETE, now - lastRead);
+  if (lastRead !== null) await db.kvSet(PULL_COMPLETE, now - lastRead);
   await receive({ depuis: typeof told === 'number' ? now - told : told });
   expect(Math.abs(now - begins - chat.ephemere!.depuis)).toBeLessThan(2000);
 });

@@ -1,19 +1,19 @@
 import { db } from '../../transport/db.ts';
 import { type ChatId, T, type UserId } from '../../transport/protocol.ts';
 import { dateSetting, settingHolds } from '../chats.ts';
-import { ECART_MAX } from '../clocks.ts';
+import { SKEW_MAX } from '../clocks.ts';
 import { bornes, dureeValide, texteChangement } from '../ephemere.ts';
-import { supprimerFichiers, supprimerMessages } from '../files/storage.ts';
+import { deleteFiles, deleteMessages } from '../files/storage.ts';
 import { tellEveryone } from '../mail/delivery.ts';
-import { RELEVE_COMPLETE } from '../mail/mailbox.ts';
+import { PULL_COMPLETE } from '../mail/mailbox.ts';
 import { sharedChat } from '../mail/reception.ts';
-import { apercuDe } from '../messages.ts';
+import { previewOf } from '../messages.ts';
 import { nomDe } from '../people/contacts.ts';
 import type { App } from '../store.ts';
 import type { Chat, EphemeralBody } from '../types.ts';
 import { pinsOf, setPins } from './pins.ts';
 
-const RECUL_MAX = 7 * 86_400_000;
+const BACKOFF_MAX = 7 * 86_400_000;
 
 export async function reglerEphemere(app: App, chatId: ChatId, dureeMs: number): Promise<Chat['ephemere'] | null> {
   const chat = app.chats.get(chatId);
@@ -21,13 +21,13 @@ export async function reglerEphemere(app: App, chatId: ChatId, dureeMs: number):
   const duree = dureeValide(dureeMs);
   const depuis = duree ? Date.now() : null;
   const setAt = dateSetting(chat, 'ephemere');
-  await appliquer(app, chat, duree, depuis);
+  await apply(app, chat, duree, depuis);
   app._systemMessage(chat, texteChangement(null, duree));
-  annoncer(app, chatId, duree);
+  announce(app, chatId, duree);
 
   const body: EphemeralBody = { kind: 'ephemere', chatId, groupId: chat.groupId ?? null, duree, depuis, setAt };
   await tellEveryone(app, chat, T.EPHEMERAL, body);
-  if (!app._courrier.copies.has(body)) {
+  if (!app._mail.copies.has(body)) {
     // Nobody could be written to, and with nobody no copy went to the account's other devices.
     await app
       ._diffuserVersMesAppareils(T.EPHEMERAL, body)
@@ -37,29 +37,29 @@ export async function reglerEphemere(app: App, chatId: ChatId, dureeMs: number):
   return chat.ephemere ?? null;
 }
 
-async function appliquer(app: App, chat: Chat, duree: ReturnType<typeof dureeValide>, depuis: number | null): Promise<void> {
+async function apply(app: App, chat: Chat, duree: ReturnType<typeof dureeValide>, depuis: number | null): Promise<void> {
   if (duree && depuis !== null) chat.ephemere = { duree, depuis };
   else delete chat.ephemere;
   await app._persistChat(chat);
 }
 
-function annoncer(app: App, chatId: ChatId, duree: number): void {
+function announce(app: App, chatId: ChatId, duree: number): void {
   app._announce('ephemere', { chatId, duree });
   app._announce('chats', { chatId });
 }
 
 export async function _receiveEphemere(app: App, fromId: UserId, body: EphemeralBody): Promise<void> {
   const duree = dureeValide(body.duree);
-  const depuis = duree ? await debutAdmis(app, fromId, body.depuis) : null;
+  const depuis = duree ? await earliestStart(app, fromId, body.depuis) : null;
   const chat = sharedChat(app, fromId, body);
   if (!chat || !settingHolds(chat, 'ephemere', body.setAt)) return;
   const change = (chat.ephemere?.duree ?? 0) !== duree;
-  await appliquer(app, chat, duree, depuis);
+  await apply(app, chat, duree, depuis);
   if (change) {
     const qui = fromId === app.me?.id ? null : nomDe(app, fromId);
     app._systemMessage(chat, texteChangement(qui, duree), { silent: true });
   }
-  annoncer(app, chat.id, duree);
+  announce(app, chat.id, duree);
   await app._purgerEphemeres();
 }
 
@@ -67,13 +67,13 @@ export async function _receiveEphemere(app: App, fromId: UserId, body: Ephemeral
  * The window start that a setting brings. Someone else's cannot reach further back than the time for which it may have waited
  * for this device, or it would erase what was written before; nor can it lie ahead, or nothing would ever disappear.
  */
-async function debutAdmis(app: App, fromId: UserId, depuis: unknown): Promise<number> {
+async function earliestStart(app: App, fromId: UserId, depuis: unknown): Promise<number> {
   const maintenant = Date.now();
   const debut = Number(depuis) || maintenant;
   if (fromId === app.me?.id) return debut;
-  const releve = await db.kvGet<number>(RELEVE_COMPLETE);
-  const plancher = releve === null ? maintenant - RECUL_MAX : releve - ECART_MAX;
-  return Math.min(maintenant, Math.max(debut, plancher));
+  const pull = await db.kvGet<number>(PULL_COMPLETE);
+  const floorOf = pull === null ? maintenant - BACKOFF_MAX : pull - SKEW_MAX;
+  return Math.min(maintenant, Math.max(debut, floorOf));
 }
 
 export async function _purgerEphemeres(app: App, now = Date.now()): Promise<number> {
@@ -88,26 +88,26 @@ async function purger(app: App, chat: Chat, maintenant: number): Promise<number>
   const { debut, fin } = fenetre;
   // Out of the memory first: a late receipt would write a loaded message anew.
   const messages = app.messagesOf(chat.id);
-  const perimes = messages.filter(({ ts }) => ts >= debut && ts <= fin);
-  if (perimes.length) messages.splice(messages.indexOf(perimes[0]!), perimes.length);
+  const expired = messages.filter(({ ts }) => ts >= debut && ts <= fin);
+  if (expired.length) messages.splice(messages.indexOf(expired[0]!), expired.length);
 
-  const disparus = new Set<string>();
-  const plage = IDBKeyRange.bound([chat.id, debut], [chat.id, fin]);
-  const fichiers = await supprimerMessages('chatTs', plage, ({ id }) => disparus.add(id));
-  if (!disparus.size) return 0;
-  await supprimerFichiers(app, fichiers, 'pièce jointe éphémère');
+  const vanished = new Set<string>();
+  const range = IDBKeyRange.bound([chat.id, debut], [chat.id, fin]);
+  const fichiers = await deleteMessages('chatTs', range, ({ id }) => vanished.add(id));
+  if (!vanished.size) return 0;
+  await deleteFiles(app, fichiers, 'pièce jointe éphémère');
   const [dernier] = await db.lastMessages(chat.id, 1);
-  if (app.chats.get(chat.id) !== chat) return disparus.size; // deleted meanwhile
+  if (app.chats.get(chat.id) !== chat) return vanished.size; // deleted meanwhile
 
   const epingles = pinsOf(app, chat);
-  const restent = epingles.filter(({ msgId }) => !disparus.has(msgId));
-  if (!chat.state && restent.length < epingles.length) setPins(chat, restent);
+  const left = epingles.filter(({ msgId }) => !vanished.has(msgId));
+  if (!chat.state && left.length < epingles.length) setPins(chat, left);
   // A message that came meanwhile has renewed the preview already.
   if ((chat.lastMessage?.ts ?? 0) <= fin) {
-    chat.lastMessage = dernier ? apercuDe(dernier) : null;
+    chat.lastMessage = dernier ? previewOf(dernier) : null;
     if (!dernier) chat.unread = 0;
   }
   await app._persistChat(chat);
-  app._announce('messages-purges', { chatId: chat.id, n: disparus.size });
-  return disparus.size;
+  app._announce('messages-purges', { chatId: chat.id, n: vanished.size });
+  return vanished.size;
 }

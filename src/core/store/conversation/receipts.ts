@@ -1,19 +1,19 @@
 import { type ChatId, T, TYPING_TTL, type UserId } from '../../transport/protocol.ts';
-import { changerMessage } from '../messages.ts';
+import { changeMessage } from '../messages.ts';
 import type { App } from '../store.ts';
 import type { Chat, Message, ReceiptBody, TypingBody } from '../types.ts';
 
 const TYPING_INTERVAL = 4000;
 const TYPING_MARGIN = 500;
 /** The first receipt leaves at once; what is to be acknowledged within this time after it leaves together. */
-const ACCUSES_REUNIS = 40;
-const NIVEAUX = { delivered: 2, read: 3 };
+const RECEIPTS_TOGETHER = 40;
+const LEVELS = { delivered: 2, read: 3 };
 
 /**
  * Whether the user has removed the person of a direct chat. Whatever is sent to someone makes him known again, and who is known
  * may write: only the user's own words do that.
  */
-const estParti = (app: App, { type, peerId }: Chat) => type === 'dm' && !app.findContact(peerId ?? '');
+const hasLeft = (app: App, { type, peerId }: Chat) => type === 'dm' && !app.findContact(peerId ?? '');
 
 export async function _sendReceipt(
   app: App,
@@ -22,25 +22,25 @@ export async function _sendReceipt(
   ids: string[],
   state: 'delivered' | 'read',
 ): Promise<void> {
-  if (!ids.length || estParti(app, chat)) return;
-  const courrier = app._courrier;
-  const { accuses } = courrier;
+  if (!ids.length || hasLeft(app, chat)) return;
+  const mail = app._mail;
+  const { receipts } = mail;
   const cle = `${peerId} ${chat.id} ${state}`;
-  const reunis = accuses.get(cle);
-  if (reunis) {
-    reunis.push(...ids);
+  const gathered = receipts.get(cle);
+  if (gathered) {
+    gathered.push(...ids);
     return;
   }
-  accuses.set(cle, []);
+  receipts.set(cle, []);
   const suite = new Promise<void>(resolve => {
     setTimeout(() => {
-      const reste = accuses.get(cle) ?? [];
-      accuses.delete(cle);
-      if (app.me) void _sendReceipt(app, peerId, chat, reste, state);
+      const rest = receipts.get(cle) ?? [];
+      receipts.delete(cle);
+      if (app.me) void _sendReceipt(app, peerId, chat, rest, state);
       resolve();
-    }, ACCUSES_REUNIS);
+    }, RECEIPTS_TOGETHER);
   });
-  courrier.accusesPartis = Promise.all([courrier.accusesPartis, suite]);
+  mail.receiptsSent = Promise.all([mail.receiptsSent, suite]);
   const body: ReceiptBody = { kind: 'receipt', state, ids, chatId: chat.id };
   await app._emit(peerId, T.RECEIPT, body, { queue: true, mirror: true });
 }
@@ -49,7 +49,7 @@ export async function _receiveReceipt(app: App, fromId: UserId, body: ReceiptBod
   if (!Array.isArray(body.ids)) return;
   const state = body.state === 'read' ? 'read' : 'delivered';
   for (const id of body.ids) {
-    if (typeof id === 'string') await changerMessage(app, null, id, message => accuser(app, message, fromId, state));
+    if (typeof id === 'string') await changeMessage(app, null, id, message => accuser(app, message, fromId, state));
   }
 }
 
@@ -57,18 +57,18 @@ export async function _receiveReceipt(app: App, fromId: UserId, body: ReceiptBod
 function accuser(app: App, message: Message, fromId: UserId, state: 'delivered' | 'read'): Partial<Message> | null {
   if (message.senderId !== app.me?.id) return null;
   const receipts = new Map(Object.entries(message.receipts ?? {}));
-  const niveau = (id: UserId) => NIVEAUX[receipts.get(id)!] ?? 0;
-  if (NIVEAUX[state] <= niveau(fromId)) return null;
+  const niveau = (id: UserId) => LEVELS[receipts.get(id)!] ?? 0;
+  if (LEVELS[state] <= niveau(fromId)) return null;
   receipts.set(fromId, state);
   const chat = app.chats.get(message.chatId);
   const recipients = [fromId, ...(chat ? app._recipients(chat) : [])];
-  const atteint = (['read', 'delivered'] as const).find(palier => recipients.every(id => niveau(id) >= NIVEAUX[palier]));
-  return { receipts: Object.fromEntries(receipts), ...(atteint && { state: atteint }) };
+  const reached = (['read', 'delivered'] as const).find(level => recipients.every(id => niveau(id) >= LEVELS[level]));
+  return { receipts: Object.fromEntries(receipts), ...(reached && { state: reached }) };
 }
 
 export async function setTyping(app: App, chatId: ChatId, state: boolean): Promise<void> {
   const chat = app.chats.get(chatId);
-  if (!app.settings.typingIndicators || !chat || estParti(app, chat)) return;
+  if (!app.settings.typingIndicators || !chat || hasLeft(app, chat)) return;
   const now = Date.now();
   if (state && now - (app._lastTypingSent.get(chatId) ?? 0) < TYPING_INTERVAL) return;
   app._lastTypingSent.set(chatId, now);

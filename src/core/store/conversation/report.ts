@@ -1,7 +1,7 @@
 import { sign } from '../../transport/crypto.ts';
 import { type ChatId, KIND, uuid } from '../../transport/protocol.ts';
 import { targetChat } from '../chats.ts';
-import { compteLocal } from '../proprietaire.ts';
+import { localAccount } from '../proprietaire.ts';
 import type { App } from '../store.ts';
 import type { Message, ReportDetails } from '../types.ts';
 
@@ -50,7 +50,7 @@ export async function reportMessage(
   app: App,
   { chatId, msg, reason, comment = '' }: { chatId: ChatId; msg: Message; reason: string; comment?: string },
 ): Promise<unknown> {
-  const { id, identity } = compteLocal(app);
+  const { id, identity } = localAccount(app);
   const chat = targetChat(app, chatId);
   if (!msg || msg.deleted) throw new Error('message supprimé');
   const { message, context } = reportDetails(app, chatId, msg);

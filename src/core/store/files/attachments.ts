@@ -1,11 +1,11 @@
 import { db, STORES } from '../../transport/db.ts';
 import { bytesToB64, type ChatId, INLINE_ATTACHMENT_MAX, type Kind, randomId, type UserId } from '../../transport/protocol.ts';
 import { targetChat } from '../chats.ts';
-import { changerMessage, ownMessage } from '../messages.ts';
+import { changeMessage, ownMessage } from '../messages.ts';
 import type { App } from '../store.ts';
 import type { Attachment, AttachmentMeta, Chat, Message } from '../types.ts';
 
-const GROUPE_MAX = 64;
+const GROUP_MAX = 64;
 
 export async function sendAttachment(app: App, chatId: ChatId, blob: Blob, meta: AttachmentMeta = {}): Promise<Message> {
   const chat = targetChat(app, chatId);
@@ -44,7 +44,7 @@ function pieceJointe(blob: Blob, { name, mime, duration, width, height, peaks, g
     width: width ?? null,
     height: height ?? null,
     peaks: Array.isArray(peaks) ? peaks.map(peak => Math.round(peak * 100) / 100) : null,
-    groupe: typeof groupe === 'string' && groupe ? groupe.slice(0, GROUPE_MAX) : null,
+    groupe: typeof groupe === 'string' && groupe ? groupe.slice(0, GROUP_MAX) : null,
   };
 }
 
@@ -56,7 +56,7 @@ export async function envoyerPieceJointe(app: App, chat: Chat, message: Message,
   try {
     const blob = await getAttachmentBlob(message);
     if (!blob) throw new Error('fichier local introuvable');
-    await expedier(app, chat, message, blob, forcerDepot);
+    await dispatch(app, chat, message, blob, forcerDepot);
   } catch (error) {
     console.error('[kelvo] pièce jointe non envoyée', message.id, error);
     await app._patchMessage(chat.id, message.id, { state: 'failed' });
@@ -64,13 +64,13 @@ export async function envoyerPieceJointe(app: App, chat: Chat, message: Message,
 }
 
 /** Inside the message, over the direct links, or through the server's deposit. What was deposited once stays so. */
-async function expedier(app: App, chat: Chat, message: Message, blob: Blob, forcerDepot: boolean): Promise<void> {
+async function dispatch(app: App, chat: Chat, message: Message, blob: Blob, forcerDepot: boolean): Promise<void> {
   const attachment = message.attachment!;
   if (blob.size <= INLINE_ATTACHMENT_MAX) {
     const data = bytesToB64(await blob.arrayBuffer());
-    await annoncerFichier(app, chat, message, { ...attachment, inline: true, data });
+    await announceFile(app, chat, message, { ...attachment, inline: true, data });
   } else if (!forcerDepot && !attachment.depot && app._transfertDirectPossible(chat)) {
-    await annoncerFichier(app, chat, message, { ...attachment, inline: false, pending: true });
+    await announceFile(app, chat, message, { ...attachment, inline: false, pending: true });
     for (const peerId of app._recipients(chat)) {
       // Whoever was refused the message, for a key that the user has not accepted, gets no file either.
       if (!app.findContact(peerId)?.keyChange) void app._sendBlobToPeer(peerId, attachment, blob, message.kind);
@@ -81,7 +81,7 @@ async function expedier(app: App, chat: Chat, message: Message, blob: Blob, forc
 }
 
 /** Sends the message; `attachment` is its record as the others see it. */
-export function annoncerFichier(app: App, chat: Chat, message: Message, attachment: Attachment): Promise<void> {
+export function announceFile(app: App, chat: Chat, message: Message, attachment: Attachment): Promise<void> {
   const { id: msgId, kind, text, devoirId = null } = message;
   return app._dispatchMessage(chat, message, { kind, text, attachment, devoirId, msgId });
 }
@@ -103,17 +103,17 @@ export async function recentPhotos(limit = 4, scan = 4000): Promise<{ total: num
 }
 
 /** Over a direct link a file has no seal of its own: none goes where someone else could hold the other end. */
-export function accepteFichier({ peers }: App, peerId: UserId): boolean {
+export function acceptsFile({ peers }: App, peerId: UserId): boolean {
   return !!peers?.bulkConnected(peerId) && peers.isProven(peerId);
 }
 
 export function _transfertDirectPossible(app: App, chat: Chat): boolean {
   const recipients = app._recipients(chat);
-  return recipients.length > 0 && recipients.every(peerId => accepteFichier(app, peerId));
+  return recipients.length > 0 && recipients.every(peerId => acceptsFile(app, peerId));
 }
 
 /** The loaded messages of this person that wait for this file. */
-export function attendFichier(app: App, peerId: UserId, attachmentId: string): Message[] {
+export function awaitsFile(app: App, peerId: UserId, attachmentId: string): Message[] {
   const attend = ({ senderId, attachment }: Message) =>
     senderId === peerId && attachment?.id === attachmentId && attachment.pending === true;
   return [...app.messages.values()].flatMap(messages => messages.filter(attend));
@@ -126,20 +126,20 @@ export async function _attachBlobToMessage(
   attachmentId: string,
   fichier: Partial<Pick<Attachment, 'id' | 'size'>>,
 ): Promise<void> {
-  for (const { chatId, id: msgId } of attendFichier(app, peerId, attachmentId)) {
-    await changerPieceJointe(app, { chatId, msgId, attachmentId }, () => ({ ...fichier, pending: false }));
+  for (const { chatId, id: msgId } of awaitsFile(app, peerId, attachmentId)) {
+    await changeAttachment(app, { chatId, msgId, attachmentId }, () => ({ ...fichier, pending: false }));
   }
 }
 
 /** Changes the attachment of a message, loaded or not, unless it has gone from there. */
-export async function changerPieceJointe(
+export async function changeAttachment(
   app: App,
   { chatId, msgId, attachmentId }: { chatId: ChatId; msgId: string | null; attachmentId: string },
   changement: (attachment: Attachment) => Partial<Attachment>,
 ): Promise<void> {
   if (!msgId) return;
   let nonCharge: Message | null = null;
-  await changerMessage(app, chatId, msgId, message => {
+  await changeMessage(app, chatId, msgId, message => {
     if (message.attachment?.id !== attachmentId) return null;
     const attachment = { ...message.attachment, ...changement(message.attachment) };
     if (!app.messagesOf(message.chatId).includes(message)) nonCharge = { ...message, attachment };

@@ -1,5 +1,5 @@
 import { db, type Query, STORES } from '../../transport/db.ts';
-import { purgerMorceaux } from '../../transport/depot.ts';
+import { purgeParts } from '../../transport/depot.ts';
 import { formatBytes, randomId } from '../../transport/protocol.ts';
 import { Queues } from '../queues.ts';
 import type { App } from '../store.ts';
@@ -10,23 +10,18 @@ const PAGE_BUDGET = Number((globalThis as { KELVO_MAX_FICHIERS?: unknown }).KELV
 export const MAX_FICHIERS_OCTETS = PAGE_BUDGET || 2 * 1024 ** 3;
 
 const AGE_MIN = 5 * 60_000;
-const AGE_MIN_ENTRETIEN = 10 * 60_000;
+const UPKEEP_MIN_AGE = 10 * 60_000;
 const LOT = 500;
 
 /** Received files are written one after the other, so that no two take the same place. */
-const ecritures = new Queues();
+const writes = new Queues();
 
 /**
  * Keeps a received file under the id that its message names, or under a new one when a file stands there already: the id is the
  * sender's word. Resolves with the id.
  */
-export function conserverFichier(
-  app: App,
-  id: string,
-  blob: Blob,
-  { name, mime }: { name: string; mime: string },
-): Promise<string> {
-  return ecritures.inOrder('', async () => {
+export function keepFile(app: App, id: string, blob: Blob, { name, mime }: { name: string; mime: string }): Promise<string> {
+  return writes.inOrder('', async () => {
     const place = (await db.getFile(id)) ? randomId('att') : id;
     await db.putFile(place, blob, { name, mime, size: blob.size });
     app._octetsFichiers += blob.size;
@@ -35,10 +30,10 @@ export function conserverFichier(
 }
 
 /** Whether a file of `taille` bytes may still be kept, once what nobody can reach has gone. */
-export async function faireDeLaPlace(app: App, taille: number): Promise<boolean> {
+export async function makeRoom(app: App, taille: number): Promise<boolean> {
   const tient = () => app._octetsFichiers + taille <= MAX_FICHIERS_OCTETS;
   if (tient()) return true;
-  const supprimes = await app.purgeOrphanFiles({ minAgeMs: AGE_MIN_ENTRETIEN }).then(
+  const supprimes = await app.purgeOrphanFiles({ minAgeMs: UPKEEP_MIN_AGE }).then(
     purge => purge.supprimes,
     () => 0, // nothing freed: the answer below says so
   );
@@ -48,27 +43,27 @@ export async function faireDeLaPlace(app: App, taille: number): Promise<boolean>
   return tient();
 }
 
-/** Deletes a file; false when it is still there. `quoi` names it in the console. */
-async function supprimerFichier(app: App, id: string, octets: number, quoi = 'pièce jointe'): Promise<boolean> {
+/** Deletes a file; false when it is still there. `what` names it in the console. */
+async function deleteFile(app: App, id: string, octets: number, what = 'pièce jointe'): Promise<boolean> {
   try {
     await db.deleteFile(id);
   } catch (error) {
-    console.warn(`[kelvo] ${quoi} non supprimée`, id, (error as Error).message);
+    console.warn(`[kelvo] ${what} non supprimée`, id, (error as Error).message);
     return false;
   }
   app._octetsFichiers = Math.max(0, app._octetsFichiers - octets);
   return true;
 }
 
-/** Deletes stored messages, each handed to `visite` first; resolves with their files and the sizes of these. */
-export async function supprimerMessages(
+/** Deletes stored messages, each handed to `visit` first; resolves with their files and the sizes of these. */
+export async function deleteMessages(
   indexName: 'chat' | 'chatTs',
   query: Query,
-  visite?: (message: Message) => void,
+  visit?: (message: Message) => void,
 ): Promise<Map<string, number>> {
   const fichiers = new Map<string, number>();
   await db.deleteByIndex(STORES.MESSAGES, indexName, query, message => {
-    visite?.(message);
+    visit?.(message);
     const { attachment, outgoing } = message;
     // Until a received file is here, its id is only what the sender says.
     if (attachment && (outgoing || !attachment.pending)) fichiers.set(attachment.id, attachment.size || 0);
@@ -76,36 +71,36 @@ export async function supprimerMessages(
   return fichiers;
 }
 
-export async function supprimerFichiers(app: App, fichiers: Map<string, number>, quoi?: string): Promise<void> {
-  for (const [id, taille] of fichiers) await supprimerFichier(app, id, taille, quoi);
+export async function deleteFiles(app: App, fichiers: Map<string, number>, what?: string): Promise<void> {
+  for (const [id, taille] of fichiers) await deleteFile(app, id, taille, what);
 }
 
 export async function purgeOrphanFiles(
   app: App,
   { minAgeMs = AGE_MIN, dryRun = false }: { minAgeMs?: number; dryRun?: boolean } = {},
 ): Promise<PurgeResult> {
-  const bilan: PurgeResult = { examines: 0, supprimes: 0, octets: 0, conserves: 0 };
+  const balance: PurgeResult = { examines: 0, supprimes: 0, octets: 0, conserves: 0 };
   const maintenant = Date.now();
-  if (!dryRun) await purgerMorceaux();
-  const referencees = await app._fichiersReferencees();
+  if (!dryRun) await purgeParts();
+  const referenced = await app._fichiersReferencees();
   for (const { id, at, blob, size } of await db.getAll(STORES.FILES)) {
-    bilan.examines += 1;
+    balance.examines += 1;
     // A file is written before its message.
-    if (referencees.has(id) || (at && maintenant - at < minAgeMs)) {
-      bilan.conserves += 1;
+    if (referenced.has(id) || (at && maintenant - at < minAgeMs)) {
+      balance.conserves += 1;
       continue;
     }
     const octets = blob?.size ?? size ?? 0;
-    if (!dryRun && !(await supprimerFichier(app, id, octets, 'pièce jointe orpheline'))) continue;
-    bilan.supprimes += 1;
-    bilan.octets += octets;
+    if (!dryRun && !(await deleteFile(app, id, octets, 'pièce jointe orpheline'))) continue;
+    balance.supprimes += 1;
+    balance.octets += octets;
   }
-  if (!dryRun && bilan.supprimes) {
-    const { supprimes, octets } = bilan;
+  if (!dryRun && balance.supprimes) {
+    const { supprimes, octets } = balance;
     console.info(`[kelvo] entretien : ${supprimes} pièce(s) jointe(s) inaccessible(s) supprimée(s), ${octets} octets libérés`);
     await app._mesurerFichiers();
   }
-  return bilan;
+  return balance;
 }
 
 export async function storageInfo(app: App): Promise<StorageSummary> {
@@ -125,7 +120,7 @@ export async function storageInfo(app: App): Promise<StorageSummary> {
 export async function _entretienStockage(app: App): Promise<void> {
   try {
     await app._mesurerFichiers();
-    const { supprimes, octets } = await app.purgeOrphanFiles({ minAgeMs: AGE_MIN_ENTRETIEN });
+    const { supprimes, octets } = await app.purgeOrphanFiles({ minAgeMs: UPKEEP_MIN_AGE });
     if (supprimes) app._toast('info', 'storage-cleaned', { n: supprimes, taille: formatBytes(octets) });
     app._announce('storage', await app.storageInfo());
   } catch (error) {
@@ -150,15 +145,15 @@ export async function _fichiersReferencees(app: App): Promise<Set<string>> {
 }
 
 /** Hands over every stored message, a page at a time: one long reading would hold up whatever is written meanwhile. */
-async function parcourirMessages(visite: (message: Message) => void): Promise<void> {
+async function parcourirMessages(visit: (message: Message) => void): Promise<void> {
   let suite: IDBKeyRange | null = null;
   for (;;) {
     const lot: Message[] = await db.range(STORES.MESSAGES, 'ts', suite, LOT);
-    lot.forEach(visite);
+    lot.forEach(visit);
     if (lot.length < LOT) return;
     const { ts } = lot.at(-1)!;
     // The page may have ended among messages of one instant.
-    (await db.range(STORES.MESSAGES, 'ts', IDBKeyRange.only(ts))).forEach(visite);
+    (await db.range(STORES.MESSAGES, 'ts', IDBKeyRange.only(ts))).forEach(visit);
     suite = IDBKeyRange.lowerBound(ts, true);
   }
 }

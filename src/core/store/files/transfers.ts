@@ -3,19 +3,19 @@ import type { TransferEvents } from '../../transport/transfer.ts';
 import { Queues } from '../queues.ts';
 import type { App } from '../store.ts';
 import type { Attachment } from '../types.ts';
-import { accepteFichier, attendFichier } from './attachments.ts';
-import { conserverFichier, faireDeLaPlace, MAX_FICHIERS_OCTETS } from './storage.ts';
+import { acceptsFile, awaitsFile } from './attachments.ts';
+import { keepFile, MAX_FICHIERS_OCTETS, makeRoom } from './storage.ts';
 
 /** How long a file that was quicker than its message waits for it. */
-const MESSAGE_ATTENDU = 30_000;
+const MESSAGE_AWAITED = 30_000;
 
 /** Each received file is weighed against the budget after the one before it is counted. */
 const receptions = new Queues();
 /** Bytes of the files that wait for their messages. */
-let enAvance = 0;
+let ahead = 0;
 
 /** Failed sends whose notice was shown: the end of the link and the end of the send both tell of one interruption. */
-const signales = new Set<string>();
+const reported = new Set<string>();
 
 export function _wireTransfers(app: App): void {
   const { peers, transfers } = app;
@@ -25,10 +25,10 @@ export function _wireTransfers(app: App): void {
   peers.addEventListener('message', ({ detail: { peerId, payload } }) => {
     if (payload?.t === 'env') {
       app._onEnvelope(payload.env, peerId).catch(error => console.error('[kelvo] enveloppe directe non traitée', peerId, error));
-    } else if (payload?.t === 'presence') noterPresence(app, peerId);
+    } else if (payload?.t === 'presence') notePresence(app, peerId);
   });
   peers.addEventListener('open', ({ detail: { peerId } }) => {
-    noterPresence(app, peerId);
+    notePresence(app, peerId);
     app._announce('presence', { id: peerId, online: true });
     app._flushOutbox(peerId).catch(error => console.warn('[kelvo] boîte d’envoi non vidée', error));
   });
@@ -40,52 +40,52 @@ export function _wireTransfers(app: App): void {
     app._announce('transfer', { ...detail, phase: 'error' });
     if (detail.reason === 'empreinte_différente' || detail.reason === 'taille_reçue_différente') {
       app._toast('error', 'transfer-corrupted');
-    } else signalerEchec(app, detail.peerId, detail.id);
+    } else reportFailure(app, detail.peerId, detail.id);
   });
   transfers.addEventListener('complete', async ({ detail }) => {
-    if (!(await messageRecu(app, detail))) return;
+    if (!(await receivedMessage(app, detail))) return;
     await receptions.inOrder('', async () => {
       if (app.transfers === transfers) await recevoir(app, detail);
     });
   });
 }
 
-function noterPresence(app: App, peerId: UserId): void {
+function notePresence(app: App, peerId: UserId): void {
   app.presence.set(peerId, { online: true, lastSeen: Date.now() });
 }
 
-function signalerEchec(app: App, peerId: UserId, id: string): void {
+function reportFailure(app: App, peerId: UserId, id: string): void {
   const envoi = `${peerId}:${id}`;
-  if (signales.has(envoi)) return;
-  signales.add(envoi);
+  if (reported.has(envoi)) return;
+  reported.add(envoi);
   app._toast('error', 'transfer-failed');
 }
 
 /** Whether this peer announced the file in a message. The message takes another road, so it may arrive a little later. */
-async function messageRecu(app: App, { id, peerId, blob }: TransferEvents['complete']): Promise<boolean> {
-  const attendu = () => attendFichier(app, peerId, id).length > 0;
-  if (attendu() || enAvance + blob.size > MAX_FILE_SIZE) return attendu();
-  enAvance += blob.size;
+async function receivedMessage(app: App, { id, peerId, blob }: TransferEvents['complete']): Promise<boolean> {
+  const expected = () => awaitsFile(app, peerId, id).length > 0;
+  if (expected() || ahead + blob.size > MAX_FILE_SIZE) return expected();
+  ahead += blob.size;
   await new Promise<void>(resolve => {
-    const finir = () => {
+    const finish = () => {
       clearTimeout(minuteur);
-      app.removeEventListener('message', verifier);
+      app.removeEventListener('message', verifyFile);
       resolve();
     };
-    const verifier = () => {
-      if (attendu()) finir();
+    const verifyFile = () => {
+      if (expected()) finish();
     };
-    const minuteur = setTimeout(finir, MESSAGE_ATTENDU);
-    app.addEventListener('message', verifier);
+    const minuteur = setTimeout(finish, MESSAGE_AWAITED);
+    app.addEventListener('message', verifyFile);
   });
-  enAvance -= blob.size;
-  return attendu();
+  ahead -= blob.size;
+  return expected();
 }
 
 async function recevoir(app: App, { id, peerId, blob, meta }: TransferEvents['complete']): Promise<void> {
-  const [message] = attendFichier(app, peerId, id);
+  const [message] = awaitsFile(app, peerId, id);
   if (!message) return;
-  if (!(await faireDeLaPlace(app, blob.size))) {
+  if (!(await makeRoom(app, blob.size))) {
     const [taille, limite] = [formatBytes(app._octetsFichiers), formatBytes(MAX_FICHIERS_OCTETS)];
     app._toast('error', 'transfer-quota', { taille, limite });
     app._announce('transfer', { id, peerId, phase: 'error', reason: 'quota' });
@@ -95,7 +95,7 @@ async function recevoir(app: App, { id, peerId, blob, meta }: TransferEvents['co
   const { name, mime } = message.attachment!;
   const annonce = { ...meta, name: texte(meta.name) ?? name, mime: texte(meta.mime) ?? mime };
   try {
-    const place = await conserverFichier(app, id, blob, annonce);
+    const place = await keepFile(app, id, blob, annonce);
     await app._attachBlobToMessage(peerId, id, { id: place, size: blob.size });
   } catch (error) {
     const cause = error as Error;
@@ -117,18 +117,18 @@ export async function _sendBlobToPeer(
   kind: string,
 ): Promise<boolean> {
   const { id, name, mime } = attachment;
-  if (!accepteFichier(app, peerId) || !app.transfers) {
+  if (!acceptsFile(app, peerId) || !app.transfers) {
     app.peers?.warmup(peerId);
     app._toast('warning', 'attachment-needs-p2p');
     return false;
   }
-  signales.delete(`${peerId}:${id}`);
+  reported.delete(`${peerId}:${id}`);
   try {
     await app.transfers.sendFile(peerId, blob, { id, name, mime, kind });
     return true;
   } catch (error) {
     console.warn('[kelvo] transfert échoué', (error as Error).message);
-    signalerEchec(app, peerId, id);
+    reportFailure(app, peerId, id);
     return false;
   }
 }

@@ -5,20 +5,21 @@
 import type { ApiError } from '../../transport/net.ts';
 import { type ChatId, type EnvelopeType, randomId, T, type UserId } from '../../transport/protocol.ts';
 import { nomDe } from '../people/contacts.ts';
-import { type ContactAvecCles, contactAvecCles } from '../people/directory.ts';
+import { type ContactWithKeys, contactWithKeys } from '../people/directory.ts';
 import type { App } from '../store.ts';
 import type { Chat, EmitOptions, EmitResult, Message, MessageBody, OutboxEntry } from '../types.ts';
-import { doubler, entreeDe, estQuota, estRemis, laisserPasser, type Remise, relayer, remettreDirectement } from './handover.ts';
-import { sceller } from './sealing.ts';
 import {
-  attendEncore,
-  enVoie,
-  instant,
-  mettreEnAttente,
-  noterLivraison,
-  oublierLivraison,
-  reprendreHeritage,
-} from './waiting.ts';
+  type Handover,
+  handOverDirectly,
+  isHandedOver,
+  isQuota,
+  letEarlierPass,
+  outboxEntryOf,
+  relayOrKeep,
+  sendTwice,
+} from './handover.ts';
+import { seal } from './sealing.ts';
+import { adoptHeritage, forgetDelivery, inLane, instant, keepWaiting, noteDelivery, stillWaits } from './waiting.ts';
 
 /** What the account's other devices get a copy of. */
 export const TYPES_SYNCHRONISES: ReadonlySet<EnvelopeType> = new Set([
@@ -51,7 +52,7 @@ interface Envoi {
   options: Required<EmitOptions>;
 }
 
-const ORDINAIRE: Required<EmitOptions> = { chatId: null, msgId: null, queue: true, mirror: false, fallback: false };
+const ORDINARY: Required<EmitOptions> = { chatId: null, msgId: null, queue: true, mirror: false, fallback: false };
 
 /** What an envelope is about: a message, a group, the relation itself. What one person gets about it leaves in order. */
 function sujet(type: EnvelopeType, { msgId, targetId, groupId }: { msgId?: unknown; targetId?: unknown; groupId?: unknown }) {
@@ -104,95 +105,95 @@ function envoyer(
     type,
     corps,
     refId: sujet(type, corps),
-    options: { ...ORDINAIRE, ...options },
+    options: { ...ORDINARY, ...options },
   };
-  return enVoie(app, envoi.peerId, envoi.refId, async () => {
+  return inLane(app, envoi.peerId, envoi.refId, async () => {
     await precedent;
-    return emettre(app, envoi);
+    return emitSealed(app, envoi);
   });
 }
 
-async function emettre(app: App, envoi: Envoi): Promise<EmitResult> {
+async function emitSealed(app: App, envoi: Envoi): Promise<EmitResult> {
   const { chatId, msgId } = envoi.options;
   let resultat: EmitResult;
   try {
-    resultat = await acheminer(app, envoi);
+    resultat = await route(app, envoi);
   } catch (error) {
     // An unusable key or a full disk concerns this recipient; the caller has others to serve.
     console.error('[kelvo] envoi impossible', envoi.type, envoi.peerId, error);
     resultat = 'failed';
   }
-  if (chatId && msgId) await noter(app, chatId, msgId, suite(resultat));
+  if (chatId && msgId) await note(app, chatId, msgId, suite(resultat));
   return resultat;
 }
 
 /** The message is stored and on its way: a state that cannot be written is no reason to fail. */
-async function noter(app: App, chatId: ChatId, msgId: string, patch: Partial<Message>): Promise<void> {
+async function note(app: App, chatId: ChatId, msgId: string, patch: Partial<Message>): Promise<void> {
   await app._patchMessage(chatId, msgId, patch).catch(error => console.error('[kelvo] état non enregistré', error));
 }
 
 function suite(resultat: EmitResult): Partial<Message> {
   if (resultat === 'p2p') return { state: 'sent', via: 'p2p' };
   if (resultat === 'queued') return { state: 'queued' };
-  if (!estRemis(resultat)) return { state: 'failed' };
+  if (!isHandedOver(resultat)) return { state: 'failed' };
   return { state: 'sent', via: resultat === 'delivered' ? 'relay' : 'mailbox' };
 }
 
 /** What is kept of a body that is not sealed yet. */
-function aSceller(app: App, { peerId, type, corps, refId, options: { chatId, msgId } }: Envoi): OutboxEntry {
+function toSeal(app: App, { peerId, type, corps, refId, options: { chatId, msgId } }: Envoi): OutboxEntry {
   return { id: randomId('env'), corps, peerId, chatId, msgId, refId, createdAt: instant(app), attempts: 0, type };
 }
 
-async function acheminer(app: App, envoi: Envoi): Promise<EmitResult> {
+async function route(app: App, envoi: Envoi): Promise<EmitResult> {
   const { peerId, type, corps, refId, options } = envoi;
   const { chatId, msgId, queue } = options;
   const createdAt = instant(app);
-  let contact: ContactAvecCles;
+  let contact: ContactWithKeys;
   try {
-    contact = await contactAvecCles(app, peerId);
+    contact = await contactWithKeys(app, peerId);
   } catch (error) {
     const { message, status } = error as ApiError;
     console.warn('[kelvo] clés du pair introuvables', peerId, message);
     if (status === 404 || !queue) return 'failed';
     copier(app, type, corps, chatId);
-    await mettreEnAttente(app, aSceller(app, envoi));
+    await keepWaiting(app, toSeal(app, envoi));
     return 'queued';
   }
   if (contact.keyChange && TYPES_BLOQUES_SUR_CHANGEMENT.has(type)) {
     app._signalerChangementCle(contact);
     return 'blocked';
   }
-  const envelope = await sceller(app, contact, type, corps);
+  const envelope = await seal(app, contact, type, corps);
   copier(app, type, corps, chatId);
 
-  const remise: Remise = { peerId: contact.id, envelope, chatId, msgId, refId, createdAt, queue };
-  if (queue && !(await laisserPasser(app, remise))) {
-    await mettreEnAttente(app, entreeDe(remise));
+  const handover: Handover = { peerId: contact.id, envelope, chatId, msgId, refId, createdAt, queue };
+  if (queue && !(await letEarlierPass(app, handover))) {
+    await keepWaiting(app, outboxEntryOf(handover));
     if (app.peers?.isConnected(contact.id)) app._flushOutbox(contact.id).catch(() => {}); // it stays where it is
     return 'queued';
   }
   const joignable = !app.presence.has(contact.id) || app.isOnline(contact.id);
-  if (joignable && (await remettreDirectement(app, remise))) {
-    if (options.mirror || (options.fallback && !app.peers?.isConnected(contact.id))) void doubler(app, remise);
+  if (joignable && (await handOverDirectly(app, handover))) {
+    if (options.mirror || (options.fallback && !app.peers?.isConnected(contact.id))) void sendTwice(app, handover);
     return 'p2p';
   }
-  const statut = await relayer(app, remise);
-  if (estQuota(statut)) {
+  const statut = await relayOrKeep(app, handover);
+  if (isQuota(statut)) {
     app._signalerQuota(statut);
     return statut;
   }
-  if (estRemis(statut)) return statut as EmitResult;
+  if (isHandedOver(statut)) return statut as EmitResult;
   if (!queue) return 'failed';
-  await mettreEnAttente(app, entreeDe(remise));
+  await keepWaiting(app, outboxEntryOf(handover));
   return 'queued';
 }
 
 /** One copy of each body for the account's other devices, however many people get it. */
 function copier(app: App, type: EnvelopeType, corps: object, chatId: ChatId | null): void {
-  const { copies } = app._courrier;
+  const { copies } = app._mail;
   if (!TYPES_SYNCHRONISES.has(type) || copies.has(corps) || (corps as { action?: string }).action === 'join-request') return;
-  const copie = { ...corps, chatId: (corps as { chatId?: ChatId }).chatId ?? chatId };
-  const envoi = _diffuserVersMesAppareils(app, type, copie).catch(error =>
+  const copy = { ...corps, chatId: (corps as { chatId?: ChatId }).chatId ?? chatId };
+  const envoi = _diffuserVersMesAppareils(app, type, copy).catch(error =>
     console.warn('[kelvo] copie vers mes autres appareils impossible', error),
   );
   copies.set(corps, envoi);
@@ -205,18 +206,18 @@ export function _diffuserVersMesAppareils(
 ): Promise<'delivered' | 'mailbox' | 'queued'> {
   const { id } = app.me!;
   const refId = sujet(type, body);
-  return enVoie(app, id, refId, async () => {
+  return inLane(app, id, refId, async () => {
     const createdAt = instant(app);
-    const envelope = await sceller(app, await contactAvecCles(app, id), type, body);
+    const envelope = await seal(app, await contactWithKeys(app, id), type, body);
     app._envelopeSeen.add(envelope.id); // the server hands it to this device too
     // A message that waits goes with its conversation; what was done to one must still be done there.
     const { chatId = null } = type === T.MESSAGE ? (body as { chatId?: ChatId | null }) : {};
-    const remise: Remise = { peerId: id, envelope, chatId, msgId: null, refId, createdAt, queue: true };
-    if (await laisserPasser(app, remise)) {
-      const statut = await relayer(app, remise);
+    const handover: Handover = { peerId: id, envelope, chatId, msgId: null, refId, createdAt, queue: true };
+    if (await letEarlierPass(app, handover)) {
+      const statut = await relayOrKeep(app, handover);
       if (statut === 'delivered' || statut === 'mailbox') return statut;
     }
-    await mettreEnAttente(app, entreeDe(remise));
+    await keepWaiting(app, outboxEntryOf(handover));
     return 'queued';
   });
 }
@@ -233,7 +234,7 @@ export async function _dispatchMessage(app: App, chat: Chat, message: Message, b
   // Deleted for everyone while its file was being read. One deleted here alone is still on its way.
   if (message.deleted && message.state !== 'sending') return;
   const recipients = _recipients(app, chat);
-  if (!recipients.length) return noter(app, chat.id, message.id, { state: 'sent' });
+  if (!recipients.length) return note(app, chat.id, message.id, { state: 'sent' });
   const corps = { ..._bodyForChat(app, chat, body), sentAt: message.ts };
   const msgId = recipients.length === 1 ? message.id : null;
 
@@ -244,10 +245,10 @@ export async function _dispatchMessage(app: App, chat: Chat, message: Message, b
   }
   const resultats = await Promise.all(envois);
   if (msgId) return;
-  const manque = resultats.some(resultat => resultat !== 'queued' && resultat !== 'p2p' && !estRemis(resultat));
+  const lack = resultats.some(resultat => resultat !== 'queued' && resultat !== 'p2p' && !isHandedOver(resultat));
   // What was queued a moment ago may have left by now.
-  const attend = resultats.includes('queued') && attendEncore(app, message.id);
-  await noter(app, chat.id, message.id, { state: manque || attend ? 'queued' : 'sent' });
+  const attend = resultats.includes('queued') && stillWaits(app, message.id);
+  await note(app, chat.id, message.id, { state: lack || attend ? 'queued' : 'sent' });
 }
 
 /**
@@ -262,17 +263,17 @@ export async function tellEveryone(
   body: object,
   applyHere?: () => Promise<unknown>,
 ): Promise<void> {
-  await reprendreHeritage(app);
-  const envoi = { type, corps: body, refId: sujet(type, body), options: ORDINAIRE };
-  const entrees = app._recipients(chat).map(peerId => aSceller(app, { ...envoi, peerId }));
-  const copie = aSceller(app, { ...envoi, peerId: app.me!.id });
-  await noterLivraison(...entrees, copie);
+  await adoptHeritage(app);
+  const envoi = { type, corps: body, refId: sujet(type, body), options: ORDINARY };
+  const entrees = app._recipients(chat).map(peerId => toSeal(app, { ...envoi, peerId }));
+  const copy = toSeal(app, { ...envoi, peerId: app.me!.id });
+  await noteDelivery(...entrees, copy);
   await applyHere?.();
   for (const { id, peerId } of entrees) {
     await app._emit(peerId, type, body);
-    void oublierLivraison(id);
+    void forgetDelivery(id);
   }
-  void Promise.resolve(app._courrier.copies.get(body)).then(() => oublierLivraison(copie.id));
+  void Promise.resolve(app._mail.copies.get(body)).then(() => forgetDelivery(copy.id));
 }
 
 export function _recipients(app: App, chat: Chat): UserId[] {
@@ -286,10 +287,10 @@ export function _membresNommes(app: App, chat: Chat): { id: UserId; nom: string 
 
 export function _bodyForChat<B extends object>(app: App, chat: Chat, body: B): B {
   if (chat.type !== 'group') return body;
-  const { corpsDeGroupe } = app._courrier;
-  const connu = corpsDeGroupe.get(body);
-  if (connu?.groupId === chat.groupId && connu?.chatName === chat.name) return connu as unknown as B;
+  const { groupBodies } = app._mail;
+  const known = groupBodies.get(body);
+  if (known?.groupId === chat.groupId && known?.chatName === chat.name) return known as unknown as B;
   const corps = { ...body, groupId: chat.groupId, chatName: chat.name };
-  corpsDeGroupe.set(body, corps);
+  groupBodies.set(body, corps);
   return corps;
 }

@@ -1,18 +1,18 @@
 import { db } from '../../transport/db.ts';
 import type { MailboxAnswer } from '../../transport/net.ts';
 import type { Envelope, UserId } from '../../transport/protocol.ts';
-import { demanderSansPause } from '../people/server-contacts.ts';
+import { askWithoutPause } from '../people/server-contacts.ts';
 import type { App } from '../store.ts';
-import { ARelire, estPressee } from './reception.ts';
+import { isUrgent, ToRead } from './reception.ts';
 
 /** Until when this device had read its whole mailbox: nothing that comes later has waited for longer. */
-export const RELEVE_COMPLETE = 'mailboxReleve';
+export const PULL_COMPLETE = 'mailboxReleve';
 const SUITE = 50;
-const PORTE_FERMEE_MAX = 15_000;
-const REPONSE_ATTENDUE = 120_000;
+const GATE_CLOSED_MAX = 15_000;
+const ANSWER_AWAITED = 120_000;
 
 /** The wait after the n-th failed pull in a row. */
-const recul = (manquees: number): number => Math.min(60_000, 1000 * 2 ** manquees);
+const backoff = (missed: number): number => Math.min(60_000, 1000 * 2 ** missed);
 
 export async function _onEnvelope(
   app: App,
@@ -20,20 +20,20 @@ export async function _onEnvelope(
   viaP2P: UserId | null = null,
   seq: number | null = null,
 ): Promise<void> {
-  const courrier = app._courrier;
-  const place = { seq: Number(seq) || 0, traitee: false };
-  if (place.seq) courrier.places.push(place);
+  const mail = app._mail;
+  const place = { seq: Number(seq) || 0, done: false };
+  if (place.seq) mail.places.push(place);
   try {
-    if (courrier.porte && !estPressee(env)) await courrier.porte.ouverte;
+    if (mail.porte && !isUrgent(env)) await mail.porte.opened;
     await app._traiterEnveloppe(env, viaP2P);
-    if (place.seq) await courrier.accusesPartis;
+    if (place.seq) await mail.receiptsSent;
   } catch (error) {
-    if (!(error instanceof ARelire)) throw error;
+    if (!(error instanceof ToRead)) throw error;
     console.warn('[kelvo] enveloppe à relire', error.message);
-    reprendreReleve(app);
+    resumePull(app);
   } finally {
-    place.traitee = true;
-    await avancerPlaces(app);
+    place.done = true;
+    await advancePlaces(app);
   }
 }
 
@@ -42,61 +42,61 @@ export async function _onEnvelope(
  * when that pull is over; what is left beyond its batch follows by itself, and so does another attempt after a failure.
  */
 export function pullMailbox(app: App): Promise<void> {
-  const courrier = app._courrier;
-  courrier.aJour = false;
-  fermerPorte(app);
-  courrier.releveDemandee ??= (async () => {
-    await courrier.releve;
-    courrier.releveDemandee = null;
-    courrier.releve = relever(app);
-    await courrier.releve;
+  const mail = app._mail;
+  mail.upToDate = false;
+  closeGate(app);
+  mail.pullRequested ??= (async () => {
+    await mail.pull;
+    mail.pullRequested = null;
+    mail.pull = pullAll(app);
+    await mail.pull;
   })();
-  return courrier.releveDemandee;
+  return mail.pullRequested;
 }
 
-async function relever(app: App): Promise<void> {
-  const courrier = app._courrier;
+async function pullAll(app: App): Promise<void> {
+  const mail = app._mail;
   const { net } = app;
   const compte = app.me?.id;
-  const actuelle = () => app.me?.id === compte && app.net === net;
-  clearTimeout(courrier.minuteurReleve);
-  if (!net || !compte) return ouvrirPorte(app);
+  const current = () => app.me?.id === compte && app.net === net;
+  clearTimeout(mail.pullTimer);
+  if (!net || !compte) return openGate(app);
   try {
-    await rattacherPosition(app, compte);
+    await attachPosition(app, compte);
     const debut = Date.now();
-    const { envelopes, seq, count, pending } = await dansLesTemps(net.pullMailbox(app.mailboxSeq));
-    const arrivee = Date.now();
-    demanderSansPause(app);
+    const { envelopes, seq, count, pending } = await inTime(net.pullMailbox(app.mailboxSeq));
+    const arrival = Date.now();
+    askWithoutPause(app);
     for (const envelope of envelopes) {
-      if (!actuelle()) return ouvrirPorte(app);
-      await app._traiterEnveloppe(envelope, null, arrivee).catch(error => {
-        if (error instanceof ARelire) throw error;
+      if (!current()) return openGate(app);
+      await app._traiterEnveloppe(envelope, null, arrival).catch(error => {
+        if (error instanceof ToRead) throw error;
         console.error('[kelvo] enveloppe non traitée', envelope.type, envelope.from, error);
       });
     }
-    await courrier.accusesPartis;
+    await mail.receiptsSent;
     await _avancerCurseur(app, seq);
     if (count) app._announce('mailbox', { count });
-    courrier.relevesManquees = 0;
-    if (pending > 0) reprendrePlusTard(app, SUITE);
-    else if (!courrier.releveDemandee) {
-      courrier.aJour = true;
-      ouvrirPorte(app);
-      await avancerPlaces(app);
-      await noter(RELEVE_COMPLETE, debut);
+    mail.missedPulls = 0;
+    if (pending > 0) resumeLater(app, SUITE);
+    else if (!mail.pullRequested) {
+      mail.upToDate = true;
+      openGate(app);
+      await advancePlaces(app);
+      await note(PULL_COMPLETE, debut);
     }
   } catch (error) {
     console.warn('[kelvo] relève de la boîte aux lettres impossible', (error as Error).message);
-    ouvrirPorte(app); // what arrives live need not wait for a server that does not answer
-    if (actuelle()) reprendreReleve(app);
+    openGate(app); // what arrives live need not wait for a server that does not answer
+    if (current()) resumePull(app);
   }
 }
 
 /** The mailbox of another account has other numbers: it is read from its beginning. */
-async function rattacherPosition(app: App, compte: string): Promise<void> {
-  const ancien = await db.kvGet<string>('mailboxCompte');
-  if (ancien === compte) return;
-  if (ancien) {
+async function attachPosition(app: App, compte: string): Promise<void> {
+  const former = await db.kvGet<string>('mailboxCompte');
+  if (former === compte) return;
+  if (former) {
     app.mailboxSeq = 0;
     await db.kvSet('mailboxSeq', 0);
   }
@@ -104,71 +104,71 @@ async function rattacherPosition(app: App, compte: string): Promise<void> {
 }
 
 /** A request on a dead connection may never end, and no other pull begins before this one is over. */
-async function dansLesTemps(requete: Promise<MailboxAnswer>): Promise<MailboxAnswer> {
+async function inTime(requete: Promise<MailboxAnswer>): Promise<MailboxAnswer> {
   let minuteur: ReturnType<typeof setTimeout> | undefined;
   const abandon = new Promise<never>((_, reject) => {
-    minuteur = setTimeout(() => reject(new Error('le serveur ne répond pas')), REPONSE_ATTENDUE);
+    minuteur = setTimeout(() => reject(new Error('le serveur ne répond pas')), ANSWER_AWAITED);
   });
   return Promise.race([requete, abandon]).finally(() => clearTimeout(minuteur));
 }
 
 /** Reads the mailbox again from the position, each time after a longer wait. */
-function reprendreReleve(app: App): void {
-  const courrier = app._courrier;
-  courrier.aJour = false;
-  reprendrePlusTard(app, recul(courrier.relevesManquees));
-  courrier.relevesManquees += 1;
+function resumePull(app: App): void {
+  const mail = app._mail;
+  mail.upToDate = false;
+  resumeLater(app, backoff(mail.missedPulls));
+  mail.missedPulls += 1;
 }
 
-function reprendrePlusTard(app: App, delai: number): void {
-  const courrier = app._courrier;
-  clearTimeout(courrier.minuteurReleve);
-  courrier.minuteurReleve = setTimeout(() => {
+function resumeLater(app: App, delay: number): void {
+  const mail = app._mail;
+  clearTimeout(mail.pullTimer);
+  mail.pullTimer = setTimeout(() => {
     if (app.me && app.net?.isOnline) void pullMailbox(app); // offline, the next connection does it
-  }, delai);
+  }, delay);
 }
 
-function fermerPorte(app: App): void {
-  const courrier = app._courrier;
-  clearTimeout(courrier.porte?.minuteur);
-  const minuteur = setTimeout(() => ouvrirPorte(app), PORTE_FERMEE_MAX);
-  if (courrier.porte) {
-    courrier.porte.minuteur = minuteur;
+function closeGate(app: App): void {
+  const mail = app._mail;
+  clearTimeout(mail.porte?.minuteur);
+  const minuteur = setTimeout(() => openGate(app), GATE_CLOSED_MAX);
+  if (mail.porte) {
+    mail.porte.minuteur = minuteur;
     return;
   }
   let ouvrir = () => {};
-  const ouverte = new Promise<void>(resolve => {
+  const opened = new Promise<void>(resolve => {
     ouvrir = resolve;
   });
-  courrier.porte = { ouverte, ouvrir, minuteur };
+  mail.porte = { opened, ouvrir, minuteur };
 }
 
-function ouvrirPorte(app: App): void {
-  const { porte } = app._courrier;
+function openGate(app: App): void {
+  const { porte } = app._mail;
   if (!porte) return;
   clearTimeout(porte.minuteur);
-  app._courrier.porte = null;
+  app._mail.porte = null;
   porte.ouvrir();
 }
 
 /** Moves the position past every live envelope that is handled, up to the first that is not. */
-async function avancerPlaces(app: App): Promise<void> {
-  const { aJour, places } = app._courrier;
-  if (!aJour) return;
+async function advancePlaces(app: App): Promise<void> {
+  const { upToDate, places } = app._mail;
+  if (!upToDate) return;
   let seq = 0;
-  while (places[0]?.traitee) seq = places.shift()!.seq;
+  while (places[0]?.done) seq = places.shift()!.seq;
   await _avancerCurseur(app, seq);
-  if (seq && !places.length) await noter(RELEVE_COMPLETE, Date.now());
+  if (seq && !places.length) await note(PULL_COMPLETE, Date.now());
 }
 
 export async function _avancerCurseur(app: App, seq: number | null): Promise<void> {
   const position = Number(seq) || 0;
   if (position <= app.mailboxSeq) return;
   app.mailboxSeq = position;
-  await noter('mailboxSeq', position);
+  await note('mailboxSeq', position);
 }
 
 /** Without these the next page only reads again what it knows. */
-async function noter(cle: string, valeur: number): Promise<void> {
+async function note(cle: string, valeur: number): Promise<void> {
   await db.kvSet(cle, valeur).catch(error => console.warn('[kelvo] curseur de boîte non enregistré', (error as Error).message));
 }

@@ -4,7 +4,7 @@ import { db, STORES } from '../../transport/db.ts';
 import { randomId, T } from '../../transport/protocol.ts';
 import { App } from '../store.ts';
 import type { Chat, Contact, Message } from '../types.ts';
-import { Courrier } from './mail-room.ts';
+import { MailRoom } from './mail-room.ts';
 
 const app = new App();
 let noe: Correspondent;
@@ -137,7 +137,7 @@ test.each(['_patchMessage', '_emit'] as const)(
     stuck.mockRestore();
     await app._receiveDelete(app.me!.id, { kind: 'delete', targetId: id, chatId: chat.id }); // another page of the browser hears of it
     await app.deleteChat(chat.id);
-    app._courrier = new Courrier();
+    app._mail = new MailRoom();
     const relay = vi.spyOn(app._net(), 'relay');
     await app._flushOutbox();
     expect(relay.mock.calls.map(([{ to, type }]) => [to, type])).toContainEqual([app.me!.id, 'delete']);

@@ -1,22 +1,22 @@
 import { db, STORES } from '../../transport/db.ts';
 import type { ApiError } from '../../transport/net.ts';
 import type { Envelope, UserId } from '../../transport/protocol.ts';
-import { changerMessage } from '../messages.ts';
-import { type ContactAvecCles, contactAvecCles } from '../people/directory.ts';
+import { changeMessage } from '../messages.ts';
+import { type ContactWithKeys, contactWithKeys } from '../people/directory.ts';
 import type { App } from '../store.ts';
 import type { Message, OutboxEntry } from '../types.ts';
 import { TYPES_BLOQUES_SUR_CHANGEMENT } from './delivery.ts';
-import { estRemis, laisserPasser, remettreDirectement } from './handover.ts';
-import { reprendreInterrompus } from './retry.ts';
-import { sceller } from './sealing.ts';
-import { attendEncore, compterAttentes, reprendreHeritage, retirerAttente, voie } from './waiting.ts';
+import { handOverDirectly, isHandedOver, letEarlierPass } from './handover.ts';
+import { resumeInterrupted } from './retry.ts';
+import { seal } from './sealing.ts';
+import { adoptHeritage, countWaiting, laneOf, removeWaiting, stillWaits } from './waiting.ts';
 
-const ESSAIS_MAX = 200;
+const ATTEMPTS_MAX = 200;
 
 /** The wait after the n-th failed attempt. */
-const recul = (essais: number): number => 2000 * 2 ** Math.min(essais, 7);
+const backoff = (attempts: number): number => 2000 * 2 ** Math.min(attempts, 7);
 
-interface Vidage {
+interface Flush {
   force: boolean;
   /** False once the server has proved to be out of reach: the rest of this run tries direct links only. */
   serveur: boolean;
@@ -28,35 +28,35 @@ export function _flushOutbox(
   onlyPeer: UserId | null = null,
   { force = false }: { force?: boolean } = {},
 ): Promise<void> {
-  const courrier = app._courrier;
-  const { demande } = courrier;
-  courrier.demande = demande
+  const mail = app._mail;
+  const { demande } = mail;
+  mail.demande = demande
     ? { peerId: demande.peerId === onlyPeer ? onlyPeer : null, force: demande.force || force }
     : { peerId: onlyPeer, force };
-  courrier.vidage ??= viderTout(app).finally(() => {
-    courrier.vidage = null;
+  mail.flushing ??= flushAll(app).finally(() => {
+    mail.flushing = null;
   });
-  return courrier.vidage;
+  return mail.flushing;
 }
 
-async function viderTout(app: App): Promise<void> {
-  const courrier = app._courrier;
+async function flushAll(app: App): Promise<void> {
+  const mail = app._mail;
   try {
-    while (courrier.demande) {
-      const { peerId, force } = courrier.demande;
-      courrier.demande = null;
+    while (mail.demande) {
+      const { peerId, force } = mail.demande;
+      mail.demande = null;
       await vider(app, peerId, { force, serveur: true });
     }
   } finally {
-    courrier.demande = null;
+    mail.demande = null;
   }
 }
 
-async function vider(app: App, onlyPeer: UserId | null, vidage: Vidage): Promise<void> {
+async function vider(app: App, onlyPeer: UserId | null, flushing: Flush): Promise<void> {
   const compte = app.me?.id;
-  const { voies } = app._courrier;
-  await reprendreHeritage(app);
-  if (!onlyPeer) await reprendreInterrompus(app);
+  const { lanes } = app._mail;
+  await adoptHeritage(app);
+  if (!onlyPeer) await resumeInterrupted(app);
 
   const entrees: Pick<OutboxEntry, 'id' | 'peerId' | 'refId' | 'nextAttemptAt'>[] = [];
   await db.scan(
@@ -68,47 +68,47 @@ async function vider(app: App, onlyPeer: UserId | null, vidage: Vidage): Promise
   );
   if (!entrees.length && !app.outboxCount) return;
 
-  const retenues = new Set<string>();
+  const heldBack = new Set<string>();
   for (const { id, peerId, refId, nextAttemptAt = 0 } of entrees) {
     if (onlyPeer && peerId !== onlyPeer) continue;
-    const file = refId ? voie({ peerId, refId }) : id;
-    if (retenues.has(file)) continue;
-    const mur = vidage.force || nextAttemptAt <= Date.now();
-    const parti = mur && (await voies.inOrder(file, () => essayer(app, id, vidage)));
-    if (!parti) retenues.add(file);
+    const file = refId ? laneOf({ peerId, refId }) : id;
+    if (heldBack.has(file)) continue;
+    const wall = flushing.force || nextAttemptAt <= Date.now();
+    const gone = wall && (await lanes.inOrder(file, () => attempt(app, id, flushing)));
+    if (!gone) heldBack.add(file);
     if (!app.me || app.me.id !== compte) return;
   }
 
-  await compterAttentes(app);
+  await countWaiting(app);
 }
 
 /** Tries one entry; true when it has left the outbox. */
-async function essayer(app: App, id: string, vidage: Vidage): Promise<boolean> {
+async function attempt(app: App, id: string, flushing: Flush): Promise<boolean> {
   const entree = await db.get(STORES.OUTBOX, id);
   if (!entree) return true;
   const { chatId, msgId, refId = null, createdAt } = entree;
-  if (!(await laisserPasser(app, entree))) return false;
+  if (!(await letEarlierPass(app, entree))) return false;
 
   let envelope = entree.envelope;
   if (!envelope) {
-    const scellee = await scellerCorps(app, entree);
-    if (typeof scellee === 'boolean') return scellee;
-    envelope = scellee;
+    const sealed = await sealBody(app, entree);
+    if (typeof sealed === 'boolean') return sealed;
+    envelope = sealed;
   } else if (envelope.from !== app.me?.id) {
-    return abandonner(app, entree); // sealed by the account's former id, which the server no longer lets speak
+    return giveUp(app, entree); // sealed by the account's former id, which the server no longer lets speak
   }
 
-  const remise = { peerId: entree.peerId, envelope, chatId, msgId, refId, createdAt, queue: true };
-  const direct = await remettreDirectement(app, remise);
-  const statut = direct || !vidage.serveur ? 'failed' : await app._net().relay(envelope);
-  if (direct || estRemis(statut)) {
-    await retirerAttente(app, id);
+  const handover = { peerId: entree.peerId, envelope, chatId, msgId, refId, createdAt, queue: true };
+  const direct = await handOverDirectly(app, handover);
+  const statut = direct || !flushing.serveur ? 'failed' : await app._net().relay(envelope);
+  if (direct || isHandedOver(statut)) {
+    await removeWaiting(app, id);
     if (chatId && msgId) await app._patchMessage(chatId, msgId, { state: 'sent' });
-    else await solderGroupe(app, entree);
+    else await settleGroup(app, entree);
     return true;
   }
   if (!app.net?.isOnline) {
-    vidage.serveur = false; // nobody refused anything: the next connection tries again at once
+    flushing.serveur = false; // nobody refused anything: the next connection tries again at once
     return false;
   }
   return reporter(app, { ...entree, envelope });
@@ -116,52 +116,52 @@ async function essayer(app: App, id: string, vidage: Vidage): Promise<boolean> {
 
 async function reporter(app: App, { corps, ...entree }: OutboxEntry): Promise<boolean> {
   const attempts = entree.attempts + 1;
-  if (attempts > ESSAIS_MAX) return abandonner(app, entree);
+  if (attempts > ATTEMPTS_MAX) return giveUp(app, entree);
   // Its conversation may have been deleted during the attempt.
   if (!(await db.get(STORES.OUTBOX, entree.id))) return true;
-  const reste = { ...entree, attempts, nextAttemptAt: Date.now() + recul(attempts) };
-  await db.put(STORES.OUTBOX, entree.envelope ? reste : { ...reste, corps });
+  const rest = { ...entree, attempts, nextAttemptAt: Date.now() + backoff(attempts) };
+  await db.put(STORES.OUTBOX, entree.envelope ? rest : { ...rest, corps });
   return false;
 }
 
 /** Seals what was written before the recipient's keys were known; else says whether the entry is gone. */
-async function scellerCorps(app: App, entree: OutboxEntry): Promise<Envelope | boolean> {
+async function sealBody(app: App, entree: OutboxEntry): Promise<Envelope | boolean> {
   const { id, peerId, chatId, msgId, type, corps = {} } = entree;
-  let contact: ContactAvecCles;
+  let contact: ContactWithKeys;
   try {
-    contact = await contactAvecCles(app, peerId);
+    contact = await contactWithKeys(app, peerId);
   } catch (error) {
     const { status } = error as ApiError;
-    if (status === 404) return abandonner(app, entree);
+    if (status === 404) return giveUp(app, entree);
     return status && status !== 429 ? reporter(app, entree) : false;
   }
   if (contact.keyChange && TYPES_BLOQUES_SUR_CHANGEMENT.has(type)) {
     app._signalerChangementCle(contact);
-    await retirerAttente(app, id);
+    await removeWaiting(app, id);
     if (chatId && msgId) await app._patchMessage(chatId, msgId, { state: 'failed' });
     return true;
   }
   try {
-    return await sceller(app, contact, type, corps, id);
+    return await seal(app, contact, type, corps, id);
   } catch (error) {
     console.error('[kelvo] clé inutilisable', peerId, error);
-    return abandonner(app, entree);
+    return giveUp(app, entree);
   }
 }
 
 /** Nothing more is tried, and the user is no longer told to wait. */
-async function abandonner(app: App, entree: OutboxEntry): Promise<true> {
+async function giveUp(app: App, entree: OutboxEntry): Promise<true> {
   const { id, chatId, msgId } = entree;
-  await retirerAttente(app, id);
-  if (chatId && msgId) await changerMessage(app, chatId, msgId, siEnAttente('failed'));
-  else await solderGroupe(app, entree);
+  await removeWaiting(app, id);
+  if (chatId && msgId) await changeMessage(app, chatId, msgId, ifWaiting('failed'));
+  else await settleGroup(app, entree);
   return true;
 }
 
 /** A group message has left when nothing of it waits any more. */
-async function solderGroupe(app: App, { peerId, chatId, refId, type }: OutboxEntry): Promise<void> {
-  if (!chatId || !refId || type !== 'message' || peerId === app.me?.id || attendEncore(app, refId)) return;
-  await changerMessage(app, chatId, refId, siEnAttente('sent'));
+async function settleGroup(app: App, { peerId, chatId, refId, type }: OutboxEntry): Promise<void> {
+  if (!chatId || !refId || type !== 'message' || peerId === app.me?.id || stillWaits(app, refId)) return;
+  await changeMessage(app, chatId, refId, ifWaiting('sent'));
 }
 
-const siEnAttente = (state: Message['state']) => (message: Message) => (message.state === 'queued' ? { state } : null);
+const ifWaiting = (state: Message['state']) => (message: Message) => (message.state === 'queued' ? { state } : null);

@@ -12,8 +12,8 @@ import {
   randomId,
   type UserId,
 } from '../../transport/protocol.ts';
-import { AVANCE_MAX } from '../clocks.ts';
-import { conserverFichier } from '../files/storage.ts';
+import { AHEAD_MAX } from '../clocks.ts';
+import { keepFile } from '../files/storage.ts';
 import { findMessage } from '../messages.ts';
 import { nomDe } from '../people/contacts.ts';
 import { isSeen, isVisible } from '../sight.ts';
@@ -112,7 +112,7 @@ const kindOf = (value: unknown) =>
   isText(value) && value !== 'system' && value !== 'call' && !(value in Object.prototype) ? (value as Kind) : 'text';
 
 /** A time that a clock can show. One far ahead would keep the message below all that are written until then. */
-const isTime = (value: unknown): value is number => typeof value === 'number' && value > 0 && value <= Date.now() + AVANCE_MAX;
+const isTime = (value: unknown): value is number => typeof value === 'number' && value > 0 && value <= Date.now() + AHEAD_MAX;
 
 /** The conversation that a message belongs to, created when missing; null when nothing says which. */
 function chatOf(app: App, fromId: UserId, { chatId, groupId, chatName }: MessageBody): Chat | null {
@@ -123,7 +123,7 @@ function chatOf(app: App, fromId: UserId, { chatId, groupId, chatName }: Message
   if (groupId) {
     if (!groupIdValide(groupId)) return null;
     const members = [...new Set([self, fromId])];
-    const lists = { members, ...app._groupesEffaces.get(chatIdForGroup(groupId)) };
+    const lists = { members, ...app._deletedGroups.get(chatIdForGroup(groupId)) };
     return app._ensureGroupChat({ groupId, name: groupNameValide(chatName), ...lists });
   }
   if (!own) return app._ensureDmChat(fromId);
@@ -164,7 +164,7 @@ async function attachmentOf(app: App, value: unknown, held: Attachment | null): 
   if (data !== null) {
     const blob = new Blob([b64ToBytes(data)], { type: attachment.mime });
     attachment.size = blob.size;
-    attachment.id = await conserverFichier(app, attachment.id, blob, attachment);
+    attachment.id = await keepFile(app, attachment.id, blob, attachment);
   }
   return attachment;
 }

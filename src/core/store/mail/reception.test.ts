@@ -5,8 +5,8 @@ import { db, STORES } from '../../transport/db.ts';
 import { type Envelope, type EnvelopeType, randomId, T } from '../../transport/protocol.ts';
 import { App } from '../store.ts';
 import type { Contact } from '../types.ts';
-import { Courrier } from './mail-room.ts';
-import { RELEVE_COMPLETE } from './mailbox.ts';
+import { MailRoom } from './mail-room.ts';
+import { PULL_COMPLETE } from './mailbox.ts';
 
 const app = new App();
 let noe: Correspondent;
@@ -25,7 +25,7 @@ const text = (text: string, fields: object = {}) => ({ kind: 'text', text, msgId
 const conversation = (person: Correspondent) => app.messagesOf(app._ensureDmChat(person.id).id).map(({ text }) => text);
 /** The server has just said that it lists no contacts: nobody waits for it. */
 const nobodyListed = () => {
-  app._courrier.carnet = { debut: Number.MAX_VALUE, reponse: Promise.resolve(new Map()), suivante: null };
+  app._mail.serverList = { debut: Number.MAX_VALUE, reponse: Promise.resolve(new Map()), suivante: null };
 };
 const drops = () => app.envelopeDrops.map(({ reason }) => reason);
 
@@ -114,12 +114,12 @@ test('someone removed while offline does not come back with what he wrote meanwh
     return { contacts: [{ id, signPub: keys.sign.public, ecdhPub: keys.ecdh.public }] };
   });
   await app.removeContact(id);
-  app._courrier.carnet.debut = 0; // asks the server at once
+  app._mail.serverList.debut = 0; // asks the server at once
   await app._onEnvelope(await noe.seal(T.MESSAGE, text('still there?')));
   expect([app.contacts.has(id), drops()]).toEqual([false, ['expediteur_inconnu']]);
   await db.clear(STORES.OUTBOX);
-  app._courrier.attentes.clear();
-  app._courrier.carnet.debut = 0;
+  app._mail.waiting.clear();
+  app._mail.serverList.debut = 0;
   await app._onEnvelope(await noe.seal(T.MESSAGE, text('added on the phone')));
   expect(app.contacts.get(id)).toMatchObject({ added: true });
 });
@@ -167,7 +167,7 @@ test('a new member may write, even come back, before the update that names him i
   const update = async (members: string[]) =>
     app._onEnvelope(await noe.seal(T.GROUP_UPDATE, { kind: 'group-update', action: 'update', groupId, members }));
   for (const said of ['hello', 'back again']) {
-    app._courrier.carnet.debut = 0;
+    app._mail.serverList.debut = 0;
     await app._onEnvelope(await lou.seal(T.MESSAGE, text(said, { groupId })));
     await update([app.me!.id, noe.id, lou.id]);
     await vi.waitFor(() => expect(app.messagesOf(id).map(({ text }) => text)).toContain(said));
@@ -198,7 +198,7 @@ test('a stranger who fills the mailbox does not hold up what others wrote', asyn
     await lou.relay(T.MESSAGE, text('x'));
     await noe.relay(T.MESSAGE, text(batch));
     await app.pullMailbox();
-    asked.push(app._courrier.carnet.debut);
+    asked.push(app._mail.serverList.debut);
   }
   expect(conversation(noe).slice(-2)).toEqual(['first', 'second']);
   expect(asked[1]! - asked[0]!).toBeLessThan(5000);
@@ -207,14 +207,14 @@ test('a stranger who fills the mailbox does not hold up what others wrote', asyn
 test('what waits for its message is still there on the next page', async () => {
   const late = text('by mistake');
   await app._onEnvelope(await noe.seal(T.DELETE, { kind: 'delete', targetId: late.msgId }));
-  app._courrier = new Courrier();
+  app._mail = new MailRoom();
   await app._onEnvelope(await noe.seal(T.MESSAGE, late));
   expect((await db.get(STORES.MESSAGES, late.msgId))?.deleted).toBe(true);
 });
 
 test('whoever writes without end pushes nothing out that others have waiting', async () => {
   const { groupId, id } = app._ensureGroupChat({ groupId: randomId('g'), members: [app.me!.id, noe.id], admins: [noe.id] });
-  app._courrier = new Courrier();
+  app._mail = new MailRoom();
   nobodyListed();
   const late = text('by mistake');
   await app._onEnvelope(await noe.seal(T.DELETE, { kind: 'delete', targetId: late.msgId }));
@@ -265,13 +265,13 @@ test('the position passes only what is handled, and comes back to what could not
   expect(conversation(noe).at(-1)).toBe('while the disk was full');
   expect(app.mailboxSeq).toBeGreaterThan(position + 2);
   // A received setting for disappearing messages may reach back to here.
-  expect(Date.now() - (await db.kvGet<number>(RELEVE_COMPLETE))!).toBeLessThan(10_000);
+  expect(Date.now() - (await db.kvGet<number>(PULL_COMPLETE))!).toBeLessThan(10_000);
 });
 
 test('however long the connection has stood, a contact makes nothing disappear that was here before his setting', async () => {
   const daysAgo = (days: number) => Date.now() - days * 86_400_000;
-  app._courrier = new Courrier();
-  await db.kvSet(RELEVE_COMPLETE, daysAgo(5));
+  app._mail = new MailRoom();
+  await db.kvSet(PULL_COMPLETE, daysAgo(5));
   const live = async (type: EnvelopeType, body: object) => app._onEnvelope(await noe.seal(type, body), null, app.mailboxSeq + 1);
   await live(T.MESSAGE, text('kept', { sentAt: daysAgo(2) }));
   await live(T.EPHEMERAL, { kind: 'ephemere', duree: 86_400_000, depuis: daysAgo(5) });

@@ -11,84 +11,84 @@ import {
   type UserId,
   validateEnvelope,
 } from '../../transport/protocol.ts';
-import { recevoirFin } from '../people/contact-requests.ts';
-import { idCanonique } from '../people/contacts.ts';
+import { receiveEnd } from '../people/contact-requests.ts';
+import { canonicalUserId } from '../people/contacts.ts';
 import type { App } from '../store.ts';
 import type { Chat, EnvelopeDrop } from '../types.ts';
-import { estAdmis, groupeDe } from './admission.ts';
+import { estAdmis, groupOfBody } from './admission.ts';
 import { TYPES_SYNCHRONISES } from './delivery.ts';
-import { accueillir, adopter, agirSurMessage, attendreLaListe } from './early-actions.ts';
+import { accueillir, actOnMessage, adopt, attendreLaListe } from './early-actions.ts';
 import { estSincere, ouvrir } from './sealing.ts';
 
-const VUES_MAX = 5000;
-const REFUS_MAX = 60;
-const ECHECS_MAX = 5;
+const SEEN_MAX = 5000;
+const REFUSED_MAX = 60;
+const FAILURES_MAX = 5;
 
 /** What an envelope brought could not be kept: it is read from the mailbox again, and the position waits for it. */
-export class ARelire extends Error {}
+export class ToRead extends Error {}
 
 /** Calls and typing marks are worth something now or never: they wait for nobody. */
-export const estPressee = (env: Envelope | undefined): boolean => env?.type === T.CALL || env?.type === T.TYPING;
+export const isUrgent = (env: Envelope | undefined): boolean => env?.type === T.CALL || env?.type === T.TYPING;
 
 /**
- * Takes in one envelope that came at `arrivee`; resolves when it is handled, be it by another copy of it. What one person sends
- * is handled in the order in which it came. Fails with `ARelire` when it must be read again.
+ * Takes in one envelope that came at `arrival`; resolves when it is handled, be it by another copy of it. What one person sends
+ * is handled in the order in which it came. Fails with `ToRead` when it must be read again.
  */
-export async function _traiterEnveloppe(app: App, env: Envelope, viaP2P: UserId | null, arrivee: number): Promise<void> {
-  const { enTraitement, expediteurs } = app._courrier;
+export async function _traiterEnveloppe(app: App, env: Envelope, viaP2P: UserId | null, arrival: number): Promise<void> {
+  const { inProgress, senders } = app._mail;
   if (!validateEnvelope(env)) return app._drop(env, 'enveloppe_invalide');
   // The server vouches for the sender of what it relays; on a direct link only the link itself does.
   if (viaP2P && viaP2P.toLowerCase() !== env.from.toLowerCase()) return app._drop(env, 'expediteur_inconnu');
-  const enCours = enTraitement.get(env.id);
-  if (enCours || app._envelopeSeen.has(env.id)) return enCours;
+  const running = inProgress.get(env.id);
+  if (running || app._envelopeSeen.has(env.id)) return running;
   app._envelopeSeen.add(env.id);
-  if (app._envelopeSeen.size > VUES_MAX) app._envelopeSeen = new Set([env.id]);
+  if (app._envelopeSeen.size > SEEN_MAX) app._envelopeSeen = new Set([env.id]);
 
-  const travail = () => traiter(app, env, viaP2P, arrivee);
-  const course = estPressee(env) ? travail() : expediteurs.inOrder(env.from.toLowerCase(), travail);
-  enTraitement.set(env.id, course);
+  const travail = () => handle(app, env, viaP2P, arrival);
+  const course = isUrgent(env) ? travail() : senders.inOrder(env.from.toLowerCase(), travail);
+  inProgress.set(env.id, course);
   try {
     await course;
   } finally {
-    enTraitement.delete(env.id);
+    inProgress.delete(env.id);
   }
 }
 
-async function traiter(app: App, env: Envelope, viaP2P: UserId | null, arrivee: number): Promise<void> {
-  if (!app.me) return echouer(app, env, new Error('compte fermé'));
+async function handle(app: App, env: Envelope, viaP2P: UserId | null, arrival: number): Promise<void> {
+  if (!app.me) return fail(app, env, new Error('compte fermé'));
   const moi = app.me.id;
   // In another spelling, the user's own id or a contact's would pass for somebody new.
-  const from = idCanonique(env.from);
-  const propre = from === moi;
-  const contact = propre ? null : app.findContact(from);
-  const ouverte = await ouvrir(app, env, contact, propre);
-  if (!ouverte) return;
-  const { body, cle } = ouverte;
+  const from = canonicalUserId(env.from);
+  const own = from === moi;
+  const contact = own ? null : app.findContact(from);
+  const opened = await ouvrir(app, env, contact, own);
+  if (!opened) return;
+  const { body, cle } = opened;
   if (!estSincere(env, body, moi)) return app._drop(env, 'enveloppe_invalide');
-  const groupe = groupeDe(env.type, body);
+  const groupe = groupOfBody(env.type, body);
   // Who has only asked to be a contact speaks for himself: to a group he is a stranger, and brings nobody else in.
-  const demandeur = contact?.incomingRequest && !contact.added && !contact.outgoingRequest;
-  if (!propre && (!contact || (demandeur && groupe))) {
+  const asker = contact?.incomingRequest && !contact.added && !contact.outgoingRequest;
+  if (!own && (!contact || (asker && groupe))) {
     try {
-      if (!(await estAdmis(app, from, env.type, body, cle, arrivee))) {
-        if (groupe && !estPressee(env)) attendreLaListe(app, env, groupe);
+      if (!(await estAdmis(app, from, env.type, body, cle, arrival))) {
+        if (groupe && !isUrgent(env)) attendreLaListe(app, env, groupe);
         return app._drop(env, 'expediteur_inconnu');
       }
     } catch (error) {
-      return echouer(app, env, error);
+      return fail(app, env, error);
     }
   }
-  if (!propre && app.findContact(from)?.blocked) return app._drop(env, 'expediteur_bloque');
-  if (propre && env.type !== T.CALL && !TYPES_SYNCHRONISES.has(env.type)) return;
+  if (!own && app.findContact(from)?.blocked) return app._drop(env, 'expediteur_bloque');
+  if (own && env.type !== T.CALL && !TYPES_SYNCHRONISES.has(env.type)) return;
 
   app._announce('envelope-in', { from, type: env.type, via: viaP2P ?? 'relay' });
   try {
     await distribuer(app, contact?.id ?? from, env, body);
   } catch (error) {
-    if (!vientDeLaBase(error)) throw error;
-    return echouer(app, env, error);
+    if (!comesFromDatabase(error)) throw error;
+    return fail(app, env, error);
   }
-  app._courrier.echecs.delete(env.id);
+  app._mail.echecs.delete(env.id);
 }
 
 export function _drop(app: App, env: Envelope, reason: EnvelopeDrop['reason'], extra = ''): void {
@@ -96,18 +96,18 @@ export function _drop(app: App, env: Envelope, reason: EnvelopeDrop['reason'], e
   const type = String(env?.type ?? '');
   console.warn('[kelvo] enveloppe écartée :', reason, type, 'de', from, extra);
   app.envelopeDrops.push({ from, type, reason, extra, at: Date.now() });
-  if (app.envelopeDrops.length > REFUS_MAX) app.envelopeDrops.shift();
+  if (app.envelopeDrops.length > REFUSED_MAX) app.envelopeDrops.shift();
 }
 
 async function distribuer(app: App, from: UserId, env: Envelope, body: any): Promise<unknown> {
   switch (env.type) {
     case T.MESSAGE:
       await app._receiveMessage(from, body, env);
-      return adopter(app, body.msgId);
+      return adopt(app, body.msgId);
     case T.EDIT:
     case T.DELETE:
     case T.REACTION:
-      return agirSurMessage(app, { from, type: env.type, body }, env.body.ct.length);
+      return actOnMessage(app, { from, type: env.type, body }, env.body.ct.length);
     case T.RECEIPT:
       return app._receiveReceipt(from, body);
     case T.TYPING:
@@ -118,7 +118,7 @@ async function distribuer(app: App, from: UserId, env: Envelope, body: any): Pro
       return app._receiveContactAccept(from, body);
     case T.CONTACT_REJECT:
     case T.CONTACT_REMOVE:
-      return recevoirFin(app, from, body);
+      return receiveEnd(app, from, body);
     case T.GROUP_UPDATE:
       await app._receiveGroupUpdate(from, body);
       return accueillir(app);
@@ -133,7 +133,7 @@ async function distribuer(app: App, from: UserId, env: Envelope, body: any): Pro
   }
 }
 
-const ERREURS_DE_BASE = new Set([
+const DATABASE_ERRORS = new Set([
   'QuotaExceededError',
   'AbortError',
   'UnknownError',
@@ -142,23 +142,23 @@ const ERREURS_DE_BASE = new Set([
   'TimeoutError',
 ]);
 
-function vientDeLaBase(error: unknown): boolean {
+function comesFromDatabase(error: unknown): boolean {
   const { name, message } = error as Error;
-  return ERREURS_DE_BASE.has(name) || message === 'transaction interrompue';
+  return DATABASE_ERRORS.has(name) || message === 'transaction interrompue';
 }
 
 /** Has the envelope read again; one that fails for another reason than a full disk is passed over in the end. */
-function echouer(app: App, env: Envelope, cause: unknown): void {
-  const { echecs } = app._courrier;
-  const essais = (echecs.get(env.id) ?? 0) + 1;
-  if (essais >= ECHECS_MAX && (cause as Error)?.name !== 'QuotaExceededError') {
+function fail(app: App, env: Envelope, cause: unknown): void {
+  const { echecs } = app._mail;
+  const attempts = (echecs.get(env.id) ?? 0) + 1;
+  if (attempts >= FAILURES_MAX && (cause as Error)?.name !== 'QuotaExceededError') {
     echecs.delete(env.id);
     console.error('[kelvo] enveloppe abandonnée', env.type, env.from, cause);
     return;
   }
-  echecs.set(env.id, essais);
+  echecs.set(env.id, attempts);
   app._envelopeSeen.delete(env.id);
-  throw new ARelire(String(cause), { cause });
+  throw new ToRead(String(cause), { cause });
 }
 
 export function _chatIdFor(app: App, fromId: UserId, body: { groupId?: string | null }): ChatId {

@@ -6,27 +6,27 @@ import type { App } from '../store.ts';
 import type { Message, MessageBody } from '../types.ts';
 
 /** How far back a new page looks for messages whose sending ended with the former page. */
-const INTERROMPUS_PARCOURUS = 1000;
+const INTERRUPTED_SCANNED = 1000;
 
 export async function retryMessage(app: App, chatId: ChatId, msgId: string): Promise<void> {
   const message = await findMessage(app, chatId, msgId);
-  if (message?.state === 'failed' && message.chatId === chatId) await renvoyer(app, message);
+  if (message?.state === 'failed' && message.chatId === chatId) await sendAgain(app, message);
 }
 
 /** Sends what the former page had stored but not handed over when it was closed. Once for each page. */
-export async function reprendreInterrompus(app: App): Promise<void> {
-  const courrier = app._courrier;
-  if (courrier.interrompusRepris) return;
-  courrier.interrompusRepris = true;
-  const interrompus: Message[] = [];
-  await db.openCursorReverse(STORES.MESSAGES, 'ts', null, INTERROMPUS_PARCOURUS, message => {
+export async function resumeInterrupted(app: App): Promise<void> {
+  const mail = app._mail;
+  if (mail.interruptedResumed) return;
+  mail.interruptedResumed = true;
+  const interrupted: Message[] = [];
+  await db.openCursorReverse(STORES.MESSAGES, 'ts', null, INTERRUPTED_SCANNED, message => {
     const { state, senderId, ts } = message;
-    if (state === 'sending' && senderId === app.me?.id && ts < performance.timeOrigin) interrompus.push(message);
+    if (state === 'sending' && senderId === app.me?.id && ts < performance.timeOrigin) interrupted.push(message);
   });
-  for (const message of interrompus.reverse()) await renvoyer(app, message);
+  for (const message of interrupted.reverse()) await sendAgain(app, message);
 }
 
-async function renvoyer(app: App, message: Message): Promise<void> {
+async function sendAgain(app: App, message: Message): Promise<void> {
   const chat = app.chats.get(message.chatId);
   if (!chat || message.deleted || message.senderId !== app.me?.id) return;
   await app._patchMessage(chat.id, message.id, { state: 'sending' });
@@ -37,7 +37,7 @@ async function renvoyer(app: App, message: Message): Promise<void> {
 /** The body that a stored message without a file was sent with. */
 function corpsDe(message: Message): MessageBody {
   const { id: msgId, mentions, threadId, ...record } = message;
-  const { chatId, senderId, ts, state, outgoing, via, reactions, receipts, ...reste } = record;
-  const { system, deleted, editedAt, readByMe, call, attachment, ...contenu } = reste;
+  const { chatId, senderId, ts, state, outgoing, via, reactions, receipts, ...rest } = record;
+  const { system, deleted, editedAt, readByMe, call, attachment, ...contenu } = rest;
   return { ...contenu, msgId, ...(mentions?.length && { mentions }), ...(threadId && { threadId }) };
 }

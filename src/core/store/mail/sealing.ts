@@ -6,7 +6,7 @@ import type { Contact, EnvelopeDrop } from '../types.ts';
 const CALL_ID_MAX = 80;
 
 /** Seals a body for one account, the own one included. */
-export async function sceller(
+export async function seal(
   app: App,
   destinataire: { id: UserId; ecdhPub: PublicJwk },
   type: EnvelopeType,
@@ -24,45 +24,45 @@ export async function sceller(
   return envelope;
 }
 
-/** Opens an envelope of this contact, of a stranger or, `propre`, of the account itself; journals one that cannot be opened. */
+/** Opens an envelope of this contact, of a stranger or, `own`, of the account itself; journals one that cannot be opened. */
 export async function ouvrir(
   app: App,
   env: Envelope,
   contact: Contact | null,
-  propre: boolean,
+  own: boolean,
 ): Promise<{ body: any; cle: PublicJwk } | null> {
   const { id, identity } = app.me!;
   const refuser = (raison: EnvelopeDrop['reason'], extra = '') => {
     app._drop(env, raison, extra);
     return null;
   };
-  const cle = propre ? identity.ecdh.public : (contact?.ecdhPub ?? env.pub);
+  const cle = own ? identity.ecdh.public : (contact?.ecdhPub ?? env.pub);
   if (!cle) return refuser('cle_publique_absente');
   const accord = (avec: PublicJwk) => sharedKey(identity.ecdh.private, avec, id, env.from);
-  const lire = async (avec: PublicJwk, partagee: CryptoKey) => {
-    const body = await decryptJson(partagee, env.body);
+  const lire = async (avec: PublicJwk, shared: CryptoKey) => {
+    const body = await decryptJson(shared, env.body);
     if (typeof body !== 'object' || body === null) throw new Error('corps illisible');
     return { body, cle: avec };
   };
-  let partagee: CryptoKey;
+  let shared: CryptoKey;
   try {
-    partagee = await accord(cle);
+    shared = await accord(cle);
   } catch (error) {
     return refuser('accord_de_cle_impossible', texte(error));
   }
   try {
-    return await lire(cle, partagee);
+    return await lire(cle, shared);
   } catch (error) {
     let extra = texte(error);
     const annonce = env.type === T.CONTACT_REQUEST || env.type === T.CONTACT_ACCEPT ? env.pub : undefined;
-    if (annonce && !propre) {
+    if (annonce && !own) {
       try {
         return await lire(annonce, await accord(annonce));
       } catch (seconde) {
         extra += ` / ${texte(seconde)}`;
       }
     }
-    if (!propre) app._declencherVerificationCles(env.from);
+    if (!own) app._declencherVerificationCles(env.from);
     return refuser('dechiffrement_impossible', extra);
   }
 }
@@ -78,7 +78,7 @@ const TYPES: ReadonlySet<unknown> = new Set(Object.values(T));
  */
 export function estSincere({ type, from }: Envelope, body: { kind?: unknown; from?: unknown }, moi: UserId): boolean {
   if (from !== moi && body.from === moi) return false;
-  const dit = body.kind === 'ephemere' ? T.EPHEMERAL : body.kind;
-  if (TYPES.has(dit)) return dit === type;
-  return type === T.MESSAGE || (type === T.CALL && dit === undefined); // a notice between the account's devices
+  const said = body.kind === 'ephemere' ? T.EPHEMERAL : body.kind;
+  if (TYPES.has(said)) return said === type;
+  return type === T.MESSAGE || (type === T.CALL && said === undefined); // a notice between the account's devices
 }

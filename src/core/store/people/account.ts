@@ -3,10 +3,10 @@ import { generateIdentity, type IdentityKeys, keyThumbprint, sign } from '../../
 import { db, STORES } from '../../transport/db.ts';
 import type { ApiError, ServerProfile } from '../../transport/net.ts';
 import { canonicalId, type UserId } from '../../transport/protocol.ts';
-import { compteLocal, doitEffacer, effacerAncienCompte } from '../proprietaire.ts';
+import { eraseFormerAccount, localAccount, mustErase } from '../proprietaire.ts';
 import type { App } from '../store.ts';
 import type { Account, NewAccount, ServerConfig, TermsAcceptance } from '../types.ts';
-import { preuveDeLiaison } from './keys.ts';
+import { bindingProof } from './keys.ts';
 
 /** The server checks with the same text. */
 const REGISTRATION_LABEL = 'kelvo/register/v1:';
@@ -24,7 +24,7 @@ interface Admission {
 async function register(app: App, identity: IdentityKeys, fields: object): Promise<Admission> {
   const { sign: signing, ecdh } = identity;
   const [ecdhProof, proof] = await Promise.all([
-    preuveDeLiaison(identity),
+    bindingProof(identity),
     keyThumbprint(signing.public).then(thumbprint => sign(signing.private, REGISTRATION_LABEL + thumbprint)),
   ]);
   const body = { ...fields, signPub: signing.public, ecdhPub: ecdh.public, ecdhProof, proof };
@@ -47,7 +47,7 @@ const newMailbox = (id: UserId) => [
 ];
 
 /** Changes the own account, in memory and on disk. */
-export async function modifierCompte(app: App, patch: Partial<Account>): Promise<void> {
+export async function changeAccount(app: App, patch: Partial<Account>): Promise<void> {
   if (!app.me) return;
   app.me = { ...app.me, ...patch };
   await db.kvSet('identity', app.me);
@@ -57,10 +57,10 @@ export async function createAccount(
   app: App,
   { name, avatar = null, bio = '', inviteCode = '', age18 = null, termsVersion = LEGAL_VERSION, effacer }: NewAccount,
 ): Promise<Account> {
-  const autreCompte = await doitEffacer(app, null, effacer);
+  const otherAccount = await mustErase(app, null, effacer);
   const identity = await generateIdentity();
   const answer = await register(app, identity, { name, avatar, bio, inviteCode, age18, termsVersion });
-  if (autreCompte) await effacerAncienCompte(app);
+  if (otherAccount) await eraseFormerAccount(app);
 
   const { id, token, profile } = answer;
   const terms = answer.terms ?? { version: termsVersion, acceptedAt: Date.now() };
@@ -80,7 +80,7 @@ export async function createAccount(
 }
 
 export async function login(app: App): Promise<string> {
-  const me = compteLocal(app);
+  const me = localAccount(app);
   try {
     const { nonce } = reponse(await app._net().api('/api/auth/challenge', { method: 'POST', body: { id: me.id } }));
     if (typeof nonce !== 'string' || RESERVED.test(nonce)) throw new Error('défi du serveur refusé');
@@ -114,7 +114,7 @@ async function recreate(app: App, me: Account): Promise<string> {
   requireSame(app, me);
   if (answer.id !== me.id) {
     // The server refuses every envelope whose sender is not the account that sends it.
-    await modifierCompte(app, { id: answer.id });
+    await changeAccount(app, { id: answer.id });
     app.recreatedFrom = me.id;
   }
   app.mailboxSeq = 0;
@@ -131,7 +131,7 @@ export async function chargerLegal(app: App): Promise<{ legal: ServerConfig['leg
   Object.assign(app, { legal, terms });
   if (app.me && terms) app.me = { ...app.me, terms };
   if (app.me && 'handle' in answer && (answer.handle || null) !== (app.me.handle || null)) {
-    await modifierCompte(app, { handle: answer.handle || null });
+    await changeAccount(app, { handle: answer.handle || null });
     app._announce('profile');
   }
   app._announce('legal', { legal, terms });
@@ -156,7 +156,7 @@ export function consentementAJour(app: App): boolean {
 }
 
 export async function deleteAccount(app: App): Promise<true> {
-  const { id } = compteLocal(app);
+  const { id } = localAccount(app);
   // The server first: when it fails, nothing here is lost and nobody believes the account gone.
   reponse(await app._net().api('/api/account/delete', { method: 'POST', body: { confirm: id } }));
   await app.wipeAll();

@@ -1,11 +1,11 @@
 import { T, type UserId } from '../../transport/protocol.ts';
-import { AVANCE_MAX, ECART_MAX } from '../clocks.ts';
+import { AHEAD_MAX, SKEW_MAX } from '../clocks.ts';
 import type { App } from '../store.ts';
 import type { Contact, ContactAcceptBody, ContactEndBody, ContactRequestBody } from '../types.ts';
-import { ficheAnnuaire } from './directory.ts';
-import { preuveDeLiaison } from './keys.ts';
+import { directoryEntry } from './directory.ts';
+import { bindingProof } from './keys.ts';
 import { presentation } from './profiles.ts';
-import { contactsDuServeur } from './server-contacts.ts';
+import { serverContacts } from './server-contacts.ts';
 
 /** More than anyone writes into a request: longer texts stop the screen. */
 const MESSAGE_MAX = 10_000;
@@ -14,7 +14,7 @@ const MESSAGE_MAX = 10_000;
  * Tells the server what became of a contact; false when it has not heard it. What this device holds counts all the same, and the
  * server also goes by the answers that people send each other.
  */
-function informerServeur(app: App, path: '/api/contacts' | '/api/block', body: object): Promise<boolean> {
+function tellServer(app: App, path: '/api/contacts' | '/api/block', body: object): Promise<boolean> {
   return app
     ._net()
     .api(path, { method: 'POST', body })
@@ -24,7 +24,7 @@ function informerServeur(app: App, path: '/api/contacts' | '/api/block', body: o
     );
 }
 
-async function carteSignee(app: App): Promise<Omit<ContactAcceptBody, 'kind'>> {
+async function signedCard(app: App): Promise<Omit<ContactAcceptBody, 'kind'>> {
   const { name, avatar, bio, identity } = app.me!;
   return {
     name,
@@ -32,12 +32,12 @@ async function carteSignee(app: App): Promise<Omit<ContactAcceptBody, 'kind'>> {
     bio,
     signPub: identity.sign.public,
     ecdhPub: identity.ecdh.public,
-    ecdhProof: await preuveDeLiaison(identity),
+    ecdhProof: await bindingProof(identity),
   };
 }
 
 /** Someone has become a contact: know when they are there, be linked to them, and have a conversation with them. */
-function relier(app: App, id: UserId): void {
+function pair(app: App, id: UserId): void {
   app._net().subscribePresence([...app.contacts.keys()]);
   app.peers?.warmup(id);
   app._ensureDmChat(id);
@@ -46,7 +46,7 @@ function relier(app: App, id: UserId): void {
 export async function requestContact(app: App, id: string, message = ''): Promise<Contact | null> {
   const profile = await app.lookup(id);
   if (profile.id === app.me?.id) throw new Error('impossible de se contacter soi-même');
-  const fiche = await ficheAnnuaire(profile);
+  const fiche = await directoryEntry(profile);
   const held = app.contacts.get(profile.id);
   if (held?.added) return held;
   const contact: Contact = {
@@ -59,7 +59,7 @@ export async function requestContact(app: App, id: string, message = ''): Promis
     online: false,
   };
   await app._putContact(contact);
-  const body: ContactRequestBody = { kind: 'contact-request', ...(await carteSignee(app)), message };
+  const body: ContactRequestBody = { kind: 'contact-request', ...(await signedCard(app)), message };
   const result = await app._emit(contact.id, T.CONTACT_REQUEST, body);
   if (result.startsWith('quota_')) {
     await app._deleteContact(contact.id);
@@ -77,10 +77,10 @@ export async function acceptContact(app: App, id: UserId): Promise<Contact> {
   if (contact.keyChange && contact.incomingRequest) await app.acceptKeyChange(id);
   Object.assign(contact, { added: true, keyPinned: true, incomingRequest: false, outgoingRequest: false, addedAt: Date.now() });
   await app._putContact(contact);
-  await informerServeur(app, '/api/contacts', { id, action: 'accept' });
-  const body: ContactAcceptBody = { kind: 'contact-accept', ...(await carteSignee(app)) };
+  await tellServer(app, '/api/contacts', { id, action: 'accept' });
+  const body: ContactAcceptBody = { kind: 'contact-accept', ...(await signedCard(app)) };
   await app._emit(id, T.CONTACT_ACCEPT, body);
-  relier(app, id);
+  pair(app, id);
   app._announce('contacts');
   app._announce('chats');
   if (!added) app._toast('success', 'contact-accepted');
@@ -90,7 +90,7 @@ export async function acceptContact(app: App, id: UserId): Promise<Contact> {
 export async function rejectContact(app: App, id: UserId): Promise<void> {
   await app._emit(id, T.CONTACT_REJECT, { kind: 'contact-reject' });
   // The server forgets an own request too, or the other could still accept it and stand in the account's list.
-  await informerServeur(app, '/api/contacts', { id, action: 'remove' });
+  await tellServer(app, '/api/contacts', { id, action: 'remove' });
   await app._deleteContact(id);
 }
 
@@ -101,7 +101,7 @@ export async function cancelContactRequest(app: App, id: UserId): Promise<void> 
 
 export async function removeContact(app: App, id: UserId): Promise<void> {
   await app._emit(id, T.CONTACT_REMOVE, { kind: 'contact-remove' });
-  await informerServeur(app, '/api/contacts', { id, action: 'remove' });
+  await tellServer(app, '/api/contacts', { id, action: 'remove' });
   await app._deleteContact(id);
 }
 
@@ -111,22 +111,22 @@ export async function blockContact(app: App, id: UserId, blocked = true): Promis
   if (contact) {
     Object.assign(contact, { blocked, blockUnsent: true });
     await app._putContact(contact);
-    await direBlocage(app, contact);
-  } else await informerServeur(app, '/api/block', { id, blocked });
+    await tellBlock(app, contact);
+  } else await tellServer(app, '/api/block', { id, blocked });
   app._announce('contacts');
 }
 
-async function direBlocage(app: App, contact: Contact): Promise<void> {
+async function tellBlock(app: App, contact: Contact): Promise<void> {
   const { id, blocked = false } = contact;
-  const entendu = await informerServeur(app, '/api/block', { id, blocked });
-  if (!entendu || app.contacts.get(id) !== contact || contact.blocked !== blocked) return;
+  const heard = await tellServer(app, '/api/block', { id, blocked });
+  if (!heard || app.contacts.get(id) !== contact || contact.blocked !== blocked) return;
   delete contact.blockUnsent;
   await app._putContact(contact);
 }
 
 /** Until the server hears that someone is no longer blocked, it drops what that person writes. */
 export async function _repeatBlocks(app: App): Promise<void> {
-  for (const contact of [...app.contacts.values()]) if (contact.blockUnsent) await direBlocage(app, contact);
+  for (const contact of [...app.contacts.values()]) if (contact.blockUnsent) await tellBlock(app, contact);
 }
 
 /**
@@ -134,23 +134,23 @@ export async function _repeatBlocks(app: App): Promise<void> {
  * the keys of someone who is neither. It comes again when a new device reads the mailbox or the server sends it twice, and must
  * neither part them nor bring former keys back.
  */
-function depasse(contact: Contact | null | undefined, sentAt = Date.now()): boolean {
+function isOutdated(contact: Contact | null | undefined, sentAt = Date.now()): boolean {
   const { added, addedAt, outgoingRequest, requestedAt, verifiedByUser } = contact ?? {};
-  if (added) return Boolean(addedAt) && sentAt < Math.min(addedAt!, requestedAt ?? addedAt!) - ECART_MAX;
+  if (added) return Boolean(addedAt) && sentAt < Math.min(addedAt!, requestedAt ?? addedAt!) - SKEW_MAX;
   // These are times of this device, and the other's clock may be hours behind: its answer must count.
   const debut = outgoingRequest ? requestedAt : verifiedByUser;
-  return Boolean(debut) && sentAt < debut! - AVANCE_MAX;
+  return Boolean(debut) && sentAt < debut! - AHEAD_MAX;
 }
 
 export async function _receiveContactRequest(app: App, fromId: UserId, body: ContactRequestBody): Promise<void> {
-  if (depasse(app.findContact(fromId), body.sentAt)) return;
+  if (isOutdated(app.findContact(fromId), body.sentAt)) return;
   const { contact, enAttente } = await app._adopterClesDuMessage(app.findContact(fromId), fromId, body);
   const accepted = contact.added === true;
   Object.assign(contact, presentation(enAttente ? {} : body, contact), {
     added: accepted,
     incomingRequest: !accepted,
     outgoingRequest: contact.outgoingRequest ?? false,
-    // Under a key that nobody vouches for, the date may be anybody's: it would let in what `depasse` keeps out.
+    // Under a key that nobody vouches for, the date may be anybody's: it would let in what `isOutdated` keeps out.
     requestedAt: accepted && enAttente ? contact.requestedAt : (body.sentAt ?? Date.now()),
     requestMessage: typeof body.message === 'string' ? body.message.slice(0, MESSAGE_MAX) : '',
     online: true,
@@ -166,21 +166,21 @@ export async function _receiveContactRequest(app: App, fromId: UserId, body: Con
 
 export async function _receiveContactAccept(app: App, fromId: UserId, body: ContactAcceptBody): Promise<void> {
   const existant = app.findContact(fromId);
-  if (depasse(existant, body.sentAt)) return;
-  if (existant?.outgoingRequest || existant?.added) return appliquerAcceptation(app, existant, body);
+  if (isOutdated(existant, body.sentAt)) return;
+  if (existant?.outgoingRequest || existant?.added) return applyAcceptance(app, existant, body);
   // Nobody accepts himself: the account must have asked, here or on another device, which only the server's list can tell.
   // What arrives next does not wait for it.
-  contactsDuServeur(app)
+  serverContacts(app)
     .then(async contacts => {
       const contact = app.contacts.get(fromId);
       if (!contact || !contacts.has(fromId)) return;
       if (!contact.added) contact.outgoingRequest = true;
-      await appliquerAcceptation(app, contact, body);
+      await applyAcceptance(app, contact, body);
     })
     .catch(error => console.warn('[kelvo] acceptation non vérifiée', error));
 }
 
-async function appliquerAcceptation(app: App, existant: Contact, body: ContactAcceptBody): Promise<void> {
+async function applyAcceptance(app: App, existant: Contact, body: ContactAcceptBody): Promise<void> {
   const { id, added } = existant;
   const { contact, enAttente } = await app._adopterClesDuMessage(existant, id, body);
   Object.assign(contact, presentation(enAttente ? {} : body, contact), { incomingRequest: false, online: app.isOnline(id) });
@@ -191,8 +191,8 @@ async function appliquerAcceptation(app: App, existant: Contact, body: ContactAc
   await app._putContact(contact);
   void app._verifyKeys(id);
   if (!enAttente) {
-    await informerServeur(app, '/api/contacts', { id, action: 'accept' });
-    relier(app, id);
+    await tellServer(app, '/api/contacts', { id, action: 'accept' });
+    pair(app, id);
     if (!added) app._toast('success', 'contact-accepted-you'); // a new device reads old acceptances again
   }
   app._announce('contacts');
@@ -200,9 +200,9 @@ async function appliquerAcceptation(app: App, existant: Contact, body: ContactAc
 }
 
 /** Someone refuses the user or removes him. */
-export async function recevoirFin(app: App, fromId: UserId, { kind, sentAt }: ContactEndBody): Promise<void> {
+export async function receiveEnd(app: App, fromId: UserId, { kind, sentAt }: ContactEndBody): Promise<void> {
   const contact = app.contacts.get(fromId);
-  if (depasse(contact, sentAt)) return;
+  if (isOutdated(contact, sentAt)) return;
   if (kind === 'contact-remove' && !contact) return;
   await app._deleteContact(fromId);
   app._toast('info', kind === 'contact-remove' ? 'contact-removed' : 'contact-rejected');

@@ -5,8 +5,8 @@ import { db, STORES } from '../../transport/db.ts';
 import { App } from '../store.ts';
 import type { Contact, ContactAcceptBody, ContactRequestBody, DirectoryProfile } from '../types.ts';
 import { ficheContact } from './contacts.ts';
-import { contactAvecCles } from './directory.ts';
-import { contactsDuServeur } from './server-contacts.ts';
+import { contactWithKeys } from './directory.ts';
+import { serverContacts } from './server-contacts.ts';
 
 const app = new App();
 beforeAll(async () => {
@@ -78,7 +78,7 @@ test('keys that someone has brought himself are not replaced by a late answer of
   const [id, own, named] = ['kl-ABCD-2345', { x: 'own' }, { x: 'named' }] as [string, PublicJwk, PublicJwk];
   let answer = (_profile: DirectoryProfile) => {};
   vi.spyOn(app, 'lookup').mockReturnValue(new Promise(resolve => (answer = resolve)));
-  const sought = contactAvecCles(app, id);
+  const sought = contactWithKeys(app, id);
   await app._putContact({ id, name: 'Dominique', avatar: null, bio: '', signPub: own, ecdhPub: own, keyPinned: true });
   answer({ id, name: 'D', avatar: null, bio: '', handle: null, signPub: named, ecdhPub: named });
   expect(await sought).toMatchObject({ ecdhPub: own });
@@ -120,13 +120,13 @@ test('one request for the contact list serves all who asked before it left; the 
   vi.useFakeTimers();
   const api = vi.spyOn(app._net(), 'api').mockImplementation(async () => ({ contacts: [{ id: `kl-${api.mock.calls.length}` }] }));
   const arrival = Date.now();
-  const [first, second] = [contactsDuServeur(app), contactsDuServeur(app)];
+  const [first, second] = [serverContacts(app), serverContacts(app)];
   await vi.advanceTimersByTimeAsync(1);
   expect([...(await first).keys(), ...(await second).keys()]).toEqual(['kl-1', 'kl-1']);
 
   await vi.advanceTimersByTimeAsync(1000);
-  expect([...(await contactsDuServeur(app, arrival)).keys()]).toEqual(['kl-1']);
-  const later = contactsDuServeur(app);
+  expect([...(await serverContacts(app, arrival)).keys()]).toEqual(['kl-1']);
+  const later = serverContacts(app);
   await vi.advanceTimersByTimeAsync(3900);
   expect(api).toHaveBeenCalledTimes(1);
   await vi.advanceTimersByTimeAsync(200);

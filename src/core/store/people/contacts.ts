@@ -4,13 +4,13 @@ import { LIAISON } from '../../transport/trust.ts';
 import type { App } from '../store.ts';
 import type { Contact, ContactCard } from '../types.ts';
 
-const NOM_MAX = 80;
+const NAME_MAX = 80;
 const BIO_MAX = 200;
 
 const alphabet = new Intl.Collator('fr');
 
 /** An id as the directory writes it; anything else as it is. */
-export const idCanonique = (id: UserId): UserId => canonicalId(id) ?? id;
+export const canonicalUserId = (id: UserId): UserId => canonicalId(id) ?? id;
 
 const textOf = (value: unknown): string => (typeof value === 'string' || typeof value === 'number' ? String(value).trim() : '');
 
@@ -19,7 +19,7 @@ export function ficheContact(contact: unknown): ContactCard | null {
   const { id, name, bio } = (contact ?? {}) as Record<keyof ContactCard, unknown>;
   const cardId = canonicalId(id);
   if (!cardId) return null;
-  return { id: cardId, name: textOf(name).slice(0, NOM_MAX) || cardId, bio: textOf(bio).slice(0, BIO_MAX) };
+  return { id: cardId, name: textOf(name).slice(0, NAME_MAX) || cardId, bio: textOf(bio).slice(0, BIO_MAX) };
 }
 
 export async function _loadContacts(app: App): Promise<void> {

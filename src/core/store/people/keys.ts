@@ -4,20 +4,19 @@ import { deciderCles, etatLiaison, type KeySet, LIAISON, memesCles, type TrustDe
 import type { App } from '../store.ts';
 import type { Chat, Contact, ContactAcceptBody, ContactRequestBody, SecurityEntry } from '../types.ts';
 import { nomDe } from './contacts.ts';
-import { lireClesDesContacts } from './server-contacts.ts';
+import { readContactKeys } from './server-contacts.ts';
 
-const CLES_FRAICHES = 300_000;
+const KEYS_FRESH = 300_000;
 /** One key alert, and one check after unreadable envelopes, for each person in this time. */
-const REPIT = 60_000;
+const RESPITE = 60_000;
 
 /** The proof that an account's two keys belong together. */
-export const preuveDeLiaison = ({ sign, ecdh }: IdentityKeys): Promise<string> =>
-  keyBinding(sign.private, sign.public, ecdh.public);
+export const bindingProof = ({ sign, ecdh }: IdentityKeys): Promise<string> => keyBinding(sign.private, sign.public, ecdh.public);
 
 export async function _syncBinding(app: App): Promise<boolean> {
   if (!app.me || app._bindingSynced) return false;
   try {
-    await app._net().api('/api/me/binding', { method: 'POST', body: { proof: await preuveDeLiaison(app.me.identity) } });
+    await app._net().api('/api/me/binding', { method: 'POST', body: { proof: await bindingProof(app.me.identity) } });
     app._bindingSynced = true;
     return true;
   } catch (error) {
@@ -28,22 +27,22 @@ export async function _syncBinding(app: App): Promise<boolean> {
 
 export async function refreshContactKeys(
   app: App,
-  { maxAge = CLES_FRAICHES, force = false }: { maxAge?: number; force?: boolean } = {},
+  { maxAge = KEYS_FRESH, force = false }: { maxAge?: number; force?: boolean } = {},
 ): Promise<number> {
   if (!app.me || !app.net) return 0;
   if (!force && Date.now() - app._keysRefreshedAt < maxAge) return 0;
   try {
-    const annonces = await lireClesDesContacts(app);
-    let quarantaines = 0;
+    const annonces = await readContactKeys(app);
+    let quarantined = 0;
     for (const contact of [...app.contacts.values()]) {
-      const cles = annonces.get(contact.id);
-      if (contact.id === app.me?.id || !cles?.signPub || !cles.ecdhPub) continue;
-      const { action } = await app._appliquerCles(contact, cles, { source: 'annuaire', verifie: true });
-      if (action === 'quarantaine') quarantaines += 1;
+      const keys = annonces.get(contact.id);
+      if (contact.id === app.me?.id || !keys?.signPub || !keys.ecdhPub) continue;
+      const { action } = await app._appliquerCles(contact, keys, { source: 'annuaire', verifie: true });
+      if (action === 'quarantaine') quarantined += 1;
     }
     app._keysRefreshedAt = Date.now();
-    if (quarantaines) app._announce('contacts');
-    return quarantaines;
+    if (quarantined) app._announce('contacts');
+    return quarantined;
   } catch (error) {
     console.warn('[kelvo] clés des contacts non rafraîchies', (error as Error).message);
     return 0;
@@ -54,7 +53,7 @@ export async function refreshContactKeys(
  * Changes a record and writes it, when something differs: most checks confirm what is known. A record that was removed or
  * replaced while its keys were judged is left alone, or the person would be back in the address book.
  */
-async function noter(app: App, contact: Contact, patch: Partial<Contact>): Promise<void> {
+async function note(app: App, contact: Contact, patch: Partial<Contact>): Promise<void> {
   if (app.contacts.get(contact.id) !== contact) return;
   const champs = Object.keys(patch) as (keyof Contact)[];
   if (champs.every(champ => patch[champ] === contact[champ])) return;
@@ -74,7 +73,7 @@ export async function _appliquerCles(
     const nouveau = !accord && !contact.directoryMismatch;
     if (nouveau) app._toast('warning', 'keys-directory-mismatch', { name: nomDe(app, contact.id) });
     const directoryMismatch = accord ? undefined : contact.directoryMismatch || Date.now();
-    await noter(app, contact, { keysVerified: accord, directoryMismatch });
+    await note(app, contact, { keysVerified: accord, directoryMismatch });
     const liaison = contact.binding ?? LIAISON.ABSENTE;
     return { action: accord ? 'identique' : 'desaccord', liaison, raison: 'cle_epinglee' };
   }
@@ -84,15 +83,15 @@ export async function _appliquerCles(
   if (action === 'ignorer') return decision;
   const { signPub, ecdhPub } = propose as { signPub: PublicJwk; ecdhPub: PublicJwk };
   if (action === 'quarantaine') {
-    const connue = Boolean(contact.keyChange && memesCles(contact.keyChange, propose));
+    const known = Boolean(contact.keyChange && memesCles(contact.keyChange, propose));
     const keyChange = { signPub, ecdhPub, ecdhProof: propose.ecdhProof || null, at: Date.now(), liaison, raison, source };
-    await noter(app, contact, { keyChange, keysVerified: false });
-    if (!connue && app.contacts.has(contact.id)) app._signalerChangementCle(contact);
+    await note(app, contact, { keyChange, keysVerified: false });
+    if (!known && app.contacts.has(contact.id)) app._signalerChangementCle(contact);
     return decision;
   }
   const ecdhProof = propose.ecdhProof || contact.ecdhProof || null;
   const binding = await etatLiaison({ signPub, ecdhPub, ecdhProof });
-  await noter(app, contact, {
+  await note(app, contact, {
     ...(action === 'pin' && { signPub, ecdhPub }),
     ecdhProof,
     binding,
@@ -103,7 +102,7 @@ export async function _appliquerCles(
 
 export function _signalerChangementCle(app: App, contact: Contact): void {
   const now = Date.now();
-  if (now - (app._alertesCles.get(contact.id) ?? 0) < REPIT) return;
+  if (now - (app._alertesCles.get(contact.id) ?? 0) < RESPITE) return;
   app._alertesCles.set(contact.id, now);
   const name = nomDe(app, contact.id);
   app._announce('key-change', { peerId: contact.id, name });
@@ -117,8 +116,8 @@ export async function _verifyKeys(app: App, peerId: UserId): Promise<boolean> {
     const { signPub, ecdhPub, ecdhProof = null } = await app.lookup(peerId);
     const contact = app.contacts.get(peerId);
     if (!contact) return false;
-    const cles = { signPub, ecdhPub, ecdhProof };
-    const { action } = await app._appliquerCles(contact, cles, { source: 'annuaire', verifie: true });
+    const keys = { signPub, ecdhPub, ecdhProof };
+    const { action } = await app._appliquerCles(contact, keys, { source: 'annuaire', verifie: true });
     return action !== 'quarantaine' && action !== 'ignorer';
   } catch {
     return false; // no answer proves nothing, for or against
@@ -127,7 +126,7 @@ export async function _verifyKeys(app: App, peerId: UserId): Promise<boolean> {
 
 export function _declencherVerificationCles(app: App, peerId: UserId): void {
   const now = Date.now();
-  if (now - (app._verifications.get(peerId) ?? 0) < REPIT) return;
+  if (now - (app._verifications.get(peerId) ?? 0) < RESPITE) return;
   app._verifications.set(peerId, now);
   void app._verifyKeys(peerId);
 }

@@ -2,7 +2,7 @@ import type { PasskeyWrap } from '../../transport/crypto.ts';
 import { db } from '../../transport/db.ts';
 import { creerPasskey, decryptWithPasskey, encryptWithPasskey, evaluerPrf, signerPasskey } from '../../transport/passkey.ts';
 import type { UserId } from '../../transport/protocol.ts';
-import { compteLocal } from '../proprietaire.ts';
+import { localAccount } from '../proprietaire.ts';
 import type { App } from '../store.ts';
 import type { BackupPayload, PasskeyEntry } from '../types.ts';
 import { chargeUtileSauvegarde } from './sauvegarde.ts';
@@ -11,7 +11,7 @@ export async function enrollPasskey(
   app: App,
   { label = '' }: { label?: string } = {},
 ): Promise<{ passkeys: PasskeyEntry[]; wrap: boolean }> {
-  compteLocal(app);
+  localAccount(app);
   const post = (path: string, body: object) => app._net().api(path, { method: 'POST', body, token: app.token });
   const { challenge, rpId, user, excludeCredentials } = await post('/api/passkey/register/challenge', {});
   const created = await creerPasskey({ challenge, rpId, user, excludeCredentials: excludeCredentials ?? [] });

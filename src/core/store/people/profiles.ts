@@ -1,10 +1,10 @@
 import { T, type UserId } from '../../transport/protocol.ts';
 import type { App } from '../store.ts';
 import type { Account, Contact, ProfileBody, ServerProfile } from '../types.ts';
-import { modifierCompte } from './account.ts';
+import { changeAccount } from './account.ts';
 
 /** What the server lets people say of themselves: longer texts stop the screen. */
-const PROFIL_MAX = { name: 200, avatar: 400_000, bio: 1000 };
+const PROFILE_MAX = { name: 200, avatar: 400_000, bio: 1000 };
 
 /** What someone says of himself. A part that is missing or no text leaves the held one as it is. */
 export function presentation(
@@ -12,9 +12,9 @@ export function presentation(
   held: Pick<Contact, 'id' | 'name' | 'avatar'> & { bio?: string },
 ): Pick<Contact, 'name' | 'avatar' | 'bio'> {
   return {
-    name: (typeof name === 'string' && name.slice(0, PROFIL_MAX.name)) || held.name || held.id,
-    avatar: typeof avatar === 'string' && avatar.length <= PROFIL_MAX.avatar ? avatar : (held.avatar ?? null),
-    bio: typeof bio === 'string' ? bio.slice(0, PROFIL_MAX.bio) : (held.bio ?? ''),
+    name: (typeof name === 'string' && name.slice(0, PROFILE_MAX.name)) || held.name || held.id,
+    avatar: typeof avatar === 'string' && avatar.length <= PROFILE_MAX.avatar ? avatar : (held.avatar ?? null),
+    bio: typeof bio === 'string' ? bio.slice(0, PROFILE_MAX.bio) : (held.bio ?? ''),
   };
 }
 
@@ -57,7 +57,7 @@ export async function _applyProfile(app: App, profile: ServerProfile, isSelf: bo
   const { id, name, avatar, bio, handle } = profile;
   if (isSelf && id === app.me?.id) {
     const own = { name, avatar, bio, handle: handle === undefined ? (app.me.handle ?? null) : handle };
-    await modifierCompte(app, own as Partial<Account>); // as the server has it, even when empty
+    await changeAccount(app, own as Partial<Account>); // as the server has it, even when empty
     app._announce('profile');
     return;
   }

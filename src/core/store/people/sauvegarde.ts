@@ -14,7 +14,7 @@ import {
 } from '../../transport/crypto.ts';
 import { db, STORES, type StoredFile } from '../../transport/db.ts';
 import { b64ToBytes, bytesToB64 } from '../../transport/protocol.ts';
-import { compteLocal, doitEffacer, effacerAncienCompte } from '../proprietaire.ts';
+import { eraseFormerAccount, localAccount, mustErase } from '../proprietaire.ts';
 import type { App } from '../store.ts';
 import type { Account, BackupPayload, Chat, Contact, ImportCounts, Message, Settings } from '../types.ts';
 
@@ -41,7 +41,7 @@ interface Accord {
 
 /** The key backup before it is sealed. */
 export async function chargeUtileSauvegarde(app: App): Promise<BackupPayload> {
-  const { id, name, avatar, bio, identity, createdAt } = compteLocal(app);
+  const { id, name, avatar, bio, identity, createdAt } = localAccount(app);
   return { id, name, avatar, bio, identity, createdAt, exportedAt: Date.now(), contacts: [...app.contacts.values()] };
 }
 
@@ -54,13 +54,13 @@ export async function exporterHistorique(
   password: string,
   { includeFiles = true, maxBytes = FILES_MAX }: { includeFiles?: boolean; maxBytes?: number } = {},
 ): Promise<HistoryArchive> {
-  const { id, name, avatar, bio, identity, createdAt } = compteLocal(app);
+  const { id, name, avatar, bio, identity, createdAt } = localAccount(app);
   const [chats, messages, contacts] = await Promise.all([
     db.getAll(STORES.CHATS),
     db.getAll(STORES.MESSAGES),
     db.getAll(STORES.CONTACTS),
   ]);
-  const { files, skippedFiles } = includeFiles ? await choisirFichiers(maxBytes) : { files: [], skippedFiles: 0 };
+  const { files, skippedFiles } = includeFiles ? await chooseFiles(maxBytes) : { files: [], skippedFiles: 0 };
   const payload: HistoryPayload = {
     format: 'kelvo-history-v1',
     exportedAt: Date.now(),
@@ -70,14 +70,14 @@ export async function exporterHistorique(
     contacts,
     chats,
     messages,
-    files: await Promise.all(files.map(emballer)),
+    files: await Promise.all(files.map(wrap)),
     skippedFiles,
   };
   return { ...(await encryptArchive(payload, password)), skippedFiles };
 }
 
 /** The files that fit, in key order: after one that is too large, a smaller one may still find room. */
-async function choisirFichiers(maxBytes: number): Promise<{ files: StoredFile[]; skippedFiles: number }> {
+async function chooseFiles(maxBytes: number): Promise<{ files: StoredFile[]; skippedFiles: number }> {
   const files: StoredFile[] = [];
   let total = 0;
   let skippedFiles = 0;
@@ -93,21 +93,21 @@ async function choisirFichiers(maxBytes: number): Promise<{ files: StoredFile[];
   return { files, skippedFiles };
 }
 
-async function emballer({ id, name, mime, size, blob }: StoredFile): Promise<HistoryPayload['files'][number]> {
+async function wrap({ id, name, mime, size, blob }: StoredFile): Promise<HistoryPayload['files'][number]> {
   return { id, name, mime, size, data: bytesToB64(await blob.arrayBuffer()) };
 }
 
 /** An invitation code for the server that has to make the account anew; it stays whatever becomes of the restore. */
-async function garderInvitation(app: App, inviteCode: string): Promise<void> {
+async function keepInvite(app: App, inviteCode: string): Promise<void> {
   if (!inviteCode) return;
   app.pendingInviteCode = inviteCode;
   await db.kvSet('inviteCode', inviteCode);
 }
 
 /** Whether a file is the signed-in account's own. Only the private key proves it: others know the rest. */
-const estSien = (compte: Account, identity: IdentityKeys) => identity.sign.private.d === compte.identity.sign.private.d;
+const isOwn = (compte: Account, identity: IdentityKeys) => identity.sign.private.d === compte.identity.sign.private.d;
 
-const appartientA = (archive: string, local: string) =>
+const belongsTo = (archive: string, local: string) =>
   Object.assign(
     new Error(
       `cette archive appartient à ${archive} alors que cet appareil utilise ${local} — utilisez l’onglet « Restaurer » de l’écran d’accueil`,
@@ -134,12 +134,12 @@ export async function importerHistorique(
   const payload: HistoryPayload = await decryptArchive(archive, password);
   const { me, identity, contacts = [], chats = [], messages = [], files = [] } = payload;
   if (!identity?.sign?.private) throw new Error('archive incomplète');
-  await garderInvitation(app, inviteCode);
+  await keepInvite(app, inviteCode);
 
   if (!app.me) {
-    if (await doitEffacer(app, identity.sign.public, effacer)) {
-      await effacerAncienCompte(app);
-      await garderInvitation(app, inviteCode);
+    if (await mustErase(app, identity.sign.public, effacer)) {
+      await eraseFormerAccount(app);
+      await keepInvite(app, inviteCode);
     }
     await installer(app, {
       id: me?.id,
@@ -151,8 +151,8 @@ export async function importerHistorique(
       restoredAt: Date.now(),
     });
     app._announce('state');
-  } else if ((me?.id && me.id !== app.me.id) || !estSien(app.me, identity)) {
-    throw appartientA(me?.id || 'un autre compte', app.me.id);
+  } else if ((me?.id && me.id !== app.me.id) || !isOwn(app.me, identity)) {
+    throw belongsTo(me?.id || 'un autre compte', app.me.id);
   }
 
   const counts: ImportCounts = { messages: 0, chats: 0, contacts: 0, files: 0, skippedFiles: payload.skippedFiles || 0 };
@@ -191,11 +191,11 @@ export async function restaurerSauvegarde(
   inviteCode = '',
   accord: Accord = {},
 ): Promise<Account | ImportCounts> {
-  await garderInvitation(app, inviteCode);
+  await keepInvite(app, inviteCode);
   if (backup?.format === 'kelvo-history-v1') return importerHistorique(app, backup, password, inviteCode, accord);
   const account = await appliquerSauvegarde(app, await decryptBackup(backup, password), accord);
   // Erasing another account's records takes the code along.
-  await garderInvitation(app, inviteCode);
+  await keepInvite(app, inviteCode);
   return account;
 }
 
@@ -208,9 +208,9 @@ export async function appliquerSauvegarde(app: App, payload: BackupPayload, { ef
   if (!identity?.sign?.private || !identity.ecdh?.private) throw new Error('sauvegarde incomplète');
   const ouvert = app.me !== null;
   if (app.me) {
-    if (!estSien(app.me, identity)) throw appartientA(id, app.me.id);
+    if (!isOwn(app.me, identity)) throw belongsTo(id, app.me.id);
   } else {
-    if (await doitEffacer(app, identity.sign.public, effacer)) await effacerAncienCompte(app);
+    if (await mustErase(app, identity.sign.public, effacer)) await eraseFormerAccount(app);
     await installer(app, {
       id,
       name,
@@ -224,5 +224,5 @@ export async function appliquerSauvegarde(app: App, payload: BackupPayload, { ef
   for (const contact of contacts) if (!ouvert || !app.contacts.has(contact.id)) await app._putContact(contact);
   app._announce('contacts');
   app._announce('state');
-  return compteLocal(app);
+  return localAccount(app);
 }

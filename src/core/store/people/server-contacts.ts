@@ -5,7 +5,7 @@ import type { App } from '../store.ts';
 const PAUSE = 5000;
 
 /** The account's contacts as the server last listed them. */
-export interface Carnet {
+export interface ServerList {
   /** When the last request left. */
   debut: number;
   reponse: Promise<Map<UserId, KeySet>> | null;
@@ -13,7 +13,7 @@ export interface Carnet {
 }
 
 /** The account's contacts as the server lists them, by id, with their public keys. */
-export async function lireClesDesContacts(app: App): Promise<Map<UserId, KeySet>> {
+export async function readContactKeys(app: App): Promise<Map<UserId, KeySet>> {
   const answer = await app._net().api<{ contacts?: ({ id: UserId } & KeySet)[] } | null>('/api/keys');
   return new Map((answer?.contacts ?? []).map(({ id, signPub, ecdhPub, ecdhProof }) => [id, { signPub, ecdhPub, ecdhProof }]));
 }
@@ -22,24 +22,24 @@ export async function lireClesDesContacts(app: App): Promise<Map<UserId, KeySet>
  * The same, no older than `depuis`: someone accepted on another device of the account stands there. One request serves all who
  * asked before it left, and the next follows 5 s later at the earliest.
  */
-export function contactsDuServeur(app: App, depuis = Date.now()): Promise<Map<UserId, KeySet>> {
-  const { carnet } = app._courrier;
-  if (carnet.reponse && carnet.debut >= depuis) return carnet.reponse;
-  carnet.suivante ??= demander(app);
-  return carnet.suivante;
+export function serverContacts(app: App, depuis = Date.now()): Promise<Map<UserId, KeySet>> {
+  const { serverList } = app._mail;
+  if (serverList.reponse && serverList.debut >= depuis) return serverList.reponse;
+  serverList.suivante ??= demander(app);
+  return serverList.suivante;
 }
 
 /** Lets the next question leave at once: a batch of the mailbox asks one, and what others wrote stands behind it. */
-export function demanderSansPause({ _courrier: { carnet } }: App): void {
-  carnet.debut = 0;
+export function askWithoutPause({ _mail: { serverList } }: App): void {
+  serverList.debut = 0;
 }
 
 async function demander(app: App): Promise<Map<UserId, KeySet>> {
-  const { carnet } = app._courrier;
-  const attente = Math.min(PAUSE, Math.max(0, carnet.debut + PAUSE - Date.now()));
+  const { serverList } = app._mail;
+  const attente = Math.min(PAUSE, Math.max(0, serverList.debut + PAUSE - Date.now()));
   await new Promise(resolve => setTimeout(resolve, attente));
-  carnet.suivante = null;
-  carnet.debut = Date.now();
-  carnet.reponse = lireClesDesContacts(app);
-  return carnet.reponse;
+  serverList.suivante = null;
+  serverList.debut = Date.now();
+  serverList.reponse = readContactKeys(app);
+  return serverList.reponse;
 }
