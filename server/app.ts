@@ -13,6 +13,8 @@ import { passkeyRoutes } from './passkeys.ts';
 import { peopleRoutes } from './people.ts';
 import type { Settings } from './settings.ts';
 import { openSockets } from './sockets.ts';
+import { log } from './trouble.ts';
+import { type Size, Turns } from './turns.ts';
 import { vaultRoutes } from './vault.ts';
 
 declare module 'fastify' {
@@ -25,13 +27,15 @@ declare module 'fastify' {
     open?: boolean;
     /** Answers a suspended account too. */
     whenSuspended?: boolean;
+    /** Its body or answer can fill the memory: an account has only a few of them at a time. */
+    size?: Size;
   }
 }
 
 const tokenOf = ({ headers }: FastifyRequest) => headers.authorization?.match(/^Bearer (.+)$/i)?.[1];
 
 function apiRoutes(api: FastifyInstance, house: House): void {
-  const { db, mailbox } = house;
+  const { db, mailbox, turns } = house;
   const admit = async (request: FastifyRequest) => {
     const { open, whenSuspended } = request.routeOptions.config;
     if (open) return;
@@ -46,6 +50,10 @@ function apiRoutes(api: FastifyInstance, house: House): void {
   // Turned away before its body is read, and again after it: a body can be held back until the token has been revoked.
   api.addHook('onRequest', admit);
   api.addHook('preHandler', admit);
+  api.addHook('onRequest', async (request, reply) => {
+    const { size } = request.routeOptions.config;
+    if (size) await turns.take(size, request.session.account, request, reply);
+  });
   // Clients announce JSON on every request, also on those without a body.
   api.addContentTypeParser('application/json', { parseAs: 'string' }, (_request, body, done) => {
     try {
@@ -57,10 +65,10 @@ function apiRoutes(api: FastifyInstance, house: House): void {
 
   api.get('/config', { config: { open: true } }, async request => configuration(house, !!sessionOf(db, tokenOf(request))));
   api.get('/apk', { config: { open: true } }, async () => ({ disponible: false }));
-  api.post('/relay', { bodyLimit: 8 * 1024 * 1024 }, async ({ body, session }) => ({
+  api.post('/relay', { bodyLimit: 8 * 1024 * 1024, config: { size: 'large' } }, async ({ body, session }) => ({
     status: await mailbox.relay(session.account, fieldsOf(body).envelope),
   }));
-  api.post('/mailbox/pull', async ({ body, session }, reply) => {
+  api.post('/mailbox/pull', { config: { size: 'large' } }, async ({ body, session }, reply) => {
     const { since = 0 } = fieldsOf(body);
     if (!Number.isSafeInteger(since)) throw new Refusal(400, 'bad_request');
     return reply.type('application/json').send(mailbox.pull(session.account, since as number));
@@ -77,7 +85,14 @@ function apiRoutes(api: FastifyInstance, house: House): void {
 export async function createServer(settings: Settings): Promise<FastifyInstance> {
   const db = new Database(settings.data);
   const links = new Links(db);
-  const house: House = { settings, db, links, mailbox: new Mailbox(db, links), blobs: new Blobs(db, settings.data) };
+  const house: House = {
+    settings,
+    db,
+    links,
+    mailbox: new Mailbox(db, links),
+    blobs: new Blobs(db, settings.data),
+    turns: new Turns(),
+  };
 
   const app = Fastify({
     https: settings.tls,
@@ -98,16 +113,21 @@ export async function createServer(settings: Settings): Promise<FastifyInstance>
     if (error instanceof Refusal) return reply.code(error.status).send({ error: error.message, ...error.details });
     const status = error.statusCode ?? 500;
     if (status < 500) return reply.code(status).send({ error: status === 413 ? 'too_large' : 'bad_request' });
-    console.error(error);
+    log(error);
     return reply.code(500).send({ error: 'server_error' });
   });
   await app.register(async api => apiRoutes(api, house), { prefix: '/api' });
   await app.register(fileRoutes);
 
   const expire = () => {
-    house.mailbox.expire();
-    house.blobs.sweep();
-    expireTokens(db);
+    // Files first: on a full disk the others need the room.
+    for (const step of [() => house.blobs.sweep(), () => house.mailbox.expire(), () => expireTokens(db)]) {
+      try {
+        step();
+      } catch (error) {
+        log(error); // The next hour tries again.
+      }
+    }
   };
   expire();
   const expiry = setInterval(expire, 3_600_000);

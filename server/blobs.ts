@@ -1,5 +1,5 @@
-import { createReadStream, mkdirSync, readdirSync, rmSync } from 'node:fs';
-import { open, readdir, rename, stat } from 'node:fs/promises';
+import { createReadStream, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs';
+import { open, readdir, rename, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { FastifyInstance } from 'fastify';
 import {
@@ -12,9 +12,11 @@ import {
 import { fieldsOf, Refusal } from './border.ts';
 import type { Database } from './database.ts';
 import type { House } from './house.ts';
+import { log } from './trouble.ts';
 
 const BLOCK = 8 * 1024 * 1024;
 const TAG = 16;
+const PART = '.part';
 const DAY = 24 * 3_600_000;
 const CLASSES = new Map<string, { kept: number; quota: number }>([
   [CLASSE_DEPOT, { kept: 14 * DAY, quota: 10 * LIB_QUOTA_COMPTE }],
@@ -27,6 +29,9 @@ interface Deposit {
   blocks: number;
 }
 
+/** A deposit can be deleted while its blocks are written or counted. */
+const gone = (error: unknown) => ((error as NodeJS.ErrnoException).code === 'ENOENT' ? new Refusal(404, 'blob_unknown') : error);
+
 /** Sealed file blocks: a folder for each deposit, a file for each block. */
 export class Blobs {
   private readonly db: Database;
@@ -38,17 +43,26 @@ export class Blobs {
     mkdirSync(this.folder, { recursive: true });
   }
 
-  /** Removes what has expired and every folder whose deposit is gone. */
+  /** Removes what has expired, every folder whose deposit is gone, and the parts of blocks that a killed server has left. */
   sweep(): void {
-    this.db.run('DELETE FROM blobs WHERE expires < ?', Date.now());
+    const now = Date.now();
     for (const id of readdirSync(this.folder)) {
-      if (this.db.get('SELECT 1 FROM blobs WHERE id = ?', id)) continue;
+      const folder = join(this.folder, id);
       try {
-        rmSync(join(this.folder, id), { recursive: true, force: true });
+        if (!this.db.get('SELECT 1 FROM blobs WHERE id = ? AND expires >= ?', id, now)) {
+          rmSync(folder, { recursive: true, force: true });
+          continue;
+        }
+        for (const name of readdirSync(folder)) {
+          const path = join(folder, name);
+          if (name.endsWith(PART) && statSync(path).mtimeMs < now - DAY) rmSync(path, { force: true });
+        }
       } catch (error) {
-        console.error(error); // The next sweep tries again.
+        log(error); // The next sweep tries again.
       }
     }
+    // After their files: a full disk has room for this only now.
+    this.db.run('DELETE FROM blobs WHERE expires < ?', now);
   }
 
   open(account: UserId, id: string, size: number, blocks: number, name: string): void {
@@ -82,7 +96,9 @@ export class Blobs {
   }
 
   async held(id: string): Promise<number[]> {
-    const names = await readdir(join(this.folder, id));
+    const names = await readdir(join(this.folder, id)).catch(error => {
+      throw gone(error);
+    });
     return names
       .filter(name => /^\d+$/.test(name))
       .map(Number)
@@ -93,15 +109,20 @@ export class Blobs {
   async write(id: string, { size, blocks }: Deposit, index: number, bytes: Buffer): Promise<void> {
     if (bytes.length !== Math.min(BLOCK, size - index * BLOCK) + TAG || index >= blocks) throw new Refusal(400, 'bad_block');
     const path = join(this.folder, id, String(index));
-    const part = `${path}.${process.hrtime.bigint()}.part`;
-    const file = await open(part, 'w');
+    const part = `${path}.${process.hrtime.bigint()}${PART}`;
     try {
-      await file.writeFile(bytes);
-      await file.datasync();
-    } finally {
-      await file.close();
+      const file = await open(part, 'w');
+      try {
+        await file.writeFile(bytes);
+        await file.datasync();
+      } finally {
+        await file.close();
+      }
+      await rename(part, path);
+    } catch (error) {
+      await rm(part, { force: true });
+      throw gone(error);
     }
-    await rename(part, path);
   }
 
   async read(id: string, index: number) {
@@ -146,7 +167,7 @@ export function blobRoutes(app: FastifyInstance, { blobs }: House): void {
 
   app.put<{ Params: { id: string; index: string }; Body: Buffer }>(
     '/blobs/:id/:index',
-    { bodyLimit: BLOCK + TAG },
+    { bodyLimit: BLOCK + TAG, config: { size: 'large' } },
     async ({ params, body, session }) => {
       const id = blobId(params.id);
       const deposit = blobs.find(id, session.account);

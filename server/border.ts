@@ -54,7 +54,7 @@ export class Quota {
 
   /** Uses one; answers the seconds to wait when none is left, else 0. */
   take(key: string): number {
-    const now = Date.now();
+    const now = performance.now(); // A clock set back would keep the window open.
     const open = this.windows.get(key);
     if (open && open.until > now) return open.used++ < this.limit ? 0 : Math.ceil((open.until - now) / 1000);
     for (const [old, { until }] of this.windows) if (until <= now) this.windows.delete(old);
@@ -63,15 +63,18 @@ export class Quota {
   }
 }
 
+/** More than honest people ask for in two minutes, and less than fills the memory. */
+const CHALLENGES_MAX = 100_000;
+
 /** Random texts that can be handed back once, within two minutes. */
 export class Challenges<Purpose> {
   private readonly open = new Map<string, { purpose: Purpose; until: number }>();
 
   issue(purpose: Purpose): string {
-    const now = Date.now();
+    const now = performance.now();
     // The oldest come first, so the first that still holds ends the search.
     for (const [old, { until }] of this.open) {
-      if (until > now) break;
+      if (until > now && this.open.size < CHALLENGES_MAX) break;
       this.open.delete(old);
     }
     const challenge = secret();
@@ -83,6 +86,6 @@ export class Challenges<Purpose> {
     const found = typeof challenge === 'string' ? this.open.get(challenge) : undefined;
     if (!found) return null;
     this.open.delete(challenge as string);
-    return found.until > Date.now() ? found.purpose : null;
+    return found.until > performance.now() ? found.purpose : null;
   }
 }

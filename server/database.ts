@@ -1,6 +1,7 @@
-import { mkdirSync } from 'node:fs';
+import { chmodSync, closeSync, mkdirSync, openSync } from 'node:fs';
 import { join } from 'node:path';
 import Libsql from 'libsql';
+import { log } from './trouble.ts';
 
 type Value = string | number | null;
 
@@ -57,7 +58,16 @@ export class Database {
   constructor(folder: string) {
     // Reports stand there in clear, and sealed vaults for whoever has the time to guess: nothing for the machine's other users.
     mkdirSync(folder, { recursive: true, mode: 0o700 });
-    this.file = new Libsql(join(folder, 'kelva.db'));
+    const path = join(folder, 'kelva.db');
+    closeSync(openSync(path, 'a', 0o600));
+    for (const file of [path, `${path}-wal`, `${path}-shm`]) {
+      try {
+        chmodSync(file, 0o600);
+      } catch {
+        // Not there, or not ours to change: whoever owns it decides.
+      }
+    }
+    this.file = new Libsql(path);
     this.file.exec(`PRAGMA journal_mode = WAL; ${PATIENT}`);
     this.file.exec(SCHEMA);
   }
@@ -72,6 +82,8 @@ export class Database {
 
   /** Answers how many rows changed. */
   run(statement: string, ...values: Value[]): number {
+    // A statement that itself meets another program's lock stays half done, and from then on nothing can be committed.
+    if (!this.file.inTransaction) return this.transaction(() => this.run(statement, ...values));
     return this.prepare(statement, values).run(...values).changes;
   }
 
@@ -81,7 +93,7 @@ export class Database {
       this.file.exec(HASTY);
       this.run(statement, ...values);
     } catch (error) {
-      console.error(`Not noted: ${(error as Error).message}`);
+      log(error);
     } finally {
       this.file.exec(PATIENT);
     }
@@ -101,7 +113,9 @@ export class Database {
     }
   }
 
+  /** Leaves everything in the one file, without a journal beside it. */
   close(): void {
+    this.file.exec('PRAGMA wal_checkpoint(TRUNCATE)');
     this.file.close();
   }
 

@@ -5,6 +5,7 @@ import type { Database } from './database.ts';
 import type { Links } from './links.ts';
 import type { Mailbox } from './mailbox.ts';
 import type { Settings } from './settings.ts';
+import type { Turns } from './turns.ts';
 
 /** What all parts of the server share. */
 export interface House {
@@ -13,6 +14,7 @@ export interface House {
   links: Links;
   mailbox: Mailbox;
   blobs: Blobs;
+  turns: Turns;
 }
 
 /** What a client has to know of this server. ICE entries may hold a password, so they are for accounts only. */

@@ -28,10 +28,17 @@ export function write(socket: WebSocket, frame: object | string): void {
   else socket.send(typeof frame === 'string' ? frame : JSON.stringify(frame));
 }
 
+const probed = new WeakSet<WebSocket>();
+
 /** Cuts a connection off that gives no sign of life: it counts as online, and holds the signals of its account. */
 export function probe(socket: WebSocket): void {
+  if (probed.has(socket)) return;
+  probed.add(socket);
   const timer = setTimeout(() => socket.terminate(), SILENCE_MAX).unref();
-  socket.once('pong', () => clearTimeout(timer));
+  socket.once('pong', () => {
+    clearTimeout(timer);
+    probed.delete(socket);
+  });
   socket.ping();
 }
 

@@ -1,10 +1,10 @@
 import type { AddressInfo } from 'node:net';
 import { createServer } from './app.ts';
-import { readSettings, Unusable } from './settings.ts';
+import { readSettings } from './settings.ts';
+import { explain, log } from './trouble.ts';
 
-/** What the operator can mend, in a sentence; null for a fault of the program. */
+/** What keeps the server from starting, in a sentence when the operator can mend it. */
 function sentence(error: NodeJS.ErrnoException): string | null {
-  if (error instanceof Unusable) return error.message;
   if (error.code === 'EADDRINUSE')
     return `Port ${process.env.PORT || 8080} is taken: end the other program, or choose another PORT.`;
   if (error.code === 'EACCES' && error.syscall === 'listen') return 'This port is not allowed here: choose a PORT above 1023.';
@@ -13,7 +13,7 @@ function sentence(error: NodeJS.ErrnoException): string | null {
   if (/^(E[A-Z]+|SQLITE_\w+)$/.test(error.code ?? '')) {
     return `The data folder "${process.env.KELVA_DATA || 'data'}" can't be used: ${error.message}`;
   }
-  return null;
+  return explain(error);
 }
 
 try {
@@ -22,7 +22,7 @@ try {
   await server.listen({ port: settings.port, host: settings.host });
   console.log(`Kelva is ready: ${settings.tls ? 'https' : 'http'}://localhost:${(server.server.address() as AddressInfo).port}`);
   // A fault in one frame, request or timer is that one's alone: what was acknowledged is on disk, and everybody else goes on.
-  process.on('uncaughtException', error => console.error(error));
+  process.on('uncaughtException', log);
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, () => server.close().then(() => process.exit(0)));
 } catch (error) {
   console.error(sentence(error as Error) ?? error);

@@ -13,6 +13,7 @@ interface Ceremony {
   account: UserId | null;
 }
 
+const HOST_MAX = 253;
 const PRESENT_AND_VERIFIED = 0x05;
 const HAS_CREDENTIAL = 0x40;
 
@@ -27,7 +28,7 @@ const bytes = (value: unknown, max = 10_000): Buffer => Buffer.from(text(value, 
 function relyingParty({ headers }: FastifyRequest): string {
   const origin = headers.origin ?? `http://${headers.host}`;
   const host = URL.canParse(origin) ? new URL(origin).hostname : '';
-  if (!host || isIP(host.replace(/^\[|\]$/g, ''))) throw new Refusal(400, 'passkey_origin_unsupported');
+  if (!host || host.length > HOST_MAX || isIP(host.replace(/^\[|\]$/g, ''))) throw new Refusal(400, 'passkey_origin_unsupported');
   return host;
 }
 
@@ -79,7 +80,7 @@ function readCredential(attestation: Buffer): { authData: Buffer; id: string; ke
   }
 }
 
-export function passkeyRoutes(app: FastifyInstance, { db }: House): void {
+export function passkeyRoutes(app: FastifyInstance, { db, turns }: House): void {
   const ceremonies = new Challenges<Ceremony>();
   const open = { config: { open: true } } as const;
 
@@ -126,7 +127,7 @@ export function passkeyRoutes(app: FastifyInstance, { db }: House): void {
     };
   });
 
-  app.post('/passkey/register', { bodyLimit: KEYS_LIMIT }, async ({ body, session: { account } }) => {
+  app.post('/passkey/register', { bodyLimit: KEYS_LIMIT, config: { size: 'vast' } }, async ({ body, session: { account } }) => {
     const { challenge, clientDataJSON, attestationObject, label, wrap } = fieldsOf(body);
     const ceremony = ceremonies.take(challenge);
     if (ceremony?.account !== account) throw new Refusal(400, 'passkey_invalid_challenge');
@@ -152,12 +153,12 @@ export function passkeyRoutes(app: FastifyInstance, { db }: House): void {
     return { challenge: ceremonies.issue({ rp: rpId, account: null }), rpId };
   });
 
-  app.post('/passkey/assert', open, async ({ body }) => {
-    const { challenge, credentialId, clientDataJSON, authenticatorData, signature } = fieldsOf(body);
+  app.post('/passkey/assert', open, async (request, reply) => {
+    const { challenge, credentialId, clientDataJSON, authenticatorData, signature } = fieldsOf(request.body);
     const ceremony = ceremonies.take(challenge);
     if (!ceremony || ceremony.account) throw new Refusal(400, 'passkey_invalid_challenge');
-    const passkey = db.get<{ account: UserId; rp: string; public_key: string; counter: number; wrap: string | null }>(
-      'SELECT account, rp, public_key, counter, wrap FROM passkeys WHERE id = ?',
+    const passkey = db.get<{ account: UserId; rp: string; public_key: string; counter: number }>(
+      'SELECT account, rp, public_key, counter FROM passkeys WHERE id = ?',
       text(credentialId, 2000, 'passkey_unknown'),
     );
     if (!passkey) throw new Refusal(404, 'passkey_unknown');
@@ -174,10 +175,10 @@ export function passkeyRoutes(app: FastifyInstance, { db }: House): void {
     }
     requireNoSanction(db, passkey.account, false);
     db.run('UPDATE passkeys SET counter = ? WHERE id = ?', counter, credentialId as string);
-    return {
-      id: passkey.account,
-      token: newToken(db, passkey.account),
-      passkey: passkey.wrap ? { wrap: JSON.parse(passkey.wrap) } : {},
-    };
+    await turns.take('vast', passkey.account, request, reply);
+    const id = passkey.account;
+    const kept = db.get<{ wrap: string | null }>('SELECT wrap FROM passkeys WHERE id = ?', credentialId as string);
+    const wrap = kept?.wrap ? `"wrap":${kept.wrap}` : '';
+    return reply.type('application/json').send(`{"id":"${id}","token":"${newToken(db, id)}","passkey":{${wrap}}}`);
   });
 }

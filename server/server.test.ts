@@ -278,6 +278,7 @@ test('no frame ends the server, and neither does a device that leaves while anot
   } finally {
     program.close();
   }
+  await Person.create(server);
 });
 
 test('signals of two accounts run between one device of each until one of them leaves', async () => {
@@ -401,7 +402,7 @@ describe('pairing', () => {
     ];
     expect(error(await fresh('join', code))).toBe('404 pairing_unknown');
     const { expireAt } = (await old('start')).body;
-    expect((await fresh('join', code)).body).toEqual({ expireAt });
+    expect((await fresh('join', code)).body.expireAt).toBeGreaterThan(expireAt);
     await device.next('pair:join');
     expect(error(await fresh('join', code))).toBe('409 pairing_used');
     expect((await old('state')).body.etat).toBe('rejoint');
@@ -414,7 +415,7 @@ describe('pairing', () => {
     expect((await consent).body.expireAt).toBeGreaterThan(expireAt);
     const archive = fresh('wait', code);
     expect(await isHeld(archive)).toBe(true);
-    const blob = { format: 'kelvo-pair-v1', data: 'x'.repeat(20_971_400) };
+    const blob = { format: 'kelvo-pair-v1', data: 'x'.repeat(67_108_800) };
     expect((await old('deposit', { blob })).status).toBe(200);
     expect((await archive).body).toMatchObject({ etat: 'depose', blob });
     expect((await fresh('wait', code)).body.blob.format).toBe('kelvo-pair-v1');

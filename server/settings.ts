@@ -1,6 +1,8 @@
 import { readFileSync } from 'node:fs';
 import { resolve } from 'node:path';
+import { createSecureContext } from 'node:tls';
 import type { IceServerEntry } from '../src/core/transport/net.ts';
+import { Unusable } from './trouble.ts';
 
 export interface Settings {
   port: number;
@@ -11,9 +13,6 @@ export interface Settings {
   iceServers: IceServerEntry[];
   tls: { key: Buffer; cert: Buffer } | null;
 }
-
-/** A setting or surrounding that the operator has to mend; its message is all they are shown. */
-export class Unusable extends Error {}
 
 function iceServers(text: string): IceServerEntry[] {
   try {
@@ -34,6 +33,18 @@ function file(name: string, path: string): Buffer {
   }
 }
 
+function certificate(keyPath: string, certPath: string): { key: Buffer; cert: Buffer } {
+  const tls = { key: file('KELVO_TLS_KEY', keyPath), cert: file('KELVO_TLS_CERT', certPath) };
+  try {
+    createSecureContext(tls);
+    return tls;
+  } catch (error) {
+    throw new Unusable(
+      `KELVO_TLS_KEY and KELVO_TLS_CERT must name a private key and its certificate, both PEM: ${(error as Error).message}`,
+    );
+  }
+}
+
 export function readSettings(environment: NodeJS.ProcessEnv): Settings {
   const port = Number(environment.PORT || 8080);
   if (!Number.isInteger(port) || port < 0 || port > 65_535)
@@ -51,6 +62,6 @@ export function readSettings(environment: NodeJS.ProcessEnv): Settings {
       .filter(Boolean),
     publicUrl: environment.KELVA_PUBLIC_URL || undefined,
     iceServers: iceServers(environment.KELVA_ICE || '[]'),
-    tls: key && cert ? { key: file('KELVO_TLS_KEY', key), cert: file('KELVO_TLS_CERT', cert) } : null,
+    tls: key && cert ? certificate(key, cert) : null,
   };
 }

@@ -6,6 +6,7 @@ import { canonicalId, type Fields, fieldsOf, Refusal } from './border.ts';
 import type { Database } from './database.ts';
 import { configuration, type House } from './house.ts';
 import { type Link, probe, WATCHED_MAX, write } from './links.ts';
+import { log } from './trouble.ts';
 
 const FRAME_MAX = 8 * 1024 * 1024;
 const AUTH_TIMEOUT = 8_000;
@@ -13,7 +14,7 @@ const HEARTBEAT = 30_000;
 const PLATFORMS = ['android', 'ios', 'web'];
 
 const errorFrame = (error: unknown, envId?: string): object => {
-  if (!(error instanceof Refusal)) console.error(error);
+  if (!(error instanceof Refusal)) log(error);
   const refusal = error instanceof Refusal ? error : new Refusal(500, 'server_error');
   return { t: 'error', code: refusal.message, envId, ...refusal.details };
 };

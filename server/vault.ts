@@ -1,4 +1,5 @@
 import type { FastifyInstance } from 'fastify';
+import type { UserId } from '../src/core/transport/protocol.ts';
 import { fieldsOf, hashOf, isRecord, json, Refusal, text } from './border.ts';
 import type { House } from './house.ts';
 
@@ -6,8 +7,8 @@ import type { House } from './house.ts';
 export const KEYS_LIMIT = 64 * 1024 * 1024;
 
 /** The sealed key backup that an account leaves here; only its password opens it. */
-export function vaultRoutes(app: FastifyInstance, { db }: House): void {
-  app.put('/vault', { bodyLimit: KEYS_LIMIT }, async ({ body, session: { account } }) => {
+export function vaultRoutes(app: FastifyInstance, { db, turns }: House): void {
+  app.put('/vault', { bodyLimit: KEYS_LIMIT, config: { size: 'vast' } }, async ({ body, session: { account } }) => {
     const { blob, recoveryHash } = fieldsOf(body);
     if (!isRecord(blob)) throw new Refusal(400, 'bad_request');
     const recovery = recoveryHash
@@ -20,16 +21,22 @@ export function vaultRoutes(app: FastifyInstance, { db }: House): void {
     return { updatedAt, size: sealed.length };
   });
 
-  app.get('/vault', async ({ session: { account } }) => {
+  /** The answer that hands a vault out, as it is kept: parsing 60 MB would take its memory several times over. */
+  const vaultOf = (account: UserId): string => {
     const vault = db.get<{ blob: string }>('SELECT blob FROM vaults WHERE account = ?', account);
-    return vault ? { blob: JSON.parse(vault.blob) } : {};
-  });
+    return vault ? `{"blob":${vault.blob}}` : '{}';
+  };
 
-  app.post('/vault/open', { config: { open: true } }, async ({ body }) => {
-    const recovery = hashOf(text(fieldsOf(body).recoveryHash, 200));
-    const vault = db.get<{ blob: string }>('SELECT blob FROM vaults WHERE recovery = ?', recovery);
+  app.get('/vault', { config: { size: 'vast' } }, async ({ session }, reply) =>
+    reply.type('application/json').send(vaultOf(session.account)),
+  );
+
+  app.post('/vault/open', { config: { open: true } }, async (request, reply) => {
+    const recovery = hashOf(text(fieldsOf(request.body).recoveryHash, 200));
+    const vault = db.get<{ account: UserId }>('SELECT account FROM vaults WHERE recovery = ?', recovery);
     if (!vault) throw new Refusal(404, 'vault_unknown');
-    return { blob: JSON.parse(vault.blob) };
+    await turns.take('vast', vault.account, request, reply);
+    return reply.type('application/json').send(vaultOf(vault.account));
   });
 
   app.post('/vault/delete', async ({ session: { account } }) => {

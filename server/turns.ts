@@ -1,0 +1,39 @@
+import type { FastifyReply, FastifyRequest } from 'fastify';
+import type { UserId } from '../src/core/transport/protocol.ts';
+import { Refusal } from './border.ts';
+
+/** How many requests an account may have under way whose body or answer has up to 8 MB (large) or 64 MB (vast). */
+const AT_ONCE = { large: 8, vast: 3 } as const;
+const WAITING_MAX = 1000;
+
+export type Size = keyof typeof AT_ONCE;
+
+/** Keeps one account from filling the memory with what it sends slowly or does not read. */
+export class Turns {
+  private readonly lines = new Map<string, { busy: number; waiting: (() => void)[] }>();
+
+  /** Resolves when it is this request's turn, which lasts until its answer is written or its connection gone. */
+  async take(size: Size, account: UserId, { raw: { socket } }: FastifyRequest, { raw: answer }: FastifyReply): Promise<void> {
+    const key = `${size} ${account}`;
+    const line = this.lines.get(key) ?? { busy: 0, waiting: [] };
+    this.lines.set(key, line);
+    if (line.busy < AT_ONCE[size]) line.busy++;
+    else if (line.waiting.length < WAITING_MAX) await new Promise<void>(resolve => line.waiting.push(resolve));
+    else throw new Refusal(429, 'rate_limited', { retryAfter: 1 });
+
+    const end = () => {
+      answer.off('close', end);
+      socket.off('close', end);
+      const next = line.waiting.shift();
+      if (next) next();
+      else if (!--line.busy) this.lines.delete(key);
+    };
+    if (socket.destroyed) {
+      end();
+      throw new Refusal(400, 'bad_request'); // Nobody is there to read it.
+    }
+    // An answer that waits behind others of its connection is not told when that one ends.
+    socket.setMaxListeners(0).on('close', end);
+    answer.on('close', end);
+  }
+}
