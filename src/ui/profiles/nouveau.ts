@@ -4,6 +4,7 @@ import { formaterPoignee, poigneeValide } from '../../core/store/poignee.ts';
 import type { Contact } from '../../core/store/types.ts';
 import { hasAmbiguousIdChars, normalizeKelvoId, type UserId } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
+import { openScanModal } from '../account/scan.ts';
 import { avatar, copyAndTell, type ElProps, el, icon, openModal, toast } from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
 
@@ -126,6 +127,30 @@ function ownIdBox(id: UserId): HTMLElement {
   );
 }
 
+function otherWays(ui: Ui): HTMLElement {
+  const row = (iconName: string, label: string, hint: string, run: () => unknown) =>
+    el(
+      'button',
+      { type: 'button', className: 'sheet-item contact-choice', on: { click: run } },
+      el('span', { className: 'sheet-item__icon is-green' }, icon(iconName)),
+      contactText(t(label), t(hint)),
+      icon('chevron-right'),
+    );
+  return el(
+    'div',
+    {},
+    el('h3', { className: 'field__label', text: t('compose.inviteOther') }),
+    el(
+      'div',
+      { className: 'contact-choices' },
+      row('camera', 'scan.open', 'compose.scanHint', () => openScanModal(ui)),
+    ),
+  );
+}
+
+/** The dialog of `openNewChatModal` that is open. Scanning a code above it opens the next, which takes over the message written here. */
+let opened: { close: () => void; message: HTMLInputElement } | null = null;
+
 /** Asks someone, by account id or public handle, to become a contact. */
 export function openNewChatModal(ui: Ui, prefill = '', { title = t('compose.newChat') }: { title?: string } = {}): void {
   let running = false;
@@ -153,7 +178,12 @@ export function openNewChatModal(ui: Ui, prefill = '', { title = t('compose.newC
     },
   });
   idField.spellcheck = false;
-  const message = el('input', { dir: 'auto', placeholder: t('compose.message'), on: onEnter });
+  const message = el('input', {
+    dir: 'auto',
+    placeholder: t('compose.message'),
+    value: opened?.message.value ?? '',
+    on: onEnter,
+  });
   const status = el('p', { className: 'contact-status', role: 'status' });
 
   const showHint = () => {
@@ -211,6 +241,7 @@ export function openNewChatModal(ui: Ui, prefill = '', { title = t('compose.newC
     ui.renderAll();
   };
 
+  opened?.close();
   const { close } = openModal({
     title,
     body: el(
@@ -220,9 +251,14 @@ export function openNewChatModal(ui: Ui, prefill = '', { title = t('compose.newC
       field(t('compose.kelvoId'), idField, hint),
       field(t('compose.message'), message),
       el('div', {}, status, ownIdBox(ui.app.me!.id)),
+      otherWays(ui),
     ),
     actions: [cancelAction(), { label: t('compose.add'), className: 'btn--primary', keepOpen: true, onClick: send }],
+    onClose: () => {
+      if (opened?.message === message) opened = null;
+    },
   });
+  opened = { close, message };
   showHint();
   setTimeout(() => idField.focus(), FOCUS_DELAY);
 }

@@ -43,6 +43,12 @@ export async function newGroup(ui: Ui): Promise<void> {
   openNewGroupModal(ui);
 }
 
+/** Opens the scanner of invitations. */
+export async function scan(ui: Ui): Promise<void> {
+  const { openScanModal } = await import('../account/scan.ts');
+  openScanModal(ui);
+}
+
 const groupItem = (ui: Ui, iconName: string): SheetItem => ({
   icon: iconName,
   label: t('compose.newGroup'),
@@ -81,11 +87,15 @@ function composeMenu(ui: Ui): void {
     { icon: 'edit', label: t('compose.new'), hint: t('compose.newHint'), onSelect: () => newConversation(ui) },
     groupItem(ui, 'group'),
     { icon: 'user-plus', label: t('compose.addContact'), hint: t('compose.addContactHint'), onSelect: () => addContact(ui, '') },
+    { icon: 'qr', label: t('scan.open'), hint: t('compose.scanHint'), onSelect: () => scan(ui) },
   ]);
 }
 
 function groupComposeMenu(ui: Ui): void {
-  toggleFabMenu(ui, [groupItem(ui, 'plus')]);
+  toggleFabMenu(ui, [
+    groupItem(ui, 'plus'),
+    { icon: 'qr', label: t('compose.joinGroup'), hint: t('compose.joinGroupHint'), onSelect: () => scan(ui) },
+  ]);
 }
 
 function toggleFabMenu(ui: Ui, items: SheetItem[]): void {

@@ -5,7 +5,7 @@ import { alerteCles } from '../../core/transport/trust.ts';
 import { t } from '../../i18n/index.ts';
 import { avatar, el, surligne } from '../kit/dom.ts';
 import { chatPiece } from './chat-row.ts';
-import { newGroup } from './compose.ts';
+import { newGroup, scan } from './compose.ts';
 import { type Piece, RAIL } from './list-drawing.ts';
 import { emptyPiece } from './list-empty.ts';
 import { listRow, presenceDot, section, sectionLabel, words } from './list-rows.ts';
@@ -90,18 +90,20 @@ function receivedRequests(app: App, ui: Ui): Piece[] {
 
 const sentRequests = (app: App, ui: Ui) => section('list.pending', contactPieces(app, ui, app.contactsList().filter(isSent)));
 
-/** Nobody there: how to find someone. */
-function nobody(ui: Ui, title: string, text: string): Piece {
-  const add = { icon: 'user-plus', label: t('compose.addContact'), primary: true, onClick: () => ui.openAddContact('') };
-  return emptyPiece({ iconName: 'user-plus', title: t(title), text: t(text), actions: [add] });
-}
+const addAction = (ui: Ui) => ({
+  icon: 'user-plus',
+  label: t('compose.addContact'),
+  primary: true,
+  onClick: () => ui.openAddContact(''),
+});
 
 export function renderContactsAmis(app: App, ui: Ui, body: Piece[]): void {
   const friends = accepted(app);
   const received = receivedRequests(app, ui);
   const sent = sentRequests(app, ui);
   if (!friends.length && !received.length && !sent.length) {
-    body.push(nobody(ui, 'contacts.emptyTitle', 'contacts.emptyText'));
+    const actions = [addAction(ui), { icon: 'camera', label: t('scan.open'), onClick: () => scan(ui) }];
+    body.push(emptyPiece({ iconName: 'user-plus', title: t('contacts.emptyTitle'), text: t('contacts.emptyText'), actions }));
     return;
   }
   const favorites = friends.filter(({ favorite }) => favorite);
@@ -115,8 +117,11 @@ export function renderContactsAmis(app: App, ui: Ui, body: Piece[]): void {
 
 export function renderContactsDemandes(app: App, ui: Ui, body: Piece[]): void {
   const requests = [...receivedRequests(app, ui), ...sentRequests(app, ui)];
-  if (!requests.length) requests.push(nobody(ui, 'list.requests', 'contacts.noRequests'));
   body.push(...requests);
+  if (!requests.length) {
+    const actions = [addAction(ui)];
+    body.push(emptyPiece({ iconName: 'user-plus', title: t('list.requests'), text: t('contacts.noRequests'), actions }));
+  }
 }
 
 export function renderContactsFavoris(app: App, ui: Ui, body: Piece[]): void {
@@ -144,7 +149,10 @@ export function renderGroupesContenu(app: App, ui: Ui, body: Piece[]): void {
   const groups = groupsOf(app);
   body.push(...groups.map(chat => chatPiece(app, ui, chat)));
   if (!groups.length) {
-    const actions = [{ icon: 'plus', label: t('compose.newGroup'), primary: true, onClick: () => newGroup(ui) }];
+    const actions = [
+      { icon: 'plus', label: t('compose.newGroup'), primary: true, onClick: () => newGroup(ui) },
+      { icon: 'qr', label: t('compose.joinGroup'), onClick: () => scan(ui) },
+    ];
     body.push(emptyPiece({ iconName: 'group', title: t('groups.emptyTitle'), text: t('groups.emptyText'), actions }));
   }
 }
