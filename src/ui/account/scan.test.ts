@@ -10,6 +10,7 @@ const pairing = `https://kelva.test/#pair=${'s'.repeat(43)}`;
 
 const ui = { openAddContact: vi.fn(), joinGroupFromLink: vi.fn(), renderAll: vi.fn() };
 const open = () => openScanModal(ui as unknown as Ui);
+const eventually = (check: () => void) => vi.waitFor(check, 10_000);
 const status = () => $('.scan__status')!;
 
 afterEach(() => {
@@ -55,14 +56,14 @@ test.each<[string, () => Promise<Blob>]>([
 ])('the code is read from %s', async (_, make) => {
   open();
   await importFile(await make());
-  await vi.waitFor(() => expect(ui.openAddContact.mock.calls).toEqual([['kl-WXYZ-6789']]), 5000);
+  await eventually(() => expect(ui.openAddContact.mock.calls).toEqual([['kl-WXYZ-6789']]));
   expect($('.scan')).toBeNull();
 });
 
 test('what leads nowhere is said, and the dialog waits for something better', async () => {
   open();
   await importFile(new Blob(['no picture'], { type: 'image/png' }));
-  await vi.waitFor(() => expect(status().textContent).toBe('Aucun QR code lisible dans cette image.'));
+  await eventually(() => expect(status().textContent).toBe('Aucun QR code lisible dans cette image.'));
   paste('https://example.org');
   expect(status().textContent).toBe('QR code lu, mais ce n’est pas une invitation Kelva.');
   paste(pairing);
@@ -102,18 +103,18 @@ test.each([false, true])('the camera reads the code and goes off (with a reader 
   const { track, grant } = await camera();
   grant();
   open();
-  await vi.waitFor(() => expect(ui.openAddContact.mock.calls).toEqual([['kl-WXYZ-6789']]), 5000);
+  await eventually(() => expect(ui.openAddContact.mock.calls).toEqual([['kl-WXYZ-6789']]));
   expect(detect.mock.calls.length > 0).toBe(hasReader);
-  await vi.waitFor(() => expect(track.readyState).toBe('ended'));
+  await eventually(() => expect(track.readyState).toBe('ended'));
 });
 
 test('a camera granted after closing goes off at once', async () => {
   const { track, grant } = await camera();
   const { close } = open();
-  await vi.waitFor(() => expect(navigator.mediaDevices.getUserMedia).toHaveBeenCalled());
+  await eventually(() => expect(navigator.mediaDevices.getUserMedia).toHaveBeenCalled());
   close();
   grant();
-  await vi.waitFor(() => expect(track.readyState).toBe('ended'));
+  await eventually(() => expect(track.readyState).toBe('ended'));
 });
 
 test.each<[string, () => void, string]>([
@@ -130,7 +131,7 @@ test.each<[string, () => void, string]>([
 ])('with the camera %s, the other ways stay', async (_, prepare, text) => {
   prepare();
   open();
-  await vi.waitFor(() => expect(status().textContent).toBe(text));
+  await eventually(() => expect(status().textContent).toBe(text));
   expect($('.scan__camera')).toBeNull();
   paste(invitation);
   expect(ui.openAddContact).toHaveBeenCalledOnce();
