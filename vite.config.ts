@@ -4,7 +4,10 @@ import { defineConfig, type Plugin } from 'vite';
 
 const server = `http://127.0.0.1:${process.env.PORT ?? 8080}`;
 
-/** Says how much JavaScript the first screen loads, compressed. */
+/** Compressed bytes of JavaScript that the first screen may load. What it does not need at once comes with `import()`. */
+const FIRST_SCREEN_MAX = 150_000;
+
+/** Says how much JavaScript the first screen loads, and fails the build beyond the limit. */
 function firstScreen(): Plugin {
   return {
     name: 'first-screen',
@@ -21,7 +24,9 @@ function firstScreen(): Plugin {
         const chunk = bundle[name];
         if (chunk?.type === 'chunk') bytes += gzipSync(chunk.code).length;
       }
-      console.log(`JavaScript of the first screen: ${(bytes / 1000).toFixed(1)} kB compressed`);
+      const size = `JavaScript of the first screen: ${(bytes / 1000).toFixed(1)} kB compressed`;
+      if (bytes > FIRST_SCREEN_MAX) this.error(`${size}, ${FIRST_SCREEN_MAX / 1000} at most`);
+      console.log(size);
     },
   };
 }

@@ -3,7 +3,7 @@ import { carriesInvite, type LienEntrant, lireInvitation, secretAppairage } from
 import { App } from './core/store/store.ts';
 import type { ApiError } from './core/transport/net.ts';
 import { APP_BUILD } from './core/transport/protocol.ts';
-import { applyI18n, setLanguage, t } from './i18n/index.ts';
+import { applyI18n, languageReady, setLanguage, t } from './i18n/index.ts';
 import { contexte } from './ui/account/context.ts';
 import { verifierConditions } from './ui/account/legal.ts';
 import { showInsecureContext, showLimitation, showRemoval, showSuspension } from './ui/account/notices.ts';
@@ -53,9 +53,11 @@ async function start(): Promise<void> {
     showInsecureContext();
     return;
   }
+  setLanguage(navigator.language.slice(0, 2)); // most often the right one: its texts come while the database opens
   await app.init();
   const { language, theme } = app.settings;
-  setLanguage(language || navigator.language.slice(0, 2));
+  if (language) setLanguage(language);
+  await languageReady();
   applyI18n();
   const prefersDark = theme === 'system' && matchMedia('(prefers-color-scheme: dark)').matches;
   document.documentElement.dataset.theme = theme === 'dark' || prefersDark ? 'dark' : 'light';

@@ -1,11 +1,16 @@
 import { afterEach, expect, test } from 'vitest';
-import { applyI18n, getLanguage, setLanguage, t } from './index.ts';
+import { applyI18n, getLanguage, languageReady, setLanguage, t } from './index.ts';
 
 afterEach(() => setLanguage('fr'));
 
-test('French is current until another known language is chosen', () => {
+test('French is current until another known language is chosen and loaded', async () => {
   expect(getLanguage()).toBe('fr');
   expect(setLanguage('en')).toBe('en');
+  setLanguage('fr');
+  await import('./english.ts');
+  expect([getLanguage(), t('nav.chats')]).toEqual(['fr', 'Discussions']);
+  setLanguage('en');
+  await languageReady();
   expect(document.documentElement.lang).toBe('en');
   expect(t('nav.chats')).toBe('Chats');
   for (const unknown of ['de', '', undefined, null, 'constructor']) expect(setLanguage(unknown)).toBe('fr');
@@ -20,11 +25,12 @@ test('values are inserted character for character, and only where their name sta
   expect(t('toString')).toBe('toString');
 });
 
-test('a page is filled through its five attributes', () => {
+test('a page is filled through its five attributes', async () => {
   const page = document.createElement('div');
   page.innerHTML = `<b data-i18n="nav.chats"><i>old</i></b><p data-i18n-html="list.empty"></p>
     <input data-i18n-placeholder="list.search"><button data-i18n-title="nav.me" data-i18n-aria-label="nav.groups"></button>`;
   setLanguage('en');
+  await languageReady();
   applyI18n(page);
   expect(page.querySelector('b')!.innerHTML).toBe('Chats');
   expect(page.querySelectorAll('p br')).toHaveLength(1);

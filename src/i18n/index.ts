@@ -1,26 +1,28 @@
-import * as account from './account.ts';
-import * as calls from './calls.ts';
-import * as conversation from './conversation.ts';
-import * as coordination from './coordination.ts';
-import * as documents from './documents.ts';
-import * as extras from './extras.ts';
-import * as groups from './groups.ts';
-import * as media from './media.ts';
-import * as profiles from './profiles.ts';
-import * as shell from './shell.ts';
-import * as study from './study.ts';
+import { fr as account } from './account.ts';
+import { fr as calls } from './calls.ts';
+import { fr as conversation } from './conversation.ts';
+import { fr as coordination } from './coordination.ts';
+import { fr as documents } from './documents.ts';
+import { fr as extras } from './extras.ts';
+import { fr as groups } from './groups.ts';
+import { fr as media } from './media.ts';
+import { fr as profiles } from './profiles.ts';
+import { fr as shell } from './shell.ts';
+import { fr as study } from './study.ts';
 
 export type Langue = 'fr' | 'en';
 
 const ROOMS = [shell, account, conversation, groups, calls, profiles, media, coordination, study, extras, documents];
 
-function table(language: Langue): Map<string, string> {
-  return new Map(ROOMS.flatMap(room => Object.entries<string>(room[language])));
-}
-
-export const STRINGS: Record<Langue, Map<string, string>> = { fr: table('fr'), en: table('en') };
+/** French is always there, English once it has been chosen: the first screen carries one language. */
+export const STRINGS: Record<Langue, Map<string, string>> = {
+  fr: new Map(ROOMS.flatMap(room => Object.entries<string>(room))),
+  en: new Map(),
+};
 
 let current: Langue = 'fr';
+let chosen: Langue = 'fr';
+let arrival = Promise.resolve();
 
 /** The text of a key in the current language, else in French, else the key itself. */
 export function t(key: string, params: Record<string, string | number> = {}): string {
@@ -29,11 +31,33 @@ export function t(key: string, params: Record<string, string | number> = {}): st
   return text;
 }
 
-/** Makes a language current; an unknown one becomes French. The caller redraws what it has already built. */
+/**
+ * Makes a language current, at once or as soon as its texts are loaded; an unknown one becomes French. The caller redraws what it
+ * has already built, after `languageReady`.
+ */
 export function setLanguage(code?: string | null): Langue {
-  current = code === 'en' ? 'en' : 'fr';
-  document.documentElement.lang = current;
-  return current;
+  chosen = code === 'en' ? 'en' : 'fr';
+  arrival = STRINGS[chosen].size ? Promise.resolve() : loadEnglish();
+  if (STRINGS[chosen].size) speak(chosen);
+  return chosen;
+}
+
+/** Waits for the texts of the language chosen last. Where they can't be had, the page keeps its language. */
+export const languageReady = (): Promise<void> => arrival;
+
+function speak(language: Langue): void {
+  current = language;
+  document.documentElement.lang = language;
+}
+
+async function loadEnglish(): Promise<void> {
+  try {
+    const { ENGLISH } = await import('./english.ts');
+    for (const [key, text] of ENGLISH) STRINGS.en.set(key, text);
+  } catch {
+    return; // offline, which the start module tells; the next choice tries again
+  }
+  if (chosen === 'en') speak('en');
 }
 
 export function getLanguage(): Langue {

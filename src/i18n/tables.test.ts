@@ -1,9 +1,12 @@
 import { expect, test } from 'vitest';
+import { ENGLISH } from './english.ts';
 import { STRINGS } from './index.ts';
 
 type Table = Record<string, string>;
 
-const tables = import.meta.glob<{ fr: Table; en: Table }>(['./*.ts', '!./index.ts', '!./*.test.ts'], { eager: true });
+const tables = import.meta.glob<{ fr: Table; en: Table }>(['./*.ts', '!./index.ts', '!./english.ts', '!./*.test.ts'], {
+  eager: true,
+});
 
 const placeholders = (text = '') => [...new Set(text.match(/\{\w+\}/g))].sort().join(' ');
 
@@ -20,5 +23,6 @@ test('French and English hold the same keys and placeholders, each key in one ta
     }
   }
   expect(faults).toEqual([]);
+  expect(new Map(ENGLISH).size).toBe(STRINGS.fr.size);
   expect(home.size).toBeGreaterThan(0);
 });

@@ -1,7 +1,7 @@
 // The entry screen of a device without an account. Its markup stands in the page; this fills what depends on the server and wires it.
 import { LEGAL_VERSION } from '../../core/account/legal.ts';
 import { nativeDisponible } from '../../core/native/native.ts';
-import { applyI18n, type Langue, setLanguage, t } from '../../i18n/index.ts';
+import { applyI18n, type Langue, languageReady, setLanguage, t } from '../../i18n/index.ts';
 import { $, $$, pressOne, toast } from '../kit/dom.ts';
 import { type AvatarPicker, avatarPicker } from '../profiles/avatar.ts';
 import { setPublicOrigin } from '../shell/origin.ts';
@@ -102,8 +102,9 @@ function wireLanguageToggle(): void {
     // Not written, it still holds for this page.
     await app.saveSettings({ language }).catch(() => {});
     setLanguage(language);
-    applyI18n();
     paint();
+    await languageReady();
+    applyI18n();
     paintServerState();
     drawAvatarPicker();
     void describeRestoreFile(field('restore-file').files?.[0]);

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { setLanguage } from '../../i18n/index.ts';
+import { languageReady, setLanguage } from '../../i18n/index.ts';
 import { dayLabel, fmtBytes, fmtDuration, fmtListTime, fmtRelative, fmtTime, JOUR } from './dom.ts';
 
 beforeEach(() => {
@@ -43,7 +43,7 @@ test.each([
   expect(fmtDuration(seconds)).toBe(text);
 });
 
-test('days are counted on the calendar, in the language of the interface', () => {
+test('days are counted on the calendar, in the language of the interface', async () => {
   expect(dayLabel(at(18, 0, 10))).toBe('Aujourd’hui');
   expect(dayLabel(at(17, 23, 50))).toBe('Hier');
   expect(dayLabel(at(12, 12, 0))).toBe('jeudi 12 mars');
@@ -56,14 +56,16 @@ test('days are counted on the calendar, in the language of the interface', () =>
     '',
   ]);
   setLanguage('en');
+  await languageReady();
   expect(dayLabel(at(17, 23, 50))).toBe('Yesterday');
   expect(fmtTime(at(17, 14, 5))).toBe('02:05 PM');
   setLanguage('fr');
   expect(fmtTime(at(17, 14, 5))).toBe('14:05');
 });
 
-test('ages are counted in blocks of 24 hours', () => {
+test('ages are counted in blocks of 24 hours', async () => {
   setLanguage('en');
+  await languageReady();
   const ago = (ms: number) => fmtRelative(Date.now() - ms);
   expect([
     ago(-JOUR),

@@ -1,7 +1,7 @@
 import type { App } from '../../core/store/store.ts';
 import type { AppEvents, Message } from '../../core/store/types.ts';
 import { isGroupChat } from '../../core/transport/protocol.ts';
-import { applyI18n, setLanguage, t } from '../../i18n/index.ts';
+import { applyI18n, languageReady, setLanguage, t } from '../../i18n/index.ts';
 import { $, $$, avatar, onVisible, toast } from '../kit/dom.ts';
 import { applySettings } from './appearance.ts';
 import { newConversation } from './compose.ts';
@@ -215,9 +215,10 @@ export function bindApp(ui: Ui): void {
       redrawHeader();
     },
     outbox: redrawConn,
-    settings({ language }) {
+    async settings({ language }) {
       applySettings(ui);
       setLanguage(language);
+      await languageReady();
       applyI18n();
       ui.renderAll();
     },
