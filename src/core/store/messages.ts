@@ -26,15 +26,24 @@ function placeOf(list: Message[], message: Message): number {
   return place;
 }
 
-/** The newest messages up to `lastTs`, oldest first. Messages of one instant are never parted: the next page ends before them. */
-async function readPage(chatId: ChatId, lastTs: number, limit: number): Promise<{ page: Message[]; first: boolean }> {
+/**
+ * The newest messages before `beforeTs` of a conversation or (null) of all, oldest first. Messages of one instant are never parted:
+ * the next page ends before them.
+ */
+export async function readPage(
+  chatId: ChatId | null,
+  beforeTs: number,
+  limit: number,
+): Promise<{ page: Message[]; first: boolean }> {
+  const index = chatId === null ? 'ts' : 'chatTs';
+  const keyOf = (ts: number) => (chatId === null ? ts : [chatId, ts]);
   const page: Message[] = [];
-  const range = IDBKeyRange.bound([chatId, 0], [chatId, lastTs]);
-  await db.openCursorReverse(STORES.MESSAGES, 'chatTs', range, limit, message => page.push(message));
+  const range = IDBKeyRange.bound(keyOf(-Infinity), keyOf(beforeTs), false, true);
+  await db.openCursorReverse(STORES.MESSAGES, index, range, limit, message => page.push(message));
   page.reverse();
   if (page.length < limit) return { page, first: true };
   const { ts } = page[0]!;
-  const instant = await db.range(STORES.MESSAGES, 'chatTs', IDBKeyRange.only([chatId, ts]));
+  const instant = await db.range(STORES.MESSAGES, index, IDBKeyRange.only(keyOf(ts)));
   return { page: [...instant, ...page.filter(message => message.ts !== ts)], first: false };
 }
 
@@ -44,7 +53,7 @@ export async function openChat(app: App, chatId: ChatId): Promise<Message[]> {
     rows.inOrder(chatId, async () => {
       const loaded = app.messages.get(chatId);
       if (loaded) return loaded;
-      const { page, first } = await readPage(chatId, Number.MAX_SAFE_INTEGER, PAGE);
+      const { page, first } = await readPage(chatId, Infinity, PAGE);
       if (first) complete.add(page);
       app.messages.set(chatId, page);
       return page;
@@ -63,7 +72,7 @@ export function lastMessageOf(app: App, chatId: ChatId): Message | LastMessage |
 export async function loadOlder(app: App, chatId: ChatId, beforeTs: number, limit = 100): Promise<number> {
   await app.openChat(chatId);
   return rows.inOrder(chatId, async () => {
-    const { page, first } = await readPage(chatId, beforeTs - 1, limit);
+    const { page, first } = await readPage(chatId, beforeTs, limit);
     const list = app.messages.get(chatId);
     if (!list) return 0;
     const loaded = new Set(list.map(message => message.id));

@@ -1,6 +1,7 @@
 import { db, type Query, STORES } from '../../transport/db.ts';
 import { purgeParts } from '../../transport/depot.ts';
 import { formatBytes, randomId } from '../../transport/protocol.ts';
+import { readHistory } from '../history.ts';
 import { Queues } from '../queues.ts';
 import type { App } from '../store.ts';
 import type { Message, PurgeResult, StorageSummary } from '../types.ts';
@@ -11,7 +12,6 @@ export const MAX_FICHIERS_OCTETS = PAGE_BUDGET || 2 * 1024 ** 3;
 
 const AGE_MIN = 5 * 60_000;
 const UPKEEP_MIN_AGE = 10 * 60_000;
-const LOT = 500;
 
 /** Received files are written one after the other, so that no two take the same place. */
 const writes = new Queues();
@@ -137,23 +137,9 @@ export async function _mesurerFichiers(app: App): Promise<{ octets: number; nomb
 
 export async function _fichiersReferencees(app: App): Promise<Set<string>> {
   const ids = new Set<string>();
-  await parcourirMessages(({ attachment }) => {
-    if (attachment?.id) ids.add(attachment.id);
+  await readHistory(null, page => {
+    for (const { attachment } of page) if (attachment?.id) ids.add(attachment.id);
   });
   for (const { library } of app.chats.values()) for (const { id } of library?.entries ?? []) ids.add(id);
   return ids;
-}
-
-/** Hands over every stored message, a page at a time: one long reading would hold up whatever is written meanwhile. */
-async function parcourirMessages(visit: (message: Message) => void): Promise<void> {
-  let suite: IDBKeyRange | null = null;
-  for (;;) {
-    const lot: Message[] = await db.range(STORES.MESSAGES, 'ts', suite, LOT);
-    lot.forEach(visit);
-    if (lot.length < LOT) return;
-    const { ts } = lot.at(-1)!;
-    // The page may have ended among messages of one instant.
-    (await db.range(STORES.MESSAGES, 'ts', IDBKeyRange.only(ts))).forEach(visit);
-    suite = IDBKeyRange.lowerBound(ts, true);
-  }
 }

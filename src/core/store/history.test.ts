@@ -1,0 +1,29 @@
+import { beforeEach, expect, test } from 'vitest';
+import { emptyDevice } from '../../../tests/support/empty-device.ts';
+import { db, STORES } from '../transport/db.ts';
+import { readHistory } from './history.ts';
+import type { Message } from './types.ts';
+
+beforeEach(emptyDevice);
+
+test('a long history comes whole, newest first, of one conversation or of all, and stops when told', async () => {
+  // More messages of one instant than a page holds
+  const messages = Array.from({ length: 2400 }, (_, n) => {
+    return { id: `m_${n}`, chatId: n % 3 ? 'a' : 'b', ts: n < 1500 ? 5 : n / 2 } as Message;
+  });
+  await db.putMany(STORES.MESSAGES, messages);
+  const read = async (chatId: string | null) => {
+    const found: Message[] = [];
+    await readHistory(chatId, page => found.push(...page));
+    expect(found.every(({ ts }, at) => !at || ts <= found[at - 1]!.ts)).toBe(true);
+    return found.map(({ id }) => id).sort();
+  };
+  const ids = (kept: Message[]) => kept.map(({ id }) => id).sort();
+  expect(await read(null)).toEqual(ids(messages));
+  expect(await read('a')).toEqual(ids(messages.filter(({ chatId }) => chatId === 'a')));
+  expect(await read('c')).toEqual([]);
+
+  let pages = 0;
+  await readHistory(null, () => ++pages < 2);
+  expect(pages).toBe(2);
+});
