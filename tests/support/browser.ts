@@ -1,7 +1,6 @@
 import { type Browser, type BrowserContextOptions, chromium, type LaunchOptions, type Page } from 'playwright';
 import { createServer, type ViteDevServer } from 'vite';
 import { findChromium } from '../../scripts/setup.mjs';
-import type { TestServer } from './server.ts';
 
 /** How every test starts Chromium: nothing fetched in the background, a fake camera and microphone, local addresses in ICE. */
 export const launchOptions: LaunchOptions = {
@@ -42,7 +41,7 @@ export class Lab {
     this.url = url;
   }
 
-  static async open(server: TestServer): Promise<Lab> {
+  static async open(server: { port: number }): Promise<Lab> {
     const target = `http://127.0.0.1:${server.port}`;
     const vite = await createServer({
       configFile: false,

@@ -1,3 +1,7 @@
+/**
+ * The socket of the server link: opening, authentication, the signs of life without which an open socket proves nothing, and the
+ * way back after a loss.
+ */
 import type { ClientFrame, DeviceIdentity, ErrorFrame, Net, ServerFrame } from './net.ts';
 import { utf8 } from './octets.ts';
 import type { UserId } from './protocol.ts';
@@ -75,6 +79,10 @@ export function open(net: Net, { force = false }: { force?: boolean }): void {
   ws.onopen = whileCurrent(() => authenticate(net, ws));
   ws.onmessage = whileCurrent(event => receive(net, event.data));
   ws.onclose = whileCurrent(() => abandon(net));
+  // Where the network swallows what it is given, the platform waits for minutes. The wait before the next attempt is over by then.
+  net._authTimer = setTimeout(() => {
+    if (net.ws === ws && !net._manualClose) net._open({ force: true });
+  }, CONNECT_GRACE);
 }
 
 function authenticate(net: Net, ws: WebSocket): void {
@@ -163,7 +171,13 @@ export function settleProbes(net: Net, alive: boolean): void {
 
 export function startPing(net: Net): void {
   net._stopPing();
-  net._pingTimer = setInterval(() => net._send({ t: 'ping' }), PING_INTERVAL);
+  net._pingTimer = setInterval(async () => {
+    const { ws } = net;
+    if ((await net._probe()) || net.ws !== ws) return;
+    // The network has gone without a word: the platform would call this socket open for minutes.
+    net._dropSocket(ws, 'sonde périodique sans réponse');
+    net._reconnectNow();
+  }, PING_INTERVAL);
 }
 
 export function send(net: Net, frame: ClientFrame): boolean {

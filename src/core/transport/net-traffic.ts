@@ -1,10 +1,14 @@
-import type { ApiError, ClientFrame, Net, RelayResult, SignalFrame } from './net.ts';
+/** What travels over the server link: HTTP requests, relayed envelopes, signals, and the frames that wait for the socket. */
+import type { ApiError, ApiRequest, ClientFrame, Net, RelayResult, SignalFrame } from './net.ts';
 import { isOpen } from './net-socket.ts';
 import { utf8 } from './octets.ts';
 import type { Envelope, UserId } from './protocol.ts';
 import type { LinkSignal } from './rtc.ts';
 
 const RELAY_TIMEOUT = 4_000;
+const RELAY_ANSWER = 20_000;
+/** What an older request still gets once a new socket has shown that the network is there. */
+const OVERTAKEN_GRACE = 1_000;
 const SIGNAL_RETRY_INTERVAL = 2_500;
 const SIGNAL_RETRIES = 4;
 const HELD_SIGNALS_MAX = 16;
@@ -16,14 +20,12 @@ export interface BinaryRequest {
   contentType?: string;
 }
 
-export async function api(
-  net: Net,
-  path: string,
-  { method = 'GET', body, token }: { method?: string; body?: unknown; token?: string | null },
-): Promise<any> {
+export async function api(net: Net, path: string, { method = 'GET', body, token, answerWithin }: ApiRequest): Promise<any> {
   const text = body === undefined ? undefined : JSON.stringify(body);
   const headers = { 'content-type': 'application/json', ...authorization(net, token) };
-  const response = await request(net, path, { method, headers, body: text }, text ? utf8(text).length : 0);
+  const send = (signal?: AbortSignal) =>
+    request(net, path, { method, headers, body: text, signal }, text ? utf8(text).length : 0);
+  const response = await (answerWithin ? whileAlive(net, answerWithin, send) : send());
   const answer = parse(await response.text().catch(cause => (response.ok ? unreachable(cause) : '')));
   if (!response.ok) throw refusal(response, answer);
   return answer;
@@ -50,6 +52,27 @@ async function request(net: Net, path: string, init: RequestInit, size: number):
   const response = await fetch(net.httpBase + path, init).catch(unreachable);
   net._compter(size, Number(response.headers.get('content-length')));
   return response;
+}
+
+/**
+ * Gives a request up that is not answered in time, or whose connection is dead without anybody having said so: a socket that opens
+ * meanwhile would have to wait for nothing.
+ */
+async function whileAlive<T>(net: Net, time: number, send: (signal: AbortSignal) => Promise<T>): Promise<T> {
+  const request = new AbortController();
+  const giveUp = () => request.abort();
+  let timer = setTimeout(giveUp, time);
+  const hurry = () => {
+    clearTimeout(timer);
+    timer = setTimeout(giveUp, OVERTAKEN_GRACE);
+  };
+  net.addEventListener('ready', hurry);
+  try {
+    return await send(request.signal);
+  } finally {
+    clearTimeout(timer);
+    net.removeEventListener('ready', hurry);
+  }
 }
 
 function unreachable(cause: unknown): never {
@@ -81,11 +104,13 @@ export function relay(net: Net, envelope: Envelope): Promise<RelayResult> {
 }
 
 async function relayOverHttp(net: Net, envelope: Envelope): Promise<RelayResult> {
+  const { ws } = net;
   try {
-    const answer = await net.api('/api/relay', { method: 'POST', body: { envelope } });
+    const answer = await net.api('/api/relay', { method: 'POST', body: { envelope }, answerWithin: RELAY_ANSWER });
     // Without JSON it was not the server that answered, but a proxy or a network's sign-in page.
     return answer ? answer.status || 'sent' : 'failed';
   } catch (error) {
+    if ((error as ApiError).offline && net.isOnline && net.ws !== ws) return relay(net, envelope); // the network is back
     return net._statutRelaisDepuisErreur(error as ApiError);
   }
 }

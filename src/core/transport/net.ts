@@ -47,6 +47,13 @@ export interface ApiError extends Error {
   data?: any;
   definitive?: true;
 }
+export interface ApiRequest {
+  method?: string;
+  body?: unknown;
+  token?: string | null;
+  /** Milliseconds after which a request without an answer has failed; without them the platform decides, and takes minutes. */
+  answerWithin?: number;
+}
 type LinkStatus = 'idle' | 'connecting' | 'online' | 'offline';
 /**
  * "delivered", "mailbox" and "sent": the server has the envelope. "failed" or a server code, with ":" and the seconds to wait
@@ -123,6 +130,9 @@ export type ClientFrame =
   | { t: 'relay'; env: Envelope }
   | { t: 'presence:sub'; ids: UserId[] }
   | SignalFrame;
+/** A mailbox that others of the account read too may take its time. */
+const PULL_ANSWER = 60_000;
+
 export type Timer = ReturnType<typeof setTimeout>;
 
 /**
@@ -265,7 +275,7 @@ export class Net extends TypedEvents<NetEvents> {
   // Requests
 
   /** JSON request; resolves with the parsed answer, or null. Fails with an `ApiError`. */
-  api<T = any>(path: string, options: { method?: string; body?: unknown; token?: string | null } = {}): Promise<T> {
+  api<T = any>(path: string, options: ApiRequest = {}): Promise<T> {
     return traffic.api(this, path, options);
   }
 
@@ -276,7 +286,7 @@ export class Net extends TypedEvents<NetEvents> {
 
   /** The envelopes of the mailbox above position `since`; the server keeps them. */
   pullMailbox(since = 0): Promise<MailboxAnswer> {
-    return this.api('/api/mailbox/pull', { method: 'POST', body: { since } });
+    return this.api('/api/mailbox/pull', { method: 'POST', body: { since }, answerWithin: PULL_ANSWER });
   }
 
   // Relay, signals, presence
