@@ -3,6 +3,8 @@ import type { ChatId, UserId } from '../transport/protocol.ts';
 
 export const MENTIONS_MAX = 20;
 export const MENTION_NOM_MAX = 80;
+/** Entries of a received list that are looked at, usable or not. */
+const LOOKED_AT_MAX = 200;
 
 /** A piece of a text, and whom it cites. */
 export interface Segment {
@@ -31,7 +33,7 @@ function quotable(valeur: unknown): Mention[] {
 
 /** The clean form of a received list. */
 export function mentionsValide(valeur: unknown): Mention[] {
-  return quotable(valeur)
+  return quotable(Array.isArray(valeur) ? valeur.slice(0, LOOKED_AT_MAX) : [])
     .slice(0, MENTIONS_MAX)
     .map(({ id, nom }) => ({ id, nom: nom.slice(0, MENTION_NOM_MAX) }));
 }

@@ -160,9 +160,9 @@ async function getMany<S extends StoreName>(store: S, keys: readonly IDBValidKey
   return requests.map(({ result }) => result);
 }
 
-/** Every record, in key order. */
-function getAll<S extends StoreName>(store: S): Promise<StoreRecords[S][]> {
-  return transact(store, 'readonly', records => records.getAll());
+/** Every record, or those whose keys lie in a range, in key order. */
+function getAll<S extends StoreName>(store: S, query: Query = null): Promise<StoreRecords[S][]> {
+  return transact(store, 'readonly', records => records.getAll(query));
 }
 
 const changeOf = (store: StoreName, value: object): Change => {

@@ -52,6 +52,7 @@ export async function sendCurrent(view: ChatView): Promise<void> {
     giveBack(view, chatId, text);
     const { code, retryAfter = 0, message } = error as StoreError;
     if (code === 'slow_mode') toast(t('chat.slowMode', { s: retryAfter }));
+    else if (code === 'text_too_long') toast(t('chat.tooLong'), 'error');
     else toast(message || t('chat.sendFailed'), 'error');
   }
 }

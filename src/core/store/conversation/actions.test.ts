@@ -64,6 +64,15 @@ test.each([
   expect(await stored('m_ana')).not.toHaveProperty('reactions');
 });
 
+test('one person hangs no more than twenty reactions on a message', async () => {
+  const react = (emoji: string, op = 'add') => app._receiveReaction(BEN, about('m_ana', { emoji, op }));
+  for (let n = 0; n < 25; n++) await react(`e${n}`);
+  await react('e0', 'remove');
+  await react('👍');
+  const { reactions } = await stored('m_ana');
+  expect([Object.keys(reactions!).length, reactions!['👍']]).toEqual([20, [BEN]]);
+});
+
 test('an own text can be edited; nothing else can, and nothing is sent when nothing changes', async () => {
   expect(await app.editMessage(group.id, 'm_ana', 'mieux')).toBeNull();
   await app.openChat(group.id);

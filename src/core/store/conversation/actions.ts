@@ -2,14 +2,18 @@ import { oublierDepot } from '../../transport/depot.ts';
 import { type ChatId, KIND, T, type UserId } from '../../transport/protocol.ts';
 import { targetChat } from '../chats.ts';
 import { tellEveryone } from '../mail/delivery.ts';
-import { deletedContent, kindRow, receivedPayloads } from '../mail/payloads.ts';
+import { deletedContent, receivedPayloads, textMaxOf } from '../mail/payloads.ts';
 import { sharedChat } from '../mail/reception.ts';
 import { changeMessage } from '../messages.ts';
 import type { App } from '../store.ts';
 import type { Chat, DeleteBody, EditBody, Message, MessageBody, ReactionBody } from '../types.ts';
+import { requireLength } from './send-text.ts';
 
 /** More than any emoji takes. */
 const EMOJI_MAX = 64;
+/** Reactions of one person to one message, and different ones of all people. */
+const REACTIONS_MAX = 20;
+const KINDS_OF_REACTION_MAX = 100;
 
 /** How a body names the message that it is about. */
 const about = ({ id, groupId }: Chat, targetId: string) => ({ targetId, chatId: id, ...(groupId && { groupId }) });
@@ -42,10 +46,16 @@ function withReaction(message: Message, userId: UserId, emoji: string, op: React
   const reactions = reactionsOf(message);
   const users = reactions.get(emoji) ?? [];
   if (users.includes(userId) === (op === 'add')) return null;
+  if (op === 'add' && !hasRoomFor(reactions, emoji, userId)) return null;
   const changed = op === 'add' ? [...users, userId] : users.filter(id => id !== userId);
   if (changed.length) reactions.set(emoji, changed);
   else reactions.delete(emoji);
   return { reactions: Object.fromEntries(reactions) };
+}
+
+function hasRoomFor(reactions: Map<string, UserId[]>, emoji: string, userId: UserId): boolean {
+  if (!reactions.has(emoji) && reactions.size >= KINDS_OF_REACTION_MAX) return false;
+  return [...reactions.values()].filter(users => users.includes(userId)).length < REACTIONS_MAX;
 }
 
 export async function editMessage(app: App, chatId: ChatId, msgId: string, text: string): Promise<Message | null> {
@@ -54,6 +64,7 @@ export async function editMessage(app: App, chatId: ChatId, msgId: string, text:
   if (!chat || message?.senderId !== app.me?.id || message?.deleted || message?.kind !== KIND.TEXT) return null;
   const clean = text.trimEnd();
   if (!clean || clean === message.text) return message;
+  requireLength(clean);
   // Later than the last edit, even when the clock of the device that made it is ahead.
   const editedAt = Math.max(Date.now(), (message.editedAt ?? 0) + 1);
   const body: EditBody = { kind: 'edit', text: clean, sentAt: editedAt, ...about(chat, msgId) };
@@ -71,7 +82,7 @@ export async function _receiveEdit(app: App, fromId: UserId, body: EditBody): Pr
     const { senderId, deleted, chatId, kind } = message;
     if (senderId !== fromId || deleted || editedAt < (message.editedAt ?? 0)) return null;
     const change: Partial<Message> = { editedAt };
-    if (typeof text === 'string') change.text = text.slice(0, kindRow(kind).textMax);
+    if (typeof text === 'string') change.text = text.slice(0, textMaxOf(kind));
     const payloads: MessageBody = { kind, position, live };
     const checked = receivedPayloads(message, { body: payloads, messages: app.messagesOf(chatId) });
     if (position !== undefined) change.position = checked.position;
@@ -96,8 +107,8 @@ export async function deleteMessage(app: App, chatId: ChatId, msgId: string, for
 
 export async function _receiveDelete(app: App, fromId: UserId, { targetId }: DeleteBody): Promise<void> {
   let applies = false;
-  await changeMessage(app, null, targetId, ({ senderId }) => {
-    applies = senderId === fromId;
+  await changeMessage(app, null, targetId, ({ senderId, deleted }) => {
+    applies = senderId === fromId && !deleted;
     return applies ? deletedContent() : null;
   });
   if (!applies) return;

@@ -55,7 +55,7 @@ export async function _receiveEphemere(app: App, fromId: UserId, body: Ephemeral
   if (!chat || !settingHolds(chat, 'ephemere', body.setAt)) return;
   const change = (chat.ephemere?.duree ?? 0) !== duree;
   await apply(app, chat, duree, depuis);
-  if (change) {
+  if (change && app._mail.notes.take(fromId)) {
     const qui = fromId === app.me?.id ? null : nomDe(app, fromId);
     app._systemMessage(chat, texteChangement(qui, duree), { silent: true });
   }

@@ -83,6 +83,25 @@ test('a group message is delivered when everyone has it, whoever has read it alr
   expect(message.state).toBe('delivered');
 });
 
+test('a receipt costs one reading, whatever it names, and a long list leaves in several', async () => {
+  const message = (id: string) => ({ id, chatId: CHAT, senderId: ANA, ts: 1, kind: 'text', text: '', state: 'sent' }) as Message;
+  await db.putMany('messages', [message('m_1'), message('m_2')]);
+  const [one, many] = [vi.spyOn(db, 'get'), vi.spyOn(db, 'getMany')];
+  const made = Array.from({ length: 20_000 }, (_, n) => `m_made${n}`);
+  await app._receiveReceipt(BEN, { kind: 'receipt', state: 'read', ids: ['m_1', 'm_1', 5 as never, ...made, 'm_2'] });
+  expect([many.mock.calls.length, many.mock.calls[0]![1].length, one.mock.calls.length]).toEqual([1, 998, 2]);
+  vi.restoreAllMocks();
+  expect((await db.getMany('messages', ['m_1', 'm_2'])).map(held => held!.receipts)).toEqual([{ [BEN]: 'read' }, undefined]);
+
+  await app._sendReceipt(BEN, app.chats.get(CHAT)!, made.slice(0, 2500), 'read');
+  expect(sent.map(([, { ids }]) => ids.length)).toEqual([1000, 1000, 500]);
+});
+
+test('nobody outside a group is shown writing in it', () => {
+  app._receiveTyping('kl-DDDD-DDDD', { kind: 'typing', state: true, chatId: CHAT, groupId: 'g1' });
+  expect(app.typing.size).toBe(0);
+});
+
 test('the first receipt leaves at once, and those of a burst together', () => {
   vi.useFakeTimers();
   const acknowledge = (...ids: string[]) => {

@@ -1,4 +1,6 @@
+import { db, STORES } from '../../transport/db.ts';
 import { type ChatId, T, TYPING_TTL, type UserId } from '../../transport/protocol.ts';
+import { RECEIPT_IDS_MAX } from '../limits.ts';
 import { changeMessage } from '../messages.ts';
 import type { App } from '../store.ts';
 import type { Chat, Message, ReceiptBody, TypingBody } from '../types.ts';
@@ -41,20 +43,26 @@ export async function _sendReceipt(
     }, RECEIPTS_TOGETHER);
   });
   mail.receiptsSent = Promise.all([mail.receiptsSent, suite]);
-  const body: ReceiptBody = { kind: 'receipt', state, ids, chatId: chat.id };
-  await app._emit(peerId, T.RECEIPT, body, { queue: true, mirror: true });
+  // A long history that is read at once takes several.
+  for (let at = 0; at < ids.length; at += RECEIPT_IDS_MAX) {
+    const body: ReceiptBody = { kind: 'receipt', state, ids: ids.slice(at, at + RECEIPT_IDS_MAX), chatId: chat.id };
+    await app._emit(peerId, T.RECEIPT, body, { queue: true, mirror: true });
+  }
 }
 
+/** The messages are read together: most receipts change all that they name, and one that is made up changes none. */
 export async function _receiveReceipt(app: App, fromId: UserId, body: ReceiptBody): Promise<void> {
   if (!Array.isArray(body.ids)) return;
   const state = body.state === 'read' ? 'read' : 'delivered';
-  for (const id of body.ids) {
-    if (typeof id === 'string') await changeMessage(app, null, id, message => accuser(app, message, fromId, state));
+  const named = new Set(body.ids.slice(0, RECEIPT_IDS_MAX).filter(id => typeof id === 'string'));
+  for (const message of await db.getMany(STORES.MESSAGES, [...named])) {
+    if (!message || !acknowledge(app, message, fromId, state)) continue;
+    await changeMessage(app, message.chatId, message.id, held => acknowledge(app, held, fromId, state));
   }
 }
 
 /** A message reaches a level when its last recipient does, maybe by a receipt of the next level. */
-function accuser(app: App, message: Message, fromId: UserId, state: 'delivered' | 'read'): Partial<Message> | null {
+function acknowledge(app: App, message: Message, fromId: UserId, state: 'delivered' | 'read'): Partial<Message> | null {
   if (message.senderId !== app.me?.id) return null;
   const receipts = new Map(Object.entries(message.receipts ?? {}));
   const niveau = (id: UserId) => LEVELS[receipts.get(id)!] ?? 0;
@@ -79,6 +87,7 @@ export async function setTyping(app: App, chatId: ChatId, state: boolean): Promi
 export function _receiveTyping(app: App, fromId: UserId, body: TypingBody): void {
   if (!app.settings.typingIndicators) return;
   const chatId = app._chatIdFor(fromId, body);
+  if (body.groupId && !app.chats.get(chatId)?.members.includes(fromId)) return;
   const key = `${chatId} ${fromId}`;
   const change = (started: boolean) => {
     clearTimeout(app._typingTimers.get(key));

@@ -3,6 +3,7 @@ import { mentionsDepuisTexte } from '../../conversation/mentions.ts';
 import { type ChatId, KIND, type Kind, type UserId } from '../../transport/protocol.ts';
 import { targetChat } from '../chats.ts';
 import { refusal } from '../errors.ts';
+import { QUOTE_MAX, TEXT_MAX } from '../limits.ts';
 import { ownMessage } from '../messages.ts';
 import { ficheContact } from '../people/contacts.ts';
 import type { App } from '../store.ts';
@@ -28,6 +29,11 @@ export async function postMessage(app: App, chat: Chat, content: MessageContent)
   return message;
 }
 
+/** Nobody takes in more: the rest would be missing at the other end. */
+export function requireLength(text: string): void {
+  if (text.length > TEXT_MAX) throw refusal('text_too_long', 'message trop long');
+}
+
 export async function sendText(
   app: App,
   chatId: ChatId,
@@ -36,11 +42,12 @@ export async function sendText(
 ): Promise<Message | null> {
   const clean = text.trimEnd();
   if (!clean) return null;
+  requireLength(clean);
   const chat = targetChat(app, chatId);
   app._verifierModeLent(chat);
   const thread = threadId ? threadRoot(app, chatId, threadId) : null;
   const mentions = chat.type === 'group' ? mentionsDepuisTexte(clean, app._membresNommes(chat)) : [];
-  const quote = replyTo && { id: replyTo.id, text: replyTo.text, senderId: replyTo.senderId };
+  const quote = replyTo && { id: replyTo.id, text: replyTo.text.slice(0, QUOTE_MAX), senderId: replyTo.senderId };
 
   const content: MessageContent = { kind: KIND.TEXT, text: clean, replyTo: quote };
   if (thread) content.threadId = thread;

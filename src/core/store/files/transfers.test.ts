@@ -76,6 +76,15 @@ test.each([
   expect(told).toEqual([`error ${reason}`, notice]);
 });
 
+test('files that nobody announced are held in a small number, and wrong ones are not told of without end', async () => {
+  const looking = vi.spyOn(app, 'addEventListener');
+  for (let n = 0; n < 100; n++) {
+    emit('complete', { id: `att_${n}`, peerId: CLEO, blob: new Blob([]), meta: {} as never });
+    emit('error', { id: `att_${n}`, reason: 'empreinte_différente' });
+  }
+  expect([looking.mock.calls.length, told.filter(code => code === 'transfer-corrupted').length]).toEqual([20, 3]);
+});
+
 test('an interrupted send is reported once, whichever side of it ends first', async () => {
   const attachment = { id } as Attachment;
   const send = () => app._sendBlobToPeer(BEN, attachment, new Blob(), 'file');

@@ -13,6 +13,9 @@ const MESSAGE_AWAITED = 30_000;
 const receptions = new Queues();
 /** Bytes of the files that wait for their messages. */
 let ahead = 0;
+/** How many of them each person has: every message that arrives looks for all of them. */
+const filesAhead = new Map<UserId, number>();
+const FILES_AHEAD_MAX = 20;
 
 /** Failed sends whose notice was shown: the end of the link and the end of the send both tell of one interruption. */
 const reported = new Set<string>();
@@ -39,7 +42,7 @@ export function _wireTransfers(app: App): void {
   transfers.addEventListener('error', ({ detail }) => {
     app._announce('transfer', { ...detail, phase: 'error' });
     if (detail.reason === 'empreinte_différente' || detail.reason === 'taille_reçue_différente') {
-      app._toast('error', 'transfer-corrupted');
+      if (app._mail.transferNotices.take(detail.peerId)) app._toast('error', 'transfer-corrupted');
     } else reportFailure(app, detail.peerId, detail.id);
   });
   transfers.addEventListener('complete', async ({ detail }) => {
@@ -58,13 +61,15 @@ function reportFailure(app: App, peerId: UserId, id: string): void {
   const envoi = `${peerId}:${id}`;
   if (reported.has(envoi)) return;
   reported.add(envoi);
-  app._toast('error', 'transfer-failed');
+  if (app._mail.transferNotices.take(peerId)) app._toast('error', 'transfer-failed');
 }
 
 /** Whether this peer announced the file in a message. The message takes another road, so it may arrive a little later. */
 async function receivedMessage(app: App, { id, peerId, blob }: TransferEvents['complete']): Promise<boolean> {
   const expected = () => awaitsFile(app, peerId, id).length > 0;
-  if (expected() || ahead + blob.size > MAX_FILE_SIZE) return expected();
+  const others = filesAhead.get(peerId) ?? 0;
+  if (expected() || others >= FILES_AHEAD_MAX || ahead + blob.size > MAX_FILE_SIZE) return expected();
+  filesAhead.set(peerId, others + 1);
   ahead += blob.size;
   await new Promise<void>(resolve => {
     const finish = () => {
@@ -78,6 +83,7 @@ async function receivedMessage(app: App, { id, peerId, blob }: TransferEvents['c
     const minuteur = setTimeout(finish, MESSAGE_AWAITED);
     app.addEventListener('message', verifyFile);
   });
+  filesAhead.set(peerId, filesAhead.get(peerId)! - 1);
   ahead -= blob.size;
   return expected();
 }

@@ -168,3 +168,13 @@ test('who was removed from a group writes into it no longer; someone new may be 
   const texts = app.messagesOf(GROUP).filter(({ system }) => !system);
   expect(texts.map(({ text }) => text)).toEqual([DAN, CLEO]);
 });
+
+test('a member who changes the lists without end leaves no endless notes, and nobody brings the user into groups without end', async () => {
+  app._ensureGroupChat({ groupId: 'g_1', members: [ANA, BEN], admins: [BEN] });
+  const crowd = Array.from({ length: 150 }, (_, n) => `kl-QQQQ-${2222 + Number(n.toString(8))}`);
+  for (const members of [crowd, [], crowd]) await receive(BEN, { members: [ANA, BEN, ...members] });
+  expect(app.chats.get(GROUP)!.members).toHaveLength(152);
+  await vi.waitFor(async () => expect(await notes(GROUP)).toHaveLength(200));
+  for (let n = 0; n < 110; n++) await receive(BEN, { groupId: `g_new${n}`, members: [ANA, BEN] });
+  expect(app.chats.size).toBe(101);
+});

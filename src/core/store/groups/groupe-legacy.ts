@@ -8,7 +8,7 @@ import type { App } from '../store.ts';
 import type { Chat, GroupSeed, GroupUpdateBody } from '../types.ts';
 
 const AVATAR_MAX = 200_000;
-/** More than any group has: each change of the list is a note in the conversation. */
+/** More than any group has. */
 const MEMBERS_MAX = 1000;
 
 /** The conversation, when it is a group. */
@@ -138,6 +138,7 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: GroupU
   const unlisted = held && !held.owner && !held.admins?.length && held.members.length < 3;
   const named = update.members?.includes(fromId) ?? false;
   if (!(held?.members.includes(fromId) || ((!held || unlisted) && named))) return;
+  if (!held && !app._mail.newGroups.take(fromId)) return;
   const chat = held ?? app._ensureGroupChat(update);
   if (update.action === 'member-left' && !unlisted) {
     if (!departureHolds(chat, fromId, body.sentAt)) return;
@@ -193,19 +194,22 @@ export function _applyGroupUpdate(app: App, chat: Chat, body: GroupUpdateBody, f
   const { name, avatar, members, admins, who } = body;
   // Any member may rename a group and change its members; the rest is for those who lead it, once it has someone who does.
   const leading = !chat.admins?.length || leads(chat, fromId);
+  const note = (text: string, silent = false) => {
+    if (app._mail.notes.take(fromId)) app._systemMessage(chat, text, { silent });
+  };
   if (name && name !== chat.name) {
     chat.name = name;
-    app._systemMessage(chat, renamed(app, fromId, name), { silent: true });
+    note(renamed(app, fromId, name), true);
   }
   let gone: UserId[] = [];
   if (members) {
     const added = members.filter(id => !chat.members.includes(id));
     gone = changeMembers(chat, members);
     if (leading && admins) chat.admins = admins;
-    for (const id of added) if (id !== app.me!.id) app._systemMessage(chat, joined(app, id));
-    for (const id of gone) app._systemMessage(chat, left(app, id));
+    for (const id of added) if (id !== app.me!.id) note(joined(app, id));
+    for (const id of gone) note(left(app, id));
   }
-  if (body.action === 'member-left' && who && !gone.includes(who)) app._systemMessage(chat, left(app, who));
+  if (body.action === 'member-left' && who && !gone.includes(who)) note(left(app, who));
   if (leading && avatar !== undefined) chat.avatar = avatar;
   void keepChat(app, chat);
 }

@@ -1,9 +1,10 @@
 import type { PublicJwk } from '../../transport/crypto.ts';
 import type { UserId } from '../../transport/protocol.ts';
+import { Allowance } from '../limits.ts';
 import type { ContactWithKeys } from '../people/directory.ts';
 import type { ServerList } from '../people/server-contacts.ts';
 import { Queues } from '../queues.ts';
-import type { EarlyAction, Unlisted } from './early-actions.ts';
+import type { EarlyActions, Unlisted } from './early-actions.ts';
 import type { Waiting } from './waiting.ts';
 
 type Timer = ReturnType<typeof setTimeout>;
@@ -50,12 +51,20 @@ export class MailRoom {
   echecs = new Map<string, number>();
   /** One queue for each message that is arriving or acted upon. */
   targets = new Queues();
-  earlyActions: Promise<Set<EarlyAction>> | null = null;
+  earlyActions: Promise<EarlyActions> | null = null;
   unlisted: Unlisted[] = [];
   /** Messages that the next receipt acknowledges, by sender, conversation and state; there is one while it is awaited. */
   receipts = new Map<string, string[]>();
   /** Settled when the receipts that wait now have left: until then their messages must be read again if the page closes. */
   receiptsSent: Promise<unknown> = Promise.resolve();
+
+  // What each person may set off, whatever he sends
+
+  transferNotices = new Allowance(3, 60_000);
+  /** Notes in conversations, of members, names and settings; the change itself is always made. */
+  notes = new Allowance(200, 3_600_000);
+  /** Groups that this device first hears of. */
+  newGroups = new Allowance(100, 3_600_000);
 
   // Mailbox
 

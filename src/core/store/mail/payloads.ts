@@ -1,4 +1,5 @@
 import type { Kind, UserId } from '../../transport/protocol.ts';
+import { PAYLOAD_MAX, TEXT_MAX } from '../limits.ts';
 import { ficheContact } from '../people/contacts.ts';
 import type { App } from '../store.ts';
 import type { Chat, Message, MessageBody, MessagePayloads } from '../types.ts';
@@ -16,7 +17,7 @@ type Check<F extends keyof MessagePayloads> = (value: unknown, context: PayloadC
 export interface KindRow {
   /** What this kind adds to a message. Fields that several kinds share stand in one of their rows. */
   fields?: { [F in keyof MessagePayloads]?: Check<F> };
-  /** Longest text kept. */
+  /** Longest text kept, when it is shorter than that of other kinds. */
   textMax?: number;
   /** Who may write it in a conversation; everyone when absent. */
   allowed?: (chat: Chat, senderId: UserId) => boolean;
@@ -39,6 +40,9 @@ export const KINDS: { [K in Kind | 'vote-prive']?: KindRow } = {
 
 /** The row of a kind as a peer named it. */
 export const kindRow = (kind: string): KindRow => (Object.hasOwn(KINDS, kind) ? KINDS[kind as Kind]! : {});
+
+/** The longest text that a message of this kind holds. */
+export const textMaxOf = (kind: string): number => kindRow(kind).textMax ?? TEXT_MAX;
 
 /** Every payload field, and whether a deletion clears it: what only refers to another message or answers it stays. */
 const FIELDS: Record<keyof MessagePayloads, boolean> = {
@@ -77,7 +81,9 @@ export function receivedPayloads(known: Message | null, context: PayloadContext)
   const checked = (field: keyof MessagePayloads) => {
     const value = context.body[field];
     const check = value && Object.values(KINDS).find(row => row.fields?.[field])?.fields?.[field];
-    const clean = check ? check(value, context) : value ? null : undefined;
+    // A check looks at all that it is given: it is given no more than an honest value holds.
+    const fits = check && JSON.stringify(value).length <= PAYLOAD_MAX;
+    const clean = fits ? check(value, context) : value ? null : undefined;
     return clean === undefined ? (known?.[field] ?? null) : clean;
   };
   return Object.fromEntries(NAMES.map(field => [field, checked(field)]));

@@ -112,6 +112,21 @@ test('what was edited or deleted here does not come back with its envelope', asy
   expect(await stored('m_2')).toMatchObject({ text: 'après', contact: null });
 });
 
+test('whatever its length, a message keeps no more than people write', async () => {
+  const long = 'x'.repeat(200_000);
+  const replyTo = { id: 'm_0', text: long, senderId: BEN };
+  const attachment = { name: long, mime: long, peaks: Array(100_000).fill(0.5), groupe: long };
+  KINDS.tache = { fields: { tache: value => value as any } };
+  await receive(BEN, { ...text('m_1', long), replyTo, attachment, threadId: long, tache: { titre: long + long } });
+  delete KINDS.tache;
+  expect(JSON.stringify(await stored('m_1')).length).toBeLessThan(53_000);
+  expect(await stored('m_1')).toMatchObject({
+    text: 'x'.repeat(50_000),
+    tache: null,
+    attachment: { mime: 'application/octet-stream' },
+  });
+});
+
 test('mentions are kept when they name people', async () => {
   const mentions = [{ id: ANA, nom: ' Ana ', cle: 'x' }, { id: 'nobody', nom: 'Ana' }, 5];
   await receive(BEN, text('m_1', '@Ana', { groupId: 'g_1', chatName: 'Révisions', mentions }));

@@ -14,13 +14,20 @@ import {
 } from '../../transport/protocol.ts';
 import { AHEAD_MAX } from '../clocks.ts';
 import { keepFile } from '../files/storage.ts';
+import { ID_MAX, QUOTE_MAX } from '../limits.ts';
 import { findMessage } from '../messages.ts';
 import { nomDe } from '../people/contacts.ts';
 import { isSeen, isVisible } from '../sight.ts';
 import type { App } from '../store.ts';
 import type { Attachment, Chat, Message, MessageBody, ReplyQuote } from '../types.ts';
-import { attendreLaListe } from './early-actions.ts';
-import { kindRow, type PayloadContext, receivedPayloads } from './payloads.ts';
+import { awaitLists } from './early-actions.ts';
+import { kindRow, type PayloadContext, receivedPayloads, textMaxOf } from './payloads.ts';
+
+/** The longest name that a file has on any system. */
+const FILE_NAME_MAX = 255;
+const MIME_MAX = 128;
+/** More than a voice note is drawn with. */
+const PEAKS_MAX = 200;
 
 export async function _receiveMessage(app: App, fromId: UserId, body: MessageBody, env: Envelope): Promise<void> {
   const own = fromId === app.me!.id;
@@ -29,13 +36,13 @@ export async function _receiveMessage(app: App, fromId: UserId, body: MessageBod
   const chatId = chat()?.id;
   if (!chatId) return;
   // Someone else who is not on the lists may be new: the message can be quicker than the update that names its sender.
-  if (!own && chat()!.formerMembers?.includes(fromId)) return attendreLaListe(app, env, chatId);
+  if (!own && chat()!.formerMembers?.includes(fromId)) return awaitLists(app, env, chatId);
   const messages = await app.openChat(chatId);
   const kind = kindOf(body.kind);
   const row = kindRow(kind);
   if (row.takes) return row.takes(app, chat()!, fromId, body);
 
-  const id = isText(body.msgId, 64) ? body.msgId : randomId('m');
+  const id = isText(body.msgId, ID_MAX) ? body.msgId : randomId('m');
   const known = (await findMessage(app, chatId, id)) ?? null;
   // All members know the ids: a message comes again only from its author, and only where it stands.
   if (known && (own || known.senderId !== fromId || known.chatId !== chatId)) return;
@@ -90,11 +97,11 @@ async function recordOf(
   return {
     ...origin,
     ts: known?.ts ?? [body.sentAt, env.ts].find(isTime) ?? Date.now(),
-    text: (isText(body.text) ? body.text : '').slice(0, kindRow(origin.kind).textMax),
+    text: (isText(body.text) ? body.text : '').slice(0, textMaxOf(origin.kind)),
     attachment: await attachmentOf(app, body.attachment, known?.attachment ?? null),
     ...receivedPayloads(known, context),
     mentions: body.mentions ? mentionsValide(body.mentions) : (known?.mentions ?? []),
-    threadId: body.threadId ? (isText(body.threadId, 64) ? body.threadId : null) : (known?.threadId ?? null),
+    threadId: body.threadId ? (isText(body.threadId, ID_MAX) ? body.threadId : null) : (known?.threadId ?? null),
     replyTo: quoteOf(body.replyTo),
     reactions: known?.reactions ?? {},
     receipts: known?.receipts ?? {},
@@ -109,7 +116,7 @@ const isText = (value: unknown, max = Number.POSITIVE_INFINITY): value is string
 
 /** The kind that a peer named, unless only this device writes it, or every table has something under that name. */
 const kindOf = (value: unknown) =>
-  isText(value) && value !== 'system' && value !== 'call' && !(value in Object.prototype) ? (value as Kind) : 'text';
+  isText(value, ID_MAX) && value !== 'system' && value !== 'call' && !(value in Object.prototype) ? (value as Kind) : 'text';
 
 /** A time that a clock can show. One far ahead would keep the message below all that are written until then. */
 const isTime = (value: unknown): value is number => typeof value === 'number' && value > 0 && value <= Date.now() + AHEAD_MAX;
@@ -122,6 +129,9 @@ function chatOf(app: App, fromId: UserId, { chatId, groupId, chatName }: Message
   if (held) return held;
   if (groupId) {
     if (!groupIdValide(groupId)) return null;
+    const known = app.chats.get(chatIdForGroup(groupId));
+    if (known) return known;
+    if (!own && !app._mail.newGroups.take(fromId)) return null;
     const members = [...new Set([self, fromId])];
     const lists = { members, ...app._deletedGroups.get(chatIdForGroup(groupId)) };
     return app._ensureGroupChat({ groupId, name: groupNameValide(chatName), ...lists });
@@ -133,7 +143,8 @@ function chatOf(app: App, fromId: UserId, { chatId, groupId, chatName }: Message
 
 function quoteOf(value: unknown): ReplyQuote | null {
   const { id, text, senderId } = (value ?? {}) as Record<keyof ReplyQuote, unknown>;
-  return typeof id === 'string' && typeof text === 'string' && typeof senderId === 'string' ? { id, text, senderId } : null;
+  if (!isText(id, ID_MAX) || typeof text !== 'string' || !isText(senderId, ID_MAX)) return null;
+  return { id, text: text.slice(0, QUOTE_MAX), senderId };
 }
 
 /** The attachment as this device keeps it, its bytes stored when they came along. What is here or under way already stays. */
@@ -149,14 +160,14 @@ async function attachmentOf(app: App, value: unknown, held: Attachment | null): 
   const free = valid && (data !== null || !(await db.getFile(wanted)));
   const attachment: Attachment = {
     id: free ? wanted : randomId('att'),
-    name: isText(given.name) ? given.name : 'fichier',
-    mime: isText(given.mime) ? given.mime : 'application/octet-stream',
+    name: isText(given.name) ? given.name.slice(0, FILE_NAME_MAX) : 'fichier',
+    mime: isText(given.mime, MIME_MAX) ? given.mime : 'application/octet-stream',
     size: amount(depot ? depot.taille : given.size) ?? 0,
     duration: amount(given.duration),
     width: amount(given.width),
     height: amount(given.height),
-    peaks: Array.isArray(given.peaks) ? given.peaks.map(peak => amount(peak) ?? 0) : null,
-    groupe: isText(given.groupe) ? given.groupe.slice(0, 64) : null,
+    peaks: Array.isArray(given.peaks) ? given.peaks.slice(0, PEAKS_MAX).map(peak => amount(peak) ?? 0) : null,
+    groupe: isText(given.groupe) ? given.groupe.slice(0, ID_MAX) : null,
     inline: data !== null,
     pending: data === null,
   };

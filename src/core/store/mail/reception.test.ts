@@ -212,6 +212,28 @@ test('what waits for its message is still there on the next page', async () => {
   expect((await db.get(STORES.MESSAGES, late.msgId))?.deleted).toBe(true);
 });
 
+test('a body longer than its type needs is dropped unopened, and one with a name that is none as well', async () => {
+  const opening = vi.spyOn(crypto.subtle, 'decrypt');
+  const long = 'x'.repeat(100_000);
+  await app._onEnvelope(await noe.seal(T.REACTION, { kind: 'reaction', targetId: 'm_x', emoji: long, op: 'add' }));
+  await app._onEnvelope({ ...(await noe.seal(T.MESSAGE, text('of no type'))), type: 'constructor' } as never);
+  expect(opening).not.toHaveBeenCalled();
+  await app._onEnvelope(await noe.seal(T.MESSAGE, text('long', { groupId: long })));
+  expect(drops()).toEqual(Array(3).fill('enveloppe_invalide'));
+});
+
+test('what waits for a message that never comes is forgotten with the mailbox', async () => {
+  const early = text('late');
+  await app._onEnvelope(await noe.seal(T.EDIT, { kind: 'edit', targetId: early.msgId, text: 'edited' }));
+  const waiting = async () =>
+    (await db.getAll(STORES.KV)).filter(({ v }) => v?.body?.targetId === early.msgId && v.type === T.EDIT);
+  const [row] = await waiting();
+  await db.put(STORES.KV, { ...row!, v: { ...row!.v, at: Date.now() - 8 * 86_400_000 } });
+  app._mail = new MailRoom();
+  await app._onEnvelope(await noe.seal(T.MESSAGE, early));
+  expect([conversation(noe).at(-1), await waiting()]).toEqual(['late', []]);
+});
+
 test('whoever writes without end pushes nothing out that others have waiting', async () => {
   const { groupId, id } = app._ensureGroupChat({ groupId: randomId('g'), members: [app.me!.id, noe.id], admins: [noe.id] });
   app._mail = new MailRoom();

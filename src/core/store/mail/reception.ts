@@ -11,13 +11,14 @@ import {
   type UserId,
   validateEnvelope,
 } from '../../transport/protocol.ts';
+import { hasUsualFields, hasUsualSize, ID_MAX } from '../limits.ts';
 import { receiveEnd } from '../people/contact-requests.ts';
 import { canonicalUserId } from '../people/contacts.ts';
 import type { App } from '../store.ts';
 import type { Chat, EnvelopeDrop } from '../types.ts';
 import { estAdmis, groupOfBody } from './admission.ts';
 import { TYPES_SYNCHRONISES } from './delivery.ts';
-import { accueillir, actOnMessage, adopt, attendreLaListe } from './early-actions.ts';
+import { actOnMessage, adopt, awaitLists, welcome } from './early-actions.ts';
 import { estSincere, ouvrir } from './sealing.ts';
 
 const SEEN_MAX = 5000;
@@ -36,7 +37,7 @@ export const isUrgent = (env: Envelope | undefined): boolean => env?.type === T.
  */
 export async function _traiterEnveloppe(app: App, env: Envelope, viaP2P: UserId | null, arrival: number): Promise<void> {
   const { inProgress, senders } = app._mail;
-  if (!validateEnvelope(env)) return app._drop(env, 'enveloppe_invalide');
+  if (!validateEnvelope(env) || !hasUsualSize(env)) return app._drop(env, 'enveloppe_invalide');
   // The server vouches for the sender of what it relays; on a direct link only the link itself does.
   if (viaP2P && viaP2P.toLowerCase() !== env.from.toLowerCase()) return app._drop(env, 'expediteur_inconnu');
   const running = inProgress.get(env.id);
@@ -64,14 +65,14 @@ async function handle(app: App, env: Envelope, viaP2P: UserId | null, arrival: n
   const opened = await ouvrir(app, env, contact, own);
   if (!opened) return;
   const { body, cle } = opened;
-  if (!estSincere(env, body, moi)) return app._drop(env, 'enveloppe_invalide');
+  if (!hasUsualFields(body) || !estSincere(env, body, moi)) return app._drop(env, 'enveloppe_invalide');
   const groupe = groupOfBody(env.type, body);
   // Who has only asked to be a contact speaks for himself: to a group he is a stranger, and brings nobody else in.
   const asker = contact?.incomingRequest && !contact.added && !contact.outgoingRequest;
   if (!own && (!contact || (asker && groupe))) {
     try {
       if (!(await estAdmis(app, from, env.type, body, cle, arrival))) {
-        if (groupe && !isUrgent(env)) attendreLaListe(app, env, groupe);
+        if (groupe && !isUrgent(env)) awaitLists(app, env, groupe);
         return app._drop(env, 'expediteur_inconnu');
       }
     } catch (error) {
@@ -92,8 +93,8 @@ async function handle(app: App, env: Envelope, viaP2P: UserId | null, arrival: n
 }
 
 export function _drop(app: App, env: Envelope, reason: EnvelopeDrop['reason'], extra = ''): void {
-  const from = String(env?.from ?? '');
-  const type = String(env?.type ?? '');
+  const from = String(env?.from ?? '').slice(0, ID_MAX);
+  const type = String(env?.type ?? '').slice(0, ID_MAX);
   console.warn('[kelvo] enveloppe écartée :', reason, type, 'de', from, extra);
   app.envelopeDrops.push({ from, type, reason, extra, at: Date.now() });
   if (app.envelopeDrops.length > REFUSED_MAX) app.envelopeDrops.shift();
@@ -107,7 +108,7 @@ async function distribuer(app: App, from: UserId, env: Envelope, body: any): Pro
     case T.EDIT:
     case T.DELETE:
     case T.REACTION:
-      return actOnMessage(app, { from, type: env.type, body }, env.body.ct.length);
+      return actOnMessage(app, { envId: env.id, from, type: env.type, body, size: env.body.ct.length });
     case T.RECEIPT:
       return app._receiveReceipt(from, body);
     case T.TYPING:
@@ -121,7 +122,7 @@ async function distribuer(app: App, from: UserId, env: Envelope, body: any): Pro
       return receiveEnd(app, from, body);
     case T.GROUP_UPDATE:
       await app._receiveGroupUpdate(from, body);
-      return accueillir(app);
+      return welcome(app);
     case T.PROFILE:
       return app._receiveProfile(from, body);
     case T.EPHEMERAL:

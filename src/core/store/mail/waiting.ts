@@ -37,11 +37,8 @@ export async function forgetDelivery(id: string): Promise<void> {
 }
 
 async function notedDeliveries(): Promise<OutboxEntry[]> {
-  const deliveries: OutboxEntry[] = [];
-  await db.scan(STORES.KV, ({ k, v }) => {
-    if (k.startsWith(DELIVERY)) deliveries.push(v);
-  });
-  return deliveries;
+  const rows = await db.getAll(STORES.KV, IDBKeyRange.bound(DELIVERY, `${DELIVERY}\uffff`));
+  return rows.map(({ v }) => v);
 }
 
 /** Ends the watch of a direct send in memory; its row on the disk stays until the server has the envelope. */
