@@ -145,6 +145,7 @@ function menuItems(ui: Ui, chat: Chat): SheetItem[] {
     markRead,
     archive,
     { icon: 'flag', label: t('etiquettes.menu'), hint: t('etiquettes.title'), onSelect: () => chooseLabel(ui, id) },
+    { icon: 'download', label: t('export.menu'), hint: t('export.menuHint'), onSelect: () => exportChat(ui, id) },
     { icon: 'checks', label: t('list.select'), hint: t('list.selectHint'), onSelect: () => ui.startSelection(id) },
   ];
   if (isGroup(chat)) {
@@ -157,6 +158,11 @@ function menuItems(ui: Ui, chat: Chat): SheetItem[] {
     });
   }
   return [...items, remove];
+}
+
+async function exportChat(ui: Ui, chatId: string): Promise<void> {
+  const { exporterConversationChat } = await import('../conversation/export.ts');
+  await exporterConversationChat(ui, chatId);
 }
 
 function chooseLabel(ui: Ui, chatId: string): void {
