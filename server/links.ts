@@ -19,6 +19,8 @@ export interface Link {
 const BACKLOG_MAX = 64 * 1024 * 1024;
 /** How many people's presence one link may follow. */
 export const WATCHED_MAX = 10_000;
+/** More than anyone has pages and devices; each may hold a frame of 8 MB that never ends. */
+const LINKS_MAX = 50;
 /** Shorter than a client repeats its offers. */
 const SILENCE_MAX = 5_000;
 
@@ -55,6 +57,7 @@ export class Links {
   open(socket: WebSocket, account: UserId, token: string, device: string | null): Link {
     const link: Link = { socket, account, token, device, watched: new Set(), partners: new Map() };
     const links = this.accounts.get(account) ?? new Set();
+    if (links.size >= LINKS_MAX) [...links][0]?.socket.terminate();
     // Whoever comes back from another network has left a dead connection behind.
     for (const other of links) probe(other.socket);
     this.accounts.set(account, links.add(link));

@@ -51,8 +51,8 @@ export class Mailbox {
     });
   }
 
-  /** The answer to a pull, as JSON text: what is kept is never parsed again. */
-  pull(account: UserId, since: number): string {
+  /** The answer to a pull, as the bytes of its JSON: what is kept is neither parsed nor made a text again. */
+  pull(account: UserId, since: number): Buffer {
     const rows = this.db.all<{ seq: number; size: number }>(
       'SELECT seq, size FROM mailbox WHERE account = ? AND seq > ? ORDER BY seq LIMIT ?',
       ...[account, since, ANSWER_COUNT],
@@ -65,12 +65,14 @@ export class Mailbox {
       count++;
     }
     const seq = rows[count - 1]?.seq ?? since;
-    const envelopes = this.db.all<{ envelope: string }>(
-      'SELECT envelope FROM mailbox WHERE account = ? AND seq > ? AND seq <= ? ORDER BY seq',
+    const envelopes = this.db.all<{ bytes: ArrayBuffer }>(
+      'SELECT CAST(envelope AS BLOB) AS bytes FROM mailbox WHERE account = ? AND seq > ? AND seq <= ? ORDER BY seq',
       ...[account, since, seq],
     );
     const left = this.db.get<{ n: number }>('SELECT count(*) AS n FROM mailbox WHERE account = ? AND seq > ?', account, seq);
-    return `{"envelopes":[${envelopes.map(row => row.envelope).join()}],"seq":${seq},"count":${count},"pending":${left?.n ?? 0}}`;
+    const list = envelopes.flatMap(({ bytes }, index) => [Buffer.from(index ? ',' : ''), Buffer.from(bytes)]);
+    const tail = `],"seq":${seq},"count":${count},"pending":${left?.n ?? 0}}`;
+    return Buffer.concat([Buffer.from('{"envelopes":['), ...list, Buffer.from(tail)]);
   }
 
   expire(): void {

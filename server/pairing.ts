@@ -18,7 +18,7 @@ interface Pairing {
   account: UserId;
   etat: 'attente' | 'rejoint' | 'autorise' | 'depose' | 'refuse';
   expireAt: number;
-  /** What the new device is told in the state "depose", archive included: one copy, however often it is asked for. */
+  /** What the new device is told in the state "depose", archive included. */
   answer: Buffer | null;
   /** The waiting device knows that the transfer was authorised. */
   told: boolean;
@@ -33,7 +33,7 @@ const hasNews = ({ etat, told }: Pairing) => etat === 'depose' || etat === 'refu
  * Hands an archive from a signed-in device to a new one; nothing of it outlives the few minutes that this takes.
  * Archives are kept in memory, one for an account.
  */
-export function pairingRoutes(app: FastifyInstance, { links }: House): void {
+export function pairingRoutes(app: FastifyInstance, { links, turns }: House): void {
   const pairings = new Map<string, Pairing>();
   const open = { config: { open: true } } as const;
 
@@ -88,8 +88,8 @@ export function pairingRoutes(app: FastifyInstance, { links }: House): void {
   });
 
   // The new device asks again at once after most answers, so the request is held until there is something to say.
-  app.post('/pair/wait', open, async ({ body }, reply) => {
-    const code = codeOf(body);
+  app.post('/pair/wait', open, async (request, reply) => {
+    const code = codeOf(request.body);
     const held = find(code);
     if (held && !hasNews(held)) {
       if (held.waiting.size >= RUNNING_MAX) for (const end of held.waiting) end();
@@ -107,7 +107,9 @@ export function pairingRoutes(app: FastifyInstance, { links }: House): void {
     if (!pairing) return { etat: 'inconnu' };
     const { etat, expireAt, answer } = pairing;
     if (etat === 'autorise') pairing.told = true;
-    return answer ? reply.type('application/json').send(answer) : { etat, expireAt };
+    if (!answer) return { etat, expireAt };
+    await turns.take('vast', pairing.account, request, reply);
+    return reply.type('application/json').send(answer);
   });
 
   app.post('/pair/state', async ({ body, session: { account } }) => {

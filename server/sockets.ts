@@ -1,5 +1,6 @@
 import type { Server } from 'node:http';
-import { type WebSocket, WebSocketServer } from 'ws';
+import type { Socket } from 'node:net';
+import { type ServerOptions, type WebSocket, WebSocketServer } from 'ws';
 import type { UserId } from '../src/core/transport/protocol.ts';
 import { requireNoSanction, sessionOf, termsOf } from './accounts.ts';
 import { canonicalId, type Fields, fieldsOf, Refusal } from './border.ts';
@@ -9,7 +10,11 @@ import { type Link, probe, WATCHED_MAX, write } from './links.ts';
 import { log } from './trouble.ts';
 
 const FRAME_MAX = 8 * 1024 * 1024;
+/** What a stranger may send: a token and the name of a device. */
+const GREETING_MAX = 16 * 1024;
 const AUTH_TIMEOUT = 8_000;
+/** For the other side to say goodbye too. */
+const CLOSE_TIMEOUT = 2_000;
 const HEARTBEAT = 30_000;
 const PLATFORMS = ['android', 'ios', 'web'];
 
@@ -35,7 +40,7 @@ function noteDevice({ db }: House, account: UserId, { deviceId, deviceNom, plate
 }
 
 /** The frames of one socket, from its authentication to its end. */
-function serve(house: House, socket: WebSocket): void {
+function serve(house: House, socket: WebSocket, connection: Socket): void {
   const { db, links, mailbox } = house;
   let link: Link | null = null;
   const send = (frame: object) => write(socket, frame);
@@ -44,6 +49,13 @@ function serve(house: House, socket: WebSocket): void {
     socket.close();
   };
   const timer = setTimeout(() => refuse(new Refusal(401, 'auth_timeout')), AUTH_TIMEOUT);
+  // The socket itself knows one limit for all frames, and keeps what has arrived of them.
+  let greeted = 0;
+  const listen = (bytes: Buffer) => {
+    greeted += bytes.length;
+    if (!link && greeted > GREETING_MAX) socket.terminate();
+  };
+  connection.on('data', listen);
 
   const authenticate = (frame: Fields) => {
     const session = sessionOf(db, frame.token);
@@ -56,6 +68,7 @@ function serve(house: House, socket: WebSocket): void {
       return refuse(refusal);
     }
     clearTimeout(timer);
+    connection.off('data', listen);
     send({ t: 'ready', ...configuration(house, true), terms: termsOf(db, account) });
     link = links.open(socket, account, token, noteDevice(house, account, frame));
     try {
@@ -111,10 +124,15 @@ function serve(house: House, socket: WebSocket): void {
 }
 
 export function openSockets(server: Server, house: House): () => void {
-  const sockets = new WebSocketServer({ server, path: '/ws', maxPayload: FRAME_MAX });
+  const sockets = new WebSocketServer({
+    server,
+    path: '/ws',
+    maxPayload: FRAME_MAX,
+    closeTimeout: CLOSE_TIMEOUT,
+  } as ServerOptions);
   // A port that can't be had is repeated here; whoever called `listen` hears of it.
   sockets.on('error', () => {});
-  sockets.on('connection', socket => serve(house, socket));
+  sockets.on('connection', (socket, { socket: connection }) => serve(house, socket, connection));
   const heartbeat = setInterval(() => {
     for (const socket of sockets.clients) probe(socket);
     // The operator suspends and deletes in the same database, past this process.

@@ -21,10 +21,11 @@ export function vaultRoutes(app: FastifyInstance, { db, turns }: House): void {
     return { updatedAt, size: sealed.length };
   });
 
-  /** The answer that hands a vault out, as it is kept: parsing 60 MB would take its memory several times over. */
-  const vaultOf = (account: UserId): string => {
-    const vault = db.get<{ blob: string }>('SELECT blob FROM vaults WHERE account = ?', account);
-    return vault ? `{"blob":${vault.blob}}` : '{}';
+  /** The answer that hands a vault out, as bytes from the database: every step between would hold 60 MB once more. */
+  const vaultOf = (account: UserId): Buffer => {
+    const query = `SELECT CAST('{"blob":' || blob || '}' AS BLOB) AS answer FROM vaults WHERE account = ?`;
+    const vault = db.get<{ answer: ArrayBuffer }>(query, account);
+    return vault ? Buffer.from(vault.answer) : Buffer.from('{}');
   };
 
   app.get('/vault', { config: { size: 'vast' } }, async ({ session }, reply) =>
