@@ -1,5 +1,5 @@
-// Holds the import rules of the house: which room may import which at run time.
-// `import type` is free; everything else is checked.
+// Holds the rules of the house that the linter has no words for: which room may import which at run time
+// (`import type` is free), and what a finger must not leave behind.
 import { readdirSync, readFileSync } from 'node:fs';
 import { dirname, join, relative } from 'node:path';
 
@@ -71,6 +71,20 @@ for (const file of files) {
     const to = relative('.', join(dirname(file), match[1] ?? match[2]));
     const why = complaint(file, to);
     if (why) faults.push(`${file}: imports ${to} (${why})`);
+  }
+}
+
+// A finger that has gone leaves `:hover` on what it touched
+for (const name of readdirSync('src/styles')) {
+  const text = readFileSync(join('src/styles', name), 'utf8').replace(/\/\*.*?\*\//gs, comment => comment.replace(/[^\n]/g, ' '));
+  const around = [];
+  for (const { 0: piece, 1: head, 2: sign, index } of text.matchAll(/([^{};]*)([{};])/g)) {
+    if (sign === '{') around.push(head);
+    if (sign === '{' && head.includes(':hover') && !around.some(rule => /@media.*hover: hover/.test(rule))) {
+      const line = text.slice(0, index + piece.length).split('\n').length;
+      faults.push(`src/styles/${name}:${line}: :hover stands in @media (hover: hover)`);
+    }
+    if (sign === '}') around.pop();
   }
 }
 for (const fault of faults) console.error(fault);

@@ -21,7 +21,7 @@ export class Visitor {
   }
 
   static async arrive(browser: Browser, server: TestServer, options: BrowserContextOptions = {}, path = '/'): Promise<Visitor> {
-    const context = await browser.newContext({ permissions: ['notifications'], ...options });
+    const context = await browser.newContext({ permissions: ['notifications'], reducedMotion: 'reduce', ...options });
     const visitor = new Visitor(await context.newPage());
     await visitor.page.goto(server.url + path);
     return visitor;

@@ -63,6 +63,12 @@ export function onEscape(run: () => unknown): (event: KeyboardEvent) => void {
   };
 }
 
+/** As long as the sheet's animations of a dialog on its way out. */
+const LEAVING = 180;
+
+/** Whether the system asks for no movement. */
+export const isCalm = (): boolean => matchMedia('(prefers-reduced-motion: reduce)').matches;
+
 const modalStack: { overlay: HTMLElement; close: () => void }[] = [];
 
 function modalRoot(): HTMLElement {
@@ -137,8 +143,10 @@ export function openModal(options: ModalOptions = {}): ModalHandle {
   const entry = { overlay, close };
   function close(): void {
     const index = modalStack.indexOf(entry);
-    if (index >= 0) modalStack.splice(index, 1);
-    overlay.remove();
+    if (index >= 0) {
+      modalStack.splice(index, 1);
+      leave(overlay);
+    }
     if (!modalStack.length) root.classList.add('hidden');
     releaseFocus();
     onClose?.();
@@ -151,6 +159,20 @@ export function openModal(options: ModalOptions = {}): ModalHandle {
   modal.focus({ preventScroll: true });
   return { close, body, modal };
 }
+
+/** Lets a closed dialog glide away. It takes part in nothing any more, and holds nobody up. */
+function leave(overlay: HTMLElement): void {
+  if (isCalm()) {
+    overlay.remove();
+    return;
+  }
+  overlay.inert = true;
+  overlay.classList.add('is-leaving');
+  setTimeout(() => overlay.remove(), LEAVING);
+}
+
+/** Whether a dialog is open: one on its way out is not. */
+export const isDialogOpen = (): boolean => modalStack.length > 0;
 
 /** Closes the uppermost dialog, persistent or not. */
 export function closeTopModal(): void {
@@ -182,7 +204,7 @@ export function openActionSheet({
       el('span', { className: 'sheet-item__label' }, item.label, item.hint && el('small', { text: item.hint })),
     );
   const list = el('div', { className: 'sheet-list' }, items.filter(item => !!item).map(row));
-  const { close } = openModal({ title, body: list });
+  const { close } = openModal({ title, body: list, className: 'modal--sheet' });
   return { close };
 }
 

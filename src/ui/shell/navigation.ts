@@ -1,6 +1,6 @@
 import { t } from '../../i18n/index.ts';
 import type { ChatView } from '../conversation/chat.ts';
-import { $, $$, avatar, closeTopModal, el, setChildren } from '../kit/dom.ts';
+import { $, $$, avatar, closeTopModal, el, isDialogOpen, setChildren } from '../kit/dom.ts';
 import { CONTACTS_TABS } from './list-contacts.ts';
 import type { ContactsTab, Pane, Tab } from './types.ts';
 import type { Ui } from './ui.ts';
@@ -9,8 +9,6 @@ import type { Ui } from './ui.ts';
 export const onePane = matchMedia('(width <= 900px)');
 
 const RECENTS_MAX = 8;
-
-export const isDialogOpen = (): boolean => $('#modal-root .modal-overlay') !== null;
 
 /** Folds the list search and drops its filter; the caller redraws the list. */
 function foldSearch(ui: Ui): void {
