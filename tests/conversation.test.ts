@@ -132,11 +132,15 @@ test('what arrives moves nothing under the eyes of who reads further up; at the 
   await page.evaluate(() => new Promise(done => requestAnimationFrame(() => setTimeout(done))));
   expect(await toEnd()).toBeLessThan(1);
   await page.fill('#composer-input', '');
-  // All messages are exchanged, the focused one too
+  // All messages are drawn anew, the focused one too
   await ana.tabTo('.msg__more', 'Shift+Tab');
-  const changed = await page.evaluateHandle(() => document.activeElement);
-  await page.evaluate(() => kelvo.ui!.chat!.renderMessages(true));
-  await page.waitForFunction(former => !former!.isConnected, changed);
+  const focused = await page.evaluateHandle(() => document.activeElement);
+  await page.evaluate(() => {
+    kelvo.app.me!.name = 'Ana B.';
+    kelvo.ui!.chat!.renderMessages(true);
+  });
+  await page.locator('.msg.is-me[aria-label="Ana B."]').last().waitFor();
+  expect(await focused.evaluate(former => former === document.activeElement)).toBe(true);
   expect(await toEnd()).toBeLessThan(1);
 });
 

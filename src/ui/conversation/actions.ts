@@ -4,6 +4,7 @@ import { copyAndTell, el, holdFocus, onEscape, openModal, toast } from '../kit/d
 import type { ChatView } from './chat.ts';
 import { QUICK_REACTIONS } from './constants.ts';
 import { ouvrirFil } from './fil.ts';
+import { rowOf } from './kinds.ts';
 import type { MessageAction } from './types.ts';
 
 interface Offer {
@@ -19,9 +20,7 @@ interface Offer {
 const isOwn = ({ app }: ChatView, { senderId, deleted }: Message) => senderId === app.me?.id && !deleted;
 const isPinned = ({ app }: ChatView, { id, chatId }: Message) => app.pinnedMessagesOf(chatId).some(pinned => pinned.id === id);
 const isThere = (_view: ChatView, { deleted }: Message) => !deleted;
-/** What a poll is made of means nothing elsewhere. */
-const canTravel = (_view: ChatView, { deleted, kind }: Message) =>
-  !deleted && !['vote', 'sondage', 'sondage-clos'].includes(kind);
+const canTravel = (_view: ChatView, msg: Message) => !msg.deleted && !rowOf(msg).staysHere;
 
 /** Everything that can be done with a message, in the order of the sheet. */
 const OFFERS: Offer[] = [

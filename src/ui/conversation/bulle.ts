@@ -4,14 +4,7 @@ import type { Message } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';
 import { el, fmtBytes, fmtDuration, icon, surligne } from '../kit/dom.ts';
 import type { ChatView } from './chat.ts';
-import type { Card } from './types.ts';
-
-/** What is more than a text, by kind. A kind without a card shows its text, or what a quote of it would say. */
-const CARTES = new Map<string, Card>([
-  ['annonce', (view, msg) => view._annonceContent(msg)],
-  ['capsule', (view, msg) => view._capsuleContent(msg)],
-  ['echeance', (view, msg) => view._echeanceContent(msg)],
-]);
+import { rowOf } from './kinds.ts';
 
 const LIEN = /(?:https?:\/\/|www\.)[^\s<>"']+/gi;
 /** It belongs to the sentence around the address. Looked for from its beginning alone, or a long row of "!" takes seconds. */
@@ -19,8 +12,8 @@ const FIN_DE_PHRASE = /(?<![.,;:!?)\]])[.,;:!?)\]]+$/;
 
 /** What stands in a message's bubble. */
 export function _bubbleContent(view: ChatView, msg: Message): HTMLElement {
-  const carte = CARTES.get(msg.kind);
-  if (carte) return carte(view, msg);
+  const { card } = rowOf(msg);
+  if (card) return card(view, msg);
   if (msg.attachment) return fichier(msg);
   if (msg.mentions?.length) return _mentionContent(view, msg);
   const content = texte(_richText(view, msg.text || view._quoteText(msg)));

@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
 import type { Message } from '../../core/store/types.ts';
-import { _callNode, _capsuleContent, _echeanceContent, _quoteText } from './cartes.ts';
+import { carteCapsule } from '../extras/capsule.ts';
+import { carteEcheance } from '../study/echeance.ts';
+import { _callNode, _quoteText } from './cartes.ts';
 import type { ChatView } from './chat.ts';
 
 const VIEW = {} as ChatView;
@@ -21,15 +23,13 @@ test.each([
 ])('%j is quoted as %j', (content, text) => expect(_quoteText(VIEW, message(content))).toBe(text));
 
 test('a sealed capsule shows when it opens and nothing of its text', () => {
-  expect(_capsuleContent(VIEW, message({ capsule: SEALED })).textContent).toBe(
-    'Capsule scelléeS’ouvre dans 2 j 3 hContenu scellé',
-  );
-  expect(_capsuleContent(VIEW, message({ capsule: null })).textContent).toBe('Capsule scelléeContenu scellé');
-  expect(_capsuleContent(VIEW, message({ capsule: OPEN })).textContent).toMatch(/^Capsule ouverteS’ouvre le .+Bravo$/);
+  expect(carteCapsule(message({ capsule: SEALED })).textContent).toBe('Capsule scelléeS’ouvre dans 2 j 3 hContenu scellé');
+  expect(carteCapsule(message({ capsule: null })).textContent).toBe('Capsule scelléeContenu scellé');
+  expect(carteCapsule(message({ capsule: OPEN })).textContent).toMatch(/^Capsule ouverteS’ouvre le .+Bravo$/);
 });
 
 test('a deadline without a time is its title', () => {
-  expect(_echeanceContent(VIEW, message({ text: 'Rapport', echeance: null })).textContent).toBe('Rapport');
+  expect(carteEcheance(message({ text: 'Rapport', echeance: null })).textContent).toBe('Rapport');
 });
 
 const CALL = { outcome: 'ended', role: 'caller', video: false, group: false, participants: null, duration: 125 };

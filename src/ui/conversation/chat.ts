@@ -1,6 +1,9 @@
 import type { App } from '../../core/store/store.ts';
 import type { Chat, Message } from '../../core/store/types.ts';
+import { carteCapsule } from '../extras/capsule.ts';
+import { carteAnnonce } from '../groups/annonce.ts';
 import type { Ui } from '../shell/ui.ts';
+import { carteEcheance } from '../study/echeance.ts';
 import * as actions from './actions.ts';
 import * as bulle from './bulle.ts';
 import * as cards from './cartes.ts';
@@ -176,12 +179,12 @@ export class ChatView {
   // One message
 
   /** Builds a message's element. */
-  _messageNode(msg: Message, options: { followUp?: boolean; lastOfGroup?: boolean } = {}): HTMLElement {
+  _messageNode(msg: Message, options: message.Neighbourhood = {}): HTMLElement {
     return message._messageNode(this, msg, options);
   }
 
   /** Menu, reply and reaction gestures of a message. */
-  _wireMessageGestures(element: HTMLElement, msg: Message, actions: MessageAction[]): void {
+  _wireMessageGestures(element: HTMLElement, msg: Message, actions: () => MessageAction[]): void {
     message._wireMessageGestures(this, element, msg, actions);
   }
 
@@ -332,17 +335,17 @@ export class ChatView {
 
   /** A time capsule. */
   _capsuleContent(msg: Message): HTMLElement {
-    return cards._capsuleContent(this, msg);
+    return carteCapsule(msg);
   }
 
   /** A deadline. */
   _echeanceContent(msg: Message): HTMLElement {
-    return cards._echeanceContent(this, msg);
+    return carteEcheance(msg);
   }
 
   /** An announcement. */
   _annonceContent(msg: Message): HTMLElement {
-    return cards._annonceContent(this, msg);
+    return carteAnnonce(msg);
   }
 
   /** Lets the user choose a contact to share. */

@@ -1,7 +1,7 @@
 import { cleDuree } from '../../core/store/ephemere.ts';
 import type { Chat, Message } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';
-import { avatar, button, el, followFocus, icon, openActionSheet, toast } from '../kit/dom.ts';
+import { avatar, button, el, icon, openActionSheet, redraw, toast } from '../kit/dom.ts';
 import { chatActions } from '../shell/chat-actions.ts';
 import { chatName, faceOf } from '../shell/list-rows.ts';
 import type { ChatView } from './chat.ts';
@@ -64,25 +64,21 @@ export function _renderBanner({ app, nodes: { banner } }: ChatView, chat: Chat):
 
 /** Shows one of the pinned messages, and the way to the others. */
 export function _renderPinned(view: ChatView, chat: Chat): void {
-  const { app, nodes } = view;
-  const banner = nodes.pinned;
+  const { pinned: banner, messages } = view.nodes;
   if (!banner) return;
-  const pins = app.pinnedMessagesOf(chat.id);
+  const pins = view.app.pinnedMessagesOf(chat.id);
   view._pinIndex = pins.length ? view._pinIndex % pins.length : 0;
   const msg = pins[view._pinIndex];
+  const hadFocus = banner.contains(document.activeElement);
   banner.classList.toggle('hidden', !msg);
-  const content = el(
-    'div',
-    {},
+  redraw(
+    banner,
     msg && pinnedMessage(view, msg),
-    pins.length > 1 && pinSteps(view, chat, pins.length),
+    pins.length > 1 && pinSteps(view, pins.length),
     // Those of a signed group are not the device's own
-    msg && !chat.state && unpinButton(view, chat, msg),
+    msg && !chat.state && unpinButton(view),
   );
-  if (content.innerHTML === banner.innerHTML) return; // a press that has begun there still ends there
-  const keepFocus = followFocus(banner, () => banner);
-  banner.replaceChildren(...content.childNodes);
-  keepFocus();
+  if (hadFocus && !msg) messages.focus({ preventScroll: true });
 }
 
 function pinnedMessage(view: ChatView, msg: Message): HTMLElement {
@@ -91,14 +87,14 @@ function pinnedMessage(view: ChatView, msg: Message): HTMLElement {
     {
       type: 'button',
       className: 'pinned-banner__main',
-      dataset: { pin: msg.id },
+      dataset: { key: msg.id, pin: msg.id },
       on: { click: () => view._flashMessage(msg.id) },
     },
     icon('pin'),
     el(
       'span',
       { className: 'pinned-banner__body' },
-      el('strong', { text: `${t('chat.pinned')} · ${nameOf(view, msg.senderId)}` }),
+      el('strong', {}, `${t('chat.pinned')} · `, el('bdi', { text: nameOf(view, msg.senderId) })),
       el('span', { dir: 'auto', text: preview(view, msg) }),
     ),
   );
@@ -109,17 +105,19 @@ function preview(view: ChatView, msg: Message): string {
   return msg.kind === 'capsule' ? view._quoteText(msg) : msg.text || msg.attachment?.name || t('chat.file');
 }
 
-function pinSteps(view: ChatView, chat: Chat, count: number): HTMLElement {
+function pinSteps(view: ChatView, count: number): HTMLElement {
   const step = (sign: string, name: string, by: number) =>
     el('button', {
       type: 'button',
       className: 'icon-btn icon-btn--small',
+      dataset: { key: name },
       text: sign,
       'aria-label': t(name),
       on: {
         click() {
-          view._pinIndex = (view._pinIndex + by + count) % count;
-          view._renderPinned(chat);
+          const pins = view.app.pinnedMessagesOf(view.chatId!);
+          view._pinIndex = (view._pinIndex + by + pins.length) % pins.length;
+          view.updateEntete();
         },
       },
     });
@@ -132,10 +130,12 @@ function pinSteps(view: ChatView, chat: Chat, count: number): HTMLElement {
   );
 }
 
-function unpinButton(view: ChatView, chat: Chat, msg: Message): HTMLElement {
+function unpinButton(view: ChatView): HTMLElement {
   const unpin = async () => {
+    const { app, chatId, _pinIndex } = view;
+    const shown = app.pinnedMessagesOf(chatId!)[_pinIndex];
     try {
-      await view.app.pinMessage(chat.id, msg.id);
+      if (shown) await app.pinMessage(chatId!, shown.id);
     } catch (error) {
       console.warn('[kelvo] épingle non retirée', error);
       toast(t('chat.pinFailed'), 'error');
@@ -144,7 +144,9 @@ function unpinButton(view: ChatView, chat: Chat, msg: Message): HTMLElement {
     view.updateEntete();
     view.renderMessages();
   };
-  return button('close', t('chat.unpin'), unpin, 'icon-btn icon-btn--small');
+  const control = button('close', t('chat.unpin'), unpin, 'icon-btn icon-btn--small');
+  control.dataset.key = 'unpin';
+  return control;
 }
 
 /** Opens the conversation's options: what the menu of its row offers, from inside. */

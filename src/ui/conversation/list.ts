@@ -1,18 +1,11 @@
-import { capsuleOuverte, restantCapsule } from '../../core/extras/capsule.ts';
 import type { Message } from '../../core/store/types.ts';
-import type { Kind } from '../../core/transport/protocol.ts';
 import { getLanguage, t } from '../../i18n/index.ts';
-import { $$, arrange, dayLabel, el, startOfDay } from '../kit/dom.ts';
+import { $$, arrange, dayLabel, el, startOfDay, takeOver } from '../kit/dom.ts';
 import type { ChatView } from './chat.ts';
 import { FOLLOW_UP_WINDOW } from './constants.ts';
-import { nameOf } from './message.ts';
-import { keepPlace, type Mark, messageElement } from './place.ts';
-
-/** They feed cards, and have no element of their own. */
-const SANS_ELEMENT = new Set<Kind>(['sondage-agregat', 'tache-maj', 'reunion-decision', 'presence']);
-
-/** Elements of these kinds show their message and nothing else: an unchanged one stays in the list. */
-const CONSERVES = new Set<Kind>(['text', 'system', 'call']);
+import { nextChange, rowOf } from './kinds.ts';
+import { type Neighbourhood, nameOf, unshowable } from './message.ts';
+import { keepPlace, type Mark } from './place.ts';
 
 /** A thousand arriving messages do not redraw the list a thousand times. */
 const PAUSE = 50;
@@ -22,16 +15,25 @@ const PAUSE_SHARE = 4;
 const DRAWN = 40;
 /** A long way through the history does not slow every redraw: what is left far behind goes, and comes back by scrolling. */
 export const DRAWN_MAX = 300;
-const CAPSULE_MARGIN = 1000;
+/** Nothing opens a second early. */
+const CLOCK_MARGIN = 1000;
 /** The longest delay that a timer takes. */
 const DELAY_MAX = 2 ** 31 - 1;
+
+/** A message in the list, and what it was drawn from. */
+interface Drawn {
+  msg: Message;
+  /** Null when it has to be drawn again. */
+  look: readonly unknown[] | null;
+  element: HTMLElement;
+}
 
 /** What stands in the list, and from what it was drawn. */
 export class Dessin {
   readonly chatId: string | null;
   /** What every message is drawn with, beside its own content. */
   surroundings: unknown[] = [];
-  messages = new Map<string, { look: string; element: HTMLElement }>();
+  messages = new Map<string, Drawn>();
   days = new Map<number, HTMLElement>();
   marker: HTMLElement | null = null;
   /** The time of the newest message; null until the conversation is loaded. */
@@ -58,7 +60,7 @@ export class Dessin {
 }
 
 /** Whether a message stands in the list: replies in a thread stand beside it. */
-export const isListed = ({ threadId, kind }: Message) => !threadId && !SANS_ELEMENT.has(kind);
+export const isListed = (msg: Message) => !msg.threadId && !rowOf(msg).isHidden;
 
 /** Whether a message continues what its sender said just before, in the list. */
 export function isFollowUp(previous: Message | undefined, msg: Message | undefined): boolean {
@@ -87,7 +89,7 @@ export function isLastOfGroupAt(list: readonly Message[], index: number): boolea
 /** Redraws the list soon; several calls cost one redraw. With `force`, every message is drawn anew. */
 export function renderMessages(view: ChatView, force = false): void {
   if (!view.chatId) return;
-  if (force) view._drawing.messages.clear();
+  if (force) drawAnew(view._drawing);
   else if (view.renderScheduled) return;
   view.renderScheduled = true;
   const redraw = () => {
@@ -100,6 +102,10 @@ export function renderMessages(view: ChatView, force = false): void {
     view._renderMessages();
   };
   queueMicrotask(redraw);
+}
+
+function drawAnew({ messages }: Dessin): void {
+  for (const drawn of messages.values()) drawn.look = null;
 }
 
 const pauseLeft = ({ _drawing }: ChatView) => _drawing.restsUntil - performance.now();
@@ -128,12 +134,12 @@ export function _renderMessages(view: ChatView, forceScroll = false): void {
   const { _drawing: dessin } = view;
   if (forceScroll || isTooLong(view)) Object.assign(dessin, { since: null, until: Number.POSITIVE_INFINITY });
   if (messages.length) dessin.since ??= messages.at(-DRAWN)?.ts ?? 0;
-  const blocks = drawDays(view, messages);
-  // Nothing is said of a conversation that is still being read
-  if (!messages.length && app.messages.has(chatId)) {
-    blocks.push({ element: el('p', { className: 'empty-list', text: 'Aucun message. Dites bonjour 👋' }) });
-  }
   const change = () => {
+    const blocks: Block[] = drawDays(view, messages);
+    // Nothing is said of a conversation that is still being read
+    if (!messages.length && app.messages.has(chatId)) {
+      blocks.push({ element: el('p', { className: 'empty-list', text: 'Aucun message. Dites bonjour 👋' }) });
+    }
     for (const { element, children } of blocks) if (children) arrange(element, children);
     arrange(
       nodes.messages,
@@ -215,7 +221,7 @@ function drawDays(view: ChatView, messages: readonly Message[]): Block[] {
 function drawer(view: ChatView, messages: readonly Message[]) {
   const { _drawing: dessin } = view;
   const surroundings = surroundingsOf(view);
-  if (surroundings.some((value, index) => value !== dessin.surroundings[index])) dessin.messages.clear();
+  if (isOther(surroundings, dessin.surroundings)) drawAnew(dessin);
   dessin.surroundings = surroundings;
 
   const replies = new Map<string, number>();
@@ -224,15 +230,35 @@ function drawer(view: ChatView, messages: readonly Message[]) {
   }
   const matches = new Set(view.searchMatches);
 
-  return (msg: Message, followUp: boolean, lastOfGroup: boolean) => {
-    const search = matches.has(msg.id) && view.searchQuery;
-    const look = CONSERVES.has(msg.kind)
-      ? JSON.stringify([{ ...msg, readByMe: null }, followUp, lastOfGroup, replies.get(msg.id), search])
-      : '';
+  return (msg: Message, followUp: boolean, lastOfGroup: boolean): Drawn => {
     const former = dessin.messages.get(msg.id);
-    if (look && former?.look === look) return former;
-    return { look, element: view._messageNode(msg, { followUp, lastOfGroup }) };
+    const around = { followUp, lastOfGroup, replies: replies.get(msg.id) ?? 0 };
+    const search = matches.has(msg.id) && view.searchQuery;
+    const look = rowOf(msg).isKept ? [...lookOf(msg), ...Object.values(around), search] : null;
+    if (look && former?.look && !isOther(look, former.look)) return former;
+    const drawn = drawSafely(view, msg, around);
+    // Its listeners hold the message that they were made for
+    return { msg, look, element: takeOver(former?.msg === msg ? former.element : null, drawn) };
   };
+}
+
+const isOther = (values: readonly unknown[], former: readonly unknown[]) =>
+  values.length !== former.length || values.some((value, index) => value !== former[index]);
+
+/** All that shows of a message by itself. Its text, which can be long, is compared as it is. */
+function lookOf(msg: Message): unknown[] {
+  const { text, receipts, readByMe, ...others } = msg;
+  return [text, JSON.stringify(others), nextChange(msg)];
+}
+
+/** What one message throws costs that message alone. */
+function drawSafely(view: ChatView, msg: Message, around: Neighbourhood): HTMLElement {
+  try {
+    return view._messageNode(msg, around);
+  } catch (error) {
+    console.error(`[kelvo] message ${msg.id} (${msg.kind}) impossible à afficher`, error);
+    return unshowable(view, msg);
+  }
 }
 
 /** Names, pictures, language. */
@@ -260,15 +286,14 @@ function unreadMarker(view: ChatView): HTMLElement {
   return dessin.marker;
 }
 
-/** Replaces one message's element. */
+/** Brings one message's element up to date. */
 export function updateMessage(view: ChatView, msg: Message): void {
   const { app, chatId, _drawing: dessin } = view;
   if (!chatId || msg.chatId !== chatId) return;
   const chat = app.chats.get(chatId);
   if (chat?.pins?.some(({ msgId }) => msgId === msg.id)) view._renderPinned(chat); // what is deleted goes there too
-  dessin.messages.delete(msg.id);
-  const element = messageElement(view, msg.id);
-  if (!element || pauseLeft(view) > 0) {
+  const former = dessin.messages.get(msg.id);
+  if (!former?.element.isConnected || pauseLeft(view) > 0) {
     view.renderMessages();
     return;
   }
@@ -276,9 +301,12 @@ export function updateMessage(view: ChatView, msg: Message): void {
   const messages = app.messagesOf(chatId);
   const index = messages.findLastIndex(({ id }) => id === msg.id);
   const lastOfGroup = index < 0 || isLastOfGroupAt(messages, index);
-  const drawn = drawer(view, messages)(msg, isFollowUpAt(messages, index), lastOfGroup);
-  dessin.messages.set(msg.id, drawn);
-  keepPlace(view, () => element.replaceWith(drawn.element));
+  const change = () => {
+    const drawn = drawer(view, messages)(msg, isFollowUpAt(messages, index), lastOfGroup);
+    dessin.messages.set(msg.id, drawn);
+    if (drawn.element !== former.element) former.element.replaceWith(drawn.element);
+  };
+  keepPlace(view, change);
   moveTabStop(view.nodes.messages);
   rest(dessin, begin);
 }
@@ -295,22 +323,18 @@ export function updateTransferProgress({ nodes }: ChatView, attachmentId: string
   }
 }
 
-/** Draws the list again when the nearest sealed capsule opens. */
+/** Draws again when the clock changes the look of a loaded message: a capsule opens, a deadline passes. */
 export function _planifierOuverturesCapsules(view: ChatView): void {
   clearTimeout(view._capsuleTimer ?? undefined);
   view._capsuleTimer = null;
   if (!view.chatId) return;
-  let wait = Number.POSITIVE_INFINITY;
-  for (const { kind, capsule } of view.app.messagesOf(view.chatId)) {
-    const left = kind === 'capsule' && !capsuleOuverte(capsule) ? restantCapsule(capsule) : 0;
-    if (left > 0 && left < wait) wait = left;
-  }
-  if (wait === Number.POSITIVE_INFINITY) return;
-  view._capsuleTimer = window.setTimeout(
-    () => {
-      view._capsuleTimer = null;
-      view.renderMessages(true);
-    },
-    Math.min(wait + CAPSULE_MARGIN, DELAY_MAX),
-  );
+  let next = Number.POSITIVE_INFINITY;
+  for (const msg of view.app.messagesOf(view.chatId)) next = Math.min(next, nextChange(msg) ?? next);
+  if (next === Number.POSITIVE_INFINITY) return;
+  const draw = () => {
+    view._capsuleTimer = null;
+    view.updateEntete(); // the pinned message may be one of them
+    view.renderMessages();
+  };
+  view._capsuleTimer = window.setTimeout(draw, Math.min(next - Date.now() + CLOCK_MARGIN, DELAY_MAX));
 }

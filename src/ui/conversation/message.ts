@@ -6,16 +6,9 @@ import { cite } from './bulle.ts';
 import { withPath } from './cartes.ts';
 import type { ChatView } from './chat.ts';
 import { ouvrirFil } from './fil.ts';
+import { rowOf } from './kinds.ts';
 import { messageElement } from './place.ts';
 import type { MessageAction } from './types.ts';
-
-/** Messages that only say that something happened, and the words for it. */
-const LIGNES = new Map<string, string>([
-  ['vote', 'sondage.voteLine'],
-  ['sondage-clos', 'sondage.closedLine'],
-  ['quiz-reponse', 'quiz.responseLine'],
-  ['disponibilite-reponse', 'dispo.responseLine'],
-]);
 
 const LONG_PRESS = 420;
 /** A finger that moves less stands still. */
@@ -30,35 +23,38 @@ export function authorOf({ app }: ChatView, id: string): string {
 
 export const nameOf = (view: ChatView, id: string) => authorOf(view, id) || id;
 
+/** What a message's element shows of the others. */
+export interface Neighbourhood {
+  /** It continues what its sender has just said. */
+  followUp?: boolean;
+  lastOfGroup?: boolean;
+  /** Replies in its thread. */
+  replies?: number;
+}
+
 /** Builds a message's element. */
-export function _messageNode(
-  view: ChatView,
-  msg: Message,
-  { followUp = false, lastOfGroup = true }: { followUp?: boolean; lastOfGroup?: boolean } = {},
-): HTMLElement {
+export function _messageNode(view: ChatView, msg: Message, options: Neighbourhood = {}): HTMLElement {
   const { app, ui, searchMatches, searchIndex } = view;
-  const { id, senderId, kind, deleted } = msg;
+  const { id, chatId, senderId, deleted } = msg;
+  const { followUp = false, lastOfGroup = true, replies = compterReponses(app.messagesOf(chatId), id) } = options;
   const name = nameOf(view, senderId);
-  const line = (text: string) => el('div', { className: 'sys-msg', dataset: { msg: id }, dir: 'auto', text });
-  if (msg.system || kind === 'system') return line(msg.text);
-  if (kind === 'call') return view._callNode(msg);
-  const words = LIGNES.get(kind);
-  if (words) return line(t(words, { name }));
+  const line = rowOf(msg).line?.(view, msg, name);
+  if (line instanceof HTMLElement) return line;
+  if (line !== undefined) return el('div', { className: 'sys-msg', dataset: { msg: id }, text: line });
 
   const isMe = senderId === app.me?.id;
   const sender = isMe ? app.me : app.contacts.get(senderId);
   const picture = avatar({ id: senderId, name, avatar: sender?.avatar }, 'avatar--msg');
   picture.ariaHidden = 'true';
-  const actions = view._actionsFor(msg);
   const foot = isMe ? view._statusLine(msg) : lastOfGroup && view._timeLine(msg);
-  const isNamed = !isMe && !followUp && app.chats.get(msg.chatId)?.type === 'group';
+  const isNamed = !isMe && !followUp && app.chats.get(chatId)?.type === 'group';
   const column = el(
     'div',
     { className: 'msg__col' },
     isNamed && el('div', { className: 'msg__sender' }, el('bdi', { text: name })),
     bubble(view, msg),
     reactions(view, msg),
-    threadLink(view, msg),
+    threadLink(view, msg, replies),
     foot,
   );
   // The last line of the text leaves this much room for it
@@ -77,9 +73,21 @@ export function _messageNode(
     { className: classes('msg', marks), role: 'group', 'aria-label': name, dataset: { msg: id } },
     picture,
     column,
-    tools(view, actions),
+    tools(view, msg),
   );
-  view._wireMessageGestures(element, msg, actions);
+  view._wireMessageGestures(element, msg, () => view._actionsFor(msg));
+  return element;
+}
+
+/** A message that cannot be drawn: it says so, and its menu can still delete it. */
+export function unshowable(view: ChatView, msg: Message): HTMLElement {
+  const element = el(
+    'div',
+    { className: 'msg is-unshowable', dataset: { msg: msg.id } },
+    el('div', { className: 'sys-msg', text: t('chat.unshowable') }),
+    tools(view, msg),
+  );
+  view._wireMessageGestures(element, msg, () => view._actionsFor(msg));
   return element;
 }
 
@@ -129,21 +137,26 @@ function reactions({ app }: ChatView, { id, chatId, reactions: all }: Message): 
   const chip = ([emoji, people]: [string, string[]]) => {
     const isMine = people.includes(app.me!.id);
     const toggle = () => app.react(chatId, id, emoji);
-    const props = { type: 'button', className: classes('reaction', { 'is-mine': isMine }), 'aria-pressed': String(isMine) };
+    const dataset = { key: emoji };
+    const props = {
+      type: 'button',
+      dataset,
+      className: classes('reaction', { 'is-mine': isMine }),
+      'aria-pressed': String(isMine),
+    };
     return el('button', { ...props, on: { click: toggle } }, el('span', { text: emoji }), ` ${people.length}`);
   };
   return el('div', { className: 'reactions' }, given.map(chip));
 }
 
-function threadLink({ app, ui }: ChatView, { id, chatId, threadId }: Message): HTMLElement | null {
-  const n = threadId ? 0 : compterReponses(app.messagesOf(chatId), id);
-  if (!n) return null;
+function threadLink({ ui }: ChatView, { id, chatId, threadId }: Message, n: number): HTMLElement | null {
+  if (threadId || !n) return null;
   const open = () => ouvrirFil(ui, chatId, id);
   return el('button', { type: 'button', className: 'thread-link', on: { click: open } }, icon('chat'), t('fil.reponses', { n }));
 }
 
 /** The buttons beside the bubble. The arrow keys go from one message's to the next. */
-function tools(view: ChatView, actions: MessageAction[]): HTMLElement {
+function tools(view: ChatView, msg: Message): HTMLElement {
   const tool = (iconName: string, label: string, run: () => unknown) => {
     const control = button(
       iconName,
@@ -155,9 +168,10 @@ function tools(view: ChatView, actions: MessageAction[]): HTMLElement {
       'icon-btn icon-btn--small',
     );
     control.tabIndex = -1;
+    control.dataset.key = iconName;
     return control;
   };
-  const more = tool('more', t('chat.more'), () => openSheet(actions));
+  const more = tool('more', t('chat.more'), () => openSheet(view._actionsFor(msg)));
   more.classList.add('msg__more');
   more.addEventListener('keydown', event => {
     const step = { ArrowUp: -1, ArrowDown: 1 }[event.key];
@@ -166,7 +180,7 @@ function tools(view: ChatView, actions: MessageAction[]): HTMLElement {
     const all = $$('.msg__more', view.nodes.messages);
     all[all.indexOf(more) + step]?.focus();
   });
-  const quick = actions.filter(action => action.icon === 'reply' || action.icon === 'emoji');
+  const quick = view._actionsFor(msg).filter(action => action.icon === 'reply' || action.icon === 'emoji');
   return el(
     'div',
     { className: 'msg__tools' },
@@ -176,24 +190,24 @@ function tools(view: ChatView, actions: MessageAction[]): HTMLElement {
 }
 
 function openSheet(actions: MessageAction[]): void {
-  openActionSheet({ items: actions.map(({ icon, label, danger, run }) => ({ icon, label, danger, onSelect: run })) });
+  openActionSheet({
+    name: t('chat.more'),
+    items: actions.map(({ icon, label, danger, run }) => ({ icon, label, danger, onSelect: run })),
+  });
 }
 
 const vibrate = (ms: number) => navigator.vibrate?.(ms);
 
-/** The finger on a message: a redraw may exchange the element under it. */
+/** The finger on a message. */
 let press: { id: string; x: number; y: number; timer: number; shift: number; isHeld: boolean } | null = null;
 
 /**
  * Fingers and right click: a long press opens the actions, a swipe to the right answers, two taps give a thumbs up. A mouse has
- * the tools beside the bubble for that.
+ * the tools beside the bubble for that. The element stays while the message changes: its actions are asked for when they are used.
  */
-export function _wireMessageGestures(view: ChatView, element: HTMLElement, msg: Message, actions: MessageAction[]): void {
-  if (!actions.length) return;
-  const reply = actions.find(action => action.icon === 'reply');
+export function _wireMessageGestures(view: ChatView, element: HTMLElement, msg: Message, actions: () => MessageAction[]): void {
+  const reply = () => actions().find(action => action.icon === 'reply');
   let lastTap = Number.NEGATIVE_INFINITY;
-
-  if (press?.id === msg.id && !press.isHeld && !press.shift) element.classList.add('is-pressing');
 
   const release = () => {
     clearTimeout(press?.timer);
@@ -211,7 +225,7 @@ export function _wireMessageGestures(view: ChatView, element: HTMLElement, msg: 
       element.addEventListener('touchend', event => event.preventDefault(), { once: true });
     }
     messageElement(view, msg.id)?.classList.remove('is-pressing');
-    openSheet(actions);
+    openSheet(actions());
   };
 
   element.addEventListener('pointerdown', ({ pointerType, isPrimary, clientX: x, clientY: y }) => {
@@ -229,7 +243,7 @@ export function _wireMessageGestures(view: ChatView, element: HTMLElement, msg: 
     const [dx, dy] = [event.clientX - press.x, event.clientY - press.y];
     const isSwipe = press.shift > 0;
     if (!isSwipe && (Math.abs(dy) > DRIFT || dx < -DRIFT)) release();
-    else if (reply && (isSwipe || dx > DRIFT)) {
+    else if (isSwipe || (dx > DRIFT && reply())) {
       clearTimeout(press.timer);
       element.classList.remove('is-pressing');
       press.shift = Math.min(SWIPE_MAX, Math.max(1, dx));
@@ -245,7 +259,7 @@ export function _wireMessageGestures(view: ChatView, element: HTMLElement, msg: 
     if (isHeld || id !== msg.id) return;
     if (shift > DRIFT) {
       vibrate(10);
-      reply!.run();
+      reply()?.run();
     } else if (!shift && !(event.target as Element).closest('a, button')) {
       const isSecond = event.timeStamp - lastTap < DOUBLE_TAP;
       lastTap = isSecond ? Number.NEGATIVE_INFINITY : event.timeStamp;

@@ -22,7 +22,7 @@ export function keepPlace(view: ChatView, change: () => void, goToEnd = false): 
   const wasAtEnd = view._isAtBottom();
   const left = toEnd(view);
   const marks = goToEnd || wasAtEnd ? [] : visibleMessages(list);
-  const releases = [holdSelection(view), followMessageFocus(view)];
+  const releases = [holdSelection(view), followFocus(list)];
   change();
   for (const release of releases) release();
 
@@ -133,10 +133,4 @@ function placeOf(view: ChatView, { id, at }: Point, isStart: boolean): [Node, nu
     left -= text.length;
   }
   return null;
-}
-
-function followMessageFocus(view: ChatView): () => void {
-  const message = document.activeElement?.closest<HTMLElement>('[data-msg]');
-  if (!message || !view.nodes.messages.contains(message)) return () => {};
-  return followFocus(message, () => messageElement(view, message.dataset.msg!));
 }

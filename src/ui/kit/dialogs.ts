@@ -182,9 +182,12 @@ export function closeTopModal(): void {
 /** Offers a list of choices; the sheet is closed before the choice runs. */
 export function openActionSheet({
   title = '',
+  name = title,
   items = [],
 }: {
   title?: string;
+  /** What a screen reader calls a sheet without a title. */
+  name?: string;
   items?: (SheetItem | null | false | undefined)[];
 }): { close: () => void } {
   const row = (item: SheetItem) =>
@@ -204,7 +207,8 @@ export function openActionSheet({
       el('span', { className: 'sheet-item__label' }, item.label, item.hint && el('small', { text: item.hint })),
     );
   const list = el('div', { className: 'sheet-list' }, items.filter(item => !!item).map(row));
-  const { close } = openModal({ title, body: list, className: 'modal--sheet' });
+  const { close, modal } = openModal({ title, body: list, className: 'modal--sheet' });
+  modal.ariaLabel = name;
   return { close };
 }
 

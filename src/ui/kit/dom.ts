@@ -1,4 +1,5 @@
 // The view kit: the one file of it that screens import.
+export * from './card.ts';
 export * from './dialogs.ts';
 export * from './element.ts';
 export { holdFocus } from './focus.ts';

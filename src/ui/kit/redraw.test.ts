@@ -1,22 +1,68 @@
-import { expect, test } from 'vitest';
-import { arrange, el, followFocus } from './dom.ts';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { $, $$, el, redraw, takeOver } from './dom.ts';
 
-const row = (name: string) => el('li', { id: name }, el('a', { href: '#', text: name }), el('button', { text: name }));
+let list: HTMLElement;
+beforeEach(() => {
+  list = document.body.appendChild(el('ul'));
+});
+afterEach(() => list.remove());
 
-test('the focus stays on its control when that moves, and goes to the one in its place when it is drawn anew', () => {
-  const [one, two] = [row('one'), row('two')];
-  const list = document.body.appendChild(el('ul', {}, 'empty', one, two));
-  const redraw = (...rows: HTMLElement[]) => {
-    const keepFocus = followFocus(document.activeElement!.closest('li')!, () => list.querySelector('#one'));
-    arrange(list, rows);
-    keepFocus();
-  };
-  one.querySelector('button')!.focus();
-  redraw(two, one);
-  expect(list.textContent).toBe('twotwooneone');
-  expect(document.activeElement).toBe(one.querySelector('button'));
-  const again = row('one');
-  redraw(again, two);
-  expect(document.activeElement).toBe(again.querySelector('button'));
-  list.remove();
+const row = (name: string, count = 0) =>
+  el(
+    'li',
+    { dataset: { key: name } },
+    el('button', { dataset: { key: 'open' }, text: name }),
+    count > 0 && el('b', { text: count }),
+  );
+const button = (name: string) => $(`[data-key="${name}"] button`, list)!;
+
+test('what is drawn the same is left alone, with all that became of it since', () => {
+  const photo = (size: string) => el('div', { className: 'photo' }, el('figure', { title: size }));
+  const draw = (count: number, size = 'small') => redraw(list, 'Rows', row('a', count), photo(size));
+  draw(0);
+  const [a, figure] = [button('a'), $('figure', list)!];
+  figure.append('the picture');
+  figure.style.width = '10px';
+  $('.photo', list)!.classList.add('is-pressed');
+
+  draw(3);
+  expect(list.textContent).toBe('Rowsa3the picture');
+  expect([button('a'), $('figure', list), figure.style.width]).toEqual([a, figure, '10px']);
+  expect($('.photo', list)!.className).toBe('photo is-pressed');
+  draw(0, 'large');
+  expect(list.textContent).toBe('Rowsathe picture');
+  expect(figure.title).toBe('large');
+});
+
+test('what was filled later is exchanged whole once it is drawn with another content', () => {
+  const draw = (text: string) => redraw(list, el('p', {}, text));
+  draw('loading one');
+  list.firstElementChild!.replaceChildren('one');
+  draw('loading two');
+  expect(list.textContent).toBe('loading two');
+});
+
+test('the focus stays on its control wherever that goes, and passes to the next one when it is gone', () => {
+  redraw(
+    list,
+    ['a', 'b', 'c'].map(name => row(name)),
+  );
+  const b = button('b');
+  b.focus();
+  redraw(list, row('b', 1), row('a'), row('c'));
+  expect(list.textContent).toBe('b1ac');
+  expect([button('b'), document.activeElement]).toEqual([b, b]);
+  redraw(list, row('a'), row('c'));
+  expect(document.activeElement).toBe(button('a'));
+});
+
+test('of several controls, one that goes takes no other one with it', () => {
+  const pressed: string[] = [];
+  const tool = (name: string) => el('button', { dataset: { key: name }, text: name, on: { click: () => pressed.push(name) } });
+  const shown = takeOver(null, el('p', {}, tool('reply'), tool('react')));
+  list.append(shown);
+  $$('button', shown)[1]!.focus();
+  expect(takeOver(shown, el('p', { title: 'deleted' }, tool('react')))).toBe(shown);
+  (document.activeElement as HTMLElement).click();
+  expect([pressed, shown.outerHTML]).toEqual([['react'], '<p title="deleted"><button data-key="react">react</button></p>']);
 });

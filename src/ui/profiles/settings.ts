@@ -1,6 +1,6 @@
 import { APP_BUILD } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
-import { $, $$, avatar, button, el, followFocus, icon, onEscape, takeOver } from '../kit/dom.ts';
+import { $, $$, avatar, button, el, icon, onEscape, takeOver } from '../kit/dom.ts';
 import { requestRow } from '../shell/list-contacts.ts';
 import type { Ui } from '../shell/ui.ts';
 import { RUBRIQUES } from './sections.ts';
@@ -14,13 +14,11 @@ export function renderSettings(ui: Ui, body: HTMLElement): void {
   if (!ui.app.isReady) return; // signed out: the page is about to be loaded anew
   const shown = $('.settings', body);
   if (!shown) {
-    body.append(page(ui, false));
+    body.append(takeOver(null, page(ui, false)));
     return;
   }
-  const restoreFocus = followFocus(shown, () => shown);
   takeOver(shown, page(ui, isSearchOpen(shown)));
   filter(shown);
-  restoreFocus();
 }
 
 function page(ui: Ui, isSearching: boolean): HTMLElement {

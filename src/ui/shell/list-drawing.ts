@@ -43,9 +43,7 @@ export function showPieces(body: HTMLElement, page: string, pieces: Piece[]): vo
       next.set(key, known);
       continue;
     }
-    const drawn = draw();
-    if (known) takeOver(known.element, drawn);
-    next.set(key, { element: known?.element ?? drawn, view, language });
+    next.set(key, { element: takeOver(known?.element, draw()), view, language });
   }
   arrange(
     body,
@@ -105,11 +103,11 @@ function shift(landmarks: Landmark[]): number {
   return moves.sort((a, b) => Math.abs(a) - Math.abs(b))[0] ?? 0;
 }
 
-/** Keeps the focus where it is; on the same page the piece that took the place of a vanished one gets it. */
+/** Keeps the focus where it is; where its control is gone, the next one of the same page gets it. */
 function keepFocus(body: HTMLElement, samePage: boolean): () => void {
-  const pieces = [...body.children];
-  const at = pieces.findIndex(piece => piece.contains(document.activeElement));
-  const piece = pieces[at];
-  if (!piece) return () => {};
-  return followFocus(piece, () => (piece.isConnected ? piece : samePage ? body.children[at] : null));
+  const focused = document.activeElement;
+  const follow = followFocus(body);
+  return () => {
+    if (samePage || body.contains(focused)) follow();
+  };
 }

@@ -1,0 +1,95 @@
+/**
+ * What the conversation shows of a kind of message. A new kind needs its row here, its row in `core/store/mail/payloads.ts`, and
+ * its words for the home list in `ui/shell/message-words.ts`. Its card stands beside its form, in the room of its feature, drawn
+ * with `card` of the kit.
+ *
+ * A card is drawn anew whenever the list is, and `ui/kit/redraw.ts` changes only what differs: a card gives each of its controls a
+ * `data-key`, keeps no state, and asks the view for `renderMessages()` when something else than its own message has changed.
+ */
+import type { Message } from '../../core/store/types.ts';
+import type { Kind } from '../../core/transport/protocol.ts';
+import { t } from '../../i18n/index.ts';
+import { citationCapsule } from '../extras/capsule.ts';
+import { citationAnnonce } from '../groups/annonce.ts';
+import { changementEcheance } from '../study/echeance.ts';
+import type { ChatView } from './chat.ts';
+import type { Card } from './types.ts';
+
+export interface KindRow {
+  /** What stands in its bubble. Without one, its text; without a text, its quote. */
+  card?: Card;
+  /** A notice in place of a bubble: its words, or the whole element. `name` is the sender's. */
+  line?: (view: ChatView, msg: Message, name: string) => string | HTMLElement;
+  /** The message in a few words. Without it, its text. */
+  quote?: (msg: Message) => string;
+  /** It feeds the cards of other messages, and has no element of its own. */
+  isHidden?: true;
+  /** Its element shows nothing but the message itself, so that it need not be drawn again while that is the same. */
+  isKept?: true;
+  /** It means nothing elsewhere: it is never forwarded or reported. */
+  staysHere?: true;
+  /** The next instant at which the clock alone changes its look; the list is drawn then. */
+  changesAt?: (msg: Message) => number | null | undefined;
+}
+
+/** The text that people gave it, else what its kind is called. */
+const textOr = (name: (msg: Message) => string | null | undefined) => (msg: Message) => msg.text || name(msg) || '';
+const notice =
+  (words: string): KindRow['line'] =>
+  (_view, _msg, name) =>
+    t(words, { name });
+
+export const KINDS: { [K in Kind]?: KindRow } = {
+  text: { isKept: true },
+  system: { line: (_view, { text }) => text, isKept: true },
+  call: { line: (view, msg) => view._callNode(msg), isKept: true },
+  image: { quote: textOr(() => t('chat.photo')) },
+  file: { quote: textOr(({ attachment }) => attachment?.name || t('chat.file')) },
+  contact: { quote: textOr(() => t('chat.contactShared')) },
+  position: { quote: textOr(() => t('chat.positionShared')) },
+  annonce: { card: (view, msg) => view._annonceContent(msg), quote: citationAnnonce, isKept: true },
+  capsule: {
+    card: (view, msg) => view._capsuleContent(msg),
+    quote: citationCapsule,
+    isKept: true,
+    changesAt: ({ capsule }) => capsule?.openAt,
+  },
+  echeance: {
+    card: (view, msg) => view._echeanceContent(msg),
+    quote: textOr(({ echeance }) => echeance?.titre || t('echeance.title')),
+    isKept: true,
+    changesAt: changementEcheance,
+  },
+  sondage: { quote: textOr(({ sondage }) => sondage?.question || t('sondage.title')), staysHere: true },
+  vote: { line: notice('sondage.voteLine'), quote: textOr(() => t('sondage.title')), staysHere: true },
+  'sondage-clos': { line: notice('sondage.closedLine'), quote: textOr(() => t('sondage.title')), staysHere: true },
+  'sondage-agregat': { isHidden: true },
+  quiz: { quote: textOr(({ quiz }) => quiz?.titre || t('quiz.title')) },
+  'quiz-reponse': { line: notice('quiz.responseLine'), quote: textOr(() => '') },
+  disponibilite: { quote: textOr(({ disponibilite }) => disponibilite?.titre || t('dispo.title')) },
+  'disponibilite-reponse': { line: notice('dispo.responseLine'), quote: textOr(() => '') },
+  planning: { quote: textOr(({ planning }) => planning?.titre || t('planning.title')) },
+  statut: { quote: textOr(({ statut }) => statut?.texte || t('statut.title')) },
+  devoir: { quote: textOr(({ devoir }) => devoir?.titre || t('devoirs.title')) },
+  'devoir-rendu': { quote: textOr(({ attachment }) => attachment?.name || t('devoirs.renduFait')) },
+  'paquet-fiches': { quote: textOr(({ paquet }) => paquet?.titre || t('paquets.menu')) },
+  tache: { quote: textOr(({ tache }) => tache?.titre || t('taches.menu')) },
+  'tache-maj': { isHidden: true },
+  reunion: { quote: textOr(({ reunion }) => reunion?.titre || t('reunions.title')) },
+  'reunion-decision': { isHidden: true },
+  presence: { isHidden: true },
+};
+
+const PLAIN: KindRow = {};
+
+/** The row of a message: a note of the application is one whatever its kind, and so is a kind that nobody knows a plain text. */
+export function rowOf({ kind, system }: Pick<Message, 'kind' | 'system'>): KindRow {
+  if (system) return KINDS.system!;
+  return Object.hasOwn(KINDS, kind) ? KINDS[kind]! : PLAIN;
+}
+
+/** When the clock alone will change a message's look; null when nothing is to come. */
+export function nextChange(msg: Message): number | null {
+  const at = rowOf(msg).changesAt?.(msg);
+  return typeof at === 'number' && at > Date.now() ? at : null;
+}
