@@ -93,14 +93,17 @@ export async function search(app: App, query: string, limit = 60): Promise<{ cha
     if (found.length >= limit) return found;
   }
   const look = (message: Message) => {
-    const { text, attachment, contact, position } = message;
-    const words = [text, attachment?.name, contact?.name, position?.label].join(' ').toLowerCase();
-    const chat = words.includes(wanted) && app.chats.get(message.chatId);
+    const chat = holds(message, wanted) && app.chats.get(message.chatId);
     if (chat) found.push({ chat, message });
     return found.length < limit;
   };
   await db.scan(STORES.MESSAGES, look, { reverse: true, indexName: 'ts' });
   return found;
+}
+
+/** Whether a message shows this text, given in lower case. */
+export function holds({ text, attachment, contact, position }: Message, wanted: string): boolean {
+  return [text, attachment?.name, contact?.name, position?.label].join(' ').toLowerCase().includes(wanted);
 }
 
 /** How a message of the account begins. */
@@ -189,6 +192,7 @@ export async function _patchMessage(app: App, chatId: ChatId, msgId: string, pat
     if (arrived) return patchLoaded(app, arrived, patch);
     if (stored?.chatId !== chatId) return null;
     await write(app, stored, patch);
+    if ('text' in patch) app._announce('message-update', { chatId, message: stored }); // a search may show it
     return stored;
   });
 }

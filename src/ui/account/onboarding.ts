@@ -2,7 +2,7 @@
 import { LEGAL_VERSION } from '../../core/account/legal.ts';
 import { nativeDisponible } from '../../core/native/native.ts';
 import { applyI18n, type Langue, languageReady, setLanguage, t } from '../../i18n/index.ts';
-import { $, $$, pressOne, toast } from '../kit/dom.ts';
+import { $, $$, moveThroughTabs, pressOne, toast } from '../kit/dom.ts';
 import { type AvatarPicker, avatarPicker } from '../profiles/avatar.ts';
 import { setPublicOrigin } from '../shell/origin.ts';
 import type { ApkInfo, PublicConfig } from '../shell/types.ts';
@@ -29,6 +29,7 @@ export function showOnboarding(secretAppairage = ''): void {
   $('[data-legal-version]', screen)!.textContent = ligneVersionLegale();
   drawAvatarPicker();
   for (const tab of $$('#onboarding-tabs button')) tab.addEventListener('click', () => showTab(tab.dataset.tab as Tab));
+  $('#onboarding-tabs')!.addEventListener('keydown', moveThroughTabs);
   const retry = $('#server-state-retry')!;
   retry.addEventListener('click', async () => {
     await refreshServerState();
@@ -48,6 +49,7 @@ function showTab(active: Tab): void {
     const isActive = tab.dataset.tab === active;
     tab.classList.toggle('is-active', isActive);
     tab.setAttribute('aria-selected', String(isActive));
+    tab.tabIndex = isActive ? 0 : -1;
     $(`#form-${tab.dataset.tab}`)!.classList.toggle('hidden', !isActive);
   }
 }

@@ -7,3 +7,4 @@ export * from './format.ts';
 export * from './lightbox.ts';
 export * from './redraw.ts';
 export * from './surligne.ts';
+export * from './tab-keys.ts';

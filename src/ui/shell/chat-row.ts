@@ -23,6 +23,8 @@ interface Line {
   icon?: string;
   tag?: string;
   text: string;
+  /** The text is a sentence of the application: it keeps the direction of the interface, whatever name it begins with. */
+  isOurs?: boolean;
 }
 
 /** The line of a conversation without messages. */
@@ -36,7 +38,7 @@ function lineOf(app: App, chat: Chat): Line {
   if (typer) {
     const name = isGroup(chat) ? firstName(typer) || typer : firstName(chat.peerId) || chatName(chat);
     const text = others.length ? t('chat.typingMany', { n: others.length + 1 }) : t('chat.typingOne', { name });
-    return { state: 'is-typing', icon: 'edit', text };
+    return { state: 'is-typing', icon: 'edit', text, isOurs: true };
   }
   if (chat.draft) return { icon: 'edit', tag: `${t('list.draft')} `, text: chat.draft };
   const last = chat.lastMessage;
@@ -46,7 +48,7 @@ function lineOf(app: App, chat: Chat): Line {
   const who = last.kind === 'system' ? '' : own ? `${t('list.you')} ` : isGroup(chat) ? `${firstName(last.senderId)}: ` : '';
   if (last.deleted) return { who, text: t('chat.deleted') };
   const [picture, text] = contentOf(last);
-  return { state: isMissedCall(last) ? 'is-missed' : undefined, who, icon: picture, text };
+  return { state: isMissedCall(last) ? 'is-missed' : undefined, who, icon: picture, text, isOurs: last.kind === 'system' };
 }
 
 type Mark = [icon: string, title: string, className?: string];
@@ -199,7 +201,7 @@ function drawChat(app: App, ui: Ui, view: ChatRowView): HTMLElement {
       line.who && el('span', { className: 'row__who', text: line.who }),
       line.icon && icon(line.icon),
       line.tag && el('span', { className: 'row__tag', text: line.tag }),
-      words(line.text),
+      line.isOurs ? el('span', { text: line.text }) : words(line.text),
     ),
     end: view.badge && drawBadge(view.badge),
     on: gestures(app, ui, id),

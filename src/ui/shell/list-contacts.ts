@@ -3,7 +3,7 @@ import type { App } from '../../core/store/store.ts';
 import type { Contact } from '../../core/store/types.ts';
 import { alerteCles } from '../../core/transport/trust.ts';
 import { t } from '../../i18n/index.ts';
-import { avatar, el, surligne } from '../kit/dom.ts';
+import { avatar, el, moveThroughTabs, surligne } from '../kit/dom.ts';
 import { chatPiece } from './chat-row.ts';
 import { newGroup, scan } from './compose.ts';
 import { type Piece, RAIL } from './list-drawing.ts';
@@ -71,6 +71,7 @@ export function renderContactsTabs(ui: Ui, current: ContactsTab): HTMLElement {
         role: 'tab',
         className: tab === current ? 'contacts-tab is-active' : 'contacts-tab',
         'aria-selected': String(tab === current),
+        tabIndex: tab === current ? 0 : -1,
         dataset: { contactsTab: tab },
         on: { click: () => ui.setContactsTab(tab) },
       },
@@ -78,7 +79,11 @@ export function renderContactsTabs(ui: Ui, current: ContactsTab): HTMLElement {
       counts[tab] > 0 && el('span', { className: 'contacts-tab__count', text: counts[tab] }),
     ),
   );
-  return el('div', { className: 'contacts-tabs', role: 'tablist', 'aria-label': t('contacts.tabsLabel') }, tabs);
+  return el(
+    'div',
+    { className: 'contacts-tabs', role: 'tablist', 'aria-label': t('contacts.tabsLabel'), on: { keydown: moveThroughTabs } },
+    tabs,
+  );
 }
 
 const contactPieces = (app: App, ui: Ui, contacts: Contact[]) => contacts.map(contact => contactPiece(app, ui, contact));
@@ -249,7 +254,15 @@ export function contactPiece(app: App, ui: Ui, contact: Contact, query = ''): Pi
         words(surligne(name || id, query)),
         view.alert && el('span', { className: 'chip is-warning row__alert', title: t('contacts.keysChanged'), text: '!' }),
       ],
-      label: [name || id, status].join(', '),
+      label: [
+        name || id,
+        view.favorite && t('contacts.favorites'),
+        view.alert && t('contacts.keysChanged'),
+        view.sent && t('contacts.sent'),
+        status,
+      ]
+        .filter(Boolean)
+        .join(', '),
       flags: view.sent && el('span', { className: 'chip', text: t('contacts.sent') }),
       line: el('div', { className: 'row__line' }, words(status)),
       on: { click: () => ui.openChatWithContact(id) },

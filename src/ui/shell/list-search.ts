@@ -1,3 +1,4 @@
+import { holds } from '../../core/store/messages.ts';
 import type { Chat, Message } from '../../core/store/types.ts';
 import { normalizeKelvoId } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
@@ -16,7 +17,16 @@ const LEAD = 16;
 
 type Found = { chat: Chat; message: Message };
 
-const searching = new WeakSet<Ui>();
+/** The last search. Its results stay with their text until something is written that would change them. */
+interface Search {
+  text: string;
+  /** Null after a failure. */
+  results: { chat: Chat; message: Message | null }[] | null;
+  isCurrent: boolean;
+  isRunning: boolean;
+}
+
+const searches = new WeakMap<Ui, Search>();
 
 /** What is looked for now; empty when nothing is. */
 export const searchText = (ui: Ui) => ui.query.trim();
@@ -29,33 +39,51 @@ export function markOutdated(body: HTMLElement, query: string): void {
 }
 
 /**
- * Shows what the search text finds; until then the body stays as it is. One search runs at a time: a redraw that comes meanwhile
- * makes it look once more, and results of an older text are dropped.
+ * Shows what the search text finds; until then the body stays as it is. One search runs at a time, and results of an older text
+ * are dropped.
  */
 export async function renderSearchResults(ui: Ui, body: HTMLElement): Promise<void> {
-  if (searching.has(ui)) return;
-  searching.add(ui);
+  const search = searches.get(ui) ?? { text: '', results: null, isCurrent: false, isRunning: false };
+  searches.set(ui, search);
+  if (search.isRunning) return;
+  search.isRunning = true;
+  const isFound = () => search.isCurrent && search.text === searchText(ui);
   try {
-    let drawing: number;
     do {
-      drawing = ui._rechercheJeton;
-      const query = searchText(ui);
-      if (!query) return;
-      const results = await ui.app.search(query, RESULTS).catch(error => {
-        console.warn('[kelvo] recherche impossible', error);
-        return null;
-      });
-      if (searchText(ui) === query) {
-        showPieces(body, pageOf(query), results ? resultPieces(ui, query, results) : []);
-        markOutdated(body, query);
-      }
-    } while (drawing !== ui._rechercheJeton);
+      if (!isFound()) await look(ui, search);
+      if (search.text !== searchText(ui)) continue;
+      showPieces(body, pageOf(search.text), search.results ? resultPieces(ui, search.text, search.results) : []);
+      markOutdated(body, search.text);
+    } while (searchText(ui) && !isFound());
   } finally {
-    searching.delete(ui);
+    search.isRunning = false;
+    search.isCurrent &&= search.results !== null; // the next redraw tries again
   }
 }
 
-function resultPieces(ui: Ui, query: string, results: { chat: Chat; message: Message | null }[]): Piece[] {
+async function look(ui: Ui, search: Search): Promise<void> {
+  search.text = searchText(ui);
+  search.isCurrent = true; // until a message comes meanwhile
+  search.results = await ui.app.search(search.text, RESULTS).catch(error => {
+    console.warn('[kelvo] recherche impossible', error);
+    return null;
+  });
+}
+
+/** Takes note of a message that was written, or, without one, that some are gone: the next redraw searches again if need be. */
+export function renewSearch(ui: Ui, message?: Message): void {
+  const search = searches.get(ui);
+  if (!search) return;
+  const { results, text } = search;
+  const found = results?.find(result => result.message?.id === message?.id);
+  const fits = !!message && holds(message, text.toLowerCase());
+  const oldest = results?.at(-1)?.message?.ts ?? Number.POSITIVE_INFINITY;
+  const hasRoom = !results || results.length < RESULTS || (!!message && message.ts > oldest);
+  if (message && found && fits) found.message = message;
+  else if (!message || found || (fits && hasRoom)) search.isCurrent = false;
+}
+
+function resultPieces(ui: Ui, query: string, results: NonNullable<Search['results']>): Piece[] {
   const { app } = ui;
   const wanted = query.toLowerCase();
   const matches = (text: string | undefined) => !!text?.toLowerCase().includes(wanted);

@@ -27,6 +27,7 @@ function contact(id: string, fields: Partial<Contact> = {}): void {
   app.contacts.set(id, { id, name: id, avatar: null, bio: '', added: true, ...fields });
 }
 const row = (id: string) => $(`#list-body [data-chat-id="${id}"]`)!;
+const contactTitle = (id: string) => $(`[data-contact-id="${id}"] .row__title`)!;
 const text = (selector: string) => $$(selector).map(element => element.textContent!.trim());
 const name = (element: Element) => element.querySelector('.row__title')!.textContent!.trim();
 
@@ -182,6 +183,29 @@ test('a search shows what the last text finds, and its results stay until the ne
   opened.mockRestore();
 });
 
+test('results stay with their text; only what is written anew makes them searched again', async () => {
+  const message = { id: 'm1', chatId: 'a', senderId: BEN, ts: 5, kind: 'text', text: 'Lola arrive' } as Message;
+  await db.put(STORES.MESSAGES, message);
+  chat('a');
+  const search = vi.spyOn(app, 'search');
+  ui.query = 'lola';
+  ui.renderList();
+  const lines = () => text('.row__line');
+  await vi.waitFor(() => expect(lines()).toEqual(['Lola arrive']));
+
+  const announce = (written: Message) => app._announce('message-update', { chatId: 'a', message: written });
+  app._announce('message', { chatId: 'a', message: { ...message, id: 'm2', text: 'Non' } });
+  announce({ ...message, state: 'read', text: 'Lola est là' });
+  ui.renderList();
+  expect([lines(), search.mock.calls.length]).toEqual([['Lola est là'], 1]);
+
+  await db.put(STORES.MESSAGES, { ...message, text: '', deleted: true });
+  announce({ ...message, text: '', deleted: true });
+  ui.renderList();
+  await vi.waitFor(() => expect([lines(), search.mock.calls.length]).toEqual([[], 2]));
+  search.mockRestore();
+});
+
 test('a failed search claims nothing about what there is', async () => {
   const fault = vi.spyOn(app, 'search').mockRejectedValue(new Error('disk'));
   const warning = vi.spyOn(console, 'warn').mockImplementation(() => {});
@@ -271,4 +295,87 @@ test('the keyboard reaches mute and pin, and stays on what it pressed', async ()
   await userEvent.keyboard('{Tab}{Enter}');
   await vi.waitFor(() => expect(document.activeElement).toHaveProperty('title', 'Réactiver les notifications'));
   expect(app.chats.get('a')!.muted).toBe(true);
+});
+
+test('a tab chosen while a conversation loads is not covered by it', async () => {
+  const opened: string[] = [];
+  const view = { chatId: 'a', open: async (id: string) => opened.push(id) };
+  let arrive = () => {};
+  const loading = vi.spyOn(ui, '_assurerChat').mockReturnValue(
+    new Promise(resolve => {
+      arrive = () => resolve(view as never);
+    }),
+  );
+  chat('a');
+  const opening = ui.openChat('a');
+  $('.rail [data-nav="contacts"]')!.click();
+  arrive();
+  await opening;
+  expect([ui.nav, opened]).toEqual(['contacts', []]);
+  loading.mockRestore();
+});
+
+test('a contact of the welcome panel can be pressed while somebody comes online', () => {
+  contact(BEN);
+  ui.renderWelcome();
+  const button = $('#empty-recents button')!;
+  app.presence.set(BEN, { online: true, lastSeen: null });
+  ui.renderWelcome();
+  expect([$('#empty-recents button'), button.querySelector('.presence') !== null]).toEqual([button, true]);
+});
+
+test('hundreds of messages after an absence are told once a second for each conversation, the newest last', () => {
+  vi.useFakeTimers();
+  const told: string[] = [];
+  const notify = vi.spyOn(ui, 'notify').mockImplementation(async (_title, body) => void told.push(body));
+  const tones = vi.spyOn(ui, 'beep').mockImplementation(() => {});
+  const arrive = (chatId: string, body: string) =>
+    app._announce('notify', { chatId, message: { chatId, senderId: BEN, kind: 'text', text: body } as Message });
+  const a = chat('a', { unread: 9 });
+  chat('b', { unread: 1, muted: true });
+  for (let i = 1; i <= 300; i++) arrive('a', `a${i}`);
+  arrive('b', 'b1');
+  expect(told).toEqual(['a1', 'b1']);
+  vi.advanceTimersByTime(1000);
+  expect([told.slice(2), tones.mock.calls.length]).toEqual([['a300'], 2]);
+  arrive('a', 'a301');
+  a.unread = 0; // read meanwhile
+  vi.advanceTimersByTime(5000);
+  expect(told).toHaveLength(3);
+  for (const spy of [notify, tones]) spy.mockRestore();
+  vi.useRealTimers();
+});
+
+test('a screen reader hears whose key has changed and who is a favourite; arrow keys go through the tabs', async () => {
+  contact(BEN, { name: 'Ben', favorite: true, keyChange: { at: 1 } as never });
+  $('.rail [data-nav="contacts"]')!.click();
+  expect(contactTitle(BEN).ariaLabel).toBe('Ben, Favoris, Clé modifiée, hors ligne');
+  $('.contacts-tab')!.focus();
+  await userEvent.keyboard('{ArrowLeft}{ArrowLeft}');
+  expect([ui.contactsTab, document.activeElement?.textContent]).toEqual(['favoris', 'Favoris1']);
+  await userEvent.keyboard('{Home}');
+  expect([ui.contactsTab, $$('.contacts-tab[tabindex="0"]').length]).toEqual(['amis', 1]);
+});
+
+test('a sentence of the application keeps its direction after an Arabic name; people’s words have their own', () => {
+  contact(BEN, { name: 'مريم' });
+  chat('typing');
+  chat('words', {}, { text: 'مرحبا' });
+  app.typing.set('typing', new Map([[BEN, Date.now() + DAY]]));
+  ui.renderList();
+  const direction = (id: string) => getComputedStyle(row(id).querySelector('.row__line > span:last-child')!).direction;
+  expect([direction('typing'), direction('words')]).toEqual(['ltr', 'rtl']);
+});
+
+test('after a deletion the keyboard goes on from the list’s head', async () => {
+  const deleted = vi.spyOn(app, 'deleteChats').mockImplementation(async ids => ids.length);
+  chat('a');
+  $('#list-select-toggle')!.focus();
+  await userEvent.keyboard('{Enter}');
+  row('a').click();
+  $('#selection-delete')!.focus();
+  await userEvent.keyboard('{Enter}');
+  $('.modal .btn--danger')!.click();
+  await vi.waitFor(() => expect(document.activeElement?.id).toBe('list-select-toggle'));
+  deleted.mockRestore();
 });

@@ -1,6 +1,6 @@
 import { t } from '../../i18n/index.ts';
 import type { ChatView } from '../conversation/chat.ts';
-import { $, $$, avatar, closeTopModal, el, isDialogOpen, setChildren } from '../kit/dom.ts';
+import { $, $$, avatar, closeTopModal, el, isDialogOpen, setChildren, takeOver } from '../kit/dom.ts';
 import { CONTACTS_TABS } from './list-contacts.ts';
 import type { ContactsTab, Pane, Tab } from './types.ts';
 import type { Ui } from './ui.ts';
@@ -51,6 +51,7 @@ function revealContactsTab(): void {
 
 /** Shows a tab's list to someone who asks for it, also where a conversation covers it. */
 export function goToTab(ui: Ui, tab: Tab): void {
+  ui._opening = null; // a conversation that is still loading no longer covers it
   if (onePane.matches) ui.showPane('list');
   ui.setNav(tab);
 }
@@ -115,7 +116,7 @@ export async function openChat(ui: Ui, chatId: string, highlightId: string | nul
     const view = await ui._assurerChat();
     if (ui._opening !== ouverture) return;
     await view.open(chatId, highlightId);
-    if (ui._opening !== ouverture) return;
+    if (ui._opening && ui._opening !== ouverture) return;
     ui.activeChatId = view.chatId; // not the one asked for, which may be gone
   } finally {
     if (ui._opening === ouverture) {
@@ -151,25 +152,25 @@ export function renderWelcome(ui: Ui): void {
     .contactsList()
     .filter(contact => contact.added)
     .slice(0, RECENTS_MAX);
-  const focused = strip.contains(document.activeElement) && (document.activeElement as HTMLElement).dataset.id;
   strip.classList.toggle('hidden', !contacts.length);
-  const buttons = contacts.map(contact =>
+  const buttons = contacts.map(({ id, name, avatar: picture }) =>
     el(
       'button',
       {
         type: 'button',
         className: 'recent',
-        title: contact.name,
-        dataset: { id: contact.id },
-        on: { click: () => ui.openChatWithContact(contact.id) },
+        title: name,
+        dataset: { key: id },
+        on: { click: () => ui.openChatWithContact(id) },
       },
-      avatar(contact, 'avatar--row'),
-      el('span', { className: 'recent__name', dir: 'auto', text: contact.name }),
-      app.isOnline(contact.id) && el('span', { className: 'presence' }),
+      avatar({ id, name, avatar: picture }, 'avatar--row'),
+      el('span', { className: 'recent__name', dir: 'auto', text: name }),
+      app.isOnline(id) && el('span', { className: 'presence' }),
     ),
   );
-  setChildren(strip, buttons.length > 0 && el('p', { className: 'section-label', text: t('list.recentContacts') }), buttons);
-  if (focused) buttons.find(button => button.dataset.id === focused)?.focus();
+  const drawn = strip.cloneNode() as HTMLElement;
+  setChildren(drawn, buttons.length > 0 && el('p', { className: 'section-label', text: t('list.recentContacts') }), buttons);
+  takeOver(strip, drawn);
 }
 
 /** The conversation view, loaded on first need. */

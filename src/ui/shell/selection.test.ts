@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { App } from '../../core/store/store.ts';
 import type { Account, Chat } from '../../core/store/types.ts';
@@ -71,6 +71,23 @@ test('only a confirmed deletion deletes', async () => {
   expect([...app.chats.keys()]).toEqual(['dm_2', 'grp_3']);
   expect([ui.selectionMode, ui.selection.size]).toEqual([false, 0]);
   expect($('#toasts')!.textContent).toBe('Conversation supprimée');
+});
+
+test('when one of several deletions fails, the others are told and it stays selected', async () => {
+  const purge = app._purgerConversation.bind(app);
+  app._purgerConversation = async id => (id === 'dm_1' ? Promise.reject(new Error('disque')) : purge(id));
+  const fault = vi.spyOn(console, 'error').mockImplementation(() => {});
+  const told: unknown[] = [];
+  app.addEventListener('chats', ({ detail }) => told.push(detail));
+  startSelection(ui);
+  toggleSelectAll(ui);
+  const deletion = deleteSelection(ui);
+  answer('danger');
+  await deletion;
+  renderSelectionBar(ui);
+  expect([told, [...ui.selection]]).toEqual([[{ chatIds: ['dm_2', 'grp_3'], supprime: true }], ['dm_1']]);
+  expect($('#toasts')!.textContent).toBe('Action impossible.');
+  fault.mockRestore();
 });
 
 const menu = () => $('.chat-menu')!;

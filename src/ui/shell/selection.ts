@@ -29,11 +29,11 @@ export function startSelection(ui: Ui, chatId: string | null = null): void {
 /** Ends the selection. */
 export function exitSelection(ui: Ui): void {
   if (!ui.selectionMode) return;
-  const hadFocus = document.activeElement === $('#list-selection-close');
+  const hadFocus = document.activeElement?.matches('#list-selection-close, #selection-bar *');
   ui.selectionMode = false;
   ui.selection.clear();
   ui.renderList();
-  if (hadFocus) $('#list-select-toggle')?.focus();
+  if (hadFocus) $('#list-select-toggle')?.focus(); // the button pressed is out of sight now
 }
 
 /** Selects a conversation or leaves it out. */
@@ -63,9 +63,14 @@ export async function deleteSelection(ui: Ui): Promise<void> {
     danger: true,
   });
   if (!confirmed) return;
-  await ui.app.deleteChats(ids);
-  ui.selectionMode = false;
-  ui.selection.clear();
+  try {
+    await ui.app.deleteChats(ids);
+  } catch (error) {
+    console.error('[kelvo] suppression incomplète', error);
+    toast(t('group.err.inconnue'), 'error'); // what is left stays selected, for another try
+    return;
+  }
+  exitSelection(ui);
   ui.renderAll();
   toast(t(n === 1 ? 'toast.chatDeleted' : 'toast.chatsDeleted'), 'success');
 }

@@ -5,6 +5,7 @@ import { applyI18n, languageReady, setLanguage, t } from '../../i18n/index.ts';
 import { $, $$, avatar, isDialogOpen, onVisible, toast } from '../kit/dom.ts';
 import { applySettings } from './appearance.ts';
 import { newConversation } from './compose.ts';
+import { renewSearch } from './list-search.ts';
 import { FILE_LABELS } from './message-words.ts';
 import { goToTab, isChatInSight, onePane } from './navigation.ts';
 import { ONGLETS_LISTE } from './tabs.ts';
@@ -12,6 +13,7 @@ import type { Tab } from './types.ts';
 import type { Ui } from './ui.ts';
 
 const REDRAW_PAUSE = 100;
+const NOTICE_PAUSE = 1000;
 
 /** What a click on a fixed control does, by the control's id. */
 const CLICKS: Record<string, (ui: Ui) => unknown> = {
@@ -161,7 +163,8 @@ export function bindApp(ui: Ui): void {
       renderOwnAvatar(app);
     },
     profile: () => renderOwnAvatar(app),
-    chats() {
+    chats(detail) {
+      if (detail && 'supprime' in detail) renewSearch(ui);
       closeDeletedChat(ui);
       redrawList();
       redrawHeader();
@@ -172,6 +175,7 @@ export function bindApp(ui: Ui): void {
       redrawHeader();
     },
     message({ chatId, message }) {
+      renewSearch(ui, message);
       if (chatId === ui.activeChatId) {
         ui.chat?.renderMessages();
         if (message.senderId !== app.me?.id) readChat();
@@ -179,6 +183,7 @@ export function bindApp(ui: Ui): void {
       redrawList();
     },
     'message-update'({ message }) {
+      renewSearch(ui, message);
       ui.chat?.updateMessage(message);
       redrawList();
     },
@@ -187,6 +192,7 @@ export function bindApp(ui: Ui): void {
       redrawList();
     },
     'messages-purges'({ chatId }) {
+      renewSearch(ui);
       if (chatId === ui.activeChatId) ui.chat?.renderMessages();
       redrawList();
     },
@@ -222,7 +228,7 @@ export function bindApp(ui: Ui): void {
       applyI18n();
       ui.renderAll();
     },
-    notify: ({ chatId, message }) => announce(ui, chatId, message),
+    notify: announcer(ui),
     toast({ level, code, params }) {
       const key = code.includes('.') ? code : `toast.${code}`;
       const text = t(key, params);
@@ -250,6 +256,26 @@ function renderOwnAvatar({ me }: App): void {
   const picture = avatar(me, 'avatar--rail');
   picture.id = 'rail-avatar';
   $('#rail-avatar')?.replaceWith(picture);
+}
+
+/** Tells of new messages, of each conversation once a second: after an absence hundreds arrive together, and the newest counts. */
+function announcer(ui: Ui): (detail: AppEvents['notify']) => void {
+  /** The conversations told of within the last second, with the newest message that came since. */
+  const recent = new Map<string, Message | null>();
+  const tell = (chatId: string, message: Message) => {
+    announce(ui, chatId, message);
+    recent.set(chatId, null);
+    setTimeout(() => {
+      const newest = recent.get(chatId);
+      recent.delete(chatId);
+      // What was read or deleted meanwhile is no news
+      if (newest && !newest.deleted && ui.app.chats.get(chatId)?.unread) tell(chatId, newest);
+    }, NOTICE_PAUSE);
+  };
+  return ({ chatId, message }) => {
+    if (recent.has(chatId)) recent.set(chatId, message);
+    else tell(chatId, message);
+  };
 }
 
 /** Tells of a new message: as a notice of the system, and with a tone unless the conversation is muted. */

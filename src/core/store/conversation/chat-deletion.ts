@@ -16,8 +16,11 @@ export async function deleteChat(app: App, chatId: ChatId): Promise<boolean> {
 
 export async function deleteChats(app: App, chatIds: ChatId[]): Promise<number> {
   const known = [...new Set(chatIds)].filter(chatId => app.chats.has(chatId));
-  for (const chatId of known) await app._purgerConversation(chatId);
-  if (known.length) app._announce('chats', { chatIds: known, supprime: true });
+  const failures: unknown[] = [];
+  for (const chatId of known) await app._purgerConversation(chatId).catch(error => failures.push(error));
+  const deleted = known.filter(chatId => !app.chats.has(chatId));
+  if (deleted.length) app._announce('chats', { chatIds: deleted, supprime: true });
+  if (failures.length) throw failures[0];
   return known.length;
 }
 

@@ -64,6 +64,19 @@ test('what has outlived its time goes with its file, its pin and its preview; ol
   expect(await app._purgerEphemeres()).toBe(0);
 });
 
+test('unread messages that have disappeared are no longer counted', async () => {
+  for (const [id, age] of [
+    ['lu', 4],
+    ['a', 3],
+    ['b', 2],
+    ['c', 0],
+  ] as const)
+    await write(id, age * DAY);
+  await write('moi', 0, { senderId: ANA });
+  Object.assign(chat, { ephemere: { duree: DAY, depuis: Date.now() - 5 * DAY }, unread: 3 });
+  expect([await app._purgerEphemeres(), chat.unread]).toEqual([3, 1]);
+});
+
 test('a choice starts a window now, is noted, and is sent once to each side', async () => {
   await write('ancien', 9 * DAY);
   const before = Date.now();

@@ -1,4 +1,4 @@
-import { db } from '../../transport/db.ts';
+import { db, STORES } from '../../transport/db.ts';
 import { type ChatId, T, type UserId } from '../../transport/protocol.ts';
 import { dateSetting, settingHolds } from '../chats.ts';
 import { SKEW_MAX } from '../clocks.ts';
@@ -10,7 +10,7 @@ import { sharedChat } from '../mail/reception.ts';
 import { previewOf } from '../messages.ts';
 import { nomDe } from '../people/contacts.ts';
 import type { App } from '../store.ts';
-import type { Chat, EphemeralBody } from '../types.ts';
+import type { Chat, EphemeralBody, Message } from '../types.ts';
 import { pinsOf, setPins } from './pins.ts';
 
 const BACKOFF_MAX = 7 * 86_400_000;
@@ -92,11 +92,16 @@ async function purger(app: App, chat: Chat, maintenant: number): Promise<number>
   if (expired.length) messages.splice(messages.indexOf(expired[0]!), expired.length);
 
   const vanished = new Set<string>();
+  let received = 0;
   const range = IDBKeyRange.bound([chat.id, debut], [chat.id, fin]);
-  const fichiers = await deleteMessages('chatTs', range, ({ id }) => vanished.add(id));
+  const fichiers = await deleteMessages('chatTs', range, message => {
+    vanished.add(message.id);
+    if (isReceived(app, message)) received += 1;
+  });
   if (!vanished.size) return 0;
   await deleteFiles(app, fichiers, 'pièce jointe éphémère');
   const [dernier] = await db.lastMessages(chat.id, 1);
+  const unreadGone = chat.unread ? Math.min(received, chat.unread - (await receivedAfter(app, chat.id, fin))) : 0;
   if (app.chats.get(chat.id) !== chat) return vanished.size; // deleted meanwhile
 
   const epingles = pinsOf(app, chat);
@@ -107,7 +112,16 @@ async function purger(app: App, chat: Chat, maintenant: number): Promise<number>
     chat.lastMessage = dernier ? previewOf(dernier) : null;
     if (!dernier) chat.unread = 0;
   }
+  if (unreadGone > 0) chat.unread = Math.max(0, chat.unread - unreadGone);
   await app._persistChat(chat);
   app._announce('messages-purges', { chatId: chat.id, n: vanished.size });
   return vanished.size;
+}
+
+const isReceived = (app: App, { senderId, system }: Message) => senderId !== app.me?.id && !system;
+
+/** How many received messages are newer: the unread ones are the newest of them all. */
+async function receivedAfter(app: App, chatId: ChatId, ts: number): Promise<number> {
+  const later = IDBKeyRange.bound([chatId, ts], [chatId, Number.MAX_SAFE_INTEGER], true);
+  return (await db.range(STORES.MESSAGES, 'chatTs', later)).filter(message => isReceived(app, message)).length;
 }
