@@ -1,10 +1,10 @@
 import { installLog, type LogTools } from './core/native/log.ts';
-import { carriesInvite, type LienEntrant, lireInvitation, secretAppairage } from './core/shell/liens.ts';
+import { carriesInvite, type IncomingLink, readInvitation, secretAppairage } from './core/shell/liens.ts';
 import { App } from './core/store/store.ts';
 import type { ApiError } from './core/transport/net.ts';
 import { APP_BUILD } from './core/transport/protocol.ts';
 import { applyI18n, languageReady, setLanguage, t } from './i18n/index.ts';
-import { contexte } from './ui/account/context.ts';
+import { context } from './ui/account/context.ts';
 import { verifierConditions } from './ui/account/legal.ts';
 import { showInsecureContext, showLimitation, showRemoval, showSuspension } from './ui/account/notices.ts';
 import { toast } from './ui/kit/dom.ts';
@@ -28,8 +28,8 @@ const PERMISSION_DELAY = 4000;
 const UNREACHABLE_PAUSE = 10_000;
 
 const app = new App();
-contexte.app = app;
-contexte.boot = boot;
+context.app = app;
+context.boot = boot;
 
 // A screen that was not needed until now can't be fetched. Each redraw asks for it again; the person hears of it now and then.
 let toldAt = Number.NEGATIVE_INFINITY;
@@ -107,7 +107,7 @@ async function boot(): Promise<Ui> {
   }
 
   kelvo.traiterLienEntrant = fragment => {
-    const link = lireInvitation(fragment, app.me!.id);
+    const link = readInvitation(fragment, app.me!.id);
     if (link) setTimeout(follow, LINK_DELAY, ui, link);
     return true;
   };
@@ -123,7 +123,7 @@ function cleanAddress(): void {
   history.replaceState(history.state, '', location.pathname);
 }
 
-async function follow(ui: Ui, link: LienEntrant): Promise<void> {
+async function follow(ui: Ui, link: IncomingLink): Promise<void> {
   if (link.action === 'contact') {
     ui.openAddContact(link.id);
     return;

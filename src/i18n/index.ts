@@ -10,18 +10,18 @@ import { fr as profiles } from './profiles.ts';
 import { fr as shell } from './shell.ts';
 import { fr as study } from './study.ts';
 
-export type Langue = 'fr' | 'en';
+export type Language = 'fr' | 'en';
 
 const ROOMS = [shell, account, conversation, groups, calls, profiles, media, coordination, study, extras, documents];
 
 /** French is always there, English once it has been chosen: the first screen carries one language. */
-export const STRINGS: Record<Langue, Map<string, string>> = {
+export const STRINGS: Record<Language, Map<string, string>> = {
   fr: new Map(ROOMS.flatMap(room => Object.entries<string>(room))),
   en: new Map(),
 };
 
-let current: Langue = 'fr';
-let chosen: Langue = 'fr';
+let current: Language = 'fr';
+let chosen: Language = 'fr';
 let arrival = Promise.resolve();
 
 /** The text of a key in the current language, else in French, else the key itself. */
@@ -35,7 +35,7 @@ export function t(key: string, params: Record<string, string | number> = {}): st
  * Makes a language current, at once or as soon as its texts are loaded; an unknown one becomes French. The caller redraws what it
  * has already built, after `languageReady`.
  */
-export function setLanguage(code?: string | null): Langue {
+export function setLanguage(code?: string | null): Language {
   chosen = code === 'en' ? 'en' : 'fr';
   arrival = STRINGS[chosen].size ? Promise.resolve() : loadEnglish();
   if (STRINGS[chosen].size) speak(chosen);
@@ -45,7 +45,7 @@ export function setLanguage(code?: string | null): Langue {
 /** Waits for the texts of the language chosen last. Where they can't be had, the page keeps its language. */
 export const languageReady = (): Promise<void> => arrival;
 
-function speak(language: Langue): void {
+function speak(language: Language): void {
   current = language;
   document.documentElement.lang = language;
 }
@@ -60,7 +60,7 @@ async function loadEnglish(): Promise<void> {
   if (chosen === 'en') speak('en');
 }
 
-export function getLanguage(): Langue {
+export function getLanguage(): Language {
   return current;
 }
 

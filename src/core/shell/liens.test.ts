@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { lireInvitation, secretAppairage } from './liens.ts';
+import { readInvitation, secretAppairage } from './liens.ts';
 
 const moi = 'kl-ABCD-2345';
 const groupe = { action: 'groupe', groupId: 'grp_1', inviterId: 'KL-WXYZ-6789', jeton: null };
@@ -16,7 +16,7 @@ test.each([
   ['#join=grp_1', null],
   ['#join=%', null],
   ['#welcome', null],
-])('%s', (fragment, expected) => expect(lireInvitation(fragment, moi)).toEqual(expected));
+])('%s', (fragment, expected) => expect(readInvitation(fragment, moi)).toEqual(expected));
 
 test('a pairing secret has 40 to 64 characters', () => {
   expect(secretAppairage(`#pair=${'a'.repeat(39)}`)).toBeNull();

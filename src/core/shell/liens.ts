@@ -1,7 +1,7 @@
 // What a link opened on this device asks for, in the fragment of its address. The scanner reads codes with a grammar of its own.
 import { normalizeKelvoId, type UserId } from '../transport/protocol.ts';
 
-export type LienEntrant =
+export type IncomingLink =
   /** `id` as it was sent: the person sees it again in that form. */
   { action: 'contact'; id: string } | { action: 'groupe'; groupId: string; inviterId: string; jeton: string | null };
 
@@ -16,24 +16,24 @@ export function carriesInvite(fragment: string): boolean {
 }
 
 /** Null for a key that is not there, and the empty text for a value that cannot be read. */
-function valeur(fragment: string, cle: 'add' | 'join'): string | null {
-  const [, brute] = new RegExp(`${cle}=([^&]*)`, 'i').exec(fragment) ?? [];
-  if (brute === undefined) return null;
+function valueIn(fragment: string, key: 'add' | 'join'): string | null {
+  const [, raw] = new RegExp(`${key}=([^&]*)`, 'i').exec(fragment) ?? [];
+  if (raw === undefined) return null;
   try {
-    return decodeURIComponent(brute);
+    return decodeURIComponent(raw);
   } catch {
     return '';
   }
 }
 
-/** The invitation that a fragment holds for the account `moi`, or null. */
-export function lireInvitation(fragment: string, moi: UserId): LienEntrant | null {
-  const contact = valeur(fragment, 'add');
+/** The invitation that a fragment holds for the account `self`, or null. */
+export function readInvitation(fragment: string, self: UserId): IncomingLink | null {
+  const contact = valueIn(fragment, 'add');
   if (contact !== null) {
     const id = normalizeKelvoId(contact);
-    return id && id.toLowerCase() !== moi.toLowerCase() ? { action: 'contact', id: contact } : null;
+    return id && id.toLowerCase() !== self.toLowerCase() ? { action: 'contact', id: contact } : null;
   }
-  const invitation = valeur(fragment, 'join') ?? '';
+  const invitation = valueIn(fragment, 'join') ?? '';
   const [groupId, inviterId, ...signature] = invitation.split('.');
   if (!groupId || !inviterId) return null;
   const jeton = signature.length ? invitation : null;

@@ -5,7 +5,7 @@ import mentions from '../../../legal/mentions.html?raw';
 import { LEGAL_DATE, LEGAL_DOCUMENTS, LEGAL_VERSION } from '../../core/account/legal.ts';
 import { App } from '../../core/store/store.ts';
 import { $, $$, closeTopModal, el } from '../kit/dom.ts';
-import { contexte } from './context.ts';
+import { context } from './context.ts';
 import { cablerLiensLegaux, openLegal, verifierConditions } from './legal.ts';
 
 const PAGES: Record<string, string> = { cgu, confidentialite, mentions };
@@ -58,7 +58,7 @@ test('a link wired twice opens one viewer and leaves the page where it is', asyn
 
 test('new terms stay on the screen until their acceptance is recorded', async () => {
   const app = new App();
-  contexte.app = app;
+  context.app = app;
   app.legal = { termsVersion: '1.2' };
   vi.spyOn(app, 'chargerLegal').mockResolvedValue({ legal: null, terms: null });
   vi.spyOn(console, 'warn').mockImplementation(() => {});

@@ -1,7 +1,7 @@
 import { dateLegale, LEGAL_DOCUMENTS, LEGAL_VERSION, type LegalDocument, urlLegal } from '../../core/account/legal.ts';
 import { t } from '../../i18n/index.ts';
 import { $, $$, el, type ModalHandle, openModal, toast } from '../kit/dom.ts';
-import { contexte } from './context.ts';
+import { context } from './context.ts';
 
 const TITRES: Record<LegalDocument, string> = {
   cgu: 'legal.cgu',
@@ -61,7 +61,7 @@ export function cablerLiensLegaux(racine: ParentNode = document): void {
 
 /** Asks for the acceptance of the terms in force when the account has not given it. Never rejects. */
 export async function verifierConditions(): Promise<void> {
-  const { app } = contexte;
+  const { app } = context;
   try {
     await app.chargerLegal();
   } catch (error) {

@@ -1,14 +1,14 @@
 // The entry screen of a device without an account. Its markup stands in the page; this fills what depends on the server and wires it.
 import { LEGAL_VERSION } from '../../core/account/legal.ts';
 import { nativeDisponible } from '../../core/native/native.ts';
-import { applyI18n, type Langue, languageReady, setLanguage, t } from '../../i18n/index.ts';
+import { applyI18n, type Language, languageReady, setLanguage, t } from '../../i18n/index.ts';
 import { $, $$, moveThroughTabs, pressOne, toast } from '../kit/dom.ts';
 import { type AvatarPicker, avatarPicker } from '../profiles/avatar.ts';
 import { setPublicOrigin } from '../shell/origin.ts';
 import type { ApkInfo, PublicConfig } from '../shell/types.ts';
-import { contexte } from './context.ts';
+import { context } from './context.ts';
 import { cablerLiensLegaux, ligneVersionLegale } from './legal.ts';
-import { errorText, installer, OFFLINE, occuper } from './operation.ts';
+import { errorText, installWithConsent, OFFLINE, whileBusy } from './operation.ts';
 import { describeRestoreFile, wireRestore } from './restore.ts';
 import { revealIdentity } from './reveal.ts';
 
@@ -65,7 +65,7 @@ export async function refreshServerState(): Promise<void> {
   paintServerState();
   try {
     const config: PublicConfig = await readFresh('/api/config');
-    contexte.app.publicConfig = config;
+    context.app.publicConfig = config;
     setPublicOrigin(config.publicUrl);
     Object.assign(server, { state: config.registration === 'invite' ? 'invite' : 'ok', version: config.version ?? null });
   } catch {
@@ -95,11 +95,11 @@ export function paintServerState(): void {
 function wireLanguageToggle(): void {
   const toggle = $('#onboarding-lang');
   if (!toggle) return;
-  const { app } = contexte;
+  const { app } = context;
   const paint = () => pressOne($$('button', toggle), button => button.dataset.lang === app.settings.language);
   paint();
   toggle.addEventListener('click', async event => {
-    const language = (event.target as Element).closest<HTMLElement>('[data-lang]')?.dataset.lang as Langue | undefined;
+    const language = (event.target as Element).closest<HTMLElement>('[data-lang]')?.dataset.lang as Language | undefined;
     if (!language || language === app.settings.language) return;
     // Not written, it still holds for this page.
     await app.saveSettings({ language }).catch(() => {});
@@ -134,7 +134,7 @@ function refuse(box: HTMLInputElement, key: string): void {
 }
 
 async function create(): Promise<void> {
-  const { app } = contexte;
+  const { app } = context;
   const [age, terms] = [field('create-age'), field('create-terms')];
   if (!age.checked) return refuse(age, 'onboarding.errAge');
   if (!terms.checked) return refuse(terms, 'onboarding.errTerms');
@@ -146,9 +146,9 @@ async function create(): Promise<void> {
     age18: true as const,
     termsVersion: (app.publicConfig as PublicConfig | null)?.legal?.termsVersion || LEGAL_VERSION,
   };
-  await occuper($<HTMLButtonElement>('#btn-create')!, 'onboarding.working', async () => {
+  await whileBusy($<HTMLButtonElement>('#btn-create')!, 'onboarding.working', async () => {
     try {
-      if (!(await installer(consent => app.createAccount({ ...account, ...consent })))) return;
+      if (!(await installWithConsent(consent => app.createAccount({ ...account, ...consent })))) return;
       revealIdentity(app.me!);
       toast(t('toast.accountCreated'), 'success');
     } catch (error) {

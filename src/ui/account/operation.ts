@@ -9,7 +9,7 @@ export const errorText = (error: unknown): string => String((error as Error | nu
  * Runs one operation of the entry screen. Its button shows the working label, and nothing else can be started meanwhile:
  * two ways in at once would start the application twice, and a recovery code must not be left before it is shown.
  */
-export async function occuper(button: HTMLButtonElement, working: string, operation: () => Promise<unknown>): Promise<void> {
+export async function whileBusy(button: HTMLButtonElement, working: string, operation: () => Promise<unknown>): Promise<void> {
   const controls = $$<HTMLButtonElement>('#onboarding :is(.btn, [role="tab"]):not(:disabled)');
   const hadFocus = document.activeElement === button;
   const label = button.dataset.i18n!;
@@ -33,7 +33,7 @@ export async function occuper(button: HTMLButtonElement, working: string, operat
  * Brings an account onto this device. Where another account has left its records, the person decides whether they are erased;
  * without that consent nothing is installed, and the answer is false.
  */
-export async function installer(install: (consent: { effacer: boolean }) => Promise<unknown>): Promise<boolean> {
+export async function installWithConsent(install: (consent: { effacer: boolean }) => Promise<unknown>): Promise<boolean> {
   try {
     await install({ effacer: false });
     return true;

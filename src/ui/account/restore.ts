@@ -1,8 +1,8 @@
 // The tab of the entry screen that brings an existing account onto this device.
 import { applyI18n, t } from '../../i18n/index.ts';
 import { $, toast } from '../kit/dom.ts';
-import { contexte } from './context.ts';
-import { errorText, installer, OFFLINE, occuper } from './operation.ts';
+import { context } from './context.ts';
+import { errorText, installWithConsent, OFFLINE, whileBusy } from './operation.ts';
 
 /** A history archive can weigh megabytes; its kind stands at its beginning. */
 const HEAD = 1024;
@@ -80,7 +80,7 @@ async function restoreFromFile(): Promise<void> {
   if (!password) return missing('restore-password', 'onboarding.errNoPassword');
   const inviteCode = field('restore-invite').value.trim();
   await restore($('#form-restore [type="submit"]')!, 'onboarding.reading', async consent =>
-    contexte.app.restoreBackup(JSON.parse(await file.text()), password, inviteCode, consent),
+    context.app.restoreBackup(JSON.parse(await file.text()), password, inviteCode, consent),
   );
 }
 
@@ -91,14 +91,14 @@ async function restoreFromVault(): Promise<void> {
   if (!password) return missing('restore-password', 'onboarding.errNoPassword');
   const inviteCode = field('restore-invite').value.trim();
   await restore($('#btn-vault-restore')!, 'onboarding.vaultOpening', consent =>
-    contexte.app.restoreFromVault(code, password, inviteCode, consent),
+    context.app.restoreFromVault(code, password, inviteCode, consent),
   );
 }
 
 async function restore(button: HTMLButtonElement, working: string, open: Opening): Promise<void> {
-  await occuper(button, working, async () => {
+  await whileBusy(button, working, async () => {
     try {
-      if (await installer(consent => replace(open, consent))) await apresRestauration();
+      if (await installWithConsent(consent => replace(open, consent))) await apresRestauration();
     } catch (error) {
       console.warn('[kelvo] restauration impossible', error);
       toast(restoreMessage(error), 'error', 9000);
@@ -108,14 +108,14 @@ async function restore(button: HTMLButtonElement, working: string, open: Opening
 
 /** An account that an earlier attempt installed but could not sign in gives way to another, but only to one that opens. */
 async function replace(open: Opening, consent: { effacer: boolean }): Promise<unknown> {
-  const { app } = contexte;
+  const { app } = context;
   if (app.me && consent.effacer) await app.logout(); // the other has opened, or nobody would have been asked
   return open(consent);
 }
 
 /** How every road ends once the account is on the device: it signs in, and the application starts. */
 async function apresRestauration(): Promise<void> {
-  const { app, boot } = contexte;
+  const { app, boot } = context;
   await app.login();
   await boot();
   if (app.recreatedFrom) {

@@ -2,9 +2,9 @@ import type { Account } from '../../core/store/types.ts';
 import { newRecoveryCode } from '../../core/transport/crypto.ts';
 import { t } from '../../i18n/index.ts';
 import { $, avatar, toast } from '../kit/dom.ts';
-import { contexte } from './context.ts';
+import { context } from './context.ts';
 import { chosenPassword, saveKeyFile } from './key-backup.ts';
-import { errorText, occuper } from './operation.ts';
+import { errorText, whileBusy } from './operation.ts';
 
 /** Shows a new account its id and the two ways to keep its keys, in place of the forms. */
 export function revealIdentity(account: Account): void {
@@ -27,7 +27,7 @@ export function revealIdentity(account: Account): void {
   wire('btn-save-vault', deposit);
   wire('btn-start', () => {
     $<HTMLButtonElement>('#btn-start')!.disabled = true;
-    void contexte.boot();
+    void context.boot();
   });
 }
 
@@ -46,17 +46,17 @@ const password = () => chosenPassword($<HTMLInputElement>('#backup-password')!);
 async function download(): Promise<void> {
   const chosen = password();
   if (chosen === null) return;
-  await saveKeyFile(contexte.app, chosen);
+  await saveKeyFile(context.app, chosen);
   toast(t('toast.backupDownloaded'), 'success', 6000);
 }
 
 async function deposit(): Promise<void> {
   const chosen = password();
   if (chosen === null) return;
-  await occuper($<HTMLButtonElement>('#btn-save-vault')!, 'onboarding.vaultSaving', async () => {
+  await whileBusy($<HTMLButtonElement>('#btn-save-vault')!, 'onboarding.vaultSaving', async () => {
     const recoveryCode = newRecoveryCode();
     try {
-      await contexte.app.saveVault(chosen, { recoveryCode });
+      await context.app.saveVault(chosen, { recoveryCode });
     } catch (error) {
       console.warn('[kelvo] dépôt du coffre impossible', error);
       toast(t('onboarding.errVault', { msg: errorText(error) }), 'error', 9000);

@@ -1,6 +1,6 @@
 import { formaterPoignee } from '../../core/store/poignee.ts';
 import type { Settings } from '../../core/store/types.ts';
-import { type Langue, t } from '../../i18n/index.ts';
+import { type Language, t } from '../../i18n/index.ts';
 import { $, confirmDialog, el, icon, openModal, pressOne, promptDialog, toast } from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
 import { toggle } from './controls.ts';
@@ -10,7 +10,7 @@ const THEMES: readonly { value: Settings['theme']; icon: string }[] = [
   { value: 'dark', icon: 'moon' },
   { value: 'system', icon: 'settings' },
 ];
-const LANGUAGES: readonly { value: Langue; name: string }[] = [
+const LANGUAGES: readonly { value: Language; name: string }[] = [
   { value: 'fr', name: '🇫🇷  Français' },
   { value: 'en', name: '🇬🇧  English' },
 ];
@@ -33,7 +33,7 @@ export function openSettingsModal(ui: Ui, _section = 'appearance'): void {
       {},
       section(t('handle.section'), handle(ui, reopen)),
       section('Apparence', themes(ui)),
-      section('Langue', languages(ui)),
+      section('Language', languages(ui)),
       section(
         'Confort',
         el(
@@ -77,7 +77,7 @@ function themes(ui: Ui): HTMLElement {
 
 function languages(ui: Ui): HTMLElement {
   const { language } = ui.app.settings;
-  const change = ({ target }: Event) => ui.setLanguage((target as HTMLSelectElement).value as Langue);
+  const change = ({ target }: Event) => ui.setLanguage((target as HTMLSelectElement).value as Language);
   const list = el(
     'select',
     { 'aria-label': t('settings.language'), on: { change } },

@@ -1,6 +1,6 @@
 import { t } from '../../i18n/index.ts';
 import { el, icon, openModal, toast } from '../kit/dom.ts';
-import { borner, encoderAvatar, type Square } from './image-avatar.ts';
+import { borner, encodeAvatar, type Square } from './image-avatar.ts';
 
 const AVATAR_FILE_MAX = 20 * 1024 * 1024;
 const SHARP_FROM = 512;
@@ -192,7 +192,7 @@ function openCrop(file: File, resolve: (dataUrl: string | null) => void): void {
         label: t('avatar.use'),
         className: 'btn--primary',
         onClick: async () => {
-          if (photo) return settle(await encoderAvatar(photo, visiblePart(photo)));
+          if (photo) return settle(await encodeAvatar(photo, visiblePart(photo)));
           toast(t('avatar.notReady'));
           return false;
         },

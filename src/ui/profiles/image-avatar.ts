@@ -64,7 +64,7 @@ async function encodeShort(canvas: HTMLCanvasElement): Promise<string> {
 }
 
 /** The avatar cut out of a photo. The photo may be released as soon as this has been called. */
-export async function encoderAvatar(photo: ImageBitmap, part: Square): Promise<string> {
+export async function encodeAvatar(photo: ImageBitmap, part: Square): Promise<string> {
   const canvas = square(photo, sideFor(part.side), part);
   const dataUrl = await encodeShort(canvas);
   if (dataUrl.length <= AVATAR_MAX_CHARS) return dataUrl;

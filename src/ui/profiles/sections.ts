@@ -15,9 +15,9 @@ const choices = <V extends string>(prefix: string, values: readonly V[]) =>
   values.map(value => ({ value, label: t(`${prefix}.${value}`) }));
 
 /** The page from top to bottom. */
-export const RUBRIQUES: readonly { titre: string; rows: readonly Row[] }[] = [
+export const SECTIONS: readonly { title: string; rows: readonly Row[] }[] = [
   {
-    titre: 'settings.appearance',
+    title: 'settings.appearance',
     rows: [
       ui =>
         row({ icon: 'sun', label: 'settings.theme', value: t(`settings.theme.${ui.app.settings.theme}`) }, () =>
@@ -42,7 +42,7 @@ export const RUBRIQUES: readonly { titre: string; rows: readonly Row[] }[] = [
     ],
   },
   {
-    titre: 'settings.group.chat',
+    title: 'settings.group.chat',
     rows: [
       ui => toggle(ui, 'sendOnEnter', { icon: 'send', label: 'settings.sendOnEnter' }),
       ui =>
@@ -52,7 +52,7 @@ export const RUBRIQUES: readonly { titre: string; rows: readonly Row[] }[] = [
     ],
   },
   {
-    titre: 'settings.notifications',
+    title: 'settings.notifications',
     rows: [
       ui => toggle(ui, 'notifications', { icon: 'bell', label: 'settings.notificationsOn' }),
       permission,
@@ -60,14 +60,14 @@ export const RUBRIQUES: readonly { titre: string; rows: readonly Row[] }[] = [
     ],
   },
   {
-    titre: 'settings.group.privacy',
+    title: 'settings.group.privacy',
     rows: [
       ui => toggle(ui, 'readReceipts', { icon: 'checks', label: 'settings.receipts', hint: t('settings.receiptsHint') }),
       ui => toggle(ui, 'typingIndicators', { icon: 'edit', label: 'settings.typing' }),
     ],
   },
   {
-    titre: 'settings.group.data',
+    title: 'settings.group.data',
     rows: [
       ui =>
         choiceRow(
@@ -80,7 +80,7 @@ export const RUBRIQUES: readonly { titre: string; rows: readonly Row[] }[] = [
     ],
   },
   {
-    titre: 'settings.group.legal',
+    title: 'settings.group.legal',
     rows: [
       acceptedTerms,
       () => row({ icon: 'file', label: 'legal.cgu' }, () => openLegal('cgu')),
@@ -89,7 +89,7 @@ export const RUBRIQUES: readonly { titre: string; rows: readonly Row[] }[] = [
     ],
   },
   {
-    titre: 'settings.group.account',
+    title: 'settings.group.account',
     rows: [
       ui =>
         row({ icon: 'lock', label: 'settings.revokeOtherDevices', hint: t('settings.revokeOtherDevicesHint') }, () =>
@@ -102,7 +102,7 @@ export const RUBRIQUES: readonly { titre: string; rows: readonly Row[] }[] = [
     ],
   },
   {
-    titre: 'settings.group.status',
+    title: 'settings.group.status',
     rows: [
       ({ app }) => row({ icon: 'chat', label: 'settings.relay', value: app.status }),
       ui => row({ icon: 'contacts', label: 'settings.p2p', value: String(directLinks(ui)) }),
@@ -111,14 +111,14 @@ export const RUBRIQUES: readonly { titre: string; rows: readonly Row[] }[] = [
     ],
   },
   {
-    titre: 'settings.account',
+    title: 'settings.account',
     rows: [
       ui => row({ icon: 'contacts', label: 'settings.myId', hint: ui.app.me!.id }, () => ui.copyMyId()),
       ui => row({ icon: 'logout', label: 'settings.logout', danger: true }, () => ui.logout()),
       ui => row({ icon: 'trash', label: 'settings.wipe', danger: true }, () => ui.wipeAll()),
     ],
   },
-  { titre: 'settings.group.app', rows: [androidApp] },
+  { title: 'settings.group.app', rows: [androidApp] },
 ];
 
 /** The switch alone would stay on while the platform refuses every notification. */

@@ -3,7 +3,7 @@ import { t } from '../../i18n/index.ts';
 import { $, $$, avatar, button, el, icon, onEscape, takeOver } from '../kit/dom.ts';
 import { requestRow } from '../shell/list-contacts.ts';
 import type { Ui } from '../shell/ui.ts';
-import { RUBRIQUES } from './sections.ts';
+import { SECTIONS } from './sections.ts';
 
 export { segmentedControl, switchControl } from './controls.ts';
 
@@ -38,10 +38,10 @@ function page(ui: Ui, isSearching: boolean): HTMLElement {
     },
     head(ui, isSearching),
     profile(ui),
-    RUBRIQUES.map(({ titre, rows }) =>
+    SECTIONS.map(({ title, rows }) =>
       group(
-        titre,
-        rows.map(ligne => ligne(ui)),
+        title,
+        rows.map(draw => draw(ui)),
       ),
     ),
     group('list.requests', requests),

@@ -1,5 +1,5 @@
 import type { Settings } from '../../core/store/types.ts';
-import { type Langue, t } from '../../i18n/index.ts';
+import { type Language, t } from '../../i18n/index.ts';
 import { $, toast } from '../kit/dom.ts';
 import { appliquerAccent } from './themes.ts';
 import type { Ui } from './ui.ts';
@@ -37,7 +37,7 @@ async function mayNotify(): Promise<boolean> {
 }
 
 /** Changes the language. */
-export function setLanguage(ui: Ui, code: Langue): void {
+export function setLanguage(ui: Ui, code: Language): void {
   void ui.setSetting('language', code);
 }
 

@@ -1,6 +1,6 @@
 import { t } from '../../i18n/index.ts';
 import type { ChatView } from '../conversation/chat.ts';
-import { $, $$, avatar, closeTopModal, el, isDialogOpen, setChildren, takeOver } from '../kit/dom.ts';
+import { $, $$, avatar, closeTopModal, el, isDialogOpen, redraw } from '../kit/dom.ts';
 import { CONTACTS_TABS } from './list-contacts.ts';
 import type { ContactsTab, Pane, Tab } from './types.ts';
 import type { Ui } from './ui.ts';
@@ -107,19 +107,19 @@ export function _syncActiveChat(ui: Ui): void {
 
 /** Opens a conversation, at a message when one is named. Of two that overlap, the one asked for last stays. */
 export async function openChat(ui: Ui, chatId: string, highlightId: string | null = null): Promise<void> {
-  const ouverture = Symbol(chatId);
-  ui._opening = ouverture;
+  const opening = Symbol(chatId);
+  ui._opening = opening;
   try {
     ui.exitSelection();
     if (ui.nav !== 'chats') ui.setNav('chats');
     else if (!$('#list-search-bar')?.classList.contains('hidden')) ui.setListSearchOpen(false);
     const view = await ui._assurerChat();
-    if (ui._opening !== ouverture) return;
+    if (ui._opening !== opening) return;
     await view.open(chatId, highlightId);
-    if (ui._opening && ui._opening !== ouverture) return;
+    if (ui._opening && ui._opening !== opening) return;
     ui.activeChatId = view.chatId; // not the one asked for, which may be gone
   } finally {
-    if (ui._opening === ouverture) {
+    if (ui._opening === opening) {
       ui._opening = null;
       ui._syncActiveChat();
     }
@@ -168,9 +168,7 @@ export function renderWelcome(ui: Ui): void {
       app.isOnline(id) && el('span', { className: 'presence' }),
     ),
   );
-  const drawn = strip.cloneNode() as HTMLElement;
-  setChildren(drawn, buttons.length > 0 && el('p', { className: 'section-label', text: t('list.recentContacts') }), buttons);
-  takeOver(strip, drawn);
+  redraw(strip, buttons.length > 0 && el('p', { className: 'section-label', text: t('list.recentContacts') }), buttons);
 }
 
 /** The conversation view, loaded on first need. */

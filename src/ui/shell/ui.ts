@@ -1,6 +1,6 @@
 import type { App } from '../../core/store/store.ts';
 import type { Chat, Message, Settings } from '../../core/store/types.ts';
-import type { Langue } from '../../i18n/index.ts';
+import type { Language } from '../../i18n/index.ts';
 import type { ChatView } from '../conversation/chat.ts';
 import { $ } from '../kit/dom.ts';
 import * as actions from './actions.ts';
@@ -251,7 +251,7 @@ export class Ui {
   }
 
   /** Changes the language. */
-  setLanguage(code: Langue): void {
+  setLanguage(code: Language): void {
     appearance.setLanguage(this, code);
   }
 
