@@ -1,4 +1,4 @@
-import { T, type UserId } from '../../transport/protocol.ts';
+import { type EnvelopeType, T, type UserId } from '../../transport/protocol.ts';
 import { AHEAD_MAX, SKEW_MAX } from '../clocks.ts';
 import type { App } from '../store.ts';
 import type { Contact, ContactAcceptBody, ContactEndBody, ContactRequestBody } from '../types.ts';
@@ -87,11 +87,8 @@ export async function acceptContact(app: App, id: UserId): Promise<Contact> {
   return contact;
 }
 
-export async function rejectContact(app: App, id: UserId): Promise<void> {
-  await app._emit(id, T.CONTACT_REJECT, { kind: 'contact-reject' });
-  // The server forgets an own request too, or the other could still accept it and stand in the account's list.
-  await tellServer(app, '/api/contacts', { id, action: 'remove' });
-  await app._deleteContact(id);
+export function rejectContact(app: App, id: UserId): Promise<void> {
+  return part(app, id, T.CONTACT_REJECT, { kind: 'contact-reject' });
 }
 
 export async function cancelContactRequest(app: App, id: UserId): Promise<void> {
@@ -99,10 +96,23 @@ export async function cancelContactRequest(app: App, id: UserId): Promise<void> 
   if (contact?.outgoingRequest && !contact.added) await app.rejectContact(id);
 }
 
-export async function removeContact(app: App, id: UserId): Promise<void> {
-  await app._emit(id, T.CONTACT_REMOVE, { kind: 'contact-remove' });
+export function removeContact(app: App, id: UserId): Promise<void> {
+  return part(app, id, T.CONTACT_REMOVE, { kind: 'contact-remove' });
+}
+
+/**
+ * Ends a relation. The person leaves the lists at once, however long the server is silent; the record goes last, as it has the keys
+ * for the farewell, and whoever closes the page before that is on its way finds the person there again.
+ */
+async function part(app: App, id: UserId, type: EnvelopeType, body: object): Promise<void> {
+  const contact = app.contacts.get(id);
+  if (contact) Object.assign(contact, { added: false, incomingRequest: false, outgoingRequest: false });
+  app._announce('contacts');
+  await app._emit(id, type, body);
+  // The server forgets an own request too, or the other could still accept it and stand in the account's list.
   await tellServer(app, '/api/contacts', { id, action: 'remove' });
-  await app._deleteContact(id);
+  const { incomingRequest, outgoingRequest } = app.contacts.get(id) ?? {};
+  if (!incomingRequest && !outgoingRequest) await app._deleteContact(id); // else one has asked the other anew meanwhile
 }
 
 export async function blockContact(app: App, id: UserId, blocked = true): Promise<void> {

@@ -55,6 +55,23 @@ test('a request goes to the account that the directory names, once, and leaves n
   await app._deleteContact(id);
 });
 
+test('who is removed leaves the lists at once, and stays on the disk until the farewell is on its way', async () => {
+  const id = 'kl-ABCD-2345';
+  let answer = (_result: 'mailbox') => {};
+  const silence = new Promise<'mailbox'>(resolve => {
+    answer = resolve;
+  });
+  vi.spyOn(app, '_emit').mockReturnValue(silence);
+  const lists = vi.spyOn(app, '_announce');
+  await app._putContact({ id, name: 'Noé', avatar: null, bio: '', added: true });
+  const removal = app.removeContact(id);
+  expect([app.contacts.get(id)!.added, lists.mock.calls]).toEqual([false, [['contacts']]]);
+  expect(await db.get(STORES.CONTACTS, id)).toMatchObject({ added: true });
+  answer('mailbox');
+  await removal;
+  expect([app.contacts.has(id), await db.get(STORES.CONTACTS, id)]).toEqual([false, undefined]);
+});
+
 test('what a new device reads again of a contact’s requests and acceptances is no news, nor are the keys of then', async () => {
   const [id, now, held, former] = ['kl-ABCD-2345', Date.now(), { x: 'held', y: '1' }, { x: 'former', y: '1' }];
   const keys = (key: object) => ({ signPub: key, ecdhPub: key }) as Pick<Contact, 'signPub' | 'ecdhPub'>;
