@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { eventually } from '../../../tests/support/eventually.ts';
 import { db, STORES } from '../transport/db.ts';
 import { App } from './store.ts';
 import type { Contact } from './types.ts';
@@ -15,7 +16,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-const online = () => vi.waitFor(() => expect(app.status).toBe('online'));
+const online = () => eventually(() => expect(app.status).toBe('online'));
 
 test('each connection reads the mailbox, then sends what waits, then goes on with files, whatever fails', async () => {
   const steps: string[] = [];
@@ -27,12 +28,18 @@ test('each connection reads the mailbox, then sends what waits, then goes on wit
   vi.spyOn(app, '_flushOutbox').mockImplementation(async () => void steps.push('outbox'));
   vi.spyOn(app, 'reprendreDepots').mockImplementation(async () => steps.push('deposits'));
   await app.connect();
-  await vi.waitFor(() => expect(steps).toEqual(['mailbox', 'outbox', 'deposits']));
+  await eventually(() => expect(steps).toEqual(['mailbox', 'outbox', 'deposits']));
   expect(app).toMatchObject({
     status: 'online',
     legal: { termsVersion: expect.any(String) },
     terms: { version: expect.any(String) },
   });
+});
+
+test('the browser is asked to keep what only this device has', async () => {
+  const persist = vi.spyOn(navigator.storage, 'persist');
+  await app.connect();
+  expect(persist).toHaveBeenCalled();
 });
 
 test('a healthy connection stays, with its managers, and never shows "connecting"', async () => {
@@ -62,7 +69,7 @@ test('a server that did not hear of an unblocking hears of it at the next connec
   await app.blockContact(id, false);
   api.mockRestore();
   await app.connect();
-  await vi.waitFor(async () => expect(await db.get(STORES.CONTACTS, id)).not.toHaveProperty('blockUnsent'));
+  await eventually(async () => expect(await db.get(STORES.CONTACTS, id)).not.toHaveProperty('blockUnsent'));
   expect(app.contacts.get(id)).toMatchObject({ blocked: false });
 });
 
@@ -73,7 +80,7 @@ test('a closing socket says nothing about the account that comes next', async ()
   app.net = null;
   app.status = 'unauthenticated';
   net!.disconnect();
-  await vi.waitFor(() => expect(net!.status).toBe('offline'));
+  await eventually(() => expect(net!.status).toBe('offline'));
   expect(app.status).toBe('unauthenticated');
 });
 

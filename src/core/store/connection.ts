@@ -1,3 +1,4 @@
+/** The store's life with the server: going online, what each new connection begins, and what the server says by itself. */
 import { sign, verify } from '../transport/crypto.ts';
 import { db, STORES } from '../transport/db.ts';
 import { type ApiError, Net, type NetEvents } from '../transport/net.ts';
@@ -68,6 +69,7 @@ function endAccess(app: App, net: Net): void {
 
 export async function connect(app: App): Promise<App> {
   localAccount(app);
+  void db.persist();
   const net = app._net();
   if (!net.isOnline) app._setStatus('connecting');
   prepareDirectLinks(app, net);

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { ANA, BEN, emptyDevice, reloadedDevice } from '../../../tests/support/empty-device.ts';
+import { eventually } from '../../../tests/support/eventually.ts';
 import { db, STORES } from '../transport/db.ts';
 import { dmChatId } from '../transport/protocol.ts';
 import type { App } from './store.ts';
@@ -58,6 +59,21 @@ test('a message older than the loaded page does not hide what lies between', asy
   await app._appendMessage(message('m_late', 5));
   await app.loadOlder(CHAT, list[0]!.ts);
   expect(ids(list)).toBe(`m_late ${ids(recent)}`);
+});
+
+test('what is loaded from further back was read long ago, but for what was still unread', async () => {
+  const all = Array.from({ length: 700 }, (_, index) => message(`m_${index}`, 1000 + index));
+  await db.putMany(STORES.MESSAGES, all);
+  app._ensureDmChat(BEN).unread = 450;
+  await app._putContact({ id: BEN, name: 'Ben', avatar: null, bio: '' });
+  const read: string[] = [];
+  app._sendReceipt = async (_peerId, _chat, news) => void read.push(...news);
+  const [{ ts }] = (await app.openChat(CHAT)) as [Message];
+  await app.markRead(CHAT);
+  await app.loadOlder(CHAT, ts, 100);
+  await app.loadOlder(CHAT, ts - 100, 200);
+  await app.markRead(CHAT);
+  expect(read.toSorted()).toEqual(ids(all.slice(-450)).split(' ').toSorted());
 });
 
 test('a message that cannot be written does not stay on screen, nor take the place of the stored one', async () => {
@@ -150,6 +166,17 @@ test('a deleted conversation leaves nothing of its own, and no file of others go
   expect(heard).not.toHaveBeenCalled();
 });
 
+test('a conversation does not come back when the page is closed while it is deleted', async () => {
+  app._ensureDmChat(BEN);
+  await app._appendMessage(message('m_1', 1, { attachment: { id: 'att_1' } as any }));
+  const files = vi.spyOn(db, 'deleteFile').mockReturnValue(new Promise(() => {}));
+  void app.deleteChat(CHAT);
+  await eventually(() => expect(files).toHaveBeenCalled());
+  files.mockRestore();
+  const later = await start();
+  expect([later.chatsList(), await later.openChat(CHAT)]).toEqual([[], []]);
+});
+
 test('a message that arrives while its conversation is deleted begins it anew', async () => {
   app._ensureDmChat(BEN);
   await app._appendMessage(message('m_1', 1));
@@ -168,6 +195,6 @@ test('a note shows at once, a silent one when the conversation is next loaded', 
   const silent = app._systemMessage(chat, 'Ben a renommé le groupe', { silent: true });
   expect(app.messagesOf(CHAT)).toEqual([note]);
   expect(note).toMatchObject({ id: expect.stringMatching(/^sys_/), system: true, state: 'read', kind: 'system' });
-  await vi.waitFor(async () => expect(await db.count(STORES.MESSAGES)).toBe(2));
+  await eventually(async () => expect(await db.count(STORES.MESSAGES)).toBe(2));
   expect((await (await start()).openChat(CHAT)).map(({ id }) => id)).toContain(silent.id);
 });

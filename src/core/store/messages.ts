@@ -15,6 +15,8 @@ export const rows = new Queues();
 
 /** Loaded lists that begin with the conversation's first message. */
 const complete = new WeakSet<Message[]>();
+/** How many unread messages stand before the loaded ones of a list. */
+const unreadBefore = new WeakMap<Message[], number>();
 
 /** Whether `a` stands after `b`, on screen as on disk. */
 const follows = (a: Message, b: Message) => a.ts > b.ts || (a.ts === b.ts && a.id > b.id);
@@ -55,6 +57,7 @@ export async function openChat(app: App, chatId: ChatId): Promise<Message[]> {
       if (loaded) return loaded;
       const { page, first } = await readPage(chatId, Infinity, PAGE);
       if (first) complete.add(page);
+      unreadBefore.set(page, (app.chats.get(chatId)?.unread ?? 0) - page.filter(message => isReceived(app, message)).length);
       app.messages.set(chatId, page);
       return page;
     })
@@ -77,10 +80,24 @@ export async function loadOlder(app: App, chatId: ChatId, beforeTs: number, limi
     if (!list) return 0;
     const loaded = new Set(list.map(message => message.id));
     const older = page.filter(message => !loaded.has(message.id));
+    markAsRead(app, list, older);
     list.unshift(...older);
     if (first) complete.add(list);
     return older.length;
   });
+}
+
+const isReceived = (app: App, { senderId, system }: Message) => senderId !== app.me?.id && !system;
+
+/** What comes in front of a list was read long ago, but for its newest where more was unread than had been loaded. */
+function markAsRead(app: App, list: Message[], older: Message[]): void {
+  let unread = unreadBefore.get(list) ?? 0;
+  for (const message of older.toReversed()) {
+    if (!isReceived(app, message)) continue;
+    if (unread > 0) unread -= 1;
+    else message.readByMe = true;
+  }
+  unreadBefore.set(list, unread);
 }
 
 export async function search(app: App, query: string, limit = 60): Promise<{ chat: Chat; message: Message | null }[]> {

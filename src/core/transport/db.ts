@@ -1,3 +1,4 @@
+/** The local database and its access layer: everything that this device keeps. */
 import type { Chat, Contact, Message, OutboxEntry } from '../store/types.ts';
 import type { DepositJob } from './depot.ts';
 import { type Change, telling } from './pages.ts';
@@ -197,7 +198,12 @@ function putMany<S extends StoreName>(store: S, values: Iterable<StoreRecords[S]
 
 /** Deletes a record, or all whose keys lie in a range. */
 function del(store: StoreName, key: IDBValidKey | IDBKeyRange): Promise<void> {
-  const write = () => transact(store, 'readwrite', records => records.delete(key));
+  const write = () =>
+    transact(store, 'readwrite', records => {
+      const request = records.delete(key);
+      records.transaction.commit(); // as in `put`
+      return request;
+    });
   return typeof key === 'string' ? telling([{ store, key }], write) : write();
 }
 
@@ -302,6 +308,15 @@ async function estimate(): Promise<{ usage: number; quota: number } | null> {
   }
 }
 
+/** Asks the browser to keep all this when it runs out of space: the keys of the account exist nowhere else. */
+async function persist(): Promise<boolean> {
+  try {
+    return await navigator.storage.persist();
+  } catch {
+    return false; // not offered here, or refused: nothing else depends on it
+  }
+}
+
 /** Deletes the whole database. The other pages let go of it and reload; a sleeping one lets the deletion end when it wakes. */
 async function wipe(): Promise<void> {
   (await connection()).close();
@@ -338,5 +353,6 @@ export const db = {
   getFile,
   deleteFile,
   estimate,
+  persist,
   wipe,
 };

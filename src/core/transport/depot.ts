@@ -1,7 +1,7 @@
 import { db, STORES } from './db.ts';
 import type { ApiError, Net } from './net.ts';
 import { hex, randomBytes } from './octets.ts';
-import { b64ToBytes, bytesToB64, type ChatId, CLASSE_BIBLIOTHEQUE, CLASSE_DEPOT } from './protocol.ts';
+import { b64ToBytes, bytesToB64, type ChatId, CLASSE_BIBLIOTHEQUE, CLASSE_DEPOT, MAX_FILE_SIZE } from './protocol.ts';
 import { Sha256 } from './sha256.ts';
 
 export interface DepositManifest {
@@ -89,7 +89,7 @@ export function depotValide(value: unknown): DepositManifest | null {
   if (typeof value !== 'object' || value === null) return null;
   const { id, taille, tailleBloc, nbBlocs, sha256, cle } = value as Record<keyof DepositManifest, unknown>;
   if (typeof id !== 'string' || !/^[0-9a-f]{32}$/.test(id)) return null;
-  if (typeof taille !== 'number' || !Number.isSafeInteger(taille) || taille < 0) return null;
+  if (typeof taille !== 'number' || !Number.isSafeInteger(taille) || taille < 0 || taille > MAX_FILE_SIZE) return null;
   if (tailleBloc !== TAILLE_BLOC || nbBlocs !== blockCount(taille)) return null;
   if (typeof sha256 !== 'string' || !/^[0-9a-f]{64}$/i.test(sha256)) return null;
   if (typeof cle !== 'string' || !/^[A-Za-z0-9+/]{43}=$/.test(cle)) return null;

@@ -1,3 +1,4 @@
+/** Deleting conversations from this device: all that it holds of them, and nothing that anyone else does. */
 import { db, STORES } from '../../transport/db.ts';
 import type { ChatId } from '../../transport/protocol.ts';
 import { DELETED_GROUPS } from '../chats.ts';
@@ -26,7 +27,8 @@ export async function deleteChats(app: App, chatIds: ChatId[]): Promise<number> 
 
 /**
  * Erases all that this device holds of a conversation. It leaves the memory first: a message that arrives meanwhile begins the
- * conversation anew.
+ * conversation anew. On the disk the order is for a page that is closed in the middle: what waits to be sent would bring the
+ * conversation back, and so would its record; files that nothing names any more the storage maintenance finds.
  */
 export async function _purgerConversation(app: App, chatId: ChatId): Promise<void> {
   const chat = app.chats.get(chatId);
@@ -35,18 +37,19 @@ export async function _purgerConversation(app: App, chatId: ChatId): Promise<voi
     app.messages.delete(chatId);
     app.chats.delete(chatId);
     try {
-      return await deleteMessages('chat', chatId);
+      await app._forgetSending({ chatId });
+      const files = await deleteMessages('chat', chatId);
+      if (!app.chats.has(chatId)) await db.del(STORES.CHATS, chatId);
+      return files;
     } catch (error) {
       if (chat && !app.chats.has(chatId)) app.chats.set(chatId, chat);
       throw error;
     }
   });
   await deleteFiles(app, files);
-  await app._forgetSending({ chatId });
   // What is left of these, the server and the storage maintenance forget by themselves.
   await forgetWork(app, job => job.chatId === chatId);
   for (const { id } of chat?.library?.entries ?? []) await db.deleteFile(id).catch(() => {});
-  if (!app.chats.has(chatId)) await db.del(STORES.CHATS, chatId);
 }
 
 /** Keeps the lists of a group that the user has not left: an answer to its next message must reach everyone. */

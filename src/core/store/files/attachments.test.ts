@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { ANA, BEN, CLEO, emptyDevice } from '../../../../tests/support/empty-device.ts';
 import { db, STORES } from '../../transport/db.ts';
-import { INLINE_ATTACHMENT_MAX } from '../../transport/protocol.ts';
+import { INLINE_ATTACHMENT_MAX, MAX_FILE_SIZE } from '../../transport/protocol.ts';
 import type { PeerManager } from '../../transport/rtc.ts';
 import type { App } from '../store.ts';
 import type { Attachment, Chat, Contact, Message } from '../types.ts';
@@ -49,6 +49,12 @@ test.each([
   if (inline) expect(atob(bodies[0]!.attachment!.data!).length).toBe(size);
   else if (road[0] === BEN) expect(bodies[0]!.attachment).toMatchObject({ inline: false, pending: true });
   for (const field of ['data', 'inline', 'pending']) expect(message.attachment).not.toHaveProperty(field);
+});
+
+test('a file that nobody could fetch is refused before anything is stored', async () => {
+  const large = { size: MAX_FILE_SIZE + 1, type: 'video/mp4' } as Blob;
+  await expect(app.sendAttachment(chat.id, large)).rejects.toThrow('fichier trop volumineux');
+  expect([await db.count(STORES.FILES), await db.count(STORES.MESSAGES)]).toEqual([0, 0]);
 });
 
 test('a file never goes to someone whose new key the user has not accepted', async () => {

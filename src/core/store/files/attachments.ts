@@ -1,5 +1,13 @@
 import { db, STORES } from '../../transport/db.ts';
-import { bytesToB64, type ChatId, INLINE_ATTACHMENT_MAX, type Kind, randomId, type UserId } from '../../transport/protocol.ts';
+import {
+  bytesToB64,
+  type ChatId,
+  INLINE_ATTACHMENT_MAX,
+  type Kind,
+  MAX_FILE_SIZE,
+  randomId,
+  type UserId,
+} from '../../transport/protocol.ts';
 import { targetChat } from '../chats.ts';
 import { changeMessage, ownMessage } from '../messages.ts';
 import type { App } from '../store.ts';
@@ -9,6 +17,7 @@ const GROUP_MAX = 64;
 
 export async function sendAttachment(app: App, chatId: ChatId, blob: Blob, meta: AttachmentMeta = {}): Promise<Message> {
   const chat = targetChat(app, chatId);
+  if (blob.size > MAX_FILE_SIZE) throw new Error('fichier trop volumineux');
   app._verifierModeLent(chat);
   const attachment = pieceJointe(blob, meta);
   const message: Message = {

@@ -1,5 +1,6 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { Correspondent } from '../../../../tests/support/correspondent.ts';
+import { eventually } from '../../../../tests/support/eventually.ts';
 import { db, STORES } from '../../transport/db.ts';
 import { creerTravail, type DepositManifest, deposerBlocs, manifeste, oublierDepot, TAILLE_BLOC } from '../../transport/depot.ts';
 import { randomId } from '../../transport/protocol.ts';
@@ -131,13 +132,21 @@ test('a file that is not the announced one is refused for good', async () => {
   expect([await app.reprendreDepots(), await db.count(STORES.FILES)]).toEqual([0, 0]);
 });
 
+test('a file that the server does not take is not offered again', async () => {
+  vi.spyOn(app._net(), 'api').mockRejectedValue(Object.assign(new Error('blob_quota'), { status: 413 }));
+  const sent = await app.sendAttachment(chatId, new Blob([new Uint8Array(614_401)]));
+  await idle();
+  expect(await attachmentOf(sent)).toMatchObject({ depot: { echec: true } });
+  expect(await app.reprendreDepots()).toBe(0);
+});
+
 test('a message deleted during its download leaves neither file nor job', async () => {
   const message = await announced(await deposit(9));
   await app._preparerReception(chatId, message, message.attachment!.depot!);
   await app._patchMessage(chatId, message.id, { deleted: true, attachment: null });
   await app._oublierTravauxDeMessage(message.id);
   await idle();
-  await vi.waitFor(async () => expect([await jobs(), await db.count(STORES.FILES)]).toEqual([[], 0]));
+  await eventually(async () => expect([await jobs(), await db.count(STORES.FILES)]).toEqual([[], 0]));
 });
 
 test('the file of a message that has disappeared is fetched no more', async () => {

@@ -26,6 +26,9 @@ const FORGOTTEN_SCANNED = 1000;
 /** The `erreur` of a download that only a tap begins again. */
 const SANS_PLACE = 'espace de stockage saturé';
 
+/** The server takes no file of this size, or no more of this account. */
+const TOO_LARGE = 413;
+
 const estReception = ({ sens }: DepositJob) => sens === 'reception';
 
 /** Changes the marks that the message shows of its deposit. */
@@ -199,7 +202,7 @@ async function _reporterDepot(app: App, job: DepositJob, error: ApiError): Promi
   job.erreur = error.message || 'dépôt interrompu';
   // Neither write is needed to go on: the job on the disk is an earlier state of this one.
   const note = () => db.put(STORES.DEPOTS, job).catch(() => {});
-  if (error.definitive) {
+  if (error.definitive || error.status === TOO_LARGE) {
     job.etat = 'erreur';
     await note();
     return _marquerDepotEchec(app, job);

@@ -1,5 +1,6 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { BEN, CLEO, emptyDevice } from '../../../../tests/support/empty-device.ts';
+import { eventually } from '../../../../tests/support/eventually.ts';
 import { db, STORES } from '../../transport/db.ts';
 import { randomId } from '../../transport/protocol.ts';
 import type { PeerManager } from '../../transport/rtc.ts';
@@ -35,21 +36,20 @@ const announce = (senderId: string = BEN) => {
   return app._appendMessage({ id: randomId('m'), chatId: 'grp_1', senderId, ts: 1, kind: 'file', attachment } as Message);
 };
 const text = async (message: Message) => (await app.getAttachmentBlob(message))?.text();
-const soon = (check: () => unknown) => vi.waitFor(check, { interval: 5 });
 
 test('a file is kept for the message that announced it, even when it was quicker', async () => {
   arrive();
   const other = await announce(CLEO);
   expect(await db.count(STORES.FILES)).toBe(0);
   const message = await announce();
-  await soon(() => expect(message.attachment).toMatchObject({ pending: false, size: 4 }));
+  await eventually(() => expect(message.attachment).toMatchObject({ pending: false, size: 4 }));
   expect(await db.getFile(id)).toMatchObject({ name: 'plan.txt', mime: 'text/plain', size: 4 });
   expect(other.attachment!.pending).toBe(true);
-  await soon(() => expect(told).toEqual(['complete']));
+  await eventually(() => expect(told).toEqual(['complete']));
 
   // Another member used the same id: neither file takes the other's place.
   arrive('autre', CLEO);
-  await soon(() => expect(other.attachment!.pending).toBe(false));
+  await eventually(() => expect(other.attachment!.pending).toBe(false));
   expect([await text(message), await text(other)]).toEqual(['plan', 'autre']);
   expect(app._octetsFichiers).toBe(9);
 });
@@ -61,10 +61,10 @@ test('beyond the budget a file is refused, but not before what nobody needs has 
   app._octetsFichiers = 2 ** 31;
   app._mesurerFichiers = async () => ({ octets: 0, nombre: 0 });
   arrive('longer than the orphan');
-  await soon(() => expect(told).toEqual(['transfer-quota', 'error quota']));
+  await eventually(() => expect(told).toEqual(['transfer-quota', 'error quota']));
   expect([message.attachment!.pending, await db.count(STORES.FILES)]).toEqual([true, 0]);
   arrive('fits');
-  await soon(() => expect(message.attachment!.pending).toBe(false));
+  await eventually(() => expect(message.attachment!.pending).toBe(false));
 });
 
 test.each([

@@ -1,3 +1,7 @@
+/**
+ * Becoming contacts and ceasing to be: requests, their answers, blocking. The two people tell each other; the server is told too, as
+ * it decides who may ring and whose presence is shown.
+ */
 import { type EnvelopeType, T, type UserId } from '../../transport/protocol.ts';
 import { AHEAD_MAX, SKEW_MAX } from '../clocks.ts';
 import type { App } from '../store.ts';
@@ -9,6 +13,7 @@ import { serverContacts } from './server-contacts.ts';
 
 /** More than anyone writes into a request: longer texts stop the screen. */
 const MESSAGE_MAX = 10_000;
+const ANSWER_AWAITED = 20_000;
 
 /**
  * Tells the server what became of a contact; false when it has not heard it. What this device holds counts all the same, and the
@@ -17,7 +22,7 @@ const MESSAGE_MAX = 10_000;
 function tellServer(app: App, path: '/api/contacts' | '/api/block', body: object): Promise<boolean> {
   return app
     ._net()
-    .api(path, { method: 'POST', body })
+    .api(path, { method: 'POST', body, answerWithin: ANSWER_AWAITED })
     .then(
       () => true,
       () => false,
@@ -76,10 +81,13 @@ export async function acceptContact(app: App, id: UserId): Promise<Contact> {
   // Accepting the request of someone whose key has changed is the consent to the new key.
   if (contact.keyChange && contact.incomingRequest) await app.acceptKeyChange(id);
   Object.assign(contact, { added: true, keyPinned: true, incomingRequest: false, outgoingRequest: false, addedAt: Date.now() });
+  const body: ContactAcceptBody = { kind: 'contact-accept', ...(await signedCard(app)) };
+  // Until it is on its way the request stays on the disk: whoever closes the page too early finds it there again.
+  app._announce('contacts');
+  await app._emit(id, T.CONTACT_ACCEPT, body);
+  if (app.contacts.get(id) !== contact) return contact; // gone meanwhile, or renewed by the other's own acceptance
   await app._putContact(contact);
   await tellServer(app, '/api/contacts', { id, action: 'accept' });
-  const body: ContactAcceptBody = { kind: 'contact-accept', ...(await signedCard(app)) };
-  await app._emit(id, T.CONTACT_ACCEPT, body);
   pair(app, id);
   app._announce('contacts');
   app._announce('chats');

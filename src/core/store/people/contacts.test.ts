@@ -1,5 +1,6 @@
 import { afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { Correspondent } from '../../../../tests/support/correspondent.ts';
+import { eventually } from '../../../../tests/support/eventually.ts';
 import type { PublicJwk } from '../../transport/crypto.ts';
 import { db, STORES } from '../../transport/db.ts';
 import { App } from '../store.ts';
@@ -70,6 +71,18 @@ test('who is removed leaves the lists at once, and stays on the disk until the f
   answer('mailbox');
   await removal;
   expect([app.contacts.has(id), await db.get(STORES.CONTACTS, id)]).toEqual([false, undefined]);
+});
+
+test('a request is answered before its record changes: a page closed too early shows it again', async () => {
+  const id = 'kl-ABCD-2345';
+  await app._putContact({ id, name: 'Dominique', avatar: null, bio: '', added: false, incomingRequest: true });
+  const told = vi.spyOn(app._net(), 'api');
+  const emit = vi.spyOn(app, '_emit').mockReturnValue(new Promise(() => {}));
+  void app.acceptContact(id);
+  await eventually(() => expect(emit).toHaveBeenCalled());
+  expect(told).not.toHaveBeenCalled();
+  expect([app.contacts.get(id)!.added, (await db.get(STORES.CONTACTS, id))!.incomingRequest]).toEqual([true, true]);
+  await app._deleteContact(id);
 });
 
 test('what a new device reads again of a contact’s requests and acceptances is no news, nor are the keys of then', async () => {
