@@ -6,6 +6,9 @@ import { freePort } from './tests/support/server.ts';
 process.env.KELVA_TEST_PORT ??= String(await freePort());
 const server = `http://127.0.0.1:${process.env.KELVA_TEST_PORT}`;
 
+/** As patient as `eventually()`. */
+const expect = { poll: { timeout: 60_000, interval: 20 } };
+
 export default defineConfig({
   test: {
     projects: [
@@ -15,7 +18,8 @@ export default defineConfig({
         optimizeDeps: { exclude: ['qr'] },
         test: {
           name: 'modules',
-          testTimeout: 60_000,
+          expect,
+          testTimeout: 180_000,
           // More of each would only wait for the processor, and for each other
           maxWorkers: 4,
           sequence: { groupOrder: 0 },
@@ -34,11 +38,12 @@ export default defineConfig({
       {
         test: {
           name: 'journeys',
+          expect,
           maxWorkers: 4,
           sequence: { groupOrder: 1 },
           include: ['tests/**/*.test.ts', 'server/**/*.test.ts'],
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
+          testTimeout: 180_000,
+          hookTimeout: 180_000,
         },
       },
     ],

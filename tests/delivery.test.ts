@@ -1,5 +1,6 @@
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { Lab } from './support/browser.ts';
+import { eventually } from './support/eventually.ts';
 import { befriend, Someone } from './support/people.ts';
 import { TestServer } from './support/server.ts';
 
@@ -14,7 +15,6 @@ afterAll(async () => {
   await server?.stop();
 });
 
-const soon = (check: () => Promise<unknown>, timeout = 10_000) => vi.waitFor(check, { timeout, interval: 50 });
 const numbered = (prefix: string, count: number) => Array.from({ length: count }, (_, n) => `${prefix} ${n + 1}`);
 
 async function pair(): Promise<[Someone, Someone]> {
@@ -27,14 +27,14 @@ test('a text goes by the direct link, by the relay or into the mailbox, and its 
   const [ana, noe] = await pair();
   await ana.page.waitForFunction(id => app.peers!.isConnected(id), noe.id);
   const direct = await ana.send(noe, 'by the direct link');
-  await soon(async () => expect(await noe.conversation(ana)).toEqual(['by the direct link']));
-  await soon(async () => expect(await ana.state(direct)).toBe('delivered'));
+  await eventually(async () => expect(await noe.conversation(ana)).toEqual(['by the direct link']));
+  await eventually(async () => expect(await ana.state(direct)).toBe('delivered'));
 
   await noe.direct(false);
   const relayed = await noe.send(ana, 'by the relay');
-  await soon(async () => expect(await noe.state(relayed)).toBe('delivered'));
+  await eventually(async () => expect(await noe.state(relayed)).toBe('delivered'));
   await ana.page.evaluate(id => app.markRead(app._ensureDmChat(id).id), noe.id);
-  await soon(async () => expect(await noe.state(relayed)).toBe('read'));
+  await eventually(async () => expect(await noe.state(relayed)).toBe('read'));
 
   await noe.page.evaluate(() => app.net!.disconnect());
   await ana.page.waitForFunction(id => !app.isOnline(id), noe.id);
@@ -42,9 +42,9 @@ test('a text goes by the direct link, by the relay or into the mailbox, and its 
   expect(await ana.state(kept)).toBe('sent');
   await noe.reload();
   const all = ['by the direct link', 'by the relay', 'into the mailbox'];
-  await soon(async () => expect(await noe.conversation(ana)).toEqual(all));
+  await eventually(async () => expect(await noe.conversation(ana)).toEqual(all));
   expect(await ana.conversation(noe)).toEqual(all);
-  await soon(async () => expect(await ana.state(kept)).toBe('delivered'));
+  await eventually(async () => expect(await ana.state(kept)).toBe('delivered'));
 });
 
 test('300 messages that waited arrive once each and in order, with those that come meanwhile behind them', async () => {
@@ -57,10 +57,10 @@ test('300 messages that waited arrive once each and in order, with those that co
   const live = numbered('live', 30);
   for (const text of live) await ana.send(noe, text);
   await reloaded;
-  await soon(async () => expect(await noe.conversation(ana)).toEqual([...waiting, ...live]));
+  await eventually(async () => expect(await noe.conversation(ana)).toEqual([...waiting, ...live]));
 
   // The position is behind all of them: another page finds nothing to read again.
-  await soon(async () => expect(await noe.page.evaluate(() => app._mail.places.length)).toBe(0));
+  await eventually(async () => expect(await noe.page.evaluate(() => app._mail.places.length)).toBe(0));
   await noe.reload(false);
   await noe.page.evaluate(() => {
     globalThis.seen = [];
@@ -92,9 +92,9 @@ test('a server killed and a page closed in the middle of a burst lose and double
   const stored = await ana.conversation(noe);
   await server.start();
   await ana.connect();
-  await soon(async () => expect(await noe.conversation(ana)).toEqual(stored), 40_000);
+  await eventually(async () => expect(await noe.conversation(ana)).toEqual(stored));
   expect(stored.toSorted()).toEqual(texts.slice(0, stored.length).toSorted());
-  await soon(async () => {
+  await eventually(async () => {
     const states = await ana.page.evaluate(id => app.messagesOf(app._ensureDmChat(id).id).map(({ state }) => state), noe.id);
     expect(new Set(states)).toEqual(new Set(['delivered']));
   });
@@ -129,7 +129,7 @@ test('what is written about a message never reaches its reader before it', async
   );
   expect(reaction).toBe('queued');
   await ana.page.evaluate(() => app._flushOutbox(null, { force: true }));
-  await soon(async () => expect(await noe.page.evaluate(() => globalThis.seen)).toContain('reaction'));
+  await eventually(async () => expect(await noe.page.evaluate(() => globalThis.seen)).toContain('reaction'));
   const seen = await noe.page.evaluate(() => globalThis.seen.filter(type => type === 'message' || type === 'reaction'));
   expect(seen).toEqual(['message', 'reaction']);
   expect(await noe.conversation(ana)).toEqual(['kept']);
@@ -143,15 +143,15 @@ test('a text that a dying link swallowed leaves by the server, even after the pa
   const lost = await ana.send(noe, 'into the void');
   expect(await ana.state(lost)).toBe('sent');
   await ana.reload();
-  await soon(async () => expect(await noe.conversation(ana)).toEqual(['into the void']), 4000);
-  await soon(async () => expect(await ana.page.evaluate(() => app.outboxCount)).toBe(0));
+  await eventually(async () => expect(await noe.conversation(ana)).toEqual(['into the void']));
+  await eventually(async () => expect(await ana.page.evaluate(() => app.outboxCount)).toBe(0));
 });
 
 test('two devices of one account hold the same conversations, groups and contacts', async () => {
   const [phone, noe] = await pair();
   const laptop = await phone.otherDevice();
   await phone.send(noe, 'from the phone');
-  await soon(async () => expect(await laptop.conversation(noe)).toEqual(['from the phone']));
+  await eventually(async () => expect(await laptop.conversation(noe)).toEqual(['from the phone']));
 
   // Accepted on the phone only; the laptop hears of Lou for the first time by what Lou writes.
   const lou = await Someone.join(lab, 'Lou');
@@ -161,7 +161,7 @@ test('two devices of one account hold the same conversations, groups and contact
   await phone.page.waitForFunction(id => app.contacts.get(id)?.added, lou.id);
   await lou.send(phone, 'to both');
   for (const device of [phone, laptop]) {
-    await soon(async () => expect(await device.conversation(lou)).toEqual(['to both']), 12_000);
+    await eventually(async () => expect(await device.conversation(lou)).toEqual(['to both']));
   }
 
   // Noé and Lou do not know each other.
@@ -174,14 +174,14 @@ test('two devices of one account hold the same conversations, groups and contact
   });
   expect(copies).toBeUndefined();
   const sent = await phone.send(group, 'one');
-  await soon(async () => expect(await laptop.conversation(group)).toEqual(['one']));
+  await eventually(async () => expect(await laptop.conversation(group)).toEqual(['one']));
   await laptop.send(group, 'two');
   await noe.page.waitForFunction(id => app.messagesOf(id).length === 2, group);
   await noe.send(group, 'three');
   for (const member of [phone, laptop, noe, lou]) {
-    await soon(async () => expect(await member.conversation(group)).toEqual(['one', 'two', 'three']));
+    await eventually(async () => expect(await member.conversation(group)).toEqual(['one', 'two', 'three']));
   }
-  await soon(async () => expect(await phone.state(sent)).toBe('delivered'));
+  await eventually(async () => expect(await phone.state(sent)).toBe('delivered'));
   const own = await laptop.page.evaluate(() => globalThis.seen.filter(seen => seen === `${app.me!.id} message`));
   expect(own).toHaveLength(1);
 });

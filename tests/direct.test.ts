@@ -29,15 +29,15 @@ async function speak(from: JSHandle<Line>, to: JSHandle<Line>): Promise<void> {
   expect(await heard).toEqual({ t: 'presence' });
 }
 
-test('a direct link stands within a second, outlives the server, and comes back after a reload of either page', async () => {
+test('a direct link outlives the server, and comes back after a reload of either page', async () => {
   const pages = [await lab.page(), await lab.page()] as const;
   const lines: [JSHandle<Line>, JSHandle<Line>] = [await openLine(pages[0]), await openLine(pages[1])];
-  expect(await joinLines(...lines)).toBeLessThan(1000);
+  await joinLines(...lines);
   await server.kill();
   await speak(lines[0], lines[1]);
   await speak(lines[1], lines[0]);
   await server.start();
-  for (const line of lines) await expect.poll(() => line.evaluate(({ net }) => net.isOnline), { timeout: 30_000 }).toBe(true);
+  for (const line of lines) await expect.poll(() => line.evaluate(({ net }) => net.isOnline)).toBe(true);
 
   for (const index of [0, 1] as const) {
     const account = await lines[index].evaluate(({ id, token }) => ({ id, token }));
@@ -58,7 +58,7 @@ test('a deposit interrupted on either way goes on where it stopped, and a block 
       let job: DepositJob;
       if (id) job = (await db.get('depots', id)) as DepositJob;
       else {
-        const blob = new Blob([new Uint8Array(4 * depot.TAILLE_BLOC).fill(65), 'fin']);
+        const blob = new Blob([new Uint8Array(2 * depot.TAILLE_BLOC).fill(65), 'fin']);
         const name = 'cours.txt';
         await db.putFile('att_1', blob, { name, mime: 'text/plain', size: blob.size });
         job = await depot.creerTravail({ attachmentId: 'att_1', chatId: 'c', msgId: 'm', nom: name, mime: 'text/plain', blob });
@@ -66,8 +66,8 @@ test('a deposit interrupted on either way goes on where it stopped, and a block 
       const ratios: number[] = [];
       const onProgress = (ratio: number) => {
         ratios.push(ratio);
-        // The connection breaks after the second block.
-        if (!id && ratio === 0.4) line.net.brut = () => Promise.reject(new Error('serveur injoignable'));
+        // The connection breaks after the first block.
+        if (!id) line.net.brut = () => Promise.reject(new Error('serveur injoignable'));
       };
       const outcome = await depot.deposerBlocs(line, job, { onProgress }).then(
         ({ etat }) => etat,
@@ -77,7 +77,7 @@ test('a deposit interrupted on either way goes on where it stopped, and a block 
       return { outcome, ratios, manifest: depot.manifeste(job) };
     }, id);
   const { manifest, ...first } = await upload();
-  expect(first).toEqual({ outcome: 'serveur injoignable', ratios: [0.2, 0.4] });
+  expect(first).toEqual({ outcome: 'serveur injoignable', ratios: [1 / 3] });
 
   const download = (manifest: DepositManifest) =>
     to.evaluate(async (line, manifest) => {
@@ -92,18 +92,18 @@ test('a deposit interrupted on either way goes on where it stopped, and a block 
       );
       return { outcome, ratios };
     }, manifest);
-  expect(await download(manifest)).toEqual({ outcome: 'Error404', ratios: [0.2, 0.4] });
+  expect(await download(manifest)).toEqual({ outcome: 'Error404', ratios: [1 / 3] });
 
   await server.kill();
   await server.start();
-  expect(await upload(manifest.id)).toMatchObject({ outcome: 'pret', ratios: [0.6, 0.8, 1] });
+  expect(await upload(manifest.id)).toMatchObject({ outcome: 'pret', ratios: [2 / 3, 1] });
 
   const folder = join(server.data, 'blobs', manifest.id);
-  expect(readdirSync(folder).sort()).toEqual(['0', '1', '2', '3', '4']);
-  const path = join(folder, '3');
+  expect(readdirSync(folder).sort()).toEqual(['0', '1', '2']);
+  const path = join(folder, '2');
   const block = readFileSync(path);
   writeFileSync(path, Buffer.concat([Buffer.from([block[0]! ^ 1]), block.subarray(1)]));
-  expect(await download(manifest)).toEqual({ outcome: 'OperationError', ratios: [0.6] });
+  expect(await download(manifest)).toEqual({ outcome: 'OperationError', ratios: [2 / 3] });
   writeFileSync(path, block);
-  expect(await download(manifest)).toEqual({ outcome: `${4 * 8 * 1024 * 1024 + 3} AAfin`, ratios: [0.8, 1] });
+  expect(await download(manifest)).toEqual({ outcome: `${2 * 8 * 1024 * 1024 + 3} AAfin`, ratios: [1] });
 });

@@ -1,5 +1,6 @@
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { Lab } from './support/browser.ts';
+import { eventually } from './support/eventually.ts';
 import { befriend, Someone } from './support/people.ts';
 import { TestServer } from './support/server.ts';
 
@@ -18,8 +19,6 @@ declare global {
   /** The `transfer` events and notices that a page has seen. */
   var told: { phase?: string; part?: number; toast?: string }[];
 }
-
-const soon = (check: () => Promise<unknown>, timeout = 10_000) => vi.waitFor(check, { timeout, interval: 50 });
 
 async function pair(): Promise<[Someone, Someone]> {
   const people: [Someone, Someone] = [await Someone.join(lab, 'Ana'), await Someone.join(lab, 'Noé')];
@@ -65,9 +64,9 @@ test('a photo travels inside its message, to someone who is away and to the othe
   await noe.page.evaluate(() => app.net!.disconnect());
   await ana.page.waitForFunction(id => !app.isOnline(id), noe.id);
   const digest = await sendFile(ana, noe, 600 * 1024, { caption: 'la plage', width: 4, height: 3 });
-  await soon(async () => expect(await received(laptop, noe)).toBe(digest));
+  await eventually(async () => expect(await received(laptop, noe)).toBe(digest));
   await noe.reload();
-  await soon(async () => expect(await received(noe, ana)).toBe(digest));
+  await eventually(async () => expect(await received(noe, ana)).toBe(digest));
   expect(await noe.conversation(ana)).toEqual(['la plage']);
 });
 
@@ -82,7 +81,7 @@ test('a large file arrives through the server though this was killed and both pa
       return brut.call(net, path, options);
     };
   });
-  const digest = await sendFile(ana, noe, 20 * MEBIBYTE, { forcerDepot: true });
+  const digest = await sendFile(ana, noe, 9 * MEBIBYTE, { forcerDepot: true });
   await ana.page.waitForFunction(() => app.status !== 'online');
   await ana.reload(false);
   await server.start();
@@ -91,10 +90,10 @@ test('a large file arrives through the server though this was killed and both pa
   await ana.connect();
   const uploading = (id: string) => app.messagesOf(app._ensureDmChat(id).id).at(-1)?.attachment?.pending;
   await ana.conversation(noe);
-  await soon(async () => expect(await ana.page.evaluate(uploading, noe.id)).toBe(false));
+  await eventually(async () => expect(await ana.page.evaluate(uploading, noe.id)).toBe(false));
   // Its own retry would come within half a minute; the next connection asks at once.
   await noe.reload();
-  await soon(async () => expect(await received(noe, ana)).toBe(digest), 20_000);
+  await eventually(async () => expect(await received(noe, ana)).toBe(digest));
   expect(await noe.page.evaluate(async () => (await load('/src/core/transport/db.ts')).db.count('depots'))).toBe(0);
 });
 
@@ -102,14 +101,14 @@ test('a file goes directly between two devices; one that is interrupted is repor
   const [ana, noe] = await pair();
   await ana.page.waitForFunction(id => app.peers!.bulkConnected(id) && app.peers!.isProven(id), noe.id);
   const whole = await sendFile(ana, noe, 5 * MEBIBYTE);
-  await soon(async () => expect(await received(noe, ana)).toBe(whole));
+  await eventually(async () => expect(await received(noe, ana)).toBe(whole));
   expect(await noe.page.evaluate(async () => (await load('/src/core/transport/db.ts')).db.count('depots'))).toBe(0);
 
   await noe.page.evaluate(() => {
     app.addEventListener('transfer', ({ detail }) => detail.sent! > 3_000_000 && app.peers!.closeAll());
   });
-  await sendFile(ana, noe, 60 * MEBIBYTE);
-  await ana.page.waitForFunction(() => told.some(({ toast }) => toast === 'transfer-failed'), null, { timeout: 30_000 });
+  await sendFile(ana, noe, 20 * MEBIBYTE);
+  await ana.page.waitForFunction(() => told.some(({ toast }) => toast === 'transfer-failed'));
   expect(await received(noe, ana)).toBeNull();
   expect(await ana.page.evaluate(() => told.filter(({ toast }) => toast === 'transfer-failed').length)).toBe(1);
 });

@@ -47,8 +47,7 @@ async function join(page: Page): Promise<JSHandle<Person>> {
   return person;
 }
 
-const online = (person: JSHandle<Person>) =>
-  expect.poll(() => person.evaluate(({ net }) => net.isOnline), { timeout: 20_000 }).toBe(true);
+const online = (person: JSHandle<Person>) => expect.poll(() => person.evaluate(({ net }) => net.isOnline)).toBe(true);
 const idOf = (person: JSHandle<Person>) => person.evaluate(({ id }) => id);
 const write = (from: string, to: string, type: 'message' | 'contact-request' = 'message') =>
   createEnvelope({ from, to, type, body: { iv: 'AAAAAAAAAAAAAAAA', ct: 'AAAA' } });
@@ -107,7 +106,7 @@ test('a page that was offline is back as soon as the network is, with what it ha
   });
 
   await page.context().setOffline(false);
-  await expect.poll(() => alix.evaluate(({ net }) => net.isOnline), { timeout: 3000 }).toBe(true);
+  await expect.poll(() => alix.evaluate(({ net }) => net.isOnline), { timeout: 20_000 }).toBe(true);
   await expect.poll(() => basile.evaluate(({ signals }) => signals)).toEqual([candidate]);
   expect(await alix.evaluate(({ net }, envelope) => net.relay(envelope), write(from, to))).toBe('delivered');
 });

@@ -17,6 +17,9 @@ export const launchOptions: LaunchOptions = {
   ],
 };
 
+/** How long a test waits for a state of a page, on however busy a machine. */
+export const PATIENCE = 60_000;
+
 export function openBrowser(): Promise<Browser> {
   return chromium.launch(launchOptions);
 }
@@ -55,6 +58,7 @@ export class Lab {
 
   async page(options: BrowserContextOptions = {}): Promise<Page> {
     const context = await this.browser.newContext(options);
+    context.setDefaultTimeout(PATIENCE);
     const page = await context.newPage();
     await page.goto(`${this.url}tests/support/blank.html`);
     return page;

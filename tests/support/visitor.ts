@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { createRequire } from 'node:module';
 import type { Browser, BrowserContextOptions, Page } from 'playwright';
+import { PATIENCE } from './browser.ts';
 import type { TestServer } from './server.ts';
 
 export const PHONE = { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true };
@@ -22,6 +23,7 @@ export class Visitor {
 
   static async arrive(browser: Browser, server: TestServer, options: BrowserContextOptions = {}, path = '/'): Promise<Visitor> {
     const context = await browser.newContext({ permissions: ['notifications'], reducedMotion: 'reduce', ...options });
+    context.setDefaultTimeout(PATIENCE);
     const visitor = new Visitor(await context.newPage());
     await visitor.page.goto(server.url + path);
     return visitor;

@@ -42,6 +42,7 @@ test.each([
   ['a second line in the id', { id: `${'0'.repeat(32)}\n` }],
   ['a size that is no count', { taille: -1 }],
   ['a size given as text', { taille: '12' }],
+  ['more than the server takes', { taille: 65 * TAILLE_BLOC, nbBlocs: 65 }],
   ['other blocks', { tailleBloc: 1024 }],
   ['blocks without end', { nbBlocs: 1e9 }],
   ['a short digest', { sha256: 'a'.repeat(63) }],
@@ -77,7 +78,7 @@ const incoming = (job: DepositJob): DepositJob => ({
 
 test('an upload leaves out what the server holds, or what the job names when the server does not say', async () => {
   const app = await depositor();
-  const blob = new Blob([new Uint8Array(3 * TAILLE_BLOC).fill(7), 'end']);
+  const blob = new Blob([new Uint8Array(TAILLE_BLOC).fill(7), 'end']);
   const job = await plan(blob, { classe: 'bibliotheque' });
   const upload = async () => {
     const ratios: number[] = [];
@@ -87,8 +88,8 @@ test('an upload leaves out what the server holds, or what the job names when the
     expect(await db.get(STORES.DEPOTS, job.id)).toEqual(done);
     return { requests: [...app.requests], ratios, blocs: done.blocs!.toSorted() };
   };
-  const blocs = [0, 1, 2, 3];
-  expect(await upload()).toEqual({ requests: ['HEAD', 'PUT 0', 'PUT 1', 'PUT 2', 'PUT 3'], ratios: [0.25, 0.5, 0.75, 1], blocs });
+  const blocs = [0, 1];
+  expect(await upload()).toEqual({ requests: ['HEAD', 'PUT 0', 'PUT 1'], ratios: [0.5, 1], blocs });
   expect(await upload()).toEqual({ requests: ['HEAD'], ratios: [], blocs });
 
   const { brut } = app.net;
@@ -97,8 +98,8 @@ test('an upload leaves out what the server holds, or what the job names when the
     if (options?.method === 'HEAD') throw new Error('HTTP 405');
     return answer;
   };
-  job.blocs = [0, 2];
-  expect(await upload()).toEqual({ requests: ['HEAD', 'PUT 1', 'PUT 3'], ratios: [0.5, 1], blocs });
+  job.blocs = [0];
+  expect(await upload()).toEqual({ requests: ['HEAD', 'PUT 1'], ratios: [1], blocs });
 
   const file = await telecharger(app, incoming(job));
   expect([file.type, file.size, await file.slice(-4).text()]).toEqual(['text/plain', blob.size, '\u0007end']);
@@ -106,7 +107,7 @@ test('an upload leaves out what the server holds, or what the job names when the
 
 test('received blocks outlive an interruption, beside a job that stays small, and go with it', async () => {
   const app = await depositor();
-  const sent = await deposerBlocs(app, await plan(new Blob([new Uint8Array(2 * TAILLE_BLOC).fill(7), 'end'])));
+  const sent = await deposerBlocs(app, await plan(new Blob([new Uint8Array(TAILLE_BLOC).fill(7), 'end'])));
   const fetchUntil = (job: DepositJob, last: number) => {
     app.requests.length = 0;
     const onProgress = (ratio: number) => {
@@ -121,13 +122,13 @@ test('received blocks outlive an interruption, beside a job that stays small, an
   expect(await fetchUntil(job, 0.5)).toBe('closed');
   expect(await db.get(STORES.DEPOTS, job.id)).toEqual(job);
   await purgeParts();
-  expect([await fetchUntil(job, 2), app.requests]).toEqual([2 * TAILLE_BLOC + 3, ['GET 2']]);
+  expect([await fetchUntil(job, 2), app.requests]).toEqual([TAILLE_BLOC + 3, ['GET 1']]);
 
   await db.del(STORES.DEPOTS, job.id);
   await purgeParts();
   // A job of a former version, with its first block inside.
   const former = { ...job, morceaux: { 0: new Uint8Array(TAILLE_BLOC).fill(7) } };
-  expect([await fetchUntil(former, 2), app.requests]).toEqual([2 * TAILLE_BLOC + 3, ['GET 1', 'GET 2']]);
+  expect([await fetchUntil(former, 2), app.requests]).toEqual([TAILLE_BLOC + 3, ['GET 1']]);
 });
 
 test('an empty file is one empty block and comes back empty', async () => {

@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { eventually } from '../../../tests/support/eventually.ts';
 import { next, Signalling } from '../../../tests/support/signalling.ts';
 import { generateIdentity, type IdentityKeys, sign, verify } from './crypto.ts';
 import {
@@ -24,10 +25,7 @@ afterEach(() => {
 });
 
 const bothOpen = async (a: PeerManager, b: PeerManager) => {
-  await vi.waitFor(() => expect([a.isConnected(b.selfId), b.isConnected(a.selfId)]).toEqual([true, true]), {
-    timeout: 8000,
-    interval: 5,
-  });
+  await eventually(() => expect([a.isConnected(b.selfId), b.isConnected(a.selfId)]).toEqual([true, true]));
 };
 /** A message that arrives proves more than a state. */
 const speak = async (from: PeerManager, to: PeerManager) => {
@@ -70,12 +68,12 @@ test('offers at the same moment and repeated signals leave one working link', as
   expect(signalling.kinds(BRUNO).filter(kind => kind !== 'ice')).toEqual(['answer']);
   anne.link(BRUNO)!.pc!.restartIce();
   bruno.link(ANNE)!.pc!.restartIce();
-  await vi.waitFor(() => expect(signalling.kinds(BRUNO).filter(kind => kind === 'answer').length).toBeGreaterThan(1));
+  await eventually(() => expect(signalling.kinds(BRUNO).filter(kind => kind === 'answer').length).toBeGreaterThan(1));
   for (const { from, to, data } of signalling.sent.filter(({ data }) => data.kind === 'answer'))
     signalling.deliver(to, from, data);
   await speak(anne, bruno);
   await speak(bruno, anne);
-  await vi.waitFor(() => expect([anne.states()[BRUNO], bruno.states()[ANNE]]).toEqual(['connected', 'connected']));
+  await eventually(() => expect([anne.states()[BRUNO], bruno.states()[ANNE]]).toEqual(['connected', 'connected']));
   expect(warn).not.toHaveBeenCalled();
 });
 
@@ -101,14 +99,14 @@ test('a link is proven when the peer itself holds the other end, and not someone
     middle[side]!.warmup(end.selfId);
     await bothOpen(end, middle[side]!);
   }
-  await vi.waitFor(() => expect(said).toEqual(['proof', 'proof']));
+  await eventually(() => expect(said).toEqual(['proof', 'proof']));
   await speak(middle[0]!, ends[0]!);
   expect(ends.map((end, side) => end.isProven(middle[side]!.selfId))).toEqual([false, false]);
 
   const straight = new Signalling();
   const [a, b] = [ANNE, BRUNO].map(id => manager(straight, id, { identity: identity(id) })) as [PeerManager, PeerManager];
   a.warmup(BRUNO);
-  await vi.waitFor(() => expect([a.isProven(BRUNO), b.isProven(ANNE)]).toEqual([true, true]), 8000);
+  await eventually(() => expect([a.isProven(BRUNO), b.isProven(ANNE)]).toEqual([true, true]));
 });
 
 test('a link whose description names a second certificate is never proven: nothing says which of the two is used', async () => {
@@ -158,7 +156,7 @@ test.each([
   const after = manager(signalling, lost);
   after.warmup(kept);
   if (lost === BRUNO) await other.link(lost)!.restartIce();
-  await vi.waitFor(() => expect(after.isConnected(kept)).toBe(true), 8000);
+  await eventually(() => expect(after.isConnected(kept)).toBe(true));
   await bothOpen(after, other);
   await speak(after, other);
   await speak(other, after);
@@ -174,7 +172,7 @@ test('a second device of the peer does not take a standing link away', async () 
   const { pc } = link;
   const laptop = manager(signalling, ANNE);
   laptop.warmup(BRUNO);
-  await vi.waitFor(() => expect(link.ignoreOffer).toBe(true));
+  await eventually(() => expect(link.ignoreOffer).toBe(true));
   await speak(phone, bruno);
   await speak(bruno, phone);
   expect(link.pc).toBe(pc);
@@ -186,7 +184,7 @@ test('a peer that is not accepted gets no link, neither by signalling nor by a w
   const bruno = manager(signalling, BRUNO, { accepte: () => false });
   bruno.warmup(ANNE);
   anne.warmup(BRUNO);
-  await vi.waitFor(() => expect(signalling.kinds(ANNE)).toContain('ice'));
+  await eventually(() => expect(signalling.kinds(ANNE)).toContain('ice'));
   await new Promise(resolve => setTimeout(resolve, 50));
   expect(bruno.states()).toEqual({});
   expect(signalling.kinds(BRUNO)).toEqual([]);

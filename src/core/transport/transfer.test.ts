@@ -1,4 +1,5 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { eventually } from '../../../tests/support/eventually.ts';
 import { next, Signalling } from '../../../tests/support/signalling.ts';
 import { MAX_FILE_SIZE } from './protocol.ts';
 import { PeerManager } from './rtc.ts';
@@ -25,7 +26,7 @@ const person = (selfId: string) => new PeerManager({ selfId, net: signalling.net
 async function join(a: PeerManager, b: PeerManager) {
   a.warmup(b.selfId);
   b.warmup(a.selfId);
-  await vi.waitFor(() => expect(a.bulkConnected(b.selfId) && b.bulkConnected(a.selfId)).toBe(true), 5000);
+  await eventually(() => expect(a.bulkConnected(b.selfId) && b.bulkConnected(a.selfId)).toBe(true));
 }
 function heard(manager: TransferManager) {
   const events: { type: string; detail: any }[] = [];

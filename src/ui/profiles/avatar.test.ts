@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
+import { eventually } from '../../../tests/support/eventually.ts';
 import type { App } from '../../core/store/store.ts';
 import type { Message } from '../../core/store/types.ts';
 import { $, $$, closeTopModal, el } from '../kit/dom.ts';
@@ -74,7 +75,7 @@ async function pixels(dataUrl: string): Promise<{ side: number; at: (x: number, 
 }
 
 const use = () => $('.modal .btn--primary')!.click();
-const ready = () => vi.waitFor(() => expect($('.crop__loading')).toBeNull());
+const ready = () => eventually(() => expect($('.crop__loading')).toBeNull());
 const stage = () => $('.crop__stage')!;
 
 async function crop(file: File, adjust: () => unknown = () => {}): Promise<string> {
@@ -169,12 +170,12 @@ test('nothing is chosen before the photo is there, and one that comes too late i
   );
   const result = cropAvatar(file);
   use();
-  await vi.waitFor(() => expect($('.toast')!.textContent).toBe('La photo est encore en cours de chargement.'));
+  await eventually(() => expect($('.toast')!.textContent).toBe('La photo est encore en cours de chargement.'));
   expect($('.modal')).not.toBeNull();
   await userEvent.keyboard('{Escape}');
   expect(await result).toBeNull();
   arrive();
-  await vi.waitFor(() => expect(bitmap.width).toBe(0));
+  await eventually(() => expect(bitmap.width).toBe(0));
 });
 
 test('what the server and a group take is kept to, whatever the photo', async () => {
@@ -242,7 +243,7 @@ test('the gallery shows the newest photos that are there, and lets go of them wh
   await openPhotoGallery({ app: app as unknown as App } as Ui, { chatId: 'c' });
   expect($('.photo-count')!.textContent).toBe('80 sur 95 photos');
   expect([asked.length, asked[0], asked.at(-1)]).toEqual([80, 'm96', 'm17']);
-  await vi.waitFor(() => expect($$('.photo-tile.is-ready')).toHaveLength(79));
+  await eventually(() => expect($$('.photo-tile.is-ready')).toHaveLength(79));
   closeTopModal();
   expect(revoke).toHaveBeenCalledTimes(79);
 });

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { BEN, CLEO, emptyDevice } from '../../../../tests/support/empty-device.ts';
 import { eventually } from '../../../../tests/support/eventually.ts';
 import { db, STORES } from '../../transport/db.ts';

@@ -1,5 +1,6 @@
 import { afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { Correspondent } from '../../../../tests/support/correspondent.ts';
+import { eventually } from '../../../../tests/support/eventually.ts';
 import { db, STORES } from '../../transport/db.ts';
 import { randomId, T } from '../../transport/protocol.ts';
 import { App } from '../store.ts';
@@ -13,6 +14,7 @@ beforeAll(async () => {
   [noe, lou] = await Correspondent.meet(app, 'Noé', 'Lou');
 });
 afterEach(async () => {
+  vi.useRealTimers();
   vi.restoreAllMocks();
   await db.clear(STORES.OUTBOX);
 });
@@ -63,6 +65,7 @@ test('an envelope that is refused again and again is held back longer, then give
   vi.spyOn(app._net(), 'isOnline', 'get').mockReturnValue(true);
   const message = await write(app._ensureDmChat('kl-3333-3333'), 'anybody there?');
   expect(message.state).toBe('queued');
+  vi.useFakeTimers({ toFake: ['Date'] });
   for (const [before, wait] of [
     [0, 4000],
     [2, 16_000],
@@ -70,11 +73,8 @@ test('an envelope that is refused again and again is held back longer, then give
   ]) {
     const [entry] = await waiting();
     await db.put(STORES.OUTBOX, { ...entry!, attempts: before!, nextAttemptAt: 0 });
-    const now = Date.now();
     await app._flushOutbox();
-    const [tried] = await waiting();
-    expect(tried!.attempts).toBe(before! + 1);
-    expect(Math.abs(tried!.nextAttemptAt! - now - wait!)).toBeLessThan(1000);
+    expect(await waiting()).toMatchObject([{ attempts: before! + 1, nextAttemptAt: Date.now() + wait! }]);
   }
   await app._flushOutbox();
   expect((await waiting())[0]!.attempts).toBe(200); // held back
@@ -93,7 +93,7 @@ test('the account’s other devices get one copy of what several people get', as
   for (const id of app._recipients(chat)) await app._emit(id, T.DELETE, body);
   const typing = { kind: 'typing', state: true, chatId: chat.id };
   for (const id of app._recipients(chat)) await app._emit(id, T.TYPING, typing, { queue: false });
-  await vi.waitFor(() => {
+  await eventually(() => {
     const own = copy.mock.calls.map(([envelope]) => envelope).filter(({ to }) => to === app.me!.id);
     expect(own.map(({ type }) => type)).toEqual(['message', 'delete']);
   });
@@ -133,7 +133,7 @@ test.each(['_patchMessage', '_emit'] as const)(
     const { id } = await write(chat, 'by mistake');
     const stuck = vi.spyOn(app, step).mockReturnValue(new Promise<never>(() => {}));
     void app.deleteMessage(chat.id, id, true);
-    await vi.waitFor(() => expect(stuck).toHaveBeenCalledOnce());
+    await eventually(() => expect(stuck).toHaveBeenCalledOnce());
     stuck.mockRestore();
     await app._receiveDelete(app.me!.id, { kind: 'delete', targetId: id, chatId: chat.id }); // another page of the browser hears of it
     await app.deleteChat(chat.id);
