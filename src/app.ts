@@ -53,10 +53,9 @@ async function start(): Promise<void> {
     showInsecureContext();
     return;
   }
-  setLanguage(navigator.language.slice(0, 2)); // most often the right one: its texts come while the database opens
   await app.init();
   const { language, theme } = app.settings;
-  if (language) setLanguage(language);
+  setLanguage(language || navigator.language.slice(0, 2));
   await languageReady();
   applyI18n();
   const prefersDark = theme === 'system' && matchMedia('(prefers-color-scheme: dark)').matches;
