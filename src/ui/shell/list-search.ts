@@ -74,13 +74,17 @@ async function look(ui: Ui, search: Search): Promise<void> {
 export function renewSearch(ui: Ui, message?: Message): void {
   const search = searches.get(ui);
   if (!search) return;
-  const { results, text } = search;
-  const found = results?.find(result => result.message?.id === message?.id);
-  const fits = !!message && holds(message, text.toLowerCase());
-  const oldest = results?.at(-1)?.message?.ts ?? Number.POSITIVE_INFINITY;
-  const hasRoom = !results || results.length < RESULTS || (!!message && message.ts > oldest);
-  if (message && found && fits) found.message = message;
-  else if (!message || found || (fits && hasRoom)) search.isCurrent = false;
+  if (message && !concerns(search, message)) return;
+  const found = message && !search.isRunning && search.results?.find(result => result.message?.id === message.id);
+  if (found && holds(message, search.text.toLowerCase())) found.message = message;
+  else search.isCurrent = false;
+}
+
+function concerns({ results, text, isRunning }: Search, message: Message): boolean {
+  if (isRunning && (message.deleted || message.editedAt)) return true; // it may have been read before
+  if (results?.some(result => result.message?.id === message.id)) return true;
+  const oldest = results && results.length >= RESULTS ? (results.at(-1)!.message?.ts ?? Number.POSITIVE_INFINITY) : 0;
+  return message.ts > oldest && holds(message, text.toLowerCase());
 }
 
 function resultPieces(ui: Ui, query: string, results: NonNullable<Search['results']>): Piece[] {
