@@ -9,6 +9,7 @@ import type { Chat, LastMessage, Message, MessageState } from './types.ts';
 
 /** Messages read when a conversation is opened. */
 const PAGE = 400;
+const ARGUMENTS = 10_000;
 
 /** What reads or rewrites the stored messages of one conversation waits its turn, so that no stale row reaches the memory. */
 export const rows = new Queues();
@@ -78,12 +79,8 @@ export async function loadOlder(app: App, chatId: ChatId, beforeTs: number, limi
     const { page, first } = await readPage(chatId, beforeTs, limit);
     const list = app.messages.get(chatId);
     if (!list) return 0;
-    const loaded = new Set(list.map(message => message.id));
-    const older = page.filter(message => !loaded.has(message.id));
-    markAsRead(app, list, older);
-    list.unshift(...older);
     if (first) complete.add(list);
-    return older.length;
+    return putInFront(app, list, page);
   });
 }
 
@@ -98,6 +95,29 @@ function markAsRead(app: App, list: Message[], older: Message[]): void {
     else message.readByMe = true;
   }
   unreadBefore.set(list, unread);
+}
+
+/** Loads the history back to a stored message and a page before it. All that lies between is read at once. */
+export async function loadBackTo(app: App, chatId: ChatId, msgId: string): Promise<void> {
+  const [{ ts = 0 } = {}, wanted] = [(await app.openChat(chatId))[0], await db.get(STORES.MESSAGES, msgId)];
+  if (wanted?.chatId !== chatId || wanted.ts >= ts) return;
+  await rows.inOrder(chatId, async () => {
+    const list = app.messages.get(chatId);
+    if (!list?.[0]) return;
+    const range = IDBKeyRange.bound([chatId, wanted.ts], [chatId, list[0].ts], false, true);
+    putInFront(app, list, await db.range(STORES.MESSAGES, 'chatTs', range));
+  });
+  await app.loadOlder(chatId, wanted.ts);
+}
+
+/** Puts what was read in front of the loaded messages, and says how many were new. */
+function putInFront(app: App, list: Message[], page: readonly Message[]): number {
+  const loaded = new Set(list.map(message => message.id));
+  const older = page.filter(message => !loaded.has(message.id));
+  markAsRead(app, list, older);
+  // A call takes only so many arguments
+  for (let end = older.length; end > 0; end -= ARGUMENTS) list.unshift(...older.slice(Math.max(0, end - ARGUMENTS), end));
+  return older.length;
 }
 
 export async function search(app: App, query: string, limit = 60): Promise<{ chat: Chat; message: Message | null }[]> {

@@ -345,6 +345,11 @@ export class App extends TypedEvents<AppEvents> {
     return messages.loadOlder(this, chatId, beforeTs, limit);
   }
 
+  /** Loads the history back to a stored message. */
+  loadBackTo(chatId: ChatId, msgId: string): Promise<void> {
+    return messages.loadBackTo(this, chatId, msgId);
+  }
+
   /** Searches conversation names and all stored messages. */
   search(query: string, limit = 60): Promise<{ chat: Chat; message: Message | null }[]> {
     return messages.search(this, query, limit);

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { el } from '../kit/dom.ts';
-import { _emojifier, _richText } from './bulle.ts';
+import { _emojifier, _richText, words } from './bulle.ts';
 import type { ChatView } from './chat.ts';
 
 const html = (text: string, searchQuery = '') => {
@@ -35,4 +35,19 @@ test('emoji are enlarged outside links, and one emoji alone still more', () => {
   };
   expect(emojify('Oui 👍🏽 https://👍.example')).toEqual(['Oui 👍🏽 https://👍.example', ['👍🏽'], false]);
   expect(emojify(' ❤️ ')).toEqual([' ❤️ ', ['❤️'], true]);
+});
+
+test('a text of any length is whole and stays quick: only its beginning has links, emoji and marks', () => {
+  for (const piece of ['👍', 'https://a.example ', 'नमस्ते ', 'aé ']) {
+    const text = piece.repeat(50_000 / piece.length);
+    const view = { searchQuery: 'a' } as ChatView;
+    view._emojifier = (root, whole) => _emojifier(view, root, whole);
+    const element = words(view, '', text, _richText(view, text));
+    expect(element.textContent).toBe(text);
+    expect(element.querySelectorAll('*').length).toBeLessThan(2100);
+  }
+});
+
+test('an address that is cut leads nowhere', () => {
+  expect(html(`https://a.example/${'x'.repeat(5000)}`)).not.toContain('[');
 });

@@ -10,18 +10,42 @@ const LIEN = /(?:https?:\/\/|www\.)[^\s<>"']+/gi;
 /** It belongs to the sentence around the address. Looked for from its beginning alone, or a long row of "!" takes seconds. */
 const FIN_DE_PHRASE = /(?<![.,;:!?)\]])[.,;:!?)\]]+$/;
 
+/** Links, emoji and names stand out in this much of a text: what follows is read as it is, and no length makes a conversation slow. */
+const RICH_MAX = 4000;
+/** No emoji is longer. */
+const EMOJI_MAX = 64;
+
+/** Some scripts take seconds to be broken into lines when a longer run of text is one node. */
+const RUN_MAX = 1000;
+
+/** Where so much of a text ends: between two words, or at least between two characters. */
+function endOf(text: string, max = RICH_MAX): number {
+  if (text.length <= max) return text.length;
+  const space = text.lastIndexOf(' ', max);
+  if (space > max / 2) return space;
+  return /[\uD800-\uDBFF]/.test(text[max - 1] ?? '') ? max - 1 : max;
+}
+
 /** What stands in a message's bubble. */
 export function _bubbleContent(view: ChatView, msg: Message): HTMLElement {
   const { card } = rowOf(msg);
   if (card) return card(view, msg);
   if (msg.attachment) return fichier(msg);
   if (msg.mentions?.length) return _mentionContent(view, msg);
-  const content = texte(_richText(view, msg.text || view._quoteText(msg)));
-  view._emojifier(content, msg.text);
-  return content;
+  return words(view, 'bubble__texte', msg.text, _richText(view, msg.text || view._quoteText(msg)));
 }
 
-const texte = (...pieces: Node[]) => el('span', { className: 'bubble__texte', dir: 'auto' }, pieces);
+/** Someone's text in its pieces, quick to draw however long it is. */
+export function words(view: ChatView, className: string, text: string, ...pieces: Node[]): HTMLElement {
+  const element = el('span', { className }, pieces);
+  view._emojifier(element, text);
+  const nodes = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);
+  for (let node = nodes.nextNode() as Text | null; node; node = nodes.nextNode() as Text | null) {
+    if (node.length > RUN_MAX) node.splitText(endOf(node.data, RUN_MAX));
+  }
+  element.dir = 'auto'; // last: it is worked out anew with each piece that comes
+  return element;
+}
 
 /** A file by its name and size. */
 function fichier({ kind, attachment }: Message): HTMLElement {
@@ -42,19 +66,21 @@ export function cite({ app }: ChatView, id: string): boolean {
 }
 
 function _mentionContent(view: ChatView, msg: Message): HTMLElement {
-  const pieces = segmentsMentions(msg.text, msg.mentions).map(({ texte, mention }) =>
+  const { text, mentions } = msg;
+  const end = endOf(text);
+  const pieces = segmentsMentions(text.slice(0, end), mentions).map(({ texte, mention }) =>
     mention ? el('span', { className: `mention${cite(view, mention.id) ? ' is-me' : ''}`, text: texte }) : _richText(view, texte),
   );
-  const content = texte(...pieces);
-  view._emojifier(content, msg.text);
-  return content;
+  return words(view, 'bubble__texte', text, ...pieces, new Text(text.slice(end)));
 }
 
 /** A text with its links and search marks. */
 export function _richText(view: ChatView, text: string): DocumentFragment {
   const fragment = document.createDocumentFragment();
   let end = 0;
-  for (const { 0: found, index } of text.matchAll(LIEN)) {
+  const limit = endOf(text);
+  for (const { 0: found, index } of text.slice(0, limit).matchAll(LIEN)) {
+    if (index + found.length === limit && /^\S/.test(text.slice(limit))) break; // half an address leads elsewhere
     const address = found.replace(FIN_DE_PHRASE, '');
     if (!/[/.][^/.]/.test(address)) continue; // a prefix alone leads nowhere
     fragment.append(_textWithMatches(view, text.slice(end, index)), link(address));
@@ -76,10 +102,15 @@ function _textWithMatches({ searchQuery }: ChatView, text: string): DocumentFrag
 /** Enlarges the emoji of an element, and marks a text that is one emoji alone. */
 export function _emojifier(_view: ChatView, root: HTMLElement | null, text = ''): void {
   if (!root) return;
-  if (estEmojiSeul(text || root.textContent)) root.classList.add('bubble__texte--emoji-seul');
+  const whole = (text || root.textContent).trim();
+  if (whole.length <= EMOJI_MAX && estEmojiSeul(whole)) root.classList.add('bubble__texte--emoji-seul');
   const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);
   const found: Text[] = [];
-  for (let node = walker.nextNode() as Text | null; node; node = walker.nextNode() as Text | null) {
+  let left = RICH_MAX;
+  for (let node = walker.nextNode() as Text | null; node && left > 0; node = walker.nextNode() as Text | null) {
+    const end = endOf(node.data, left);
+    left -= node.length;
+    if (end < node.length) node.splitText(end);
     if (estEmojiSegment(node.data) && !node.parentElement?.closest('a, .emoji-txt')) found.push(node);
   }
   for (const node of found) {

@@ -1,3 +1,4 @@
+import { QUOTE_MAX } from '../../core/store/limits.ts';
 import type { Message, MessageState } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';
 import { el, fmtDuration, fmtTime, icon, openActionSheet, toast } from '../kit/dom.ts';
@@ -7,7 +8,12 @@ import { rowOf } from './kinds.ts';
 /** A message in a few words. */
 export function _quoteText(_view: ChatView, msg: Message): string {
   const { quote } = rowOf(msg);
-  return quote ? quote(msg) : msg.text || t('chat.voice');
+  try {
+    return (quote ? quote(msg) : msg.text || t('chat.voice')).slice(0, QUOTE_MAX).replace(/[\uD800-\uDBFF]$/, '');
+  } catch (error) {
+    console.error(`[kelvo] message ${msg.id} (${msg.kind}) impossible à citer`, error);
+    return t('chat.unshowable');
+  }
 }
 
 const STATES: Record<MessageState, { icone: string; classe?: string; libelle: string }> = {

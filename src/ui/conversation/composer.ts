@@ -31,6 +31,12 @@ export function setReply(view: ChatView, msg: Message | null): void {
   input.focus();
 }
 
+/** The message being answered has changed: its new words are quoted, and none of one that was deleted. */
+export function followReply(view: ChatView, msg: Message): void {
+  if (msg.deleted) view.setReply(null);
+  else if (view.nodes.replyText) view.nodes.replyText.textContent = view._quoteText(msg);
+}
+
 /** Sends what is written. */
 export async function sendCurrent(view: ChatView): Promise<void> {
   const { app, chatId, replyTo, nodes } = view;

@@ -1,7 +1,7 @@
 import { filDe } from '../../core/conversation/fil.ts';
 import type { AppEvents, Message, StoreError } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';
-import { el, fmtTime, icon, type ModalHandle, openModal, takeOver, toast } from '../kit/dom.ts';
+import { el, fmtTime, icon, type ModalHandle, openModal, redraw, toast } from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
 
 /** Opens the discussion beside the conversation that begins with a message. */
@@ -14,18 +14,22 @@ export function ouvrirFil(ui: Ui, chatId: string, racineId: string): ModalHandle
   const draw = (showEnd: boolean) => {
     const isAtEnd = list.scrollTop + list.clientHeight >= list.scrollHeight - 1;
     const { racine, reponses } = filDe(app.messagesOf(chatId), racineId);
-    const drawn = el(
-      'div',
-      { className: list.className },
+    redraw(
+      list,
       racine && card(ui, racine, 'fil-msg is-racine'),
       el('div', { className: 'fil__sep', text: t('fil.reponses', { n: reponses.length }) }),
       reponses.map(msg => card(ui, msg, 'fil-msg')),
     );
-    takeOver(list, drawn); // what is selected stays so
     if (showEnd || isAtEnd) list.scrollTop = list.scrollHeight;
   };
   const onMessage = ({ detail: { message } }: { detail: AppEvents['message'] }) => {
     if (message.threadId === racineId) draw(message.senderId === app.me?.id);
+  };
+  const onChange = ({ detail: { message } }: { detail: AppEvents['message-update'] }) => {
+    if (message.threadId === racineId || message.id === racineId) draw(false);
+  };
+  const onPurge = ({ detail }: { detail: AppEvents['messages-purges'] }) => {
+    if (detail.chatId === chatId) draw(false);
   };
   const send = async () => {
     const text = field.value.trim();
@@ -50,20 +54,26 @@ export function ouvrirFil(ui: Ui, chatId: string, racineId: string): ModalHandle
     title: t('fil.titre'),
     body: el('div', { className: 'fil' }, list, el('div', { className: 'fil__form field' }, field, button)),
     actions: [{ label: t('modal.close'), className: 'btn--primary' }],
-    onClose: () => app.removeEventListener('message', onMessage),
+    onClose: () => {
+      app.removeEventListener('message', onMessage);
+      app.removeEventListener('message-update', onChange);
+      app.removeEventListener('messages-purges', onPurge);
+    },
   });
   app.addEventListener('message', onMessage);
+  app.addEventListener('message-update', onChange);
+  app.addEventListener('messages-purges', onPurge);
   draw(true);
   setTimeout(() => field.focus(), 60);
   return dialog;
 }
 
-function card({ app }: Ui, { id, senderId, ts, text }: Message, className: string): HTMLElement {
+function card({ app }: Ui, { id, senderId, ts, text, deleted }: Message, className: string): HTMLElement {
   const author = senderId === app.me?.id ? app.me.name || t('list.you') : app.contacts.get(senderId)?.name || senderId;
   return el(
     'article',
     { className, dataset: { key: id } },
     el('header', {}, el('strong', { dir: 'auto', text: author }), el('time', { text: fmtTime(ts) })),
-    el('p', { dir: 'auto', text }),
+    el('p', { dir: 'auto', text: deleted ? t('chat.deleted') : text }),
   );
 }

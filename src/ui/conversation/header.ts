@@ -102,7 +102,7 @@ function pinnedMessage(view: ChatView, msg: Message): HTMLElement {
 
 function preview(view: ChatView, msg: Message): string {
   if (msg.deleted) return t('chat.deleted');
-  return msg.kind === 'capsule' ? view._quoteText(msg) : msg.text || msg.attachment?.name || t('chat.file');
+  return msg.kind === 'capsule' || msg.text ? view._quoteText(msg) : msg.attachment?.name || t('chat.file');
 }
 
 function pinSteps(view: ChatView, count: number): HTMLElement {

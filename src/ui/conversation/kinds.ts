@@ -24,7 +24,7 @@ export interface KindRow {
   quote?: (msg: Message) => string;
   /** It feeds the cards of other messages, and has no element of its own. */
   isHidden?: true;
-  /** Its element shows nothing but the message itself, so that it need not be drawn again while that is the same. */
+  /** Its element shows nothing but the message itself, and is not drawn again while each of the message's fields is the same value. */
   isKept?: true;
   /** It means nothing elsewhere: it is never forwarded or reported. */
   staysHere?: true;

@@ -2,6 +2,7 @@ import type { Message } from '../../core/store/types.ts';
 import { getLanguage, t } from '../../i18n/index.ts';
 import { $$, arrange, dayLabel, el, startOfDay, takeOver } from '../kit/dom.ts';
 import type { ChatView } from './chat.ts';
+import { followReply } from './composer.ts';
 import { FOLLOW_UP_WINDOW } from './constants.ts';
 import { nextChange, rowOf } from './kinds.ts';
 import { type Neighbourhood, nameOf, unshowable } from './message.ts';
@@ -13,8 +14,11 @@ const PAUSE = 50;
 const PAUSE_SHARE = 4;
 /** Messages drawn at first. */
 const DRAWN = 40;
+/** Characters that are added to a drawing at once, beside one message: however much people write, it takes no longer. */
+const ADDED_TEXT = 60_000;
 /** A long way through the history does not slow every redraw: what is left far behind goes, and comes back by scrolling. */
-export const DRAWN_MAX = 300;
+const DRAWN_MAX = 300;
+const DRAWN_TEXT_MAX = 300_000;
 /** Nothing opens a second early. */
 const CLOCK_MARGIN = 1000;
 /** The longest delay that a timer takes. */
@@ -38,6 +42,8 @@ export class Dessin {
   marker: HTMLElement | null = null;
   /** The time of the newest message; null until the conversation is loaded. */
   newest: number | null = null;
+  /** The message that a screen reader was last told of. */
+  announced: string | null = null;
   /** The times between which messages are drawn: a long history in memory slows nothing. Null until there are any. */
   since: number | null = null;
   until = Number.POSITIVE_INFINITY;
@@ -58,6 +64,26 @@ export class Dessin {
     this.chatId = chatId;
   }
 }
+
+/** The time so many listed messages before or after a place, or fewer where they are long: how far to draw from there. */
+export function timeAway(messages: readonly Message[], place: number, count: number, textMax = ADDED_TEXT): number {
+  const step = Math.sign(count);
+  let [found, length, reached] = [0, 0, messages[place]];
+  for (let at = place + step; messages[at]; at += step) {
+    const msg = messages[at]!;
+    if (isListed(msg)) {
+      length += msg.text?.length ?? 0;
+      if (found === Math.abs(count) || (found && length > textMax)) return reached!.ts;
+      found += 1;
+    }
+    reached = msg;
+  }
+  return step > 0 ? Number.POSITIVE_INFINITY : (reached?.ts ?? 0);
+}
+
+/** How far a drawing may reach that begins (1) or ends (-1) beside a place. */
+export const farthest = (messages: readonly Message[], place: number, step: 1 | -1) =>
+  isSelecting() ? step * Number.POSITIVE_INFINITY : timeAway(messages, place, step * DRAWN_MAX, DRAWN_TEXT_MAX);
 
 /** Whether a message stands in the list: replies in a thread stand beside it. */
 export const isListed = (msg: Message) => !msg.threadId && !rowOf(msg).isHidden;
@@ -132,8 +158,9 @@ export function _renderMessages(view: ChatView, forceScroll = false): void {
   if (isOther) view._drawing = new Dessin(chatId);
   const messages = app.messagesOf(chatId);
   const { _drawing: dessin } = view;
-  if (forceScroll || isTooLong(view)) Object.assign(dessin, { since: null, until: Number.POSITIVE_INFINITY });
-  if (messages.length) dessin.since ??= messages.at(-DRAWN)?.ts ?? 0;
+  if (forceScroll) Object.assign(dessin, { since: null, until: Number.POSITIVE_INFINITY });
+  else keepBounds(view, messages);
+  if (messages.length) dessin.since ??= timeAway(messages, messages.length, -DRAWN);
   const change = () => {
     const blocks: Block[] = drawDays(view, messages);
     // Nothing is said of a conversation that is still being read
@@ -150,7 +177,7 @@ export function _renderMessages(view: ChatView, forceScroll = false): void {
   };
   keepPlace(view, change, forceScroll || isOther);
   rest(dessin, begin);
-  announce(view, messages.at(-1));
+  announce(view, messages);
   view._paintSearchState();
   view._updateScrollDown();
   const { scrollHeight, clientHeight } = nodes.messages;
@@ -166,22 +193,30 @@ function moveTabStop(list: HTMLElement): void {
   if (last) last.tabIndex = 0;
 }
 
-/** Whether more stands above the newest messages than anyone at the end needs. */
-function isTooLong(view: ChatView): boolean {
-  const { messages, isAtEnd } = view._drawing; // out of sight, only the note of the place tells it
-  return messages.size > DRAWN_MAX && isAtEnd && view._isAtBottom() && !isSelecting();
+/** However much arrives, a drawing stays within bounds: at the end the oldest messages go, further up the newest wait below. */
+function keepBounds(view: ChatView, messages: readonly Message[]): void {
+  const { _drawing: dessin } = view;
+  const first = messages.findIndex(({ ts }) => ts >= (dessin.since ?? 0));
+  const end = farthest(messages, first - 1, 1);
+  if (dessin.since === null || end >= dessin.until) return;
+  // Out of sight, only the note of the place tells where the reader is
+  if (dessin.isAtEnd && view._isAtBottom()) Object.assign(dessin, { since: null, until: Number.POSITIVE_INFINITY });
+  else dessin.until = Math.max(end, [...dessin.messages.values()].at(-1)?.msg.ts ?? 0);
 }
 
 /** While a text is selected, nothing that it may reach to goes away. */
-export const isSelecting = () => getSelection()?.isCollapsed === false;
+const isSelecting = () => getSelection()?.isCollapsed === false;
 
-/** Tells a screen reader what has arrived: the list itself changes too often to be read out. */
-function announce(view: ChatView, last: Message | undefined): void {
+/** Tells a screen reader what has arrived: the list itself changes too often to be read out. Words taken back are not kept there. */
+function announce(view: ChatView, messages: readonly Message[]): void {
   const { app, nodes, _drawing: dessin } = view;
+  const last = messages.at(-1);
   const isNew = dessin.newest !== null && !!last && last.ts > dessin.newest;
   dessin.newest = last?.ts ?? (app.messages.has(view.chatId!) ? 0 : null);
-  if (!isNew || last.senderId === app.me?.id || !isListed(last)) return;
-  nodes.arrival.textContent = `${nameOf(view, last.senderId)} : ${view._quoteText(last)}`;
+  if (isNew && last.senderId !== app.me?.id && isListed(last)) dessin.announced = last.id;
+  const msg = dessin.announced ? messages.findLast(({ id }) => id === dessin.announced) : undefined;
+  const words = msg && !msg.deleted ? `${nameOf(view, msg.senderId)} : ${view._quoteText(msg)}` : '';
+  if (nodes.arrival.textContent !== words) nodes.arrival.textContent = words;
 }
 
 interface Block {
@@ -248,7 +283,7 @@ const isOther = (values: readonly unknown[], former: readonly unknown[]) =>
 /** All that shows of a message by itself. Its text, which can be long, is compared as it is. */
 function lookOf(msg: Message): unknown[] {
   const { text, receipts, readByMe, ...others } = msg;
-  return [text, JSON.stringify(others), nextChange(msg)];
+  return [text, nextChange(msg), ...Object.entries(others).flat()];
 }
 
 /** What one message throws costs that message alone. */
@@ -292,6 +327,8 @@ export function updateMessage(view: ChatView, msg: Message): void {
   if (!chatId || msg.chatId !== chatId) return;
   const chat = app.chats.get(chatId);
   if (chat?.pins?.some(({ msgId }) => msgId === msg.id)) view._renderPinned(chat); // what is deleted goes there too
+  if (view.replyTo?.id === msg.id) followReply(view, msg);
+  if (dessin.announced === msg.id) announce(view, app.messagesOf(chatId));
   const former = dessin.messages.get(msg.id);
   if (!former?.element.isConnected || pauseLeft(view) > 0) {
     view.renderMessages();

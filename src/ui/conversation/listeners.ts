@@ -34,6 +34,9 @@ function bindComposer(view: ChatView): void {
   const { input, send, replyCancel } = view.nodes;
   input.addEventListener('input', () => view._onComposerInput());
   input.addEventListener('keydown', event => view._onComposerKey(event));
+  input.addEventListener('focus', () => {
+    input.enterKeyHint = view.app.settings.sendOnEnter ? 'send' : 'enter'; // what the key of a phone's keyboard shows
+  });
   input.addEventListener('blur', () => void view._persisterBrouillon());
   send.addEventListener('click', () => void view.sendCurrent());
   replyCancel.addEventListener('click', () => view.setReply(null));

@@ -2,7 +2,7 @@ import { compterReponses } from '../../core/conversation/fil.ts';
 import type { Message } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';
 import { $$, avatar, button, el, fmtTime, icon, openActionSheet } from '../kit/dom.ts';
-import { cite } from './bulle.ts';
+import { cite, words } from './bulle.ts';
 import { withPath } from './cartes.ts';
 import type { ChatView } from './chat.ts';
 import { ouvrirFil } from './fil.ts';
@@ -111,9 +111,7 @@ function bubble(view: ChatView, msg: Message): HTMLElement {
   const content = view._bubbleContent(msg);
   const element = el('div', { className: classes('bubble', marks) }, quote(view, msg), content);
   if (attachment && text && !element.querySelector('.bubble__caption')) {
-    const caption = el('div', { className: 'bubble__caption', dir: 'auto', text });
-    view._emojifier(caption, text);
-    element.append(caption);
+    element.append(words(view, 'bubble__caption', text, new Text(text)));
   }
   if (attachment?.pending && attachment.size > 0 && !element.querySelector('.attach-progress')) {
     element.append(el('div', { className: 'transfer-bar', dataset: { transfer: attachment.id } }, el('i')));

@@ -1,5 +1,4 @@
 import type { ChatView } from './chat.ts';
-import { loadBackTo } from './scrolling.ts';
 
 /** Opens a conversation, at a message when one is named. Of two openings that overlap, the later one holds. */
 export async function open(view: ChatView, chatId: string, highlightId: string | null = null): Promise<void> {
@@ -30,14 +29,20 @@ export async function open(view: ChatView, chatId: string, highlightId: string |
   if (view._drawing.chatId !== chatId) view._renderMessages(); // the other conversation's messages go at once
 
   await app.openChat(chatId);
-  if (highlightId) await loadBackTo(view, chatId, highlightId, isCurrent);
+  const loaded = (msgId: string) => app.messagesOf(chatId).find(({ id }) => id === msgId);
+  const reach = async (msgId: string) => {
+    if (loaded(msgId) || !isCurrent()) return;
+    view.render(); // the newest messages, while the way back is read
+    await app.loadBackTo(chatId, msgId);
+  };
+  if (highlightId) await reach(highlightId);
   // A reply in a thread has no place in the list: the message it answers shows the way to it
-  const root = app.messagesOf(chatId).find(({ id }) => id === highlightId)?.threadId;
-  if (root) await loadBackTo(view, chatId, root, isCurrent);
+  const root = highlightId && loaded(highlightId)?.threadId;
+  if (root) await reach(root);
   if (!isCurrent()) return;
   view.firstUnreadId = firstUnread(view, unread);
   view.render();
-  const landing = root ?? highlightId ?? view.firstUnreadId;
+  const landing = root || highlightId || view.firstUnreadId;
   if (landing) view._flashMessage(landing, 'instant');
   ui.renderList();
   view.focusComposer();
@@ -62,6 +67,7 @@ export function close(view: ChatView): void {
   view.firstUnreadId = null;
   view._bottomSeenTs = null;
   nodes.scrollDown?.classList.add('hidden');
+  nodes.arrival.textContent = '';
   app.setActiveChat(null);
   ui.activeChatId = null;
   nodes.chat.classList.add('hidden');

@@ -1,7 +1,5 @@
-import type { Message } from '../../core/store/types.ts';
-import { db, STORES } from '../../core/transport/db.ts';
 import type { ChatView } from './chat.ts';
-import { DRAWN_MAX, isListed, isSelecting } from './list.ts';
+import { farthest, isListed, timeAway } from './list.ts';
 import { followRoom, messageElement, notePlace, toEnd } from './place.ts';
 
 /** Closer to the end than this, the view follows it. */
@@ -17,8 +15,6 @@ const FLASH = 2000;
 const PAGE = 50;
 /** Messages drawn before and after one that is far from the others. */
 const AROUND = 40;
-/** Older messages read at once on the way to a named one. */
-const STRIDE = 400;
 
 /** Whether the newest message is in view. */
 export function _isAtBottom(view: ChatView): boolean {
@@ -98,9 +94,9 @@ export async function loadOlder(view: ChatView): Promise<void> {
     }
   }
   if (!undrawn || view._drawing !== dessin) return;
-  dessin.since = messages[Math.max(0, undrawn - PAGE)]!.ts;
-  const tooFar = drawnMessages(view)[DRAWN_MAX];
-  if (tooFar && !isSelecting()) dessin.until = tooFar.ts;
+  dessin.since = timeAway(messages, undrawn, -PAGE);
+  const first = messages.findIndex(({ ts }) => ts >= dessin.since!);
+  dessin.until = Math.min(dessin.until, farthest(messages, first - 1, 1));
   view._renderMessages();
 }
 
@@ -109,26 +105,10 @@ function drawLater(view: ChatView): void {
   const { app, chatId, _drawing: dessin } = view;
   const messages = app.messagesOf(chatId!);
   const last = messages.findLastIndex(({ ts }) => ts <= dessin.until);
-  dessin.until = messages[last + PAGE]?.ts ?? Number.POSITIVE_INFINITY;
-  const tooFar = drawnMessages(view).at(-DRAWN_MAX);
-  if (tooFar && !isSelecting()) dessin.since = tooFar.ts;
+  dessin.until = timeAway(messages, last, PAGE);
+  const end = messages.findLastIndex(({ ts }) => ts <= dessin.until);
+  dessin.since = Math.max(dessin.since!, farthest(messages, end + 1, -1));
   view._renderMessages();
-}
-
-function drawnMessages({ app, chatId, _drawing: { since, until } }: ChatView): Message[] {
-  return app.messagesOf(chatId!).filter(msg => isListed(msg) && msg.ts >= since! && msg.ts <= until);
-}
-
-/** Loads the history back to before a stored message; `isCurrent` says whether it is still wanted. */
-export async function loadBackTo({ app }: ChatView, chatId: string, msgId: string, isCurrent: () => boolean): Promise<void> {
-  const messages = app.messagesOf(chatId);
-  if (messages.some(({ id }) => id === msgId)) return;
-  const wanted = await db.get(STORES.MESSAGES, msgId);
-  if (wanted?.chatId !== chatId) return;
-  while (isCurrent() && messages[0] && messages[0].ts > wanted.ts) {
-    if (!(await app.loadOlder(chatId, messages[0].ts, STRIDE))) return;
-  }
-  if (messages[0]) await app.loadOlder(chatId, messages[0].ts);
 }
 
 /** Has the next redraw show a loaded message and those around it; false when there is no such message. */
@@ -136,8 +116,8 @@ export function drawAround({ app, chatId, _drawing: dessin }: ChatView, msgId: s
   const messages = chatId ? app.messagesOf(chatId) : [];
   const index = messages.findIndex(({ id }) => id === msgId);
   if (index < 0 || !isListed(messages[index]!)) return false;
-  dessin.since = messages[Math.max(0, index - AROUND)]!.ts;
-  dessin.until = messages[index + AROUND]?.ts ?? Number.POSITIVE_INFINITY;
+  dessin.since = timeAway(messages, index, -AROUND);
+  dessin.until = timeAway(messages, index, AROUND);
   return true;
 }
 

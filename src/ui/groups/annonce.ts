@@ -9,5 +9,5 @@ export function carteAnnonce({ text }: Message): HTMLElement {
   return card('annonce', t('annonce.label'), cardHead('bell', t('annonce.label')), el('p', { dir: 'auto', text }));
 }
 
-/** The beginning of an announcement, never half a character. */
-export const citationAnnonce = ({ text }: Message) => (text ?? '').slice(0, QUOTED).replace(/[\uD800-\uDBFF]$/, '');
+/** The beginning of an announcement. */
+export const citationAnnonce = ({ text }: Message) => (text ?? '').slice(0, QUOTED);

@@ -7,14 +7,19 @@ function lower(text: string): string {
   return Array.from(text, letter => (letter.toLowerCase().length === letter.length ? letter.toLowerCase() : letter)).join('');
 }
 
-/** A text in which every occurrence of the query is marked. */
+/** More marks than this guide nobody, and a long text would take seconds. */
+const MARKS_MAX = 500;
+
+/** A text in which the occurrences of the query are marked. */
 export function surligne(text: string | null | undefined, query: string): DocumentFragment {
   const whole = text ?? '';
   const searched = lower(whole);
   const wanted = lower(query);
   const pieces = document.createDocumentFragment();
   let end = 0;
-  for (let at = wanted ? searched.indexOf(wanted) : -1; at >= 0; at = searched.indexOf(wanted, end)) {
+  let left = MARKS_MAX;
+  for (let at = wanted ? searched.indexOf(wanted) : -1; at >= 0 && left > 0; at = searched.indexOf(wanted, end)) {
+    left -= 1;
     if (at > end) pieces.append(whole.slice(end, at));
     end = at + wanted.length;
     pieces.append(el('mark', { className: 'search-hit', text: whole.slice(at, end) }));
