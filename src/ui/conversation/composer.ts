@@ -25,10 +25,9 @@ export function setReply(view: ChatView, msg: Message | null): void {
   const { replyPreview, replyName, replyText, input } = view.nodes;
   view.replyTo = msg;
   replyPreview?.classList.toggle('hidden', !msg);
-  if (!msg) return;
-  if (replyName) replyName.textContent = authorOf(view, msg.senderId);
-  if (replyText) replyText.textContent = view._quoteText(msg);
-  input.focus();
+  if (replyName) replyName.textContent = msg && authorOf(view, msg.senderId);
+  if (replyText) replyText.textContent = msg && view._quoteText(msg);
+  if (msg) input.focus();
 }
 
 /** The message being answered has changed: its new words are quoted, and none of one that was deleted. */
