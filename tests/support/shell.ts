@@ -6,16 +6,19 @@ export type Answers = Record<string, (request: any) => unknown>;
 /** A stand-in for the Android shell around a page. It outlives reloads. */
 export class Shell {
   private readonly page: Page;
+  /** They may change while the page is open. */
+  readonly answers: Answers;
   /** Every call in order: the operation and what it was asked for. */
   readonly calls: [operation: string, request: any][] = [];
 
-  private constructor(page: Page) {
+  private constructor(page: Page, answers: Answers) {
     this.page = page;
+    this.answers = answers;
   }
 
   /** Loads the page anew, inside the shell. */
   static async around(page: Page, answers: Answers): Promise<Shell> {
-    const shell = new Shell(page);
+    const shell = new Shell(page, answers);
     await page.exposeFunction('askShell', (operation: string, request: unknown) => {
       shell.calls.push([operation, request]);
       return answers[operation]!(request);

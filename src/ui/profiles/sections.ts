@@ -39,6 +39,22 @@ export const SECTIONS: readonly { title: string; rows: readonly Row[] }[] = [
         ),
       ui => choiceRow({ icon: 'emoji', label: 'settings.accent' }, grilleAccents(ui)),
       ui => toggle(ui, 'compact', { icon: 'settings', label: 'settings.compact', hint: t('settings.compactHint') }),
+      ui => toggle(ui, 'albumsMedia', { icon: 'image', label: 'settings.albums', hint: t('settings.albumsHint') }),
+      ui =>
+        choiceRow(
+          { icon: 'image', label: 'settings.albumsFenetre', hint: t('settings.albumsFenetreHint') },
+          segmentedControl(
+            ui,
+            'albumsFenetre',
+            ([1, 2, 5, 10] as const).map(value => ({ value, label: `${value} min` })),
+          ),
+        ),
+      ui => toggle(ui, 'albumsEntete', { icon: 'image', label: 'settings.albumsEntete', hint: t('settings.albumsEnteteHint') }),
+      ui =>
+        row({ icon: 'key', label: 'settings.shortcuts' }, async () => {
+          const { ouvrirRaccourcis } = await import('../shell/raccourcis.ts');
+          ouvrirRaccourcis(ui);
+        }),
     ],
   },
   {
@@ -76,6 +92,7 @@ export const SECTIONS: readonly { title: string; rows: readonly Row[] }[] = [
         ),
       dataSaverState,
       dataUsage,
+      storage,
       ui => row({ icon: 'lock', label: 'settings.exportKeys', hint: t('settings.exportKeysHint') }, () => ui.exportBackup()),
     ],
   },
@@ -151,6 +168,25 @@ function dataUsage({ app }: Ui): HTMLElement {
     app.net?.resetUsage();
     toast(t('settings.dataUsageReset'));
   });
+}
+
+/** What the device keeps, as last read: a redraw does not wait for it. */
+let kept = '…';
+
+function storage(ui: Ui): HTMLElement {
+  void readKept(ui);
+  return row({ icon: 'file', label: 'settings.storage', hint: t('settings.storageHint'), value: kept }, async () => {
+    const { openStorageModal } = await import('./storage.ts');
+    await openStorageModal(ui);
+  });
+}
+
+async function readKept(ui: Ui): Promise<void> {
+  const info = await ui.app.storageInfo().catch(() => null); // the row goes on showing what it shows
+  const read = info && `${fmtBytes(info.fileBytes)} · ${info.files}\u00a0fichier(s)`;
+  if (!read || read === kept) return;
+  kept = read;
+  ui.renderList();
 }
 
 function acceptedTerms({ app }: Ui): HTMLElement {

@@ -106,6 +106,7 @@ export async function purgeOrphanFiles(
 export async function storageInfo(app: App): Promise<StorageSummary> {
   const { usage, quota } = (await db.estimate()) ?? { usage: 0, quota: 0 };
   const [messages, chats, files] = await Promise.all([STORES.MESSAGES, STORES.CHATS, STORES.FILES].map(db.count));
+  if (files && !app._octetsFichiers) await app._mesurerFichiers(); // no upkeep yet: it waits for a connection
   return {
     usage,
     quota,
