@@ -20,7 +20,8 @@ const complete = new WeakSet<Message[]>();
 const unreadBefore = new WeakMap<Message[], number>();
 
 /** Whether `a` stands after `b`, on screen as on disk. */
-const follows = (a: Message, b: Message) => a.ts > b.ts || (a.ts === b.ts && a.id > b.id);
+export const follows = (a: Pick<Message, 'ts' | 'id'>, b: Pick<Message, 'ts' | 'id'>) =>
+  a.ts > b.ts || (a.ts === b.ts && a.id > b.id);
 
 /** Where a message belongs in a loaded list, or the place behind it. New messages belong near the end. */
 function placeOf(list: Message[], message: Message): number {

@@ -71,6 +71,22 @@ test('what one message throws costs that message alone, and its menu can delete 
   expect($$('.sheet-item').at(-1)!.textContent).toBe('Supprimer localement');
 });
 
+test('a flood draws no more than a screen needs, whatever its times and lengths; who reads further up stays there', async () => {
+  const ts = Date.now() - 50_000;
+  const drawn = () => $$('#messages .msg').length;
+  for (let i = 0; i < 1000; i++) say({ ts, id: `m_${String(i).padStart(4, '0')}` });
+  await view.open('dm');
+  expect(drawn()).toBe(40);
+  for (let i = 0; i < 300; i++) say({ ts: ts + 1, id: `m_long${String(i).padStart(4, '0')}`, text: 'a '.repeat(25_000) });
+  view._renderMessages();
+  expect(drawn()).toBe(1);
+  view._flashMessage('m_0500', 'instant');
+  const around = drawn();
+  for (let i = 0; i < 1000; i++) say({ ts: ts + 2, id: `m_new${String(i).padStart(4, '0')}` });
+  view._renderMessages();
+  expect([drawn(), !!element(messages[500]!), view._isAtBottom()]).toEqual([around, true, false]);
+});
+
 test('the focus and a press stay on their control while a message changes around it', () => {
   const msg = say({ text: 'Salut', reactions: { '👍': [BEN] } });
   view._renderMessages();
@@ -123,7 +139,8 @@ test('a new kind is one row: its card, its words, the instant at which it change
       changesAt: () => opens,
     },
   } satisfies { [kind: string]: (typeof KINDS)[Kind] });
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date', 'performance'] });
+  view._drawing.restsUntil = 0;
   const msg = say({ kind });
   view._renderMessages();
   const button = $('.humeur button', element(msg))!;

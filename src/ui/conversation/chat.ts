@@ -1,22 +1,22 @@
 import type { App } from '../../core/store/store.ts';
 import type { Chat, Message } from '../../core/store/types.ts';
-import { carteCapsule } from '../extras/capsule.ts';
-import { carteAnnonce } from '../groups/annonce.ts';
+import { capsuleCard } from '../extras/capsule.ts';
+import { annonceCard } from '../groups/annonce.ts';
 import type { Ui } from '../shell/ui.ts';
-import { carteEcheance } from '../study/echeance.ts';
+import { echeanceCard } from '../study/echeance.ts';
 import * as actions from './actions.ts';
-import * as bulle from './bulle.ts';
-import * as cards from './cartes.ts';
+import * as bubble from './bubble.ts';
 import * as composer from './composer.ts';
-import * as entete from './header.ts';
-import * as liste from './list.ts';
+import * as header from './header.ts';
+import * as lines from './lines.ts';
+import * as list from './list.ts';
 import { bind } from './listeners.ts';
 import * as message from './message.ts';
 import { findNodes, type Nodes } from './nodes.ts';
-import * as ouverture from './opening.ts';
+import * as opening from './opening.ts';
 import * as place from './place.ts';
-import * as defilement from './scrolling.ts';
-import * as recherche from './search.ts';
+import * as scrolling from './scrolling.ts';
+import * as search from './search.ts';
 import type { MessageAction } from './types.ts';
 
 /**
@@ -41,7 +41,7 @@ export class ChatView {
   _pinIndex = 0;
   /** The opening that is under way or holds. */
   _opening: symbol | null = null;
-  _drawing = new liste.Dessin();
+  _drawing = new list.Drawing();
   replyTo: Message | null = null;
   _brouillonChatId: string | null = null;
   _brouillonTimer: number | null = null;
@@ -63,22 +63,22 @@ export class ChatView {
 
   /** Opens a conversation, at a message when one is named. */
   open(chatId: string, highlightId: string | null = null): Promise<void> {
-    return ouverture.open(this, chatId, highlightId);
+    return opening.open(this, chatId, highlightId);
   }
 
   /** Closes the conversation and shows the welcome panel. */
   close(): void {
-    ouverture.close(this);
+    opening.close(this);
   }
 
   /** Redraws the header and the whole list, at its end. */
   render(): void {
-    ouverture.render(this);
+    opening.render(this);
   }
 
   /** Redraws the list soon; several calls cost one redraw. With `force`, every message is drawn anew. */
   renderMessages(force = false): void {
-    liste.renderMessages(this, force);
+    list.renderMessages(this, force);
   }
 
   /** Redraws the header only. */
@@ -89,66 +89,66 @@ export class ChatView {
 
   /** Replaces one message's element. */
   updateMessage(msg: Message): void {
-    liste.updateMessage(this, msg);
+    list.updateMessage(this, msg);
   }
 
   /** Moves the progress mark of a file under way. */
   updateTransferProgress(attachmentId: string, ratio: number): void {
-    liste.updateTransferProgress(this, attachmentId, ratio);
+    list.updateTransferProgress(this, attachmentId, ratio);
   }
 
   // Header, banners, options
 
   /** Redraws the header and its banners. */
   _peindreEntete(chat: Chat): void {
-    entete._peindreEntete(this, chat);
+    header._peindreEntete(this, chat);
   }
 
   /** The line under the name. */
   _subtitle(chat: Chat): string {
-    return entete._subtitle(this, chat);
+    return header._subtitle(this, chat);
   }
 
   /** Redraws the typing line and the subtitle. */
   updateTyping(): void {
-    entete.updateTyping(this);
+    header.updateTyping(this);
   }
 
   /** Redraws the warning of a new key. */
   _renderBanner(chat: Chat): void {
-    entete._renderBanner(this, chat);
+    header._renderBanner(this, chat);
   }
 
   /** Redraws the pinned message. */
   _renderPinned(chat: Chat): void {
-    entete._renderPinned(this, chat);
+    header._renderPinned(this, chat);
   }
 
   /** Opens the conversation's options. */
   openChatOptions(): void {
-    entete.openChatOptions(this);
+    header.openChatOptions(this);
   }
 
   // Message list
 
   /** Draws the list; keeps the reader's place unless told to show the end. */
   _renderMessages(forceScroll = false): void {
-    liste._renderMessages(this, forceScroll);
+    list._renderMessages(this, forceScroll);
   }
 
   /** Has the list drawn again when the nearest capsule opens. */
   _planifierOuverturesCapsules(): void {
-    liste._planifierOuverturesCapsules(this);
+    list._planifierOuverturesCapsules(this);
   }
 
   /** Whether the newest message is in view. */
   _isAtBottom(): boolean {
-    return defilement._isAtBottom(this);
+    return scrolling._isAtBottom(this);
   }
 
   /** Shows the newest message. */
   scrollToBottom(options: { instant?: boolean } = {}): void {
-    defilement.scrollToBottom(this, options);
+    scrolling.scrollToBottom(this, options);
   }
 
   /** Keeps the reader where they were when the room for the list or the size of its texts has changed. */
@@ -158,22 +158,22 @@ export class ChatView {
 
   /** Puts older messages above. */
   loadOlder(): Promise<void> {
-    return defilement.loadOlder(this);
+    return scrolling.loadOlder(this);
   }
 
   /** Follows the reader: older pages, the marker, the button back to the end. */
   _onScroll(): void {
-    defilement._onScroll(this);
+    scrolling._onScroll(this);
   }
 
   /** Redraws the button back to the end. */
   _updateScrollDown(): void {
-    defilement._updateScrollDown(this);
+    scrolling._updateScrollDown(this);
   }
 
   /** Scrolls to a message and highlights it. */
   _flashMessage(msgId: string, behavior?: ScrollBehavior): void {
-    defilement._flashMessage(this, msgId, behavior);
+    scrolling._flashMessage(this, msgId, behavior);
   }
 
   // One message
@@ -197,17 +197,17 @@ export class ChatView {
 
   /** What stands in a message's bubble. */
   _bubbleContent(msg: Message): HTMLElement {
-    return bulle._bubbleContent(this, msg);
+    return bubble._bubbleContent(this, msg);
   }
 
   /** A text with its links and search marks. */
   _richText(text: string): DocumentFragment {
-    return bulle._richText(this, text);
+    return bubble._richText(this, text);
   }
 
   /** Enlarges the emoji of an element. */
   _emojifier(root: HTMLElement | null, text = ''): void {
-    bulle._emojifier(this, root, text);
+    bubble._emojifier(this, root, text);
   }
 
   // Message actions
@@ -236,37 +236,37 @@ export class ChatView {
 
   /** Opens or closes the search in the conversation. */
   toggleSearch(): void {
-    recherche.toggleSearch(this);
+    search.toggleSearch(this);
   }
 
   /** Ends the search. */
   closeSearch(): void {
-    recherche.closeSearch(this);
+    search.closeSearch(this);
   }
 
   /** Finds messages. */
   runSearch(query: string): void {
-    recherche.runSearch(this, query);
+    search.runSearch(this, query);
   }
 
   /** Goes to the next or previous match. */
   stepSearch(direction: 1 | -1): void {
-    recherche.stepSearch(this, direction);
+    search.stepSearch(this, direction);
   }
 
   /** Writes which match is shown, of how many. */
   _updateSearchCount(): void {
-    recherche._updateSearchCount(this);
+    search._updateSearchCount(this);
   }
 
   /** Marks the match that is shown. */
   _paintSearchState(): void {
-    recherche._paintSearchState(this);
+    search._paintSearchState(this);
   }
 
   /** Brings the match into view. */
   _scrollToMatch(): void {
-    recherche._scrollToMatch(this);
+    search._scrollToMatch(this);
   }
 
   // Composer
@@ -320,36 +320,36 @@ export class ChatView {
 
   /** A message in a few words. */
   _quoteText(msg: Message): string {
-    return cards._quoteText(this, msg);
+    return lines._quoteText(this, msg);
   }
 
   /** A line of the application's own in the list. */
   _statusLine(msg: Message): HTMLElement {
-    return cards._statusLine(this, msg);
+    return lines._statusLine(this, msg);
   }
 
   /** A call's line in the list. */
   _callNode(msg: Message): HTMLElement {
-    return cards._callNode(this, msg);
+    return lines._callNode(this, msg);
   }
 
   /** A time capsule. */
   _capsuleContent(msg: Message): HTMLElement {
-    return carteCapsule(msg);
+    return capsuleCard(msg);
   }
 
   /** A deadline. */
   _echeanceContent(msg: Message): HTMLElement {
-    return carteEcheance(msg);
+    return echeanceCard(msg);
   }
 
   /** An announcement. */
   _annonceContent(msg: Message): HTMLElement {
-    return carteAnnonce(msg);
+    return annonceCard(msg);
   }
 
   /** Lets the user choose a contact to share. */
   openContactPicker(): void {
-    cards.openContactPicker(this);
+    lines.openContactPicker(this);
   }
 }

@@ -9,9 +9,9 @@
 import type { Message } from '../../core/store/types.ts';
 import type { Kind } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
-import { citationCapsule } from '../extras/capsule.ts';
-import { citationAnnonce } from '../groups/annonce.ts';
-import { changementEcheance } from '../study/echeance.ts';
+import { capsuleQuote } from '../extras/capsule.ts';
+import { annonceQuote } from '../groups/annonce.ts';
+import { echeanceChange } from '../study/echeance.ts';
 import type { ChatView } from './chat.ts';
 import type { Card } from './types.ts';
 
@@ -47,10 +47,10 @@ export const KINDS: { [K in Kind]?: KindRow } = {
   file: { quote: textOr(({ attachment }) => attachment?.name || t('chat.file')) },
   contact: { quote: textOr(() => t('chat.contactShared')) },
   position: { quote: textOr(() => t('chat.positionShared')) },
-  annonce: { card: (view, msg) => view._annonceContent(msg), quote: citationAnnonce, isKept: true },
+  annonce: { card: (view, msg) => view._annonceContent(msg), quote: annonceQuote, isKept: true },
   capsule: {
     card: (view, msg) => view._capsuleContent(msg),
-    quote: citationCapsule,
+    quote: capsuleQuote,
     isKept: true,
     changesAt: ({ capsule }) => capsule?.openAt,
   },
@@ -58,7 +58,7 @@ export const KINDS: { [K in Kind]?: KindRow } = {
     card: (view, msg) => view._echeanceContent(msg),
     quote: textOr(({ echeance }) => echeance?.titre || t('echeance.title')),
     isKept: true,
-    changesAt: changementEcheance,
+    changesAt: echeanceChange,
   },
   sondage: { quote: textOr(({ sondage }) => sondage?.question || t('sondage.title')), staysHere: true },
   vote: { line: notice('sondage.voteLine'), quote: textOr(() => t('sondage.title')), staysHere: true },

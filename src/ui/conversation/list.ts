@@ -1,3 +1,4 @@
+import { follows } from '../../core/store/messages.ts';
 import type { Message } from '../../core/store/types.ts';
 import { getLanguage, t } from '../../i18n/index.ts';
 import { $$, arrange, dayLabel, el, startOfDay, takeOver } from '../kit/dom.ts';
@@ -32,8 +33,13 @@ interface Drawn {
   element: HTMLElement;
 }
 
+/** A place in a conversation; a message stands at its own. The time alone does not tell it: a thousand may have the same. */
+export type Place = Pick<Message, 'ts' | 'id'>;
+const START: Place = { ts: Number.NEGATIVE_INFINITY, id: '' };
+const END: Place = { ts: Number.POSITIVE_INFINITY, id: '' };
+
 /** What stands in the list, and from what it was drawn. */
-export class Dessin {
+export class Drawing {
   readonly chatId: string | null;
   /** What every message is drawn with, beside its own content. */
   surroundings: unknown[] = [];
@@ -44,9 +50,9 @@ export class Dessin {
   newest: number | null = null;
   /** The message that a screen reader was last told of. */
   announced: string | null = null;
-  /** The times between which messages are drawn: a long history in memory slows nothing. Null until there are any. */
-  since: number | null = null;
-  until = Number.POSITIVE_INFINITY;
+  /** Where the drawn messages begin and end: a long history in memory slows nothing. Null until there are any. */
+  since: Place | null = null;
+  until: Place = END;
   /** Whether the newest message is among them. */
   showsEnd = true;
   /** Whether the reader is at the end, and stays there when the room for the list changes. */
@@ -65,25 +71,27 @@ export class Dessin {
   }
 }
 
-/** The time so many listed messages before or after a place, or fewer where they are long: how far to draw from there. */
-export function timeAway(messages: readonly Message[], place: number, count: number, textMax = ADDED_TEXT): number {
+/** So many listed messages before or after an index, or fewer where they are long: how far to draw from there. */
+export function placeAway(messages: readonly Message[], index: number, count: number, textMax = ADDED_TEXT): Place {
   const step = Math.sign(count);
-  let [found, length, reached] = [0, 0, messages[place]];
-  for (let at = place + step; messages[at]; at += step) {
+  let [found, length, reached] = [0, 0, messages[index]];
+  for (let at = index + step; messages[at]; at += step) {
     const msg = messages[at]!;
     if (isListed(msg)) {
       length += msg.text?.length ?? 0;
-      if (found === Math.abs(count) || (found && length > textMax)) return reached!.ts;
+      if (found === Math.abs(count) || (found && length > textMax)) return reached!;
       found += 1;
     }
     reached = msg;
   }
-  return step > 0 ? Number.POSITIVE_INFINITY : (reached?.ts ?? 0);
+  return step > 0 ? END : (reached ?? START);
 }
 
-/** How far a drawing may reach that begins (1) or ends (-1) beside a place. */
-export const farthest = (messages: readonly Message[], place: number, step: 1 | -1) =>
-  isSelecting() ? step * Number.POSITIVE_INFINITY : timeAway(messages, place, step * DRAWN_MAX, DRAWN_TEXT_MAX);
+/** How far a drawing may reach that begins (1) or ends (-1) beside an index. */
+export function farthest(messages: readonly Message[], index: number, step: 1 | -1): Place {
+  if (isSelecting()) return step > 0 ? END : START;
+  return placeAway(messages, index, step * DRAWN_MAX, DRAWN_TEXT_MAX);
+}
 
 /** Whether a message stands in the list: replies in a thread stand beside it. */
 export const isListed = (msg: Message) => !msg.threadId && !rowOf(msg).isHidden;
@@ -130,22 +138,22 @@ export function renderMessages(view: ChatView, force = false): void {
   queueMicrotask(redraw);
 }
 
-function drawAnew({ messages }: Dessin): void {
+function drawAnew({ messages }: Drawing): void {
   for (const drawn of messages.values()) drawn.look = null;
 }
 
 const pauseLeft = ({ _drawing }: ChatView) => _drawing.restsUntil - performance.now();
 
 /** Notes a drawing that has just ended, and what the next frame takes because of it. */
-function rest(dessin: Dessin, begin: number): void {
-  const drawing = performance.now() - begin;
+function rest(drawing: Drawing, begin: number): void {
+  const took = performance.now() - begin;
   const pause = (cost: number) => {
-    dessin.restsUntil = performance.now() + Math.max(PAUSE, PAUSE_SHARE * cost);
+    drawing.restsUntil = performance.now() + Math.max(PAUSE, PAUSE_SHARE * cost);
   };
-  pause(drawing);
+  pause(took);
   requestAnimationFrame(() => {
     const frame = performance.now();
-    setTimeout(() => pause(drawing + performance.now() - frame));
+    setTimeout(() => pause(took + performance.now() - frame));
   });
 }
 
@@ -155,12 +163,12 @@ export function _renderMessages(view: ChatView, forceScroll = false): void {
   if (!chatId) return;
   const begin = performance.now();
   const isOther = view._drawing.chatId !== chatId;
-  if (isOther) view._drawing = new Dessin(chatId);
+  if (isOther) view._drawing = new Drawing(chatId);
   const messages = app.messagesOf(chatId);
-  const { _drawing: dessin } = view;
-  if (forceScroll) Object.assign(dessin, { since: null, until: Number.POSITIVE_INFINITY });
+  const { _drawing: drawing } = view;
+  if (forceScroll) Object.assign(drawing, { since: null, until: END });
   else keepBounds(view, messages);
-  if (messages.length) dessin.since ??= timeAway(messages, messages.length, -DRAWN);
+  if (messages.length) drawing.since ??= placeAway(messages, messages.length, -DRAWN);
   const change = () => {
     const blocks: Block[] = drawDays(view, messages);
     // Nothing is said of a conversation that is still being read
@@ -173,10 +181,10 @@ export function _renderMessages(view: ChatView, forceScroll = false): void {
       blocks.map(({ element }) => element),
     );
     moveTabStop(nodes.messages);
-    dessin.showsEnd = dessin.until === Number.POSITIVE_INFINITY;
+    drawing.showsEnd = drawing.until === END;
   };
   keepPlace(view, change, forceScroll || isOther);
-  rest(dessin, begin);
+  rest(drawing, begin);
   announce(view, messages);
   view._paintSearchState();
   view._updateScrollDown();
@@ -195,13 +203,18 @@ function moveTabStop(list: HTMLElement): void {
 
 /** However much arrives, a drawing stays within bounds: at the end the oldest messages go, further up the newest wait below. */
 function keepBounds(view: ChatView, messages: readonly Message[]): void {
-  const { _drawing: dessin } = view;
-  const first = messages.findIndex(({ ts }) => ts >= (dessin.since ?? 0));
+  const { _drawing: drawing } = view;
+  const { since, until, isAtEnd } = drawing;
+  if (!since) return;
+  const first = messages.findIndex(msg => !follows(since, msg));
   const end = farthest(messages, first - 1, 1);
-  if (dessin.since === null || end >= dessin.until) return;
+  if (!follows(until, end)) return;
   // Out of sight, only the note of the place tells where the reader is
-  if (dessin.isAtEnd && view._isAtBottom()) Object.assign(dessin, { since: null, until: Number.POSITIVE_INFINITY });
-  else dessin.until = Math.max(end, [...dessin.messages.values()].at(-1)?.msg.ts ?? 0);
+  if (isAtEnd && view._isAtBottom()) Object.assign(drawing, { since: null, until: END });
+  else {
+    const last = [...drawing.messages.values()].at(-1)?.msg;
+    drawing.until = last && follows(last, end) ? last : end;
+  }
 }
 
 /** While a text is selected, nothing that it may reach to goes away. */
@@ -209,12 +222,12 @@ const isSelecting = () => getSelection()?.isCollapsed === false;
 
 /** Tells a screen reader what has arrived: the list itself changes too often to be read out. Words taken back are not kept there. */
 function announce(view: ChatView, messages: readonly Message[]): void {
-  const { app, nodes, _drawing: dessin } = view;
+  const { app, nodes, _drawing: drawing } = view;
   const last = messages.at(-1);
-  const isNew = dessin.newest !== null && !!last && last.ts > dessin.newest;
-  dessin.newest = last?.ts ?? (app.messages.has(view.chatId!) ? 0 : null);
-  if (isNew && last.senderId !== app.me?.id && isListed(last)) dessin.announced = last.id;
-  const msg = dessin.announced ? messages.findLast(({ id }) => id === dessin.announced) : undefined;
+  const isNew = drawing.newest !== null && !!last && last.ts > drawing.newest;
+  drawing.newest = last?.ts ?? (app.messages.has(view.chatId!) ? 0 : null);
+  if (isNew && last.senderId !== app.me?.id && isListed(last)) drawing.announced = last.id;
+  const msg = drawing.announced ? messages.findLast(({ id }) => id === drawing.announced) : undefined;
   const words = msg && !msg.deleted ? `${nameOf(view, msg.senderId)} : ${view._quoteText(msg)}` : '';
   if (nodes.arrival.textContent !== words) nodes.arrival.textContent = words;
 }
@@ -226,16 +239,16 @@ interface Block {
 
 /** The blocks of the days, each with its chip, its messages and perhaps the marker. */
 function drawDays(view: ChatView, messages: readonly Message[]): Block[] {
-  const { _drawing: dessin } = view;
+  const { _drawing: drawing } = view;
   const draw = drawer(view, messages);
-  const drawn: Dessin['messages'] = new Map();
-  const days: Dessin['days'] = new Map();
+  const drawn: Drawing['messages'] = new Map();
+  const days: Drawing['days'] = new Map();
   const blocks: Required<Block>[] = [];
   for (const [index, msg] of messages.entries()) {
-    if (msg.ts < dessin.since! || msg.ts > dessin.until || !isListed(msg)) continue;
+    if (follows(drawing.since!, msg) || follows(msg, drawing.until) || !isListed(msg)) continue;
     const day = startOfDay(msg.ts);
     if (!days.has(day)) {
-      const element = dessin.days.get(day) ?? dayBlock();
+      const element = drawing.days.get(day) ?? dayBlock();
       const chip = element.firstElementChild as HTMLElement;
       const label = dayLabel(day);
       if (chip.textContent !== label) chip.textContent = label;
@@ -248,16 +261,16 @@ function drawDays(view: ChatView, messages: readonly Message[]): Block[] {
     drawn.set(msg.id, message);
     children.push(message.element);
   }
-  Object.assign(dessin, { messages: drawn, days });
+  Object.assign(drawing, { messages: drawn, days });
   return blocks;
 }
 
 /** Draws messages one by one, or gives back the element that shows the same already. */
 function drawer(view: ChatView, messages: readonly Message[]) {
-  const { _drawing: dessin } = view;
+  const { _drawing: drawing } = view;
   const surroundings = surroundingsOf(view);
-  if (isOther(surroundings, dessin.surroundings)) drawAnew(dessin);
-  dessin.surroundings = surroundings;
+  if (isOther(surroundings, drawing.surroundings)) drawAnew(drawing);
+  drawing.surroundings = surroundings;
 
   const replies = new Map<string, number>();
   for (const { threadId, deleted } of messages) {
@@ -266,7 +279,7 @@ function drawer(view: ChatView, messages: readonly Message[]) {
   const matches = new Set(view.searchMatches);
 
   return (msg: Message, followUp: boolean, lastOfGroup: boolean): Drawn => {
-    const former = dessin.messages.get(msg.id);
+    const former = drawing.messages.get(msg.id);
     const around = { followUp, lastOfGroup, replies: replies.get(msg.id) ?? 0 };
     const search = matches.has(msg.id) && view.searchQuery;
     const look = rowOf(msg).isKept ? [...lookOf(msg), ...Object.values(around), search] : null;
@@ -315,21 +328,21 @@ function unreadMarker(view: ChatView): HTMLElement {
     view.firstUnreadId = null;
     view.renderMessages();
   };
-  const { _drawing: dessin } = view;
-  dessin.marker ??= el('button', { type: 'button', className: 'unread-sep', on: { click: forget } });
-  dessin.marker.textContent = t('chat.newMessages');
-  return dessin.marker;
+  const { _drawing: drawing } = view;
+  drawing.marker ??= el('button', { type: 'button', className: 'unread-sep', on: { click: forget } });
+  drawing.marker.textContent = t('chat.newMessages');
+  return drawing.marker;
 }
 
 /** Brings one message's element up to date. */
 export function updateMessage(view: ChatView, msg: Message): void {
-  const { app, chatId, _drawing: dessin } = view;
+  const { app, chatId, _drawing: drawing } = view;
   if (!chatId || msg.chatId !== chatId) return;
   const chat = app.chats.get(chatId);
   if (chat?.pins?.some(({ msgId }) => msgId === msg.id)) view._renderPinned(chat); // what is deleted goes there too
   if (view.replyTo?.id === msg.id) followReply(view, msg);
-  if (dessin.announced === msg.id) announce(view, app.messagesOf(chatId));
-  const former = dessin.messages.get(msg.id);
+  if (drawing.announced === msg.id) announce(view, app.messagesOf(chatId));
+  const former = drawing.messages.get(msg.id);
   if (!former?.element.isConnected || pauseLeft(view) > 0) {
     view.renderMessages();
     return;
@@ -340,12 +353,12 @@ export function updateMessage(view: ChatView, msg: Message): void {
   const lastOfGroup = index < 0 || isLastOfGroupAt(messages, index);
   const change = () => {
     const drawn = drawer(view, messages)(msg, isFollowUpAt(messages, index), lastOfGroup);
-    dessin.messages.set(msg.id, drawn);
+    drawing.messages.set(msg.id, drawn);
     if (drawn.element !== former.element) former.element.replaceWith(drawn.element);
   };
   keepPlace(view, change);
   moveTabStop(view.nodes.messages);
-  rest(dessin, begin);
+  rest(drawing, begin);
 }
 
 /** Moves the progress mark of a file under way. */

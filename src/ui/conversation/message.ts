@@ -2,11 +2,11 @@ import { compterReponses } from '../../core/conversation/fil.ts';
 import type { Message } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';
 import { $$, avatar, button, el, fmtTime, icon, openActionSheet } from '../kit/dom.ts';
-import { cite, words } from './bulle.ts';
-import { withPath } from './cartes.ts';
+import { cites, words } from './bubble.ts';
 import type { ChatView } from './chat.ts';
 import { ouvrirFil } from './fil.ts';
 import { rowOf } from './kinds.ts';
+import { withPath } from './lines.ts';
 import { messageElement } from './place.ts';
 import type { MessageAction } from './types.ts';
 
@@ -101,7 +101,7 @@ function bubble(view: ChatView, msg: Message): HTMLElement {
   const marks = {
     'bubble--media': isMedia,
     'bubble--voice': kind === 'voice',
-    'bubble--mention': msg.mentions?.some(({ id }) => cite(view, id)),
+    'bubble--mention': msg.mentions?.some(({ id }) => cites(view, id)),
     'bubble--legende': isMedia && text,
   };
   if (deleted) {

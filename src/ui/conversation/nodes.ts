@@ -62,12 +62,12 @@ type Required =
   | 'sub'
   | 'headAvatar'
   | 'typingLine';
-type Champ<K> = K extends 'input'
+type Field<K> = K extends 'input'
   ? HTMLTextAreaElement
   : K extends 'cameraInput' | 'fileInput' | 'imageInput' | 'searchInput'
     ? HTMLInputElement
     : HTMLElement;
-export type Nodes = { -readonly [K in keyof typeof IDS]: K extends Required ? Champ<K> : Champ<K> | null } & {
+export type Nodes = { -readonly [K in keyof typeof IDS]: K extends Required ? Field<K> : Field<K> | null } & {
   composer: HTMLElement | null;
   /** Read out by screen readers; nobody sees it. */
   arrival: HTMLElement;

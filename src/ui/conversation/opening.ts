@@ -6,9 +6,9 @@ export async function open(view: ChatView, chatId: string, highlightId: string |
   const chat = app.chats.get(chatId);
   if (!chat) return;
   void view._persisterBrouillon(); // that of the conversation being left
-  const ouverture = Symbol(chatId);
-  view._opening = ouverture;
-  const isCurrent = () => view._opening === ouverture;
+  const opening = Symbol(chatId);
+  view._opening = opening;
+  const isCurrent = () => view._opening === opening;
   const unread = chat.unread || 0; // before anything marks it read
   view.chatId = chatId;
   view.firstUnreadId = null;

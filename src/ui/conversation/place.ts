@@ -45,11 +45,11 @@ export function notePlace(view: ChatView): void {
 
 /** Keeps the reader where they were when the room for the list or the size of its texts has changed. */
 export function stayInPlace(view: ChatView): void {
-  const { _drawing: dessin } = view;
-  if (dessin.chatId !== view.chatId || !view.nodes.messages.clientHeight) return;
-  dessin.room = roomOf(view);
-  if (dessin.isAtEnd) view.scrollToBottom({ instant: true });
-  else returnTo(view, dessin.marks);
+  const { _drawing: drawing } = view;
+  if (drawing.chatId !== view.chatId || !view.nodes.messages.clientHeight) return;
+  drawing.room = roomOf(view);
+  if (drawing.isAtEnd) view.scrollToBottom({ instant: true });
+  else returnTo(view, drawing.marks);
   view._updateScrollDown();
 }
 

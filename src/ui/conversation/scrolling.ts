@@ -1,5 +1,7 @@
+import { follows } from '../../core/store/messages.ts';
+import type { Message } from '../../core/store/types.ts';
 import type { ChatView } from './chat.ts';
-import { farthest, isListed, timeAway } from './list.ts';
+import { farthest, isListed, type Place, placeAway } from './list.ts';
 import { followRoom, messageElement, notePlace, toEnd } from './place.ts';
 
 /** Closer to the end than this, the view follows it. */
@@ -78,51 +80,55 @@ export function backToEnd(view: ChatView): void {
 
 /** Puts older messages above: those in memory first. */
 export async function loadOlder(view: ChatView): Promise<void> {
-  const { app, chatId, _drawing: dessin } = view;
+  const { app, chatId, _drawing: drawing } = view;
   const messages = chatId ? app.messagesOf(chatId) : [];
   if (view._loadingOlder || !chatId || !messages[0]) return;
-  let undrawn = messages.filter(({ ts }) => ts < (dessin.since ?? 0)).length;
-  if (!undrawn && !dessin.isWhole) {
+  let undrawn = indexFrom(messages, drawing.since);
+  if (!undrawn && !drawing.isWhole) {
     view._loadingOlder = true;
     try {
       undrawn = await app.loadOlder(chatId, messages[0].ts);
-      dessin.isWhole = !undrawn;
+      drawing.isWhole = !undrawn;
     } catch (error) {
       console.warn('[kelvo] messages plus anciens illisibles', error); // the next scroll tries again
     } finally {
       view._loadingOlder = false;
     }
   }
-  if (!undrawn || view._drawing !== dessin) return;
-  dessin.since = timeAway(messages, undrawn, -PAGE);
-  const first = messages.findIndex(({ ts }) => ts >= dessin.since!);
-  dessin.until = Math.min(dessin.until, farthest(messages, first - 1, 1));
+  if (!undrawn || view._drawing !== drawing) return;
+  drawing.since = placeAway(messages, undrawn, -PAGE);
+  const end = farthest(messages, indexFrom(messages, drawing.since) - 1, 1);
+  if (follows(drawing.until, end)) drawing.until = end;
   view._renderMessages();
 }
 
 /** Puts newer messages below, on the way back from the past. */
 function drawLater(view: ChatView): void {
-  const { app, chatId, _drawing: dessin } = view;
+  const { app, chatId, _drawing: drawing } = view;
   const messages = app.messagesOf(chatId!);
-  const last = messages.findLastIndex(({ ts }) => ts <= dessin.until);
-  dessin.until = timeAway(messages, last, PAGE);
-  const end = messages.findLastIndex(({ ts }) => ts <= dessin.until);
-  dessin.since = Math.max(dessin.since!, farthest(messages, end + 1, -1));
+  const lastDrawn = () => messages.findLastIndex(msg => !follows(msg, drawing.until));
+  drawing.until = placeAway(messages, lastDrawn(), PAGE);
+  const start = farthest(messages, lastDrawn() + 1, -1);
+  if (follows(start, drawing.since!)) drawing.since = start;
   view._renderMessages();
 }
 
+/** How many messages stand before a place. */
+const indexFrom = (messages: readonly Message[], place: Place | null) =>
+  place ? messages.filter(msg => follows(place, msg)).length : 0;
+
 /** Has the next redraw show a loaded message and those around it; false when there is no such message. */
-export function drawAround({ app, chatId, _drawing: dessin }: ChatView, msgId: string): boolean {
+export function drawAround({ app, chatId, _drawing: drawing }: ChatView, msgId: string): boolean {
   const messages = chatId ? app.messagesOf(chatId) : [];
   const index = messages.findIndex(({ id }) => id === msgId);
   if (index < 0 || !isListed(messages[index]!)) return false;
-  dessin.since = timeAway(messages, index, -AROUND);
-  dessin.until = timeAway(messages, index, AROUND);
+  drawing.since = placeAway(messages, index, -AROUND);
+  drawing.until = placeAway(messages, index, AROUND);
   return true;
 }
 
 /** Brings a loaded message to the middle of the list. Where it is not drawn yet, no way leads there: it is shown at once. */
-export function centrer(view: ChatView, msgId: string, behavior?: ScrollBehavior): HTMLElement | null {
+export function centre(view: ChatView, msgId: string, behavior?: ScrollBehavior): HTMLElement | null {
   const isDrawn = !!messageElement(view, msgId);
   if (!isDrawn && drawAround(view, msgId)) view._renderMessages();
   const element = messageElement(view, msgId);
@@ -137,7 +143,7 @@ export function centrer(view: ChatView, msgId: string, behavior?: ScrollBehavior
 
 /** Scrolls to a message and highlights it. */
 export function _flashMessage(view: ChatView, msgId: string, behavior?: ScrollBehavior): void {
-  const element = centrer(view, msgId, behavior);
+  const element = centre(view, msgId, behavior);
   if (!element) return;
   element.classList.add('is-highlight');
   setTimeout(() => element.classList.remove('is-highlight'), FLASH);

@@ -1,6 +1,6 @@
 import type { ChatView } from './chat.ts';
 import { messageElement } from './place.ts';
-import { centrer, drawAround } from './scrolling.ts';
+import { centre, drawAround } from './scrolling.ts';
 
 /** Opens or closes the search in the conversation. */
 export function toggleSearch(view: ChatView): void {
@@ -44,7 +44,7 @@ export function runSearch(view: ChatView, query: string): void {
   const newest = view.searchMatches.at(-1);
   if (newest) drawAround(view, newest); // a long list would be drawn anew at every letter
   view._renderMessages();
-  if (newest) centrer(view, newest, 'instant'); // what was in view before may be gone
+  if (newest) centre(view, newest, 'instant'); // what was in view before may be gone
 }
 
 /** Goes to the next or previous match, around both ends. */
@@ -73,5 +73,5 @@ export function _paintSearchState(view: ChatView): void {
 
 export function _scrollToMatch(view: ChatView): void {
   const current = view.searchMatches[view.searchIndex];
-  if (current) centrer(view, current);
+  if (current) centre(view, current);
 }

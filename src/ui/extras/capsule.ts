@@ -4,7 +4,7 @@ import { getLanguage, t } from '../../i18n/index.ts';
 import { card, cardHead, el } from '../kit/dom.ts';
 
 /** A time capsule in its bubble. While it is sealed nothing of it shows, not even its length. */
-export function carteCapsule({ capsule }: Message): HTMLElement {
+export function capsuleCard({ capsule }: Message): HTMLElement {
   const isOpen = capsuleOuverte(capsule);
   const restant = restantCapsule(capsule);
   const date = () => new Date(capsule!.openAt).toLocaleString(getLanguage() === 'en' ? 'en-GB' : 'fr-FR');
@@ -21,4 +21,4 @@ export function carteCapsule({ capsule }: Message): HTMLElement {
 }
 
 /** A capsule in a few words: its text, from its opening on. */
-export const citationCapsule = ({ capsule }: Message) => (capsuleOuverte(capsule) && capsule?.texte) || t('capsule.preview');
+export const capsuleQuote = ({ capsule }: Message) => (capsuleOuverte(capsule) && capsule?.texte) || t('capsule.preview');

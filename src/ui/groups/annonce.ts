@@ -5,9 +5,9 @@ import { card, cardHead, el } from '../kit/dom.ts';
 const QUOTED = 120;
 
 /** An announcement in its bubble. */
-export function carteAnnonce({ text }: Message): HTMLElement {
+export function annonceCard({ text }: Message): HTMLElement {
   return card('annonce', t('annonce.label'), cardHead('bell', t('annonce.label')), el('p', { dir: 'auto', text }));
 }
 
 /** The beginning of an announcement. */
-export const citationAnnonce = ({ text }: Message) => (text ?? '').slice(0, QUOTED);
+export const annonceQuote = ({ text }: Message) => (text ?? '').slice(0, QUOTED);

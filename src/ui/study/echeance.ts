@@ -4,7 +4,7 @@ import { t } from '../../i18n/index.ts';
 import { card, cardHead, el, startOfDay } from '../kit/dom.ts';
 
 /** A deadline in its bubble. */
-export function carteEcheance({ echeance, text }: Message): HTMLElement {
+export function echeanceCard({ echeance, text }: Message): HTMLElement {
   const quand = Number(echeance?.quand) || 0;
   const isPast = quand > 0 && echeancePassee(quand);
   const { texte } = libelleEcheance(quand);
@@ -20,7 +20,7 @@ export function carteEcheance({ echeance, text }: Message): HTMLElement {
 }
 
 /** When a deadline reads differently: as it passes, and at midnight, when "tomorrow" becomes "today". */
-export function changementEcheance({ echeance }: Message): number | null {
+export function echeanceChange({ echeance }: Message): number | null {
   const quand = Number(echeance?.quand);
   const now = Date.now();
   if (!(quand >= startOfDay(now))) return null;

@@ -16,27 +16,31 @@ export function _quoteText(_view: ChatView, msg: Message): string {
   }
 }
 
-const STATES: Record<MessageState, { icone: string; classe?: string; libelle: string }> = {
-  sending: { icone: 'check', libelle: 'envoi…' },
-  queued: { icone: 'check', libelle: 'en file' },
-  sent: { icone: 'check', libelle: 'envoyé' },
-  delivered: { icone: 'checks', libelle: 'reçu' },
-  read: { icone: 'checks', classe: 'is-read', libelle: 'lu' },
-  failed: { icone: 'close', classe: 'is-failed', libelle: 'échec' },
+const STATES: Record<MessageState, { pictogram: string; className?: string; label: string }> = {
+  sending: { pictogram: 'check', label: 'envoi…' },
+  queued: { pictogram: 'check', label: 'en file' },
+  sent: { pictogram: 'check', label: 'envoyé' },
+  delivered: { pictogram: 'checks', label: 'reçu' },
+  read: { pictogram: 'checks', className: 'is-read', label: 'lu' },
+  failed: { pictogram: 'close', className: 'is-failed', label: 'échec' },
 };
 
 /** A tooltip, with the road that the message took. */
-export function withPath(texte: string, { via }: Message): string {
-  return via ? `${texte} · ${t(`chat.via.${via}`)}` : texte;
+export function withPath(text: string, { via }: Message): string {
+  return via ? `${text} · ${t(`chat.via.${via}`)}` : text;
 }
 
 /** How far an own message has come. */
 export function _statusLine(_view: ChatView, msg: Message): HTMLElement {
-  const { icone, classe, libelle } = STATES[msg.state] ?? STATES.sent;
+  const { pictogram, className, label } = STATES[msg.state] ?? STATES.sent;
   return el(
     'div',
-    { className: 'msg__foot', title: withPath(libelle, msg) },
-    el('span', { className: ['msg__state', classe].filter(Boolean).join(' '), role: 'img', 'aria-label': libelle }, icon(icone)),
+    { className: 'msg__foot', title: withPath(label, msg) },
+    el(
+      'span',
+      { className: ['msg__state', className].filter(Boolean).join(' '), role: 'img', 'aria-label': label },
+      icon(pictogram),
+    ),
     fmtTime(msg.ts),
     !!msg.editedAt && ` · ${t('chat.edited')}`,
   );

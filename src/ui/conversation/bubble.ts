@@ -6,9 +6,9 @@ import { el, fmtBytes, fmtDuration, icon, surligne } from '../kit/dom.ts';
 import type { ChatView } from './chat.ts';
 import { rowOf } from './kinds.ts';
 
-const LIEN = /(?:https?:\/\/|www\.)[^\s<>"']+/gi;
+const LINK = /(?:https?:\/\/|www\.)[^\s<>"']+/gi;
 /** It belongs to the sentence around the address. Looked for from its beginning alone, or a long row of "!" takes seconds. */
-const FIN_DE_PHRASE = /(?<![.,;:!?)\]])[.,;:!?)\]]+$/;
+const END_OF_SENTENCE = /(?<![.,;:!?)\]])[.,;:!?)\]]+$/;
 
 /** Links, emoji and names stand out in this much of a text: what follows is read as it is, and no length makes a conversation slow. */
 const RICH_MAX = 4000;
@@ -30,7 +30,7 @@ function endOf(text: string, max = RICH_MAX): number {
 export function _bubbleContent(view: ChatView, msg: Message): HTMLElement {
   const { card } = rowOf(msg);
   if (card) return card(view, msg);
-  if (msg.attachment) return fichier(msg);
+  if (msg.attachment) return fileLine(msg);
   if (msg.mentions?.length) return _mentionContent(view, msg);
   return words(view, 'bubble__texte', msg.text, _richText(view, msg.text || view._quoteText(msg)));
 }
@@ -48,7 +48,7 @@ export function words(view: ChatView, className: string, text: string, ...pieces
 }
 
 /** A file by its name and size. */
-function fichier({ kind, attachment }: Message): HTMLElement {
+function fileLine({ kind, attachment }: Message): HTMLElement {
   const { name, size, duration } = attachment!;
   const isVoice = kind === 'voice';
   const facts = [fmtBytes(size), duration && fmtDuration(duration)].filter(Boolean).join(' · ');
@@ -61,7 +61,7 @@ function fichier({ kind, attachment }: Message): HTMLElement {
 }
 
 /** Whether an id is the user's own, however a peer writes it. */
-export function cite({ app }: ChatView, id: string): boolean {
+export function cites({ app }: ChatView, id: string): boolean {
   return id.toLowerCase() === app.me?.id.toLowerCase();
 }
 
@@ -69,7 +69,9 @@ function _mentionContent(view: ChatView, msg: Message): HTMLElement {
   const { text, mentions } = msg;
   const end = endOf(text);
   const pieces = segmentsMentions(text.slice(0, end), mentions).map(({ texte, mention }) =>
-    mention ? el('span', { className: `mention${cite(view, mention.id) ? ' is-me' : ''}`, text: texte }) : _richText(view, texte),
+    mention
+      ? el('span', { className: `mention${cites(view, mention.id) ? ' is-me' : ''}`, text: texte })
+      : _richText(view, texte),
   );
   return words(view, 'bubble__texte', text, ...pieces, new Text(text.slice(end)));
 }
@@ -79,9 +81,9 @@ export function _richText(view: ChatView, text: string): DocumentFragment {
   const fragment = document.createDocumentFragment();
   let end = 0;
   const limit = endOf(text);
-  for (const { 0: found, index } of text.slice(0, limit).matchAll(LIEN)) {
+  for (const { 0: found, index } of text.slice(0, limit).matchAll(LINK)) {
     if (index + found.length === limit && /^\S/.test(text.slice(limit))) break; // half an address leads elsewhere
-    const address = found.replace(FIN_DE_PHRASE, '');
+    const address = found.replace(END_OF_SENTENCE, '');
     if (!/[/.][^/.]/.test(address)) continue; // a prefix alone leads nowhere
     fragment.append(_textWithMatches(view, text.slice(end, index)), link(address));
     end = index + address.length;

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { el } from '../kit/dom.ts';
-import { _emojifier, _richText, words } from './bulle.ts';
+import { _emojifier, _richText, words } from './bubble.ts';
 import type { ChatView } from './chat.ts';
 
 const html = (text: string, searchQuery = '') => {

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
 import type { Message } from '../../core/store/types.ts';
-import { carteCapsule } from '../extras/capsule.ts';
-import { carteEcheance } from '../study/echeance.ts';
-import { _callNode, _quoteText } from './cartes.ts';
+import { capsuleCard } from '../extras/capsule.ts';
+import { echeanceCard } from '../study/echeance.ts';
 import type { ChatView } from './chat.ts';
+import { _callNode, _quoteText } from './lines.ts';
 
 const VIEW = {} as ChatView;
 const message = (content: object) => ({ id: 'm_1', ts: 0, text: '', kind: 'text', state: 'sent', ...content }) as Message;
@@ -23,13 +23,13 @@ test.each([
 ])('%j is quoted as %j', (content, text) => expect(_quoteText(VIEW, message(content))).toBe(text));
 
 test('a sealed capsule shows when it opens and nothing of its text', () => {
-  expect(carteCapsule(message({ capsule: SEALED })).textContent).toBe('Capsule scelléeS’ouvre dans 2 j 3 hContenu scellé');
-  expect(carteCapsule(message({ capsule: null })).textContent).toBe('Capsule scelléeContenu scellé');
-  expect(carteCapsule(message({ capsule: OPEN })).textContent).toMatch(/^Capsule ouverteS’ouvre le .+Bravo$/);
+  expect(capsuleCard(message({ capsule: SEALED })).textContent).toBe('Capsule scelléeS’ouvre dans 2 j 3 hContenu scellé');
+  expect(capsuleCard(message({ capsule: null })).textContent).toBe('Capsule scelléeContenu scellé');
+  expect(capsuleCard(message({ capsule: OPEN })).textContent).toMatch(/^Capsule ouverteS’ouvre le .+Bravo$/);
 });
 
 test('a deadline without a time is its title', () => {
-  expect(carteEcheance(message({ text: 'Rapport', echeance: null })).textContent).toBe('Rapport');
+  expect(echeanceCard(message({ text: 'Rapport', echeance: null })).textContent).toBe('Rapport');
 });
 
 const CALL = { outcome: 'ended', role: 'caller', video: false, group: false, participants: null, duration: 125 };
