@@ -1,8 +1,7 @@
 import { segmentsMentions } from '../../core/conversation/mentions.ts';
 import { decouperTexteEmojis, estEmojiSegment, estEmojiSeul } from '../../core/media/emoji-texte.ts';
 import type { Message } from '../../core/store/types.ts';
-import { t } from '../../i18n/index.ts';
-import { el, fmtBytes, fmtDuration, icon, surligne } from '../kit/dom.ts';
+import { el, surligne } from '../kit/dom.ts';
 import type { ChatView } from './chat.ts';
 import { rowOf } from './kinds.ts';
 
@@ -30,7 +29,7 @@ function endOf(text: string, max = RICH_MAX): number {
 export function _bubbleContent(view: ChatView, msg: Message): HTMLElement {
   const { card } = rowOf(msg);
   if (card) return card(view, msg);
-  if (msg.attachment) return fileLine(msg);
+  if (msg.attachment) return view._attachmentContent(msg);
   if (msg.mentions?.length) return _mentionContent(view, msg);
   return words(view, 'bubble__texte', msg.text, _richText(view, msg.text || view._quoteText(msg)));
 }
@@ -45,19 +44,6 @@ export function words(view: ChatView, className: string, text: string, ...pieces
   }
   element.dir = 'auto'; // last: it is worked out anew with each piece that comes
   return element;
-}
-
-/** A file by its name and size. */
-function fileLine({ kind, attachment }: Message): HTMLElement {
-  const { name, size, duration } = attachment!;
-  const isVoice = kind === 'voice';
-  const facts = [fmtBytes(size), duration && fmtDuration(duration)].filter(Boolean).join(' · ');
-  return el(
-    'div',
-    { className: 'file-line' },
-    icon(isVoice ? 'mic' : kind === 'image' ? 'image' : 'file'),
-    el('div', {}, el('strong', { dir: 'auto', text: isVoice ? t('chat.voice') : name }), el('small', { text: facts })),
-  );
 }
 
 /** Whether an id is the user's own, however a peer writes it. */

@@ -5,6 +5,7 @@ import { annonceCard } from '../groups/annonce.ts';
 import type { Ui } from '../shell/ui.ts';
 import { echeanceCard } from '../study/echeance.ts';
 import * as actions from './actions.ts';
+import * as attachments from './attachments.ts';
 import * as bubble from './bubble.ts';
 import * as composer from './composer.ts';
 import * as header from './header.ts';
@@ -18,6 +19,7 @@ import * as place from './place.ts';
 import * as scrolling from './scrolling.ts';
 import * as search from './search.ts';
 import type { MessageAction } from './types.ts';
+import * as viewer from './viewer.ts';
 
 /**
  * The single conversation view: it shows one conversation at a time and reads the store at every redraw. Built once a page, on
@@ -51,6 +53,12 @@ export class ChatView {
   /** Ids, oldest first. */
   searchMatches: string[] = [];
   searchIndex = 0;
+  /** Addresses of files by attachment id, for as long as the page lives. */
+  readonly objectUrls = new Map<string, string>();
+  /** Own files on their way over direct links, by attachment id. */
+  readonly _suivisEnvoi = new Map<string, unknown>();
+  /** Attachments that say they are pictures and cannot be shown as such. */
+  readonly _undrawable = new Set<string>();
   /** Created and owned by the translations. */
   traductions?: Map<string, unknown>;
 
@@ -208,6 +216,28 @@ export class ChatView {
   /** Enlarges the emoji of an element. */
   _emojifier(root: HTMLElement | null, text = ''): void {
     bubble._emojifier(this, root, text);
+  }
+
+  // Files
+
+  /** What stands in the bubble of a message with a file. */
+  _attachmentContent(msg: Message): HTMLElement {
+    return attachments._attachmentContent(this, msg);
+  }
+
+  /** The address of a file. */
+  _urlFor(id: string, file: Blob): string {
+    return attachments._urlFor(this, id, file);
+  }
+
+  /** Shows a photo, and the others of its album or of the conversation. */
+  _ouvrirMediaDuFil(msg: Message, groupe: readonly Message[] | null = null): Promise<void> {
+    return viewer._ouvrirMediaDuFil(this, msg, groupe);
+  }
+
+  /** Saves a message's file outside the application. */
+  _enregistrerMedia(msg: Message): Promise<void> {
+    return viewer._enregistrerMedia(this, msg);
   }
 
   // Message actions

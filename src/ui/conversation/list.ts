@@ -2,6 +2,7 @@ import { follows } from '../../core/store/messages.ts';
 import type { Message } from '../../core/store/types.ts';
 import { getLanguage, t } from '../../i18n/index.ts';
 import { $$, arrange, dayLabel, el, startOfDay, takeOver } from '../kit/dom.ts';
+import { isWaiting } from './attachments.ts';
 import type { ChatView } from './chat.ts';
 import { followReply } from './composer.ts';
 import { FOLLOW_UP_WINDOW } from './constants.ts';
@@ -138,6 +139,17 @@ export function renderMessages(view: ChatView, force = false): void {
   queueMicrotask(redraw);
 }
 
+/**
+ * Whether a film of the list fills the screen: if its element were exchanged, it would drop out of that. The list is drawn when
+ * the film gives the screen back; another conversation is drawn at once.
+ */
+function isCovered(view: ChatView): boolean {
+  const film = document.fullscreenElement;
+  if (!film || !view.nodes.messages.contains(film) || view._drawing.chatId !== view.chatId) return false;
+  film.addEventListener('fullscreenchange', () => view.renderMessages(), { once: true });
+  return true;
+}
+
 function drawAnew({ messages }: Drawing): void {
   for (const drawn of messages.values()) drawn.look = null;
 }
@@ -160,7 +172,7 @@ function rest(drawing: Drawing, begin: number): void {
 /** Draws the list; keeps the reader's place unless told to show the end. */
 export function _renderMessages(view: ChatView, forceScroll = false): void {
   const { app, chatId, nodes } = view;
-  if (!chatId) return;
+  if (!chatId || isCovered(view)) return;
   const begin = performance.now();
   const isOther = view._drawing.chatId !== chatId;
   if (isOther) view._drawing = new Drawing(chatId);
@@ -282,7 +294,7 @@ function drawer(view: ChatView, messages: readonly Message[]) {
     const former = drawing.messages.get(msg.id);
     const around = { followUp, lastOfGroup, replies: replies.get(msg.id) ?? 0 };
     const search = matches.has(msg.id) && view.searchQuery;
-    const look = rowOf(msg).isKept ? [...lookOf(msg), ...Object.values(around), search] : null;
+    const look = rowOf(msg).isKept ? [...lookOf(view, msg), ...Object.values(around), search] : null;
     if (look && former?.look && !isOther(look, former.look)) return former;
     const drawn = drawSafely(view, msg, around);
     // Its listeners hold the message that they were made for
@@ -294,9 +306,11 @@ const isOther = (values: readonly unknown[], former: readonly unknown[]) =>
   values.length !== former.length || values.some((value, index) => value !== former[index]);
 
 /** All that shows of a message by itself. Its text, which can be long, is compared as it is. */
-function lookOf(msg: Message): unknown[] {
+function lookOf(view: ChatView, msg: Message): unknown[] {
   const { text, receipts, readByMe, ...others } = msg;
-  return [text, nextChange(msg), ...Object.entries(others).flat()];
+  const { attachment: file } = others;
+  const ofFile = file ? [isWaiting(view, file), view._undrawable.has(file.id)] : [];
+  return [text, nextChange(msg), ...ofFile, ...Object.entries(others).flat()];
 }
 
 /** What one message throws costs that message alone. */
@@ -343,7 +357,7 @@ export function updateMessage(view: ChatView, msg: Message): void {
   if (view.replyTo?.id === msg.id) followReply(view, msg);
   if (drawing.announced === msg.id) announce(view, app.messagesOf(chatId));
   const former = drawing.messages.get(msg.id);
-  if (!former?.element.isConnected || pauseLeft(view) > 0) {
+  if (!former?.element.isConnected || pauseLeft(view) > 0 || isCovered(view)) {
     view.renderMessages();
     return;
   }

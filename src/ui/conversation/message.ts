@@ -1,4 +1,5 @@
 import { compterReponses } from '../../core/conversation/fil.ts';
+import { categoriePieceJointe } from '../../core/media/attachment-kinds.ts';
 import type { Message } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';
 import { $$, avatar, button, el, fmtTime, icon, openActionSheet } from '../kit/dom.ts';
@@ -97,7 +98,7 @@ function classes(name: string, marks: Record<string, unknown>): string {
 
 function bubble(view: ChatView, msg: Message): HTMLElement {
   const { kind, text, attachment, deleted } = msg;
-  const isMedia = kind === 'image' || !!attachment?.mime?.startsWith('video/');
+  const isMedia = kind === 'image' || (!!attachment && categoriePieceJointe(attachment) === 'video');
   const marks = {
     'bubble--media': isMedia,
     'bubble--voice': kind === 'voice',
@@ -113,7 +114,7 @@ function bubble(view: ChatView, msg: Message): HTMLElement {
   if (attachment && text && !element.querySelector('.bubble__caption')) {
     element.append(words(view, 'bubble__caption', text, new Text(text)));
   }
-  if (attachment?.pending && attachment.size > 0 && !element.querySelector('.attach-progress')) {
+  if (attachment?.pending && attachment.size > 0 && !element.querySelector('[data-transfer]')) {
     element.append(el('div', { className: 'transfer-bar', dataset: { transfer: attachment.id } }, el('i')));
   }
   return element;
@@ -267,7 +268,8 @@ export function _wireMessageGestures(view: ChatView, element: HTMLElement, msg: 
     }
   });
   element.addEventListener('contextmenu', event => {
-    if ((event.target as Element).closest('.bubble a, .bubble img, .voice__btn')) return;
+    // A finger that rests on a photo opens the actions, and no second menu above them
+    if (!press && (event.target as Element).closest('.bubble a, .bubble img, .voice__btn')) return;
     event.preventDefault();
     hold();
   });

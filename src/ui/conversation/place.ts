@@ -1,4 +1,5 @@
 import { $$, followFocus } from '../kit/dom.ts';
+import { keepMedia } from './attachments.ts';
 import type { ChatView } from './chat.ts';
 
 /** Messages that are tried as the reader's mark, should the first ones go away. */
@@ -22,7 +23,7 @@ export function keepPlace(view: ChatView, change: () => void, goToEnd = false): 
   const wasAtEnd = view._isAtBottom();
   const left = toEnd(view);
   const marks = goToEnd || wasAtEnd ? [] : visibleMessages(list);
-  const releases = [holdSelection(view), followFocus(list)];
+  const releases = [keepMedia(list), holdSelection(view), followFocus(list)];
   change();
   for (const release of releases) release();
 
