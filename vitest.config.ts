@@ -15,7 +15,7 @@ export default defineConfig({
       {
         server: { proxy: { '/api': server, '/ws': { target: server, ws: true } } },
         // A package discovered during the run would be bundled, and the page reloaded under its tests
-        optimizeDeps: { exclude: ['qr'] },
+        optimizeDeps: { exclude: ['qr', '@noble/hashes'] },
         test: {
           name: 'modules',
           expect,

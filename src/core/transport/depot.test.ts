@@ -8,6 +8,7 @@ import {
   dechiffrerBloc,
   deposerBlocs,
   depotValide,
+  empreinteSha256,
   manifeste,
   oublierDepot,
   purgeParts,
@@ -33,6 +34,12 @@ test('a block is sealed as every client reads it, and opens only under its own i
   expect(await dechiffrerBloc(cle, 1, stored)).toEqual(plaintext);
   await expect(dechiffrerBloc(cle, 2, stored)).rejects.toThrow();
   await expect(dechiffrerBloc(btoa('x'.repeat(32)), 1, stored)).rejects.toThrow();
+});
+
+test('a file too large to be read at once has the digest that it has everywhere', async () => {
+  const part = new Blob([new Uint8Array(1024 * 1024).fill(7)]);
+  const digest = 'f8ff9812c792647491b2d3d8e1e6f39bbac895736c35c9d6b0e7ad4e7ed32500';
+  expect(await empreinteSha256(new Blob([...Array(64).fill(part), '\u0007']))).toBe(digest);
 });
 
 const valid = { id: '0'.repeat(32), taille: TAILLE_BLOC + 1, tailleBloc: TAILLE_BLOC, nbBlocs: 2, sha256: 'a'.repeat(64), cle };

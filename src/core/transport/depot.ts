@@ -1,8 +1,11 @@
+/**
+ * Files that wait on the server for their recipients, as blocks that only these can open. Uploads and downloads go on where they
+ * were interrupted.
+ */
 import { db, STORES } from './db.ts';
 import type { ApiError, Net } from './net.ts';
 import { hex, randomBytes } from './octets.ts';
 import { b64ToBytes, bytesToB64, type ChatId, CLASSE_BIBLIOTHEQUE, CLASSE_DEPOT, MAX_FILE_SIZE } from './protocol.ts';
-import { Sha256 } from './sha256.ts';
 
 export interface DepositManifest {
   id: string;
@@ -54,7 +57,8 @@ const DIGEST_STEP = 1024 * 1024;
 
 export async function empreinteSha256(blob: Blob): Promise<string> {
   if (blob.size <= WHOLE_DIGEST_MAX) return hex(await crypto.subtle.digest('SHA-256', await blob.arrayBuffer()));
-  const digest = new Sha256();
+  const { sha256 } = await import('@noble/hashes/sha2.js');
+  const digest = sha256.create();
   for (let at = 0; at < blob.size; at += DIGEST_STEP) {
     digest.update(new Uint8Array(await blob.slice(at, at + DIGEST_STEP).arrayBuffer()));
   }

@@ -82,10 +82,10 @@ export async function acceptContact(app: App, id: UserId): Promise<Contact> {
   if (contact.keyChange && contact.incomingRequest) await app.acceptKeyChange(id);
   Object.assign(contact, { added: true, keyPinned: true, incomingRequest: false, outgoingRequest: false, addedAt: Date.now() });
   const body: ContactAcceptBody = { kind: 'contact-accept', ...(await signedCard(app)) };
-  // Until it is on its way the request stays on the disk: whoever closes the page too early finds it there again.
   app._announce('contacts');
+  // Until it is on its way the request stays on the disk: whoever closes the page too early finds it there again.
   await app._emit(id, T.CONTACT_ACCEPT, body);
-  if (app.contacts.get(id) !== contact) return contact; // gone meanwhile, or renewed by the other's own acceptance
+  if (app.contacts.get(id) !== contact || !contact.added) return contact; // removed meanwhile, or renewed by the other's answer
   await app._putContact(contact);
   await tellServer(app, '/api/contacts', { id, action: 'accept' });
   pair(app, id);
