@@ -32,6 +32,9 @@ export interface DepositJob extends DepositManifest {
   tentatives?: number;
 }
 
+/** Only an upload takes longer to be answered. */
+const ANSWER_AWAITED = 20_000;
+
 /** Plaintext bytes of one block; the server counts in the same blocks. */
 export const TAILLE_BLOC = 8 * 1024 * 1024;
 
@@ -140,7 +143,7 @@ export async function deposerBlocs(app: Depositor, job: DepositJob, { onProgress
   const { id, taille, nbBlocs, cle } = job;
   const path = `/api/blobs/${id}`;
   const body = job.classe === CLASSE_BIBLIOTHEQUE ? { id, taille, nbBlocs, classe: job.classe } : { id, taille, nbBlocs };
-  await net.api('/api/blobs', { method: 'POST', body, token: app.token });
+  await net.api('/api/blobs', { method: 'POST', body, token: app.token, answerWithin: ANSWER_AWAITED });
   const blocs = (await blocsDeposes(app, path)) ?? job.blocs ?? [];
   Object.assign(job, { blocs, etat: 'envoi', erreur: null });
   await db.put(STORES.DEPOTS, job);
@@ -164,7 +167,7 @@ export async function deposerBlocs(app: Depositor, job: DepositJob, { onProgress
 /** The indexes that the server holds; null when it does not say. */
 async function blocsDeposes(app: Depositor, path: string): Promise<number[] | null> {
   try {
-    const answer = await app._net().brut(path, { method: 'HEAD', token: app.token });
+    const answer = await app._net().brut(path, { method: 'HEAD', token: app.token, answerWithin: ANSWER_AWAITED });
     return (answer.headers.get('x-kelvo-blocs') ?? '').split(',').filter(Boolean).map(Number);
   } catch {
     return null; // the job's own list stands in
@@ -183,7 +186,7 @@ export async function telecharger(app: Depositor, job: DepositJob, { onProgress 
     const cle = partKey(id, index);
     let piece = (morceaux?.[index] as BlobPart | undefined) ?? (await db.kvGet<Blob>(cle));
     if (!piece) {
-      const answer = await app._net().brut(`/api/blobs/${id}/${index}`);
+      const answer = await app._net().brut(`/api/blobs/${id}/${index}`, { answerWithin: ANSWER_AWAITED });
       const plaintext = new Blob([await dechiffrerBloc(job.cle, index, await answer.arrayBuffer())]);
       // The job comes first: a block without one belongs to nobody. One that holds blocks itself is on the disk already.
       if (!morceaux) await db.put(STORES.DEPOTS, job);

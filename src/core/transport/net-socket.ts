@@ -11,6 +11,8 @@ const CONNECT_GRACE = 12_000;
 /** An open socket whose authentication gets no answer is useless. */
 const AUTH_TIMEOUT = 8_000;
 const PING_INTERVAL = 25_000;
+/** How long an answer may take while a file fills the line. */
+const BUSY_ANSWER = 10_000;
 const RECONNECT_BASE = 500;
 const RECONNECT_MAX = 30_000;
 /** What the platform says when the network or the page is back. */
@@ -169,11 +171,20 @@ export function settleProbes(net: Net, alive: boolean): void {
   for (const settle of [...net._probes]) settle(alive);
 }
 
+/** A ping stands behind what is still being sent: while that goes on, no answer means nothing. */
+async function isServing(net: Net, ws: WebSocket): Promise<boolean> {
+  for (;;) {
+    const backlog = ws.bufferedAmount;
+    if (await net._probe(net._uploads ? BUSY_ANSWER : undefined)) return true;
+    if (net.ws !== ws || ws.bufferedAmount >= backlog) return false;
+  }
+}
+
 export function startPing(net: Net): void {
   net._stopPing();
   net._pingTimer = setInterval(async () => {
     const { ws } = net;
-    if ((await net._probe()) || net.ws !== ws) return;
+    if (!ws || (await isServing(net, ws)) || net.ws !== ws) return;
     // The network has gone without a word: the platform would call this socket open for minutes.
     net._dropSocket(ws, 'sonde périodique sans réponse');
     net._reconnectNow();

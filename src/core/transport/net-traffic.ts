@@ -9,6 +9,8 @@ const RELAY_TIMEOUT = 4_000;
 const RELAY_ANSWER = 20_000;
 /** What an older request still gets once a new socket has shown that the network is there. */
 const OVERTAKEN_GRACE = 1_000;
+/** Bytes a millisecond: a line that carries fewer counts as dead. */
+const SLOWEST_LINE = 10;
 const SIGNAL_RETRY_INTERVAL = 2_500;
 const SIGNAL_RETRIES = 4;
 const HELD_SIGNALS_MAX = 16;
@@ -18,14 +20,14 @@ export interface BinaryRequest {
   body?: Blob | BufferSource;
   token?: string | null;
   contentType?: string;
+  answerWithin?: number;
 }
 
 export async function api(net: Net, path: string, { method = 'GET', body, token, answerWithin }: ApiRequest): Promise<any> {
   const text = body === undefined ? undefined : JSON.stringify(body);
   const headers = { 'content-type': 'application/json', ...authorization(net, token) };
-  const send = (signal?: AbortSignal) =>
-    request(net, path, { method, headers, body: text, signal }, text ? utf8(text).length : 0);
-  const response = await (answerWithin ? whileAlive(net, answerWithin, send) : send());
+  const size = text ? utf8(text).length : 0;
+  const response = await request(net, path, { method, headers, body: text }, size, answerWithin);
   const answer = parse(await response.text().catch(cause => (response.ok ? unreachable(cause) : '')));
   if (!response.ok) throw refusal(response, answer);
   return answer;
@@ -34,11 +36,14 @@ export async function api(net: Net, path: string, { method = 'GET', body, token,
 export async function brut(
   net: Net,
   path: string,
-  { method = 'GET', body, token, contentType = 'application/octet-stream' }: BinaryRequest,
+  { method = 'GET', body, token, contentType = 'application/octet-stream', answerWithin }: BinaryRequest,
 ): Promise<Response> {
   const headers = { ...(body && { 'content-type': contentType }), ...authorization(net, token) };
   const size = body ? (body instanceof Blob ? body.size : body.byteLength) : 0;
-  const response = await request(net, path, { method, headers, body }, size);
+  if (size) net._uploads += 1;
+  const response = await request(net, path, { method, headers, body }, size, answerWithin).finally(() => {
+    if (size) net._uploads -= 1;
+  });
   if (!response.ok) throw refusal(response, parse(await response.text().catch(() => '')));
   return response;
 }
@@ -48,8 +53,9 @@ function authorization(net: Net, token?: string | null): Record<string, string> 
   return bearer ? { authorization: `Bearer ${bearer}` } : {};
 }
 
-async function request(net: Net, path: string, init: RequestInit, size: number): Promise<Response> {
-  const response = await fetch(net.httpBase + path, init).catch(unreachable);
+async function request(net: Net, path: string, init: RequestInit, size: number, answerWithin?: number): Promise<Response> {
+  const send = (signal?: AbortSignal) => fetch(net.httpBase + path, { ...init, signal });
+  const response = await (answerWithin ? whileAlive(net, answerWithin + size / SLOWEST_LINE, send) : send()).catch(unreachable);
   net._compter(size, Number(response.headers.get('content-length')));
   return response;
 }

@@ -51,7 +51,7 @@ export interface ApiRequest {
   method?: string;
   body?: unknown;
   token?: string | null;
-  /** Milliseconds after which a request without an answer has failed; without them the platform decides, and takes minutes. */
+  /** Milliseconds, beside those that its body takes, after which a request without an answer has failed. Else the platform decides. */
   answerWithin?: number;
 }
 type LinkStatus = 'idle' | 'connecting' | 'online' | 'offline';
@@ -162,6 +162,8 @@ export class Net extends TypedEvents<NetEvents> {
   /** The liveness probes that wait for a "pong", each as the function that settles it. */
   _probes = new Set<(alive: boolean) => void>();
   _openedAt = 0;
+  /** Blocks on their way to the server, which share the line with the socket. */
+  _uploads = 0;
 
   /** Frames written while the socket was down. */
   queue: ClientFrame[] = [];

@@ -84,10 +84,11 @@ test('a file takes a new id where another one stands', async () => {
 });
 
 test('failures are retried after 10, 30, 60, 120 and 300 s, then at the next connection; a new block begins the count again', async () => {
+  const waits = [10_000, 30_000, 60_000, 120_000, 300_000];
   const delays: unknown[] = [];
   const { setTimeout } = globalThis;
   vi.spyOn(globalThis, 'setTimeout').mockImplementation(((work: () => void, delay: number) => {
-    if (delay < 10_000) return setTimeout(work, delay);
+    if (!waits.includes(delay)) return setTimeout(work, delay);
     delays.push(delay);
     return 0;
   }) as typeof globalThis.setTimeout);
@@ -99,7 +100,7 @@ test('failures are retried after 10, 30, 60, 120 and 300 s, then at the next con
     expect(await app.reprendreDepots()).toBe(1);
     await idle();
   }
-  expect(delays).toEqual([10_000, 30_000, 60_000, 120_000, 300_000]);
+  expect(delays).toEqual(waits);
   expect(await attachmentOf(message)).toMatchObject({ pending: true });
 
   await app._purgerConversation(chatId);

@@ -1,0 +1,22 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { Net } from './net.ts';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => vi.useRealTimers());
+
+test('a socket without an answer is given up, but not while it is still sending something large', async () => {
+  const net = new Net();
+  const socket = { readyState: WebSocket.OPEN, bufferedAmount: 500_000, send: vi.fn(), close: vi.fn() };
+  net.ws = socket as unknown as WebSocket;
+  net._open = vi.fn();
+  net._startPing();
+  await vi.advanceTimersByTimeAsync(25_000);
+  for (const backlog of [300_000, 100_000, 0]) {
+    socket.bufferedAmount = backlog;
+    await vi.advanceTimersByTimeAsync(3000);
+    expect(net.ws).toBe(socket);
+  }
+  await vi.advanceTimersByTimeAsync(3000);
+  expect([net.ws, socket.send.mock.calls.length]).toEqual([null, 4]);
+  expect(net._open).toHaveBeenCalledOnce();
+});
