@@ -121,7 +121,7 @@ test('an answer in a thread stands beside the conversation, and shows to whoever
 test('with the keyboard alone: from the field to any message, its actions, the answer and back', async () => {
   const { page } = ana;
   await page.focus('#composer-input');
-  await page.keyboard.press('Shift+Tab');
+  await ana.tabTo('.msg__more', 'Shift+Tab');
   await page.keyboard.press('ArrowUp');
   await page.keyboard.press('ArrowUp');
   await page.keyboard.press('Enter');

@@ -6,9 +6,9 @@ export const RANG_STATUT: Record<MessageState, number> = { failed: 0, sending: 1
 const isState = (value: unknown): value is MessageState => typeof value === 'string' && Object.hasOwn(RANG_STATUT, value);
 
 /** The state of messages that were sent together: that of the one least far on its way. */
-export function statutLot(messages: readonly Partial<Pick<Message, 'state'>>[], defaut = 'sent'): string {
+export function statutLot(messages: readonly Partial<Pick<Message, 'state'>>[], defaut: MessageState = 'sent'): MessageState {
   if (!Array.isArray(messages)) return 'sent';
-  const rank = (state: string) => RANG_STATUT[isState(state) ? state : 'sent'];
+  const rank = (state: MessageState) => RANG_STATUT[state] ?? RANG_STATUT.sent;
   const states = messages.map(({ state }) => (isState(state) ? state : defaut));
   return states.reduce((least, state) => (rank(state) < rank(least) ? state : least), states[0] ?? 'sent');
 }

@@ -1,7 +1,9 @@
 import type { App } from '../../core/store/store.ts';
 import type { Chat, Message } from '../../core/store/types.ts';
+import { t } from '../../i18n/index.ts';
 import { capsuleCard } from '../extras/capsule.ts';
 import { annonceCard } from '../groups/annonce.ts';
+import { toast } from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
 import { echeanceCard } from '../study/echeance.ts';
 import * as actions from './actions.ts';
@@ -9,6 +11,7 @@ import * as attachments from './attachments.ts';
 import * as bubble from './bubble.ts';
 import * as composer from './composer.ts';
 import * as header from './header.ts';
+import * as menu from './joindre.ts';
 import * as lines from './lines.ts';
 import * as list from './list.ts';
 import { bind } from './listeners.ts';
@@ -18,6 +21,8 @@ import * as opening from './opening.ts';
 import * as place from './place.ts';
 import * as scrolling from './scrolling.ts';
 import * as search from './search.ts';
+import * as sending from './send-attachments.ts';
+import { creerBrouillonPiecesJointes, type ImagePreparee, type Piece, type Tray } from './tray.ts';
 import type { MessageAction } from './types.ts';
 import * as viewer from './viewer.ts';
 
@@ -55,10 +60,18 @@ export class ChatView {
   searchIndex = 0;
   /** Addresses of files by attachment id, for as long as the page lives. */
   readonly objectUrls = new Map<string, string>();
-  /** Own files on their way over direct links, by attachment id. */
-  readonly _suivisEnvoi = new Map<string, unknown>();
   /** Attachments that say they are pictures and cannot be shown as such. */
   readonly _undrawable = new Set<string>();
+  /** What was chosen and waits to be sent into the open conversation. */
+  readonly piecesJointes: Tray;
+  /** The same of the others, until they are opened again. */
+  readonly _otherTrays = new Map<string, Piece[]>();
+  _menuJoindre: menu.AttachMenu | null = null;
+  /** The batches on their way, of all conversations. */
+  _envoisLocaux: sending.Batch[] = [];
+  _localZone: HTMLElement | null = null;
+  /** Attachments that direct links still carry, by their ids: their bubbles show them as waiting. */
+  readonly _suivisEnvoi = new Map<string, sending.Tracking>();
   /** Created and owned by the translations. */
   traductions?: Map<string, unknown>;
 
@@ -66,6 +79,16 @@ export class ChatView {
     this.ui = ui;
     this.app = ui.app;
     this.nodes = findNodes();
+    this.piecesJointes = creerBrouillonPiecesJointes({
+      hote: this.nodes.brouillon,
+      envoyer: pieces => this._envoyerPiecesJointes(pieces),
+      notifier: () => toast(t('joindre.tropVolumineux'), 'error'),
+      ajouterFichiers: () => this.nodes.fileInput.click(),
+      preparerImage: (fichier, hd) => this._preparerImage(fichier, hd),
+      hdInitial: this.app.settings.imagesHD,
+      onHDChange: hd => void ui.setSetting('imagesHD', hd),
+      onChange: () => this._majBoutonEnvoi(),
+    });
     bind(this);
   }
 
@@ -346,6 +369,33 @@ export class ChatView {
     return composer._persisterBrouillon(this, chatId);
   }
 
+  // Attachments on their way
+
+  /** Opens the attach menu, or closes it. */
+  openAttachMenu(): void {
+    menu.openAttachMenu(this);
+  }
+
+  /** Puts chosen files into the tray of a conversation: of the open one, unless another is named. Returns how many. */
+  _ajouterPiecesJointes(fichiers: Iterable<File>, options?: Parameters<typeof sending._ajouterPiecesJointes>[2]): number {
+    return sending._ajouterPiecesJointes(this, fichiers, options);
+  }
+
+  /** Prepares a picture for sending; null when that gains too little. */
+  _preparerImage(fichier: File, hd = false): Promise<ImagePreparee | null> {
+    return sending._preparerImage(this, fichier, hd);
+  }
+
+  /** Sends pieces into the open conversation; resolves with the places of those that failed. */
+  _envoyerPiecesJointes(pieces: readonly Piece[]): Promise<number[]> {
+    return sending._envoyerPiecesJointes(this, pieces);
+  }
+
+  /** Draws what the open conversation still has to send; null when that is nothing. */
+  _zoneEnvoisLocaux(): HTMLElement | null {
+    return sending._zoneEnvoisLocaux(this);
+  }
+
   // Built-in cards and lines
 
   /** A message in a few words. */
@@ -353,9 +403,9 @@ export class ChatView {
     return lines._quoteText(this, msg);
   }
 
-  /** A line of the application's own in the list. */
-  _statusLine(msg: Message): HTMLElement {
-    return lines._statusLine(this, msg);
+  /** How far an own message has come, or the album that ends with it. */
+  _statusLine(msg: Message, album?: readonly Message[]): HTMLElement {
+    return lines._statusLine(this, msg, album);
   }
 
   /** A call's line in the list. */

@@ -1,3 +1,4 @@
+import { TEXT_MAX } from '../../core/store/limits.ts';
 import type { Message, StoreError } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';
 import { toast } from '../kit/dom.ts';
@@ -39,17 +40,17 @@ export function followReply(view: ChatView, msg: Message): void {
 /** Sends what is written. */
 export async function sendCurrent(view: ChatView): Promise<void> {
   const { app, chatId, replyTo, nodes } = view;
+  if (!chatId || !app.chats.has(chatId)) return;
+  if (view.piecesJointes.taille()) {
+    sendTray(view);
+    return;
+  }
   const text = nodes.input.value;
-  const chat = chatId && app.chats.get(chatId);
-  if (!chat || !text.trim()) return;
-  nodes.input.value = '';
-  view._isBusy = false;
-  view._autoGrow();
+  if (!text.trim()) return;
+  takeText(view);
   view.setReply(null);
   // A click on the button took it, and with it the keyboard of a phone
   if (document.activeElement === nodes.send) nodes.input.focus({ preventScroll: true });
-  chat.draft = '';
-  void _persisterBrouillon(view, chatId);
   view.scrollToBottom({ instant: true }); // from there the list follows the new message
   try {
     await app.sendText(chatId, text, { replyTo: replyTo && { ...replyTo, text: view._quoteText(replyTo) } });
@@ -62,16 +63,39 @@ export async function sendCurrent(view: ChatView): Promise<void> {
   }
 }
 
-/** Puts a refused text back where it was written, unless something else stands there by now. */
-function giveBack(view: ChatView, chatId: string, text: string): void {
+/** Sends the pieces of the tray, with what is written as their caption. What would be refused stays where it is. */
+function sendTray(view: ChatView): void {
+  const pause = view.app.secondesAvantEnvoi(view.chatId!);
+  if (pause > 0) toast(t('chat.slowMode', { s: pause }));
+  else if (view.nodes.input.value.trim().length > TEXT_MAX) toast(t('chat.tooLong'), 'error');
+  else view.piecesJointes.envoyerTout();
+}
+
+/** Takes the text out of the field, and out of the draft. */
+export function takeText(view: ChatView): string {
   const { input } = view.nodes;
-  if (view.chatId === chatId && !input.value) {
-    input.value = text;
+  const text = input.value;
+  const chat = view.app.chats.get(view.chatId!);
+  input.value = '';
+  view._isBusy = false;
+  view._autoGrow();
+  if (chat) chat.draft = '';
+  void _persisterBrouillon(view, view.chatId!);
+  return text;
+}
+
+/** Puts a text that did not leave back where it was written, in front of what has been written there since. */
+export function giveBack(view: ChatView, chatId: string, text: string): void {
+  const { input } = view.nodes;
+  const chat = view.app.chats.get(chatId);
+  if (!chat || !text) return;
+  const isOpen = view.chatId === chatId;
+  const since = (isOpen ? input.value : chat.draft) ?? '';
+  chat.draft = since.trim() ? `${text}\n${since}` : text;
+  if (isOpen) {
+    input.value = chat.draft;
     view._autoGrow();
   }
-  const chat = view.app.chats.get(chatId);
-  if (!chat || chat.draft) return;
-  chat.draft = text;
   void _persisterBrouillon(view, chatId);
 }
 
@@ -85,8 +109,8 @@ export function _autoGrow(view: ChatView): void {
 }
 
 /** Shows whether there is something to send. */
-export function _majBoutonEnvoi({ nodes: { input, send } }: ChatView): void {
-  send?.classList.toggle('is-ready', !!input.value.trim());
+export function _majBoutonEnvoi({ nodes: { input, send }, piecesJointes }: ChatView): void {
+  send?.classList.toggle('is-ready', !!input.value.trim() || piecesJointes.taille() > 0);
 }
 
 /** Follows what is typed. */

@@ -1,3 +1,4 @@
+import { statutLot } from '../../core/conversation/album-state.ts';
 import { QUOTE_MAX } from '../../core/store/limits.ts';
 import type { Message, MessageState } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';
@@ -30,9 +31,9 @@ export function withPath(text: string, { via }: Message): string {
   return via ? `${text} · ${t(`chat.via.${via}`)}` : text;
 }
 
-/** How far an own message has come. */
-export function _statusLine(_view: ChatView, msg: Message): HTMLElement {
-  const { pictogram, className, label } = STATES[msg.state] ?? STATES.sent;
+/** How far an own message has come, or the album that ends with it. */
+export function _statusLine(_view: ChatView, msg: Message, album: readonly Message[] = [msg]): HTMLElement {
+  const { pictogram, className, label } = STATES[statutLot(album)];
   return el(
     'div',
     { className: 'msg__foot', title: withPath(label, msg) },

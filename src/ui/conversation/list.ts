@@ -183,8 +183,10 @@ export function _renderMessages(view: ChatView, forceScroll = false): void {
   if (messages.length) drawing.since ??= placeAway(messages, messages.length, -DRAWN);
   const change = () => {
     const blocks: Block[] = drawDays(view, messages);
+    const leaving = view._zoneEnvoisLocaux();
+    if (leaving && drawing.until === END) blocks.push({ element: leaving });
     // Nothing is said of a conversation that is still being read
-    if (!messages.length && app.messages.has(chatId)) {
+    if (!messages.length && !leaving && app.messages.has(chatId)) {
       blocks.push({ element: el('p', { className: 'empty-list', text: 'Aucun message. Dites bonjour 👋' }) });
     }
     for (const { element, children } of blocks) if (children) arrange(element, children);

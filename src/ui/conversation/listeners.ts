@@ -2,6 +2,7 @@ import { t } from '../../i18n/index.ts';
 import { onEscape } from '../kit/dom.ts';
 import type { ChatView } from './chat.ts';
 import { backToEnd } from './scrolling.ts';
+import { _suivreEnvoi } from './send-attachments.ts';
 
 /** The draft is written when the page goes away: one listener a page, however many views it has seen. */
 let pagehideLie = false;
@@ -12,6 +13,7 @@ export function bind(view: ChatView): void {
   bindComposer(view);
   bindList(view);
   bindSearch(view);
+  bindAttachments(view);
   const { nodes, ui } = view;
   nodes.back?.addEventListener('click', () => ui.showPane('list'));
   nodes.more?.addEventListener('click', () => view.openChatOptions());
@@ -41,6 +43,64 @@ function bindComposer(view: ChatView): void {
   send.addEventListener('click', () => void view.sendCurrent());
   replyCancel.addEventListener('click', () => view.setReply(null));
 }
+
+/** Files come by paste, drop and the pickers, and always into the conversation in which they were chosen. */
+function bindAttachments(view: ChatView): void {
+  const { app, nodes } = view;
+  const { attach, input, chat, dropzone, fileInput, imageInput, cameraInput } = nodes;
+  attach.addEventListener('click', () => view.openAttachMenu());
+  app.addEventListener('transfer', ({ detail }) => _suivreEnvoi(view, detail));
+  app.addEventListener('chats', ({ detail }) => {
+    if (detail && 'supprime' in detail)
+      for (const id of view._otherTrays.keys()) if (!app.chats.has(id)) view._otherTrays.delete(id);
+  });
+
+  input.addEventListener('paste', event => {
+    const { items, types } = event.clipboardData!;
+    const pictures = filesOf(items).filter(({ type }) => type.startsWith('image/'));
+    // Cells of a spreadsheet bring a picture of themselves
+    const isText = types.includes('text/html') && types.includes('text/plain');
+    if (!pictures.length || isText) return;
+    event.preventDefault();
+    view._ajouterPiecesJointes(pictures, { forceKind: 'image' });
+  });
+
+  const onFiles = (type: string, run: (event: DragEvent) => unknown) =>
+    chat.addEventListener(type, event => {
+      if ((event as DragEvent).dataTransfer?.types.includes('Files')) run(event as DragEvent);
+    });
+  onFiles('dragover', event => {
+    event.preventDefault();
+    dropzone.classList.remove('hidden');
+  });
+  onFiles('dragleave', ({ relatedTarget }) => {
+    if (!chat.contains(relatedTarget as Node | null)) dropzone.classList.add('hidden');
+  });
+  onFiles('drop', event => {
+    event.preventDefault();
+    dropzone.classList.add('hidden');
+    view._ajouterPiecesJointes(filesOf(event.dataTransfer!.items));
+    view.focusComposer();
+  });
+
+  /** Where a picker was opened. */
+  let chosenIn: string | null = null;
+  for (const picker of [fileInput, imageInput, cameraInput]) {
+    picker?.addEventListener('click', () => {
+      chosenIn = view.chatId;
+    });
+    picker?.addEventListener('change', () => {
+      const forceKind = picker === fileInput ? null : 'image';
+      view._ajouterPiecesJointes([...picker.files!], { forceKind, chatId: chosenIn ?? view.chatId });
+      picker.value = ''; // the same file can be chosen again
+      view.focusComposer();
+    });
+  }
+}
+
+/** A folder has no bytes to send. */
+const filesOf = (items: DataTransferItemList): File[] =>
+  [...items].flatMap(item => (item.kind === 'file' && !item.webkitGetAsEntry()?.isDirectory && item.getAsFile()) || []);
 
 function bindList(view: ChatView): void {
   const { messages: list, scrollDown } = view.nodes;

@@ -58,6 +58,7 @@ type Required =
   | 'dropzone'
   | 'fileInput'
   | 'imageInput'
+  | 'brouillon'
   | 'name'
   | 'sub'
   | 'headAvatar'
@@ -74,8 +75,13 @@ export type Nodes = { -readonly [K in keyof typeof IDS]: K extends Required ? Fi
 };
 
 export function findNodes(): Nodes {
+  const composer = document.querySelector<HTMLElement>('.composer');
+  // An older page shell has no tray
+  if (!document.getElementById(IDS.brouillon)) {
+    composer?.before(el('div', { id: IDS.brouillon, className: 'attach-brouillon hidden' }));
+  }
   const found = Object.entries(IDS).map(([key, id]) => [key, document.getElementById(id)]);
   const arrival = el('div', { className: 'visually-hidden', role: 'status' });
   document.getElementById('chat')?.append(arrival);
-  return { ...Object.fromEntries(found), composer: document.querySelector('.composer'), arrival } as Nodes;
+  return { ...Object.fromEntries(found), composer, arrival } as Nodes;
 }

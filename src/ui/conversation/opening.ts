@@ -1,4 +1,5 @@
 import type { ChatView } from './chat.ts';
+import { leaveTray, returnToTray } from './send-attachments.ts';
 
 /** Opens a conversation, at a message when one is named. Of two openings that overlap, the later one holds. */
 export async function open(view: ChatView, chatId: string, highlightId: string | null = null): Promise<void> {
@@ -10,7 +11,12 @@ export async function open(view: ChatView, chatId: string, highlightId: string |
   view._opening = opening;
   const isCurrent = () => view._opening === opening;
   const unread = chat.unread || 0; // before anything marks it read
-  view.chatId = chatId;
+  if (view.chatId !== chatId) {
+    view._menuJoindre?.fermer();
+    leaveTray(view);
+    view.chatId = chatId;
+    returnToTray(view);
+  }
   view.firstUnreadId = null;
   app.setActiveChat(chatId);
   ui.showPane('chat');
@@ -59,6 +65,8 @@ function firstUnread({ app, chatId }: ChatView, unread: number): string | null {
 export function close(view: ChatView): void {
   const { app, ui, nodes, chatId } = view;
   void view._persisterBrouillon();
+  view._menuJoindre?.fermer();
+  leaveTray(view);
   view._opening = null;
   clearTimeout(view._capsuleTimer ?? undefined);
   view._capsuleTimer = null;
