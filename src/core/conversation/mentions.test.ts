@@ -20,6 +20,12 @@ test.each([
   [undefined, []],
 ])('%j cites %j', (text, cited) => expect(mentionsDepuisTexte(text, [NORA, VIDAL, JR, ELOI])).toEqual(cited));
 
+test('of two members with one name both are cited, and neither by a longer name', () => {
+  const twin = { id: 'kl-EEEE-EEEE', nom: 'nora' };
+  expect(mentionsDepuisTexte('@Nora ?', [NORA, VIDAL, twin])).toEqual([NORA, twin]);
+  expect(mentionsDepuisTexte('@Nora Vidal ?', [NORA, VIDAL, twin])).toEqual([VIDAL]);
+});
+
 test('a received list keeps 20 people, each once and under a name that can be shown', () => {
   const people = Array.from({ length: 25 }, (_, index) => ({ id: `kl-AAAA-AA${index + 10}`, nom: 'x'.repeat(100) }));
   const list = mentionsValide([null, 'Nora', { id: 'nora', nom: 'N' }, { ...NORA, nom: '  ' }, people[0], ...people]);

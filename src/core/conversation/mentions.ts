@@ -38,17 +38,22 @@ export function mentionsValide(valeur: unknown): Mention[] {
     .map(({ id, nom }) => ({ id, nom: nom.slice(0, MENTION_NOM_MAX) }));
 }
 
-/** The members whom a text cites as "@" and their name. One "@" cites one person: the one with the longest name that fits. */
+/**
+ * The members whom a text cites as "@" and their name. The longest name that fits at an "@" takes it from the shorter ones; who
+ * shares that name is cited too, as nobody can tell which of them is meant.
+ */
 export function mentionsDepuisTexte(texte: unknown, membres: unknown): Mention[] {
   const sought = texteDe(texte);
   const mentions: Mention[] = [];
   if (!sought.includes('@')) return mentions;
-  const taken = new Set<number>();
+  /** The length of the name that each place is taken by. */
+  const taken = new Map<number, number>();
   for (const membre of quotable(membres).sort((a, b) => b.nom.length - a.nom.length)) {
     const citation = new RegExp(`(?<!${MOT})@${motif(membre.nom)}(?!${MOT})`, 'giu');
     const places = [...sought.matchAll(citation)].map(({ index }) => index);
-    if (places.every(place => taken.has(place))) continue;
-    for (const place of places) taken.add(place);
+    const free = places.filter(place => (taken.get(place) ?? 0) <= membre.nom.length);
+    if (!free.length) continue;
+    for (const place of free) taken.set(place, membre.nom.length);
     mentions.push(membre);
     if (mentions.length === MENTIONS_MAX) break;
   }

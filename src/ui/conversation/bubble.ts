@@ -52,25 +52,33 @@ export function cites({ app }: ChatView, id: string): boolean {
 }
 
 function _mentionContent(view: ChatView, msg: Message): HTMLElement {
-  const { text, mentions } = msg;
+  const { text, mentions = [] } = msg;
   const end = endOf(text);
+  // Of two people with one name both are meant
+  const mine = new Set(mentions.filter(({ id }) => cites(view, id)).map(({ nom }) => nom.toLowerCase()));
   const pieces = segmentsMentions(text.slice(0, end), mentions).map(({ texte, mention }) =>
     mention
-      ? el('span', { className: `mention${cites(view, mention.id) ? ' is-me' : ''}`, text: texte })
+      ? el('span', { className: `mention${mine.has(mention.nom.toLowerCase()) ? ' is-me' : ''}`, text: texte })
       : _richText(view, texte),
   );
   return words(view, 'bubble__texte', text, ...pieces, new Text(text.slice(end)));
+}
+
+/** The addresses that stand out in a text. */
+export function* addresses(text: string): Generator<{ address: string; index: number }> {
+  const limit = endOf(text);
+  for (const { 0: found, index } of text.slice(0, limit).matchAll(LINK)) {
+    if (index + found.length === limit && /^\S/.test(text.slice(limit))) return; // half an address leads elsewhere
+    const address = found.replace(END_OF_SENTENCE, '');
+    if (/[/.][^/.]/.test(address)) yield { address, index }; // a prefix alone leads nowhere
+  }
 }
 
 /** A text with its links and search marks. */
 export function _richText(view: ChatView, text: string): DocumentFragment {
   const fragment = document.createDocumentFragment();
   let end = 0;
-  const limit = endOf(text);
-  for (const { 0: found, index } of text.slice(0, limit).matchAll(LINK)) {
-    if (index + found.length === limit && /^\S/.test(text.slice(limit))) break; // half an address leads elsewhere
-    const address = found.replace(END_OF_SENTENCE, '');
-    if (!/[/.][^/.]/.test(address)) continue; // a prefix alone leads nowhere
+  for (const { address, index } of addresses(text)) {
     fragment.append(_textWithMatches(view, text.slice(end, index)), link(address));
     end = index + address.length;
   }

@@ -10,11 +10,14 @@ import * as actions from './actions.ts';
 import * as attachments from './attachments.ts';
 import * as bubble from './bubble.ts';
 import * as composer from './composer.ts';
+import * as contactCard from './contact-card.ts';
 import * as header from './header.ts';
 import * as menu from './joindre.ts';
 import * as lines from './lines.ts';
+import * as linkPreviews from './link-previews.ts';
 import * as list from './list.ts';
 import { bind } from './listeners.ts';
+import * as mentions from './mentions.ts';
 import * as message from './message.ts';
 import { findNodes, type Nodes } from './nodes.ts';
 import * as opening from './opening.ts';
@@ -54,6 +57,14 @@ export class ChatView {
   _brouillonTimer: number | null = null;
   /** What stands in the text field was written in this page. */
   _isBusy = false;
+  /** The suggestions under the text field's "@"; null where the page has no composer. */
+  _mentionPanel: HTMLElement | null = null;
+  _mentionListe: { id: string; nom: string }[] = [];
+  _mentionIndex = -1;
+  /** The part of the text that a suggestion replaces. */
+  _mentionToken: { debut: number; fin: number } | null = null;
+  /** What is known of addresses in texts, or the request for it. */
+  _apercusLiens = new Map<string, linkPreviews.LinkPreview | Promise<linkPreviews.LinkPreview | null>>();
   searchQuery = '';
   /** Ids, oldest first. */
   searchMatches: string[] = [];
@@ -263,6 +274,18 @@ export class ChatView {
     return viewer._enregistrerMedia(this, msg);
   }
 
+  // Link previews
+
+  /** Puts cards of the addresses in a text under it. */
+  _placerApercusLiens(bulle: HTMLElement | null, texte: string): void {
+    linkPreviews._placerApercusLiens(this, bulle, texte);
+  }
+
+  /** Fills such a card; never fails. */
+  _remplirApercuLien(carte: HTMLElement, url: string, domaine: string): Promise<void> {
+    return linkPreviews._remplirApercuLien(this, carte, url, domaine);
+  }
+
   // Message actions
 
   /** What can be done with a message. */
@@ -396,6 +419,28 @@ export class ChatView {
     return sending._zoneEnvoisLocaux(this);
   }
 
+  // Mentions
+
+  /** Offers the members whose name begins with what is written after "@". */
+  _majMentions(): void {
+    mentions._majMentions(this);
+  }
+
+  /** Goes to the next or previous suggestion. */
+  _deplacerMention(pas: 1 | -1): void {
+    mentions._deplacerMention(this, pas);
+  }
+
+  /** Writes a suggestion into the text: the highlighted one, unless another is named. */
+  _choisirMention(index?: number): void {
+    mentions._choisirMention(this, index);
+  }
+
+  /** Hides the suggestions. */
+  _cacherMentions(): void {
+    mentions._cacherMentions(this);
+  }
+
   // Built-in cards and lines
 
   /** A message in a few words. */
@@ -411,6 +456,11 @@ export class ChatView {
   /** A call's line in the list. */
   _callNode(msg: Message): HTMLElement {
     return lines._callNode(this, msg);
+  }
+
+  /** A shared contact. */
+  _contactContent(msg: Message): HTMLElement {
+    return contactCard._contactContent(this, msg);
   }
 
   /** A time capsule. */

@@ -4,6 +4,7 @@ import { t } from '../../i18n/index.ts';
 import { toast } from '../kit/dom.ts';
 import type { ChatView } from './chat.ts';
 import { DELAI_BROUILLON } from './constants.ts';
+import { takesKey } from './mentions.ts';
 import { authorOf } from './message.ts';
 
 const FIELD_MAX = 160;
@@ -79,6 +80,7 @@ export function takeText(view: ChatView): string {
   input.value = '';
   view._isBusy = false;
   view._autoGrow();
+  view._cacherMentions();
   if (chat) chat.draft = '';
   void _persisterBrouillon(view, view.chatId!);
   return text;
@@ -117,6 +119,7 @@ export function _majBoutonEnvoi({ nodes: { input, send }, piecesJointes }: ChatV
 export function _onComposerInput(view: ChatView): void {
   const { app, chatId, nodes } = view;
   view._autoGrow();
+  view._majMentions();
   if (!chatId) return;
   view._isBusy = true;
   const text = nodes.input.value;
@@ -131,6 +134,10 @@ export function _onComposerInput(view: ChatView): void {
 /** Keys of the text field. */
 export function _onComposerKey(view: ChatView, event: KeyboardEvent): void {
   if (event.defaultPrevented || event.isComposing) return;
+  if (takesKey(view, event)) {
+    event.preventDefault();
+    return;
+  }
   if (event.key === 'Enter' && !event.shiftKey && view.app.settings.sendOnEnter) void view.sendCurrent();
   else if (event.key === 'Escape' && view.replyTo) view.setReply(null);
   else if (event.key !== 'ArrowUp' || !recallLast(view)) return;

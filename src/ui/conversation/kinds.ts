@@ -46,7 +46,7 @@ export const KINDS: { [K in Kind]?: KindRow } = {
   image: { quote: textOr(() => t('chat.photo')), isKept: true },
   file: { quote: textOr(({ attachment }) => attachment?.name || t('chat.file')), isKept: true },
   voice: { isKept: true },
-  contact: { quote: textOr(() => t('chat.contactShared')) },
+  contact: { card: (view, msg) => view._contactContent(msg), quote: textOr(() => t('chat.contactShared')) },
   position: { quote: textOr(() => t('chat.positionShared')) },
   annonce: { card: (view, msg) => view._annonceContent(msg), quote: annonceQuote, isKept: true },
   capsule: {

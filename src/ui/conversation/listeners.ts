@@ -1,8 +1,11 @@
 import { t } from '../../i18n/index.ts';
-import { onEscape } from '../kit/dom.ts';
+import { el, onEscape } from '../kit/dom.ts';
 import type { ChatView } from './chat.ts';
 import { backToEnd } from './scrolling.ts';
 import { _suivreEnvoi } from './send-attachments.ts';
+
+/** A press on a suggestion comes first. */
+const BLUR_PAUSE = 150;
 
 /** The draft is written when the page goes away: one listener a page, however many views it has seen. */
 let pagehideLie = false;
@@ -39,7 +42,11 @@ function bindComposer(view: ChatView): void {
   input.addEventListener('focus', () => {
     input.enterKeyHint = view.app.settings.sendOnEnter ? 'send' : 'enter'; // what the key of a phone's keyboard shows
   });
-  input.addEventListener('blur', () => void view._persisterBrouillon());
+  input.addEventListener('blur', () => {
+    void view._persisterBrouillon();
+    setTimeout(() => document.activeElement !== input && view._cacherMentions(), BLUR_PAUSE);
+  });
+  bindMentions(view);
   send.addEventListener('click', () => void view.sendCurrent());
   replyCancel.addEventListener('click', () => view.setReply(null));
 }
@@ -101,6 +108,22 @@ function bindAttachments(view: ChatView): void {
 /** A folder has no bytes to send. */
 const filesOf = (items: DataTransferItemList): File[] =>
   [...items].flatMap(item => (item.kind === 'file' && !item.webkitGetAsEntry()?.isDirectory && item.getAsFile()) || []);
+
+function bindMentions(view: ChatView): void {
+  const { composer, input } = view.nodes;
+  if (!composer) return;
+  view._mentionPanel = el('div', {
+    id: 'mention-panel',
+    className: 'mention-panel hidden',
+    role: 'listbox',
+    dataset: { i18nAriaLabel: 'mention.panel' },
+    'aria-label': t('mention.panel'),
+    on: { mousedown: (event: Event) => event.preventDefault() }, // the field keeps the focus
+  });
+  composer.append(view._mentionPanel);
+  input.setAttribute('aria-autocomplete', 'list');
+  input.setAttribute('aria-controls', 'mention-panel');
+}
 
 function bindList(view: ChatView): void {
   const { messages: list, scrollDown } = view.nodes;

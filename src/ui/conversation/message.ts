@@ -111,6 +111,7 @@ function bubble(view: ChatView, msg: Message): HTMLElement {
   }
   const content = view._bubbleContent(msg);
   const element = el('div', { className: classes('bubble', marks) }, quote(view, msg), content);
+  if (kind === 'text' && !attachment) view._placerApercusLiens(element, text);
   if (attachment && text && !element.querySelector('.bubble__caption')) {
     element.append(words(view, 'bubble__caption', text, new Text(text)));
   }

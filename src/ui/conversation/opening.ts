@@ -30,6 +30,7 @@ export async function open(view: ChatView, chatId: string, highlightId: string |
   nodes.input.value = chat.draft ?? '';
   view._isBusy = false;
   view._autoGrow();
+  view._cacherMentions();
   view.setReply(null);
   view.closeSearch();
   if (view._drawing.chatId !== chatId) view._renderMessages(); // the other conversation's messages go at once

@@ -170,6 +170,7 @@ export function bindApp(ui: Ui): void {
       redrawHeader();
     },
     contacts() {
+      ui.chat?.renderMessages(); // shared contacts say what they are to the user
       redrawList();
       redrawWelcome();
       redrawHeader();
