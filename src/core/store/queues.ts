@@ -1,4 +1,14 @@
-/** Works of one key run one after the other, in the order in which they were asked for. */
+/**
+ * Works of one key run one after the other, in the order in which they were asked for.
+ *
+ * A work that waits for a queue held by one that waits for it would never end. So inside a work only queues further down may be taken:
+ *
+ * 1. what arrives: `senders` (mail/mail-room.ts), the files of `files/transfers.ts`, the changes of other pages (pages.ts)
+ * 2. `targets` (mail/mail-room.ts): a message that is arriving or acted upon
+ * 3. `lanes` (mail/mail-room.ts): what one person gets about one message
+ * 4. `states` (mail/mail-room.ts): the changes of one message
+ * 5. `rows` (messages.ts): the stored messages of one conversation; and the files written by `files/storage.ts`
+ */
 export class Queues {
   private readonly last = new Map<string, Promise<void>>();
 

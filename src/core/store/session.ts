@@ -44,7 +44,7 @@ async function charger(app: App): Promise<void> {
 /** Ends every link of the account; a later connection builds them again. */
 function closeLinks(app: App): void {
   app._stopDeliveryWatch();
-  app._mail.arreter();
+  app._mail.stop();
   app.net?.disconnect();
   app.peers?.closeAll();
   app.net = null;

@@ -198,13 +198,17 @@ export function send(net: Net, frame: ClientFrame): boolean {
   }
   const text = JSON.stringify(frame);
   net.ws.send(text);
-  net._compter(utf8(text).length, 0);
+  net._compter(byteLength(text), 0);
   return true;
 }
 
+/** What is long was sealed: it has one byte a character, and counting them would take longer than reading it. */
+const byteLength = (text: string): number => (text.length > 65_536 ? text.length : utf8(text).length);
+
 function receive(net: Net, text: unknown): void {
   if (typeof text !== 'string') return;
-  net._compter(0, utf8(text).length);
+  net._compter(0, byteLength(text));
+  net._satisfyProbes(); // the answer to a ping may stand behind many others
   let frame: ServerFrame | null;
   try {
     frame = JSON.parse(text);

@@ -1,3 +1,4 @@
+/** What people do to a message that is there: react, edit, delete and forward, here and as it comes from others. */
 import { oublierDepot } from '../../transport/depot.ts';
 import { type ChatId, KIND, T, type UserId } from '../../transport/protocol.ts';
 import { targetChat } from '../chats.ts';

@@ -1,3 +1,4 @@
+/** Disappearing messages: the setting that a conversation's people share, and the purge that keeps to it. */
 import { db, STORES } from '../../transport/db.ts';
 import { type ChatId, T, type UserId } from '../../transport/protocol.ts';
 import { dateSetting, settingHolds } from '../chats.ts';
@@ -56,8 +57,8 @@ export async function _receiveEphemere(app: App, fromId: UserId, body: Ephemeral
   const change = (chat.ephemere?.duree ?? 0) !== duree;
   await apply(app, chat, duree, depuis);
   if (change && app._mail.notes.take(fromId)) {
-    const qui = fromId === app.me?.id ? null : nomDe(app, fromId);
-    app._systemMessage(chat, texteChangement(qui, duree), { silent: true });
+    const who = fromId === app.me?.id ? null : nomDe(app, fromId);
+    app._systemMessage(chat, texteChangement(who, duree), { silent: true });
   }
   announce(app, chat.id, duree);
   await app._purgerEphemeres();
@@ -68,24 +69,24 @@ export async function _receiveEphemere(app: App, fromId: UserId, body: Ephemeral
  * for this device, or it would erase what was written before; nor can it lie ahead, or nothing would ever disappear.
  */
 async function earliestStart(app: App, fromId: UserId, depuis: unknown): Promise<number> {
-  const maintenant = Date.now();
-  const debut = Number(depuis) || maintenant;
+  const now = Date.now();
+  const debut = Number(depuis) || now;
   if (fromId === app.me?.id) return debut;
   const pull = await db.kvGet<number>(PULL_COMPLETE);
-  const floorOf = pull === null ? maintenant - BACKOFF_MAX : pull - SKEW_MAX;
-  return Math.min(maintenant, Math.max(debut, floorOf));
+  const floorOf = pull === null ? now - BACKOFF_MAX : pull - SKEW_MAX;
+  return Math.min(now, Math.max(debut, floorOf));
 }
 
 export async function _purgerEphemeres(app: App, now = Date.now()): Promise<number> {
   let total = 0;
-  for (const chat of [...app.chats.values()]) total += await purger(app, chat, now);
+  for (const chat of [...app.chats.values()]) total += await purge(app, chat, now);
   return total;
 }
 
-async function purger(app: App, chat: Chat, maintenant: number): Promise<number> {
-  const fenetre = bornes(chat.ephemere, maintenant);
-  if (!fenetre) return 0;
-  const { debut, fin } = fenetre;
+async function purge(app: App, chat: Chat, now: number): Promise<number> {
+  const span = bornes(chat.ephemere, now);
+  if (!span) return 0;
+  const { debut, fin } = span;
   // Out of the memory first: a late receipt would write a loaded message anew.
   const messages = app.messagesOf(chat.id);
   const expired = messages.filter(({ ts }) => ts >= debut && ts <= fin);
@@ -94,23 +95,23 @@ async function purger(app: App, chat: Chat, maintenant: number): Promise<number>
   const vanished = new Set<string>();
   let received = 0;
   const range = IDBKeyRange.bound([chat.id, debut], [chat.id, fin]);
-  const fichiers = await deleteMessages('chatTs', range, message => {
+  const files = await deleteMessages('chatTs', range, message => {
     vanished.add(message.id);
     if (isReceived(app, message)) received += 1;
   });
   if (!vanished.size) return 0;
-  await deleteFiles(app, fichiers, 'pièce jointe éphémère');
-  const [dernier] = await db.lastMessages(chat.id, 1);
+  await deleteFiles(app, files, 'pièce jointe éphémère');
+  const [last] = await db.lastMessages(chat.id, 1);
   const unreadGone = chat.unread ? Math.min(received, chat.unread - (await receivedAfter(app, chat.id, fin))) : 0;
   if (app.chats.get(chat.id) !== chat) return vanished.size; // deleted meanwhile
 
-  const epingles = pinsOf(app, chat);
-  const left = epingles.filter(({ msgId }) => !vanished.has(msgId));
-  if (!chat.state && left.length < epingles.length) setPins(chat, left);
+  const pins = pinsOf(app, chat);
+  const left = pins.filter(({ msgId }) => !vanished.has(msgId));
+  if (!chat.state && left.length < pins.length) setPins(chat, left);
   // A message that came meanwhile has renewed the preview already.
   if ((chat.lastMessage?.ts ?? 0) <= fin) {
-    chat.lastMessage = dernier ? previewOf(dernier) : null;
-    if (!dernier) chat.unread = 0;
+    chat.lastMessage = last ? previewOf(last) : null;
+    if (!last) chat.unread = 0;
   }
   if (unreadGone > 0) chat.unread = Math.max(0, chat.unread - unreadGone);
   await app._persistChat(chat);

@@ -1,3 +1,4 @@
+/** Messages that the user keeps at the head of a conversation. */
 import type { ChatId } from '../../transport/protocol.ts';
 import type { App } from '../store.ts';
 import type { Chat, Message, Pin } from '../types.ts';

@@ -1,3 +1,4 @@
+/** Who has got and read what, and who is writing now. */
 import { db, STORES } from '../../transport/db.ts';
 import { type ChatId, T, TYPING_TTL, type UserId } from '../../transport/protocol.ts';
 import { RECEIPT_IDS_MAX } from '../limits.ts';
@@ -27,22 +28,22 @@ export async function _sendReceipt(
   if (!ids.length || hasLeft(app, chat)) return;
   const mail = app._mail;
   const { receipts } = mail;
-  const cle = `${peerId} ${chat.id} ${state}`;
-  const gathered = receipts.get(cle);
+  const key = `${peerId} ${chat.id} ${state}`;
+  const gathered = receipts.get(key);
   if (gathered) {
     gathered.push(...ids);
     return;
   }
-  receipts.set(cle, []);
-  const suite = new Promise<void>(resolve => {
+  receipts.set(key, []);
+  const next = new Promise<void>(resolve => {
     setTimeout(() => {
-      const rest = receipts.get(cle) ?? [];
-      receipts.delete(cle);
+      const rest = receipts.get(key) ?? [];
+      receipts.delete(key);
       if (app.me) void _sendReceipt(app, peerId, chat, rest, state);
       resolve();
     }, RECEIPTS_TOGETHER);
   });
-  mail.receiptsSent = Promise.all([mail.receiptsSent, suite]);
+  mail.receiptsSent = Promise.all([mail.receiptsSent, next]);
   // A long history that is read at once takes several.
   for (let at = 0; at < ids.length; at += RECEIPT_IDS_MAX) {
     const body: ReceiptBody = { kind: 'receipt', state, ids: ids.slice(at, at + RECEIPT_IDS_MAX), chatId: chat.id };
@@ -65,12 +66,12 @@ export async function _receiveReceipt(app: App, fromId: UserId, body: ReceiptBod
 function acknowledge(app: App, message: Message, fromId: UserId, state: 'delivered' | 'read'): Partial<Message> | null {
   if (message.senderId !== app.me?.id) return null;
   const receipts = new Map(Object.entries(message.receipts ?? {}));
-  const niveau = (id: UserId) => LEVELS[receipts.get(id)!] ?? 0;
-  if (LEVELS[state] <= niveau(fromId)) return null;
+  const levelOf = (id: UserId) => LEVELS[receipts.get(id)!] ?? 0;
+  if (LEVELS[state] <= levelOf(fromId)) return null;
   receipts.set(fromId, state);
   const chat = app.chats.get(message.chatId);
   const recipients = [fromId, ...(chat ? app._recipients(chat) : [])];
-  const reached = (['read', 'delivered'] as const).find(level => recipients.every(id => niveau(id) >= LEVELS[level]));
+  const reached = (['read', 'delivered'] as const).find(level => recipients.every(id => levelOf(id) >= LEVELS[level]));
   return { receipts: Object.fromEntries(receipts), ...(reached && { state: reached }) };
 }
 

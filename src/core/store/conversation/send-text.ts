@@ -1,3 +1,4 @@
+/** How messages leave. Texts and contact cards stand here; every other kind goes through `postMessage` as well. */
 import { filValide, racineDe } from '../../conversation/fil.ts';
 import { mentionsDepuisTexte } from '../../conversation/mentions.ts';
 import { type ChatId, KIND, type Kind, type UserId } from '../../transport/protocol.ts';
@@ -73,9 +74,9 @@ export async function sendContact(app: App, chatId: ChatId, contactId: UserId): 
 export async function _envoyerFiche(
   app: App,
   chatId: ChatId,
-  fiche: { id: UserId; name?: string; bio?: string },
+  card: { id: UserId; name?: string; bio?: string },
 ): Promise<Message> {
-  const contact = ficheContact(fiche);
+  const contact = ficheContact(card);
   if (!contact) throw new Error('fiche de contact invalide');
   return postMessage(app, targetChat(app, chatId), { kind: KIND.CONTACT, text: '', contact });
 }

@@ -1,3 +1,4 @@
+/** The time that a member of a group waits between two messages. */
 import type { ChatId } from '../../transport/protocol.ts';
 import { refusal } from '../errors.ts';
 import type { App } from '../store.ts';

@@ -1,3 +1,7 @@
+/**
+ * Groups without a signed state: any member may rename them and change who is in them, and each change goes to everyone as an
+ * update.
+ */
 import { groupIdValide, groupNameValide } from '../../groups/names.ts';
 import { type ChatId, canonicalId, chatIdForGroup, randomId, T, type UserId } from '../../transport/protocol.ts';
 import { beginChat, dateSetting, keepChat, settingHolds } from '../chats.ts';

@@ -1,3 +1,7 @@
+/**
+ * Who may write to this device: contacts, people who ask to become one, the members of a group held here, and whoever is in the
+ * call.
+ */
 import type { PublicJwk } from '../../transport/crypto.ts';
 import { type ChatId, chatIdForGroup, type EnvelopeType, isGroupChat, T, type UserId } from '../../transport/protocol.ts';
 import { sameKey } from '../../transport/trust.ts';
@@ -10,7 +14,7 @@ import { adoptHeritage } from './waiting.ts';
 const MEMBER_LOOKUP = 60_000;
 
 /** What a person writes to a conversation, not to the user. */
-const DE_CONVERSATION: ReadonlySet<EnvelopeType> = new Set([
+const TO_A_CHAT: ReadonlySet<EnvelopeType> = new Set([
   T.MESSAGE,
   T.RECEIPT,
   T.TYPING,
@@ -25,30 +29,30 @@ const DE_CONVERSATION: ReadonlySet<EnvelopeType> = new Set([
 
 /**
  * Whether someone without a contact record may write: whoever asks to become a contact, the people of the current call, the
- * members of a group held here, and whom another device of the account has added. `cle` opened the envelope, which came at
+ * members of a group held here, and whom another device of the account has added. `key` opened the envelope, which came at
  * `arrival`.
  */
-export async function estAdmis(
+export async function isAdmitted(
   app: App,
   from: UserId,
   type: EnvelopeType,
   body: { kind?: unknown; groupId?: unknown; chatId?: unknown },
-  cle: PublicJwk,
+  key: PublicJwk,
   arrival: number,
 ): Promise<boolean> {
   if (type === T.CONTACT_REQUEST && body.kind === 'contact-request') return true;
   if (type === T.CALL && app.callPeers.has(from)) return true;
-  const groupe = groupOfBody(type, body);
-  if (estMembre(app, groupe, from)) return knownMember(app, from, cle);
+  const group = groupOfBody(type, body);
+  if (isMember(app, group, from)) return knownMember(app, from, key);
   const keys = (await serverContacts(app, arrival)).get(from);
-  if (estMembre(app, groupe, from)) return knownMember(app, from, cle); // named only while the server was asked
-  if (!keys || !sameKey(keys.ecdhPub, cle) || (await isBroken(app, from))) return false;
+  if (isMember(app, group, from)) return knownMember(app, from, key); // named only while the server was asked
+  if (!keys || !sameKey(keys.ecdhPub, key) || (await isBroken(app, from))) return false;
   if (app.findContact(from)) return true;
   const profile = await app.lookup(from).catch(() => null); // the account's own list has vouched for the key
   const { name = from, avatar = null, bio = '', handle = null } = profile ?? {};
   const snapshot = { id: from, name, avatar, bio, handle, ...keys } as DirectoryProfile;
-  const lien = type === T.CONTACT_ACCEPT ? { outgoingRequest: true } : { added: true, addedAt: Date.now() };
-  await keepProfile(app, snapshot, lien);
+  const link = type === T.CONTACT_ACCEPT ? { outgoingRequest: true } : { added: true, addedAt: Date.now() };
+  await keepProfile(app, snapshot, link);
   app.net?.subscribePresence([from]);
   app._announce('contacts');
   return true;
@@ -56,14 +60,14 @@ export async function estAdmis(
 
 /** The group that someone writes to. */
 export function groupOfBody(type: EnvelopeType, { groupId, chatId }: { groupId?: unknown; chatId?: unknown }): ChatId | null {
-  if (!DE_CONVERSATION.has(type)) return null;
+  if (!TO_A_CHAT.has(type)) return null;
   if (typeof groupId === 'string') return chatIdForGroup(groupId);
   return type === T.RECEIPT && typeof chatId === 'string' && isGroupChat(chatId) ? chatId : null;
 }
 
-function estMembre(app: App, groupe: ChatId | null, id: UserId): boolean {
-  if (!groupe) return false;
-  const { members } = app.chats.get(groupe) ?? app._deletedGroups.get(groupe) ?? {};
+function isMember(app: App, group: ChatId | null, id: UserId): boolean {
+  if (!group) return false;
+  const { members } = app.chats.get(group) ?? app._deletedGroups.get(group) ?? {};
   return members?.includes(id) ?? false;
 }
 
@@ -76,14 +80,14 @@ async function isBroken(app: App, id: UserId): Promise<boolean> {
 }
 
 /** A member is refused only when the directory names another key; one that does not answer refuses nobody. */
-async function knownMember(app: App, from: UserId, cle: PublicJwk): Promise<boolean> {
-  const { membres } = app._mail;
-  let known = membres.get(from);
+async function knownMember(app: App, from: UserId, key: PublicJwk): Promise<boolean> {
+  const { memberKeys } = app._mail;
+  let known = memberKeys.get(from);
   if (!known || Date.now() - known.at > MEMBER_LOOKUP) {
     known = { at: Date.now(), ecdhPub: null };
-    membres.set(from, known);
+    memberKeys.set(from, known);
     const contact = await consulterAnnuaire(app, from).catch(() => null);
     known.ecdhPub = contact?.ecdhPub ?? null;
   }
-  return !known.ecdhPub || sameKey(known.ecdhPub, cle);
+  return !known.ecdhPub || sameKey(known.ecdhPub, key);
 }

@@ -44,7 +44,7 @@ export const TYPES_BLOQUES_SUR_CHANGEMENT: ReadonlySet<EnvelopeType> = new Set([
   T.EPHEMERAL,
 ]);
 
-interface Envoi {
+interface Sending {
   peerId: UserId;
   type: EnvelopeType;
   corps: object;
@@ -55,19 +55,19 @@ interface Envoi {
 const ORDINARY: Required<EmitOptions> = { chatId: null, msgId: null, queue: true, mirror: false, fallback: false };
 
 /** What an envelope is about: a message, a group, the relation itself. What one person gets about it leaves in order. */
-function sujet(type: EnvelopeType, { msgId, targetId, groupId }: { msgId?: unknown; targetId?: unknown; groupId?: unknown }) {
-  const texte = (id: unknown) => (typeof id === 'string' ? id : null);
+function subjectOf(type: EnvelopeType, { msgId, targetId, groupId }: { msgId?: unknown; targetId?: unknown; groupId?: unknown }) {
+  const idOf = (id: unknown) => (typeof id === 'string' ? id : null);
   switch (type) {
     case T.MESSAGE:
-      return texte(msgId);
+      return idOf(msgId);
     case T.EDIT:
     case T.DELETE:
     case T.REACTION:
-      return texte(targetId);
+      return idOf(targetId);
     case T.GROUP_UPDATE:
-      return texte(groupId);
+      return idOf(groupId);
     case T.EPHEMERAL:
-      return texte(groupId) ?? 'ephemere';
+      return idOf(groupId) ?? 'ephemere';
     case T.PROFILE:
       return 'profil';
     case T.CONTACT_REQUEST:
@@ -88,43 +88,43 @@ export function _emit(
   options: EmitOptions = {},
 ): Promise<EmitResult> {
   if (peerId === app.me?.id) return _diffuserVersMesAppareils(app, type, body);
-  return envoyer(app, peerId, type, body, options);
+  return send(app, peerId, type, body, options);
 }
 
-/** Its place is taken at once; it leaves after `precedent`. */
-function envoyer(
+/** Its place is taken at once; it leaves after `previous`. */
+function send(
   app: App,
   peerId: UserId,
   type: EnvelopeType,
   corps: object,
   options: EmitOptions,
-  precedent?: Promise<unknown>,
+  previous?: Promise<unknown>,
 ): Promise<EmitResult> {
-  const envoi: Envoi = {
+  const sending: Sending = {
     peerId: app.findContact(peerId)?.id ?? peerId,
     type,
     corps,
-    refId: sujet(type, corps),
+    refId: subjectOf(type, corps),
     options: { ...ORDINARY, ...options },
   };
-  return inLane(app, envoi.peerId, envoi.refId, async () => {
-    await precedent;
-    return emitSealed(app, envoi);
+  return inLane(app, sending.peerId, sending.refId, async () => {
+    await previous;
+    return emitSealed(app, sending);
   });
 }
 
-async function emitSealed(app: App, envoi: Envoi): Promise<EmitResult> {
-  const { chatId, msgId } = envoi.options;
-  let resultat: EmitResult;
+async function emitSealed(app: App, sending: Sending): Promise<EmitResult> {
+  const { chatId, msgId } = sending.options;
+  let result: EmitResult;
   try {
-    resultat = await route(app, envoi);
+    result = await route(app, sending);
   } catch (error) {
     // An unusable key or a full disk concerns this recipient; the caller has others to serve.
-    console.error('[kelvo] envoi impossible', envoi.type, envoi.peerId, error);
-    resultat = 'failed';
+    console.error('[kelvo] envoi impossible', sending.type, sending.peerId, error);
+    result = 'failed';
   }
-  if (chatId && msgId) await note(app, chatId, msgId, suite(resultat));
-  return resultat;
+  if (chatId && msgId) await note(app, chatId, msgId, stateAfter(result));
+  return result;
 }
 
 /** The message is stored and on its way: a state that cannot be written is no reason to fail. */
@@ -132,20 +132,20 @@ async function note(app: App, chatId: ChatId, msgId: string, patch: Partial<Mess
   await app._patchMessage(chatId, msgId, patch).catch(error => console.error('[kelvo] état non enregistré', error));
 }
 
-function suite(resultat: EmitResult): Partial<Message> {
-  if (resultat === 'p2p') return { state: 'sent', via: 'p2p' };
-  if (resultat === 'queued') return { state: 'queued' };
-  if (!isHandedOver(resultat)) return { state: 'failed' };
-  return { state: 'sent', via: resultat === 'delivered' ? 'relay' : 'mailbox' };
+function stateAfter(result: EmitResult): Partial<Message> {
+  if (result === 'p2p') return { state: 'sent', via: 'p2p' };
+  if (result === 'queued') return { state: 'queued' };
+  if (!isHandedOver(result)) return { state: 'failed' };
+  return { state: 'sent', via: result === 'delivered' ? 'relay' : 'mailbox' };
 }
 
 /** What is kept of a body that is not sealed yet. */
-function toSeal(app: App, { peerId, type, corps, refId, options: { chatId, msgId } }: Envoi): OutboxEntry {
+function toSeal(app: App, { peerId, type, corps, refId, options: { chatId, msgId } }: Sending): OutboxEntry {
   return { id: randomId('env'), corps, peerId, chatId, msgId, refId, createdAt: instant(app), attempts: 0, type };
 }
 
-async function route(app: App, envoi: Envoi): Promise<EmitResult> {
-  const { peerId, type, corps, refId, options } = envoi;
+async function route(app: App, sending: Sending): Promise<EmitResult> {
+  const { peerId, type, corps, refId, options } = sending;
   const { chatId, msgId, queue } = options;
   const createdAt = instant(app);
   let contact: ContactWithKeys;
@@ -155,8 +155,8 @@ async function route(app: App, envoi: Envoi): Promise<EmitResult> {
     const { message, status } = error as ApiError;
     console.warn('[kelvo] clés du pair introuvables', peerId, message);
     if (status === 404 || !queue) return 'failed';
-    copier(app, type, corps, chatId);
-    await keepWaiting(app, toSeal(app, envoi));
+    copyToOwnDevices(app, type, corps, chatId);
+    await keepWaiting(app, toSeal(app, sending));
     return 'queued';
   }
   if (contact.keyChange && TYPES_BLOQUES_SUR_CHANGEMENT.has(type)) {
@@ -164,7 +164,7 @@ async function route(app: App, envoi: Envoi): Promise<EmitResult> {
     return 'blocked';
   }
   const envelope = await seal(app, contact, type, corps);
-  copier(app, type, corps, chatId);
+  copyToOwnDevices(app, type, corps, chatId);
 
   const handover: Handover = { peerId: contact.id, envelope, chatId, msgId, refId, createdAt, queue };
   if (queue && !(await letEarlierPass(app, handover))) {
@@ -172,31 +172,31 @@ async function route(app: App, envoi: Envoi): Promise<EmitResult> {
     if (app.peers?.isConnected(contact.id)) app._flushOutbox(contact.id).catch(() => {}); // it stays where it is
     return 'queued';
   }
-  const joignable = !app.presence.has(contact.id) || app.isOnline(contact.id);
-  if (joignable && (await handOverDirectly(app, handover))) {
+  const reachable = !app.presence.has(contact.id) || app.isOnline(contact.id);
+  if (reachable && (await handOverDirectly(app, handover))) {
     if (options.mirror || (options.fallback && !app.peers?.isConnected(contact.id))) void sendTwice(app, handover);
     return 'p2p';
   }
-  const statut = await relayOrKeep(app, handover);
-  if (isQuota(statut)) {
-    app._signalerQuota(statut);
-    return statut;
+  const status = await relayOrKeep(app, handover);
+  if (isQuota(status)) {
+    app._signalerQuota(status);
+    return status;
   }
-  if (isHandedOver(statut)) return statut as EmitResult;
+  if (isHandedOver(status)) return status as EmitResult;
   if (!queue) return 'failed';
   await keepWaiting(app, outboxEntryOf(handover));
   return 'queued';
 }
 
 /** One copy of each body for the account's other devices, however many people get it. */
-function copier(app: App, type: EnvelopeType, corps: object, chatId: ChatId | null): void {
+function copyToOwnDevices(app: App, type: EnvelopeType, corps: object, chatId: ChatId | null): void {
   const { copies } = app._mail;
   if (!TYPES_SYNCHRONISES.has(type) || copies.has(corps) || (corps as { action?: string }).action === 'join-request') return;
   const copy = { ...corps, chatId: (corps as { chatId?: ChatId }).chatId ?? chatId };
-  const envoi = _diffuserVersMesAppareils(app, type, copy).catch(error =>
+  const sending = _diffuserVersMesAppareils(app, type, copy).catch(error =>
     console.warn('[kelvo] copie vers mes autres appareils impossible', error),
   );
-  copies.set(corps, envoi);
+  copies.set(corps, sending);
 }
 
 export function _diffuserVersMesAppareils(
@@ -205,7 +205,7 @@ export function _diffuserVersMesAppareils(
   body: object,
 ): Promise<'delivered' | 'mailbox' | 'queued'> {
   const { id } = app.me!;
-  const refId = sujet(type, body);
+  const refId = subjectOf(type, body);
   return inLane(app, id, refId, async () => {
     const createdAt = instant(app);
     const envelope = await seal(app, await contactWithKeys(app, id), type, body);
@@ -214,8 +214,8 @@ export function _diffuserVersMesAppareils(
     const { chatId = null } = type === T.MESSAGE ? (body as { chatId?: ChatId | null }) : {};
     const handover: Handover = { peerId: id, envelope, chatId, msgId: null, refId, createdAt, queue: true };
     if (await letEarlierPass(app, handover)) {
-      const statut = await relayOrKeep(app, handover);
-      if (statut === 'delivered' || statut === 'mailbox') return statut;
+      const status = await relayOrKeep(app, handover);
+      if (status === 'delivered' || status === 'mailbox') return status;
     }
     await keepWaiting(app, outboxEntryOf(handover));
     return 'queued';
@@ -239,16 +239,16 @@ export async function _dispatchMessage(app: App, chat: Chat, message: Message, b
   const msgId = recipients.length === 1 ? message.id : null;
 
   // Every recipient's place is taken now, so that no deletion reaches someone before the message; the sends go one by one.
-  const envois: Promise<EmitResult>[] = [];
+  const sendings: Promise<EmitResult>[] = [];
   for (const peerId of recipients) {
-    envois.push(envoyer(app, peerId, T.MESSAGE, corps, { chatId: chat.id, msgId }, envois.at(-1)));
+    sendings.push(send(app, peerId, T.MESSAGE, corps, { chatId: chat.id, msgId }, sendings.at(-1)));
   }
-  const resultats = await Promise.all(envois);
+  const results = await Promise.all(sendings);
   if (msgId) return;
-  const lack = resultats.some(resultat => resultat !== 'queued' && resultat !== 'p2p' && !isHandedOver(resultat));
+  const lack = results.some(result => result !== 'queued' && result !== 'p2p' && !isHandedOver(result));
   // What was queued a moment ago may have left by now.
-  const attend = resultats.includes('queued') && stillWaits(app, message.id);
-  await note(app, chat.id, message.id, { state: lack || attend ? 'queued' : 'sent' });
+  const waits = results.includes('queued') && stillWaits(app, message.id);
+  await note(app, chat.id, message.id, { state: lack || waits ? 'queued' : 'sent' });
 }
 
 /**
@@ -264,12 +264,12 @@ export async function tellEveryone(
   applyHere?: () => Promise<unknown>,
 ): Promise<void> {
   await adoptHeritage(app);
-  const envoi = { type, corps: body, refId: sujet(type, body), options: ORDINARY };
-  const entrees = app._recipients(chat).map(peerId => toSeal(app, { ...envoi, peerId }));
-  const copy = toSeal(app, { ...envoi, peerId: app.me!.id });
-  await noteDelivery(...entrees, copy);
+  const sending = { type, corps: body, refId: subjectOf(type, body), options: ORDINARY };
+  const entries = app._recipients(chat).map(peerId => toSeal(app, { ...sending, peerId }));
+  const copy = toSeal(app, { ...sending, peerId: app.me!.id });
+  await noteDelivery(...entries, copy);
   await applyHere?.();
-  for (const { id, peerId } of entrees) {
+  for (const { id, peerId } of entries) {
     await app._emit(peerId, type, body);
     void forgetDelivery(id);
   }

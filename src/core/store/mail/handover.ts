@@ -1,3 +1,7 @@
+/**
+ * Gives one sealed envelope to a direct link or to the server, and keeps watch until one of them has it: a link may have died
+ * without a word.
+ */
 import type { RelayResult } from '../../transport/net.ts';
 import { type Envelope, T, type UserId } from '../../transport/protocol.ts';
 import type { App } from '../store.ts';
@@ -22,8 +26,8 @@ const DELIVERIES_MAX = 500;
 const QUOTA_NOTICE = 30_000;
 
 /** The server has the envelope. */
-export const isHandedOver = (statut: RelayResult): boolean => ['delivered', 'mailbox', 'sent'].includes(statut);
-export const isQuota = (statut: string): statut is `quota_${string}` => statut.startsWith('quota_');
+export const isHandedOver = (status: RelayResult): boolean => ['delivered', 'mailbox', 'sent'].includes(status);
+export const isQuota = (status: string): status is `quota_${string}` => status.startsWith('quota_');
 
 /** An envelope on its way to one person. */
 export type Handover = Omit<DeliveryWatch, 'timer'>;
@@ -48,14 +52,14 @@ export async function _watchDelivery(
   { chatId = null, msgId = null, refId = null, queue = true, createdAt = instant(app) }: Partial<Handover>,
 ): Promise<void> {
   if (envelope.type === T.TYPING) return;
-  const cle = `${peerId}:${envelope.id}`;
-  endWatch(app, cle);
+  const key = `${peerId}:${envelope.id}`;
+  endWatch(app, key);
   const timer = setTimeout(() => {
-    endWatch(app, cle);
+    endWatch(app, key);
     app._rattraperLivraison(delivery).catch(error => console.warn('[kelvo] reprise par le serveur impossible', error));
   }, DELIVERY_GRACE_MS);
   const delivery: DeliveryWatch = { peerId, envelope, chatId, msgId, refId, queue, createdAt, timer };
-  app._livraisons.set(cle, delivery);
+  app._livraisons.set(key, delivery);
   if (app._livraisons.size > DELIVERIES_MAX) endWatch(app, app._livraisons.keys().next().value!);
   if (queue) await noteDelivery(outboxEntryOf(delivery, 1));
 }
@@ -66,15 +70,15 @@ export async function _watchDelivery(
  */
 export async function relayOrKeep(app: App, handover: Handover): Promise<RelayResult> {
   const { envelope, queue } = handover;
-  let trace: Promise<void> | null = null;
-  const minuteur = setTimeout(() => {
-    if (queue) trace = noteDelivery(outboxEntryOf(handover));
+  let noted: Promise<void> | null = null;
+  const timer = setTimeout(() => {
+    if (queue) noted = noteDelivery(outboxEntryOf(handover));
   }, PROMPT_ANSWER);
-  const statut = await app._net().relay(envelope);
-  clearTimeout(minuteur);
-  await trace;
-  if (trace && (isHandedOver(statut) || isQuota(statut))) await forgetDelivery(envelope.id);
-  return statut;
+  const status = await app._net().relay(envelope);
+  clearTimeout(timer);
+  await noted;
+  if (noted && (isHandedOver(status) || isQuota(status))) await forgetDelivery(envelope.id);
+  return status;
 }
 
 /** Gives the relay a direct send at once. */
@@ -88,10 +92,10 @@ export async function sendTwice(app: App, { peerId, envelope, queue }: Handover)
 export async function catchUp(app: App, delivery: DeliveryWatch): Promise<void> {
   const { envelope, chatId, msgId, queue } = delivery;
   console.warn('[kelvo] envoi direct sans accusé : reprise par le serveur');
-  const statut = (await waitsBefore(app, delivery)) ? 'failed' : await app._net().relay(envelope);
-  if (isQuota(statut)) app._signalerQuota(statut);
-  else if (isHandedOver(statut)) {
-    const via = statut === 'delivered' ? 'relay' : 'mailbox';
+  const status = (await waitsBefore(app, delivery)) ? 'failed' : await app._net().relay(envelope);
+  if (isQuota(status)) app._signalerQuota(status);
+  else if (isHandedOver(status)) {
+    const via = status === 'delivered' ? 'relay' : 'mailbox';
     if (chatId && msgId) await app._patchMessage(chatId, msgId, { via });
   } else if (queue) {
     return keepWaiting(app, outboxEntryOf(delivery, 1));
@@ -110,20 +114,20 @@ export function _rattraperLivraison(app: App, entry: DeliveryWatch): Promise<voi
 export async function letEarlierPass(app: App, place: Place): Promise<boolean> {
   if (!place.refId) return true;
   await adoptHeritage(app);
-  for (const [cle, delivery] of [...app._livraisons]) {
+  for (const [key, delivery] of [...app._livraisons]) {
     if (laneOf(delivery) !== laneOf(place)) continue;
-    endWatch(app, cle);
+    endWatch(app, key);
     await catchUp(app, delivery);
   }
   return !(await waitsBefore(app, place));
 }
 
 export function _stopDeliveryWatch(app: App): void {
-  for (const cle of [...app._livraisons.keys()]) endWatch(app, cle);
+  for (const key of [...app._livraisons.keys()]) endWatch(app, key);
 }
 
-export function _signalerQuota(app: App, statut: string): void {
-  const [code = '', delay] = statut.split(':');
+export function _signalerQuota(app: App, status: string): void {
+  const [code = '', delay] = status.split(':');
   const minutes = Math.max(1, Math.ceil((Number(delay) || 0) / 60));
   const latest = app._quotaAlerte;
   if (latest?.code === code && Date.now() - latest.at < QUOTA_NOTICE) return;

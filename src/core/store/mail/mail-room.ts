@@ -1,3 +1,7 @@
+/**
+ * What sending and reception share and remember, in one place: their queues, what is under way, and what each person may still
+ * set off.
+ */
 import type { PublicJwk } from '../../transport/crypto.ts';
 import type { UserId } from '../../transport/protocol.ts';
 import { Allowance } from '../limits.ts';
@@ -30,7 +34,7 @@ export class MailRoom {
   directoryClosedUntil = 0;
   serverList: ServerList = { debut: 0, reponse: null, suivante: null };
   /** What the directory last said of group members who are not contacts; null when it did not answer. */
-  membres = new Map<UserId, { at: number; ecdhPub: PublicJwk | null }>();
+  memberKeys = new Map<UserId, { at: number; ecdhPub: PublicJwk | null }>();
 
   // Outbox
 
@@ -39,7 +43,7 @@ export class MailRoom {
   heritage: Promise<void> | null = null;
   lastInstant = 0;
   flushing: Promise<void> | null = null;
-  demande: { peerId: UserId | null; force: boolean } | null = null;
+  flushAsked: { peerId: UserId | null; force: boolean } | null = null;
   flushTimer: Timer | undefined;
   interruptedResumed = false;
 
@@ -48,7 +52,7 @@ export class MailRoom {
   senders = new Queues();
   inProgress = new Map<string, Promise<void>>();
   /** Failed attempts to store what an envelope brought. */
-  echecs = new Map<string, number>();
+  failures = new Map<string, number>();
   /** One queue for each message that is arriving or acted upon. */
   targets = new Queues();
   earlyActions: Promise<EarlyActions> | null = null;
@@ -77,10 +81,10 @@ export class MailRoom {
   /** Numbers of live envelopes in the order of arrival. */
   places: { seq: number; done: boolean }[] = [];
   /** Closed while the mailbox is read: what arrives live comes after what waited. */
-  porte: { opened: Promise<void>; ouvrir: () => void; minuteur: Timer } | null = null;
+  gate: { opened: Promise<void>; open: () => void; timer: Timer } | null = null;
 
   /** Ends what would go on by itself; the next connection begins it again. */
-  arreter(): void {
+  stop(): void {
     clearTimeout(this.connectionTimer);
     clearTimeout(this.pullTimer);
     clearTimeout(this.flushTimer);

@@ -1,3 +1,7 @@
+/**
+ * Brings in the envelopes: those that waited on the server, in batches, and those that arrive live. The position moves past what
+ * is handled and nothing else, so that a page may close at any moment.
+ */
 import { db } from '../../transport/db.ts';
 import type { MailboxAnswer } from '../../transport/net.ts';
 import type { Envelope, UserId } from '../../transport/protocol.ts';
@@ -7,8 +11,8 @@ import { isUrgent, ToRead } from './reception.ts';
 
 /** Until when this device had read its whole mailbox: nothing that comes later has waited for longer. */
 export const PULL_COMPLETE = 'mailboxReleve';
-const SUITE = 50;
-const GATE_CLOSED_MAX = 15_000;
+const NEXT_BATCH = 50;
+const GATE_CLOSED_MAX = 1500;
 const ANSWER_AWAITED = 120_000;
 
 /** The wait after the n-th failed pull in a row. */
@@ -24,7 +28,7 @@ export async function _onEnvelope(
   const place = { seq: Number(seq) || 0, done: false };
   if (place.seq) mail.places.push(place);
   try {
-    if (mail.porte && !isUrgent(env)) await mail.porte.opened;
+    if (mail.gate && !isUrgent(env)) await mail.gate.opened;
     await app._traiterEnveloppe(env, viaP2P);
     if (place.seq) await mail.receiptsSent;
   } catch (error) {
@@ -57,13 +61,13 @@ export function pullMailbox(app: App): Promise<void> {
 async function pullAll(app: App): Promise<void> {
   const mail = app._mail;
   const { net } = app;
-  const compte = app.me?.id;
-  const current = () => app.me?.id === compte && app.net === net;
+  const account = app.me?.id;
+  const current = () => app.me?.id === account && app.net === net;
   clearTimeout(mail.pullTimer);
-  if (!net || !compte) return openGate(app);
+  if (!net || !account) return openGate(app);
   try {
-    await attachPosition(app, compte);
-    const debut = Date.now();
+    await attachPosition(app, account);
+    const begun = Date.now();
     const { envelopes, seq, count, pending } = await inTime(net.pullMailbox(app.mailboxSeq));
     const arrival = Date.now();
     askWithoutPause(app);
@@ -78,12 +82,12 @@ async function pullAll(app: App): Promise<void> {
     await _avancerCurseur(app, seq);
     if (count) app._announce('mailbox', { count });
     mail.missedPulls = 0;
-    if (pending > 0) resumeLater(app, SUITE);
+    if (pending > 0) resumeLater(app, NEXT_BATCH);
     else if (!mail.pullRequested) {
       mail.upToDate = true;
       openGate(app);
       await advancePlaces(app);
-      await note(PULL_COMPLETE, debut);
+      await note(PULL_COMPLETE, begun);
     }
   } catch (error) {
     console.warn('[kelvo] relève de la boîte aux lettres impossible', (error as Error).message);
@@ -93,23 +97,23 @@ async function pullAll(app: App): Promise<void> {
 }
 
 /** The mailbox of another account has other numbers: it is read from its beginning. */
-async function attachPosition(app: App, compte: string): Promise<void> {
+async function attachPosition(app: App, account: string): Promise<void> {
   const former = await db.kvGet<string>('mailboxCompte');
-  if (former === compte) return;
+  if (former === account) return;
   if (former) {
     app.mailboxSeq = 0;
     await db.kvSet('mailboxSeq', 0);
   }
-  await db.kvSet('mailboxCompte', compte);
+  await db.kvSet('mailboxCompte', account);
 }
 
 /** A request on a dead connection may never end, and no other pull begins before this one is over. */
-async function inTime(requete: Promise<MailboxAnswer>): Promise<MailboxAnswer> {
-  let minuteur: ReturnType<typeof setTimeout> | undefined;
-  const abandon = new Promise<never>((_, reject) => {
-    minuteur = setTimeout(() => reject(new Error('le serveur ne répond pas')), ANSWER_AWAITED);
+async function inTime(request: Promise<MailboxAnswer>): Promise<MailboxAnswer> {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const giveUp = new Promise<never>((_, reject) => {
+    timer = setTimeout(() => reject(new Error('le serveur ne répond pas')), ANSWER_AWAITED);
   });
-  return Promise.race([requete, abandon]).finally(() => clearTimeout(minuteur));
+  return Promise.race([request, giveUp]).finally(() => clearTimeout(timer));
 }
 
 /** Reads the mailbox again from the position, each time after a longer wait. */
@@ -128,27 +132,25 @@ function resumeLater(app: App, delay: number): void {
   }, delay);
 }
 
+/**
+ * Holds back what arrives live until the mailbox is read. Not for longer than one slow answer takes: someone may have filled the
+ * mailbox, and what a friend writes now does not stand behind all of it.
+ */
 function closeGate(app: App): void {
-  const mail = app._mail;
-  clearTimeout(mail.porte?.minuteur);
-  const minuteur = setTimeout(() => openGate(app), GATE_CLOSED_MAX);
-  if (mail.porte) {
-    mail.porte.minuteur = minuteur;
-    return;
-  }
-  let ouvrir = () => {};
+  if (app._mail.gate) return;
+  let open = () => {};
   const opened = new Promise<void>(resolve => {
-    ouvrir = resolve;
+    open = resolve;
   });
-  mail.porte = { opened, ouvrir, minuteur };
+  app._mail.gate = { opened, open, timer: setTimeout(open, GATE_CLOSED_MAX) };
 }
 
 function openGate(app: App): void {
-  const { porte } = app._mail;
-  if (!porte) return;
-  clearTimeout(porte.minuteur);
-  app._mail.porte = null;
-  porte.ouvrir();
+  const { gate } = app._mail;
+  if (!gate) return;
+  clearTimeout(gate.timer);
+  app._mail.gate = null;
+  gate.open();
 }
 
 /** Moves the position past every live envelope that is handled, up to the first that is not. */
@@ -169,6 +171,6 @@ export async function _avancerCurseur(app: App, seq: number | null): Promise<voi
 }
 
 /** Without these the next page only reads again what it knows. */
-async function note(cle: string, valeur: number): Promise<void> {
-  await db.kvSet(cle, valeur).catch(error => console.warn('[kelvo] curseur de boîte non enregistré', (error as Error).message));
+async function note(key: string, value: number): Promise<void> {
+  await db.kvSet(key, value).catch(error => console.warn('[kelvo] curseur de boîte non enregistré', (error as Error).message));
 }

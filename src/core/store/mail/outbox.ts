@@ -1,3 +1,4 @@
+/** Tries again what could not leave, later each time, and gives it up in the end. */
 import { db, STORES } from '../../transport/db.ts';
 import type { ApiError } from '../../transport/net.ts';
 import type { Envelope, UserId } from '../../transport/protocol.ts';
@@ -19,7 +20,7 @@ const backoff = (attempts: number): number => 2000 * 2 ** Math.min(attempts, 7);
 interface Flush {
   force: boolean;
   /** False once the server has proved to be out of reach: the rest of this run tries direct links only. */
-  serveur: boolean;
+  server: boolean;
 }
 
 /** One run at a time; a call during a run asks for one more. */
@@ -29,9 +30,9 @@ export function _flushOutbox(
   { force = false }: { force?: boolean } = {},
 ): Promise<void> {
   const mail = app._mail;
-  const { demande } = mail;
-  mail.demande = demande
-    ? { peerId: demande.peerId === onlyPeer ? onlyPeer : null, force: demande.force || force }
+  const { flushAsked } = mail;
+  mail.flushAsked = flushAsked
+    ? { peerId: flushAsked.peerId === onlyPeer ? onlyPeer : null, force: flushAsked.force || force }
     : { peerId: onlyPeer, force };
   mail.flushing ??= flushAll(app).finally(() => {
     mail.flushing = null;
@@ -42,41 +43,41 @@ export function _flushOutbox(
 async function flushAll(app: App): Promise<void> {
   const mail = app._mail;
   try {
-    while (mail.demande) {
-      const { peerId, force } = mail.demande;
-      mail.demande = null;
-      await vider(app, peerId, { force, serveur: true });
+    while (mail.flushAsked) {
+      const { peerId, force } = mail.flushAsked;
+      mail.flushAsked = null;
+      await flushOnce(app, peerId, { force, server: true });
     }
   } finally {
-    mail.demande = null;
+    mail.flushAsked = null;
   }
 }
 
-async function vider(app: App, onlyPeer: UserId | null, flushing: Flush): Promise<void> {
-  const compte = app.me?.id;
+async function flushOnce(app: App, onlyPeer: UserId | null, flushing: Flush): Promise<void> {
+  const account = app.me?.id;
   const { lanes } = app._mail;
   await adoptHeritage(app);
   if (!onlyPeer) await resumeInterrupted(app);
 
-  const entrees: Pick<OutboxEntry, 'id' | 'peerId' | 'refId' | 'nextAttemptAt'>[] = [];
+  const entries: Pick<OutboxEntry, 'id' | 'peerId' | 'refId' | 'nextAttemptAt'>[] = [];
   await db.scan(
     STORES.OUTBOX,
     ({ id, peerId, refId, nextAttemptAt }) => {
-      entrees.push({ id, peerId, refId, nextAttemptAt });
+      entries.push({ id, peerId, refId, nextAttemptAt });
     },
     { indexName: 'createdAt' },
   );
-  if (!entrees.length && !app.outboxCount) return;
+  if (!entries.length && !app.outboxCount) return;
 
   const heldBack = new Set<string>();
-  for (const { id, peerId, refId, nextAttemptAt = 0 } of entrees) {
+  for (const { id, peerId, refId, nextAttemptAt = 0 } of entries) {
     if (onlyPeer && peerId !== onlyPeer) continue;
-    const file = refId ? laneOf({ peerId, refId }) : id;
-    if (heldBack.has(file)) continue;
-    const wall = flushing.force || nextAttemptAt <= Date.now();
-    const gone = wall && (await lanes.inOrder(file, () => attempt(app, id, flushing)));
-    if (!gone) heldBack.add(file);
-    if (!app.me || app.me.id !== compte) return;
+    const lane = refId ? laneOf({ peerId, refId }) : id;
+    if (heldBack.has(lane)) continue;
+    const isDue = flushing.force || nextAttemptAt <= Date.now();
+    const gone = isDue && (await lanes.inOrder(lane, () => attempt(app, id, flushing)));
+    if (!gone) heldBack.add(lane);
+    if (!app.me || app.me.id !== account) return;
   }
 
   await countWaiting(app);
@@ -84,56 +85,56 @@ async function vider(app: App, onlyPeer: UserId | null, flushing: Flush): Promis
 
 /** Tries one entry; true when it has left the outbox. */
 async function attempt(app: App, id: string, flushing: Flush): Promise<boolean> {
-  const entree = await db.get(STORES.OUTBOX, id);
-  if (!entree) return true;
-  const { chatId, msgId, refId = null, createdAt } = entree;
-  if (!(await letEarlierPass(app, entree))) return false;
+  const entry = await db.get(STORES.OUTBOX, id);
+  if (!entry) return true;
+  const { chatId, msgId, refId = null, createdAt } = entry;
+  if (!(await letEarlierPass(app, entry))) return false;
 
-  let envelope = entree.envelope;
+  let envelope = entry.envelope;
   if (!envelope) {
-    const sealed = await sealBody(app, entree);
+    const sealed = await sealBody(app, entry);
     if (typeof sealed === 'boolean') return sealed;
     envelope = sealed;
   } else if (envelope.from !== app.me?.id) {
-    return giveUp(app, entree); // sealed by the account's former id, which the server no longer lets speak
+    return giveUp(app, entry); // sealed by the account's former id, which the server no longer lets speak
   }
 
-  const handover = { peerId: entree.peerId, envelope, chatId, msgId, refId, createdAt, queue: true };
+  const handover = { peerId: entry.peerId, envelope, chatId, msgId, refId, createdAt, queue: true };
   const direct = await handOverDirectly(app, handover);
-  const statut = direct || !flushing.serveur ? 'failed' : await app._net().relay(envelope);
-  if (direct || isHandedOver(statut)) {
+  const status = direct || !flushing.server ? 'failed' : await app._net().relay(envelope);
+  if (direct || isHandedOver(status)) {
     await removeWaiting(app, id);
     if (chatId && msgId) await app._patchMessage(chatId, msgId, { state: 'sent' });
-    else await settleGroup(app, entree);
+    else await settleGroup(app, entry);
     return true;
   }
   if (!app.net?.isOnline) {
-    flushing.serveur = false; // nobody refused anything: the next connection tries again at once
+    flushing.server = false; // nobody refused anything: the next connection tries again at once
     return false;
   }
-  return reporter(app, { ...entree, envelope });
+  return postpone(app, { ...entry, envelope });
 }
 
-async function reporter(app: App, { corps, ...entree }: OutboxEntry): Promise<boolean> {
-  const attempts = entree.attempts + 1;
-  if (attempts > ATTEMPTS_MAX) return giveUp(app, entree);
+async function postpone(app: App, { corps, ...entry }: OutboxEntry): Promise<boolean> {
+  const attempts = entry.attempts + 1;
+  if (attempts > ATTEMPTS_MAX) return giveUp(app, entry);
   // Its conversation may have been deleted during the attempt.
-  if (!(await db.get(STORES.OUTBOX, entree.id))) return true;
-  const rest = { ...entree, attempts, nextAttemptAt: Date.now() + backoff(attempts) };
-  await db.put(STORES.OUTBOX, entree.envelope ? rest : { ...rest, corps });
+  if (!(await db.get(STORES.OUTBOX, entry.id))) return true;
+  const rest = { ...entry, attempts, nextAttemptAt: Date.now() + backoff(attempts) };
+  await db.put(STORES.OUTBOX, entry.envelope ? rest : { ...rest, corps });
   return false;
 }
 
 /** Seals what was written before the recipient's keys were known; else says whether the entry is gone. */
-async function sealBody(app: App, entree: OutboxEntry): Promise<Envelope | boolean> {
-  const { id, peerId, chatId, msgId, type, corps = {} } = entree;
+async function sealBody(app: App, entry: OutboxEntry): Promise<Envelope | boolean> {
+  const { id, peerId, chatId, msgId, type, corps = {} } = entry;
   let contact: ContactWithKeys;
   try {
     contact = await contactWithKeys(app, peerId);
   } catch (error) {
     const { status } = error as ApiError;
-    if (status === 404) return giveUp(app, entree);
-    return status && status !== 429 ? reporter(app, entree) : false;
+    if (status === 404) return giveUp(app, entry);
+    return status && status !== 429 ? postpone(app, entry) : false;
   }
   if (contact.keyChange && TYPES_BLOQUES_SUR_CHANGEMENT.has(type)) {
     app._signalerChangementCle(contact);
@@ -145,16 +146,16 @@ async function sealBody(app: App, entree: OutboxEntry): Promise<Envelope | boole
     return await seal(app, contact, type, corps, id);
   } catch (error) {
     console.error('[kelvo] clé inutilisable', peerId, error);
-    return giveUp(app, entree);
+    return giveUp(app, entry);
   }
 }
 
 /** Nothing more is tried, and the user is no longer told to wait. */
-async function giveUp(app: App, entree: OutboxEntry): Promise<true> {
-  const { id, chatId, msgId } = entree;
+async function giveUp(app: App, entry: OutboxEntry): Promise<true> {
+  const { id, chatId, msgId } = entry;
   await removeWaiting(app, id);
   if (chatId && msgId) await changeMessage(app, chatId, msgId, ifWaiting('failed'));
-  else await settleGroup(app, entree);
+  else await settleGroup(app, entry);
   return true;
 }
 

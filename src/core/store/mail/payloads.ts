@@ -1,3 +1,4 @@
+/** What a message of each kind holds beside its text, and how it is checked when it comes from someone else. */
 import type { Kind, UserId } from '../../transport/protocol.ts';
 import { PAYLOAD_MAX, TEXT_MAX } from '../limits.ts';
 import { ficheContact } from '../people/contacts.ts';

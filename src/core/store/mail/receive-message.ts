@@ -1,3 +1,7 @@
+/**
+ * Makes a stored message of a received one: finds its conversation, checks every field, counts it, tells the user, and answers
+ * its sender.
+ */
 import { doitNotifierMention, mentionsValide } from '../../conversation/mentions.ts';
 import { groupIdValide, groupNameValide } from '../../groups/names.ts';
 import { notifierMention } from '../../native/native.ts';

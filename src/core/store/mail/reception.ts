@@ -16,10 +16,10 @@ import { receiveEnd } from '../people/contact-requests.ts';
 import { canonicalUserId } from '../people/contacts.ts';
 import type { App } from '../store.ts';
 import type { Chat, EnvelopeDrop } from '../types.ts';
-import { estAdmis, groupOfBody } from './admission.ts';
+import { groupOfBody, isAdmitted } from './admission.ts';
 import { TYPES_SYNCHRONISES } from './delivery.ts';
 import { actOnMessage, adopt, awaitLists, welcome } from './early-actions.ts';
-import { estSincere, ouvrir } from './sealing.ts';
+import { isSincere, openEnvelope } from './sealing.ts';
 
 const SEEN_MAX = 5000;
 const REFUSED_MAX = 60;
@@ -45,11 +45,11 @@ export async function _traiterEnveloppe(app: App, env: Envelope, viaP2P: UserId 
   app._envelopeSeen.add(env.id);
   if (app._envelopeSeen.size > SEEN_MAX) app._envelopeSeen = new Set([env.id]);
 
-  const travail = () => handle(app, env, viaP2P, arrival);
-  const course = isUrgent(env) ? travail() : senders.inOrder(env.from.toLowerCase(), travail);
-  inProgress.set(env.id, course);
+  const work = () => handle(app, env, viaP2P, arrival);
+  const handling = isUrgent(env) ? work() : senders.inOrder(env.from.toLowerCase(), work);
+  inProgress.set(env.id, handling);
   try {
-    await course;
+    await handling;
   } finally {
     inProgress.delete(env.id);
   }
@@ -57,22 +57,22 @@ export async function _traiterEnveloppe(app: App, env: Envelope, viaP2P: UserId 
 
 async function handle(app: App, env: Envelope, viaP2P: UserId | null, arrival: number): Promise<void> {
   if (!app.me) return fail(app, env, new Error('compte fermé'));
-  const moi = app.me.id;
+  const self = app.me.id;
   // In another spelling, the user's own id or a contact's would pass for somebody new.
   const from = canonicalUserId(env.from);
-  const own = from === moi;
+  const own = from === self;
   const contact = own ? null : app.findContact(from);
-  const opened = await ouvrir(app, env, contact, own);
+  const opened = await openEnvelope(app, env, contact, own);
   if (!opened) return;
-  const { body, cle } = opened;
-  if (!hasUsualFields(body) || !estSincere(env, body, moi)) return app._drop(env, 'enveloppe_invalide');
-  const groupe = groupOfBody(env.type, body);
+  const { body, key } = opened;
+  if (!hasUsualFields(body) || !isSincere(env, body, self)) return app._drop(env, 'enveloppe_invalide');
+  const group = groupOfBody(env.type, body);
   // Who has only asked to be a contact speaks for himself: to a group he is a stranger, and brings nobody else in.
   const asker = contact?.incomingRequest && !contact.added && !contact.outgoingRequest;
-  if (!own && (!contact || (asker && groupe))) {
+  if (!own && (!contact || (asker && group))) {
     try {
-      if (!(await estAdmis(app, from, env.type, body, cle, arrival))) {
-        if (groupe && !isUrgent(env)) awaitLists(app, env, groupe);
+      if (!(await isAdmitted(app, from, env.type, body, key, arrival))) {
+        if (group && !isUrgent(env)) awaitLists(app, env, group);
         return app._drop(env, 'expediteur_inconnu');
       }
     } catch (error) {
@@ -84,12 +84,12 @@ async function handle(app: App, env: Envelope, viaP2P: UserId | null, arrival: n
 
   app._announce('envelope-in', { from, type: env.type, via: viaP2P ?? 'relay' });
   try {
-    await distribuer(app, contact?.id ?? from, env, body);
+    await dispatch(app, contact?.id ?? from, env, body);
   } catch (error) {
     if (!comesFromDatabase(error)) throw error;
     return fail(app, env, error);
   }
-  app._mail.echecs.delete(env.id);
+  app._mail.failures.delete(env.id);
 }
 
 export function _drop(app: App, env: Envelope, reason: EnvelopeDrop['reason'], extra = ''): void {
@@ -100,7 +100,7 @@ export function _drop(app: App, env: Envelope, reason: EnvelopeDrop['reason'], e
   if (app.envelopeDrops.length > REFUSED_MAX) app.envelopeDrops.shift();
 }
 
-async function distribuer(app: App, from: UserId, env: Envelope, body: any): Promise<unknown> {
+async function dispatch(app: App, from: UserId, env: Envelope, body: any): Promise<unknown> {
   switch (env.type) {
     case T.MESSAGE:
       await app._receiveMessage(from, body, env);
@@ -150,14 +150,14 @@ function comesFromDatabase(error: unknown): boolean {
 
 /** Has the envelope read again; one that fails for another reason than a full disk is passed over in the end. */
 function fail(app: App, env: Envelope, cause: unknown): void {
-  const { echecs } = app._mail;
-  const attempts = (echecs.get(env.id) ?? 0) + 1;
+  const { failures } = app._mail;
+  const attempts = (failures.get(env.id) ?? 0) + 1;
   if (attempts >= FAILURES_MAX && (cause as Error)?.name !== 'QuotaExceededError') {
-    echecs.delete(env.id);
+    failures.delete(env.id);
     console.error('[kelvo] enveloppe abandonnée', env.type, env.from, cause);
     return;
   }
-  echecs.set(env.id, attempts);
+  failures.set(env.id, attempts);
   app._envelopeSeen.delete(env.id);
   throw new ToRead(String(cause), { cause });
 }

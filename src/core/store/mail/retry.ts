@@ -1,3 +1,4 @@
+/** Sends messages again: those that failed, when the user asks, and those whose sending ended with the former page. */
 import { db, STORES } from '../../transport/db.ts';
 import type { ChatId } from '../../transport/protocol.ts';
 import { envoyerPieceJointe } from '../files/attachments.ts';
@@ -31,13 +32,13 @@ async function sendAgain(app: App, message: Message): Promise<void> {
   if (!chat || message.deleted || message.senderId !== app.me?.id) return;
   await app._patchMessage(chat.id, message.id, { state: 'sending' });
   if (message.attachment) await envoyerPieceJointe(app, chat, message);
-  else await app._dispatchMessage(chat, message, corpsDe(message));
+  else await app._dispatchMessage(chat, message, bodyOf(message));
 }
 
 /** The body that a stored message without a file was sent with. */
-function corpsDe(message: Message): MessageBody {
+function bodyOf(message: Message): MessageBody {
   const { id: msgId, mentions, threadId, ...record } = message;
   const { chatId, senderId, ts, state, outgoing, via, reactions, receipts, ...rest } = record;
-  const { system, deleted, editedAt, readByMe, call, attachment, ...contenu } = rest;
-  return { ...contenu, msgId, ...(mentions?.length && { mentions }), ...(threadId && { threadId }) };
+  const { system, deleted, editedAt, readByMe, call, attachment, ...content } = rest;
+  return { ...content, msgId, ...(mentions?.length && { mentions }), ...(threadId && { threadId }) };
 }

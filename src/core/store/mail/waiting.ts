@@ -1,3 +1,7 @@
+/**
+ * What has not reached the server yet, on the disk and in memory. Whatever one person gets about one message stays in order: it
+ * has a lane of its own.
+ */
 import { db, STORES } from '../../transport/db.ts';
 import { type ChatId, T, type UserId } from '../../transport/protocol.ts';
 import type { App } from '../store.ts';
@@ -14,8 +18,8 @@ export type Place = Omit<Waiting, 'type'>;
 export const laneOf = ({ peerId, refId }: Omit<Place, 'createdAt'>): string => `${peerId.toLowerCase()} ${refId}`;
 
 /** Takes its place behind whatever the same person is being sent about the same message, then works. */
-export function inLane<R>(app: App, peerId: UserId, refId: string | null, travail: () => Promise<R>): Promise<R> {
-  return refId ? app._mail.lanes.inOrder(laneOf({ peerId, refId }), travail) : travail();
+export function inLane<R>(app: App, peerId: UserId, refId: string | null, work: () => Promise<R>): Promise<R> {
+  return refId ? app._mail.lanes.inOrder(laneOf({ peerId, refId }), work) : work();
 }
 
 /** The present, but never the same twice: it gives what waits its order. */
@@ -26,8 +30,8 @@ export function instant(app: App): number {
 }
 
 /** Keeps what is on its way on the disk, in case the page is closed. */
-export async function noteDelivery(...entrees: OutboxEntry[]): Promise<void> {
-  const rows = entrees.map(entree => ({ k: DELIVERY + entree.id, v: entree }));
+export async function noteDelivery(...entries: OutboxEntry[]): Promise<void> {
+  const rows = entries.map(entry => ({ k: DELIVERY + entry.id, v: entry }));
   await db.putMany(STORES.KV, rows).catch(error => console.warn('[kelvo] suivi d’envoi non enregistré', error));
 }
 
@@ -42,19 +46,19 @@ async function notedDeliveries(): Promise<OutboxEntry[]> {
 }
 
 /** Ends the watch of a direct send in memory; its row on the disk stays until the server has the envelope. */
-export function endWatch(app: App, cle: string): void {
-  clearTimeout(app._livraisons.get(cle)?.timer);
-  app._livraisons.delete(cle);
+export function endWatch(app: App, key: string): void {
+  clearTimeout(app._livraisons.get(key)?.timer);
+  app._livraisons.delete(key);
 }
 
 function know(app: App, { id, peerId, refId, createdAt, type }: OutboxEntry): void {
   app._mail.waiting.set(id, { peerId, refId, createdAt, type });
 }
 
-export async function keepWaiting(app: App, entree: OutboxEntry): Promise<void> {
-  await db.put(STORES.OUTBOX, entree);
-  await forgetDelivery(entree.id);
-  know(app, entree);
+export async function keepWaiting(app: App, entry: OutboxEntry): Promise<void> {
+  await db.put(STORES.OUTBOX, entry);
+  await forgetDelivery(entry.id);
+  know(app, entry);
   await countWaiting(app);
 }
 
@@ -85,12 +89,12 @@ export function adoptHeritage(app: App): Promise<void> {
   const mail = app._mail;
   mail.heritage ??= (async () => {
     const watched = new Set([...app._livraisons.values()].map(({ envelope }) => envelope.id));
-    for (const entree of await notedDeliveries()) {
-      if (watched.has(entree.id)) continue;
-      await db.put(STORES.OUTBOX, entree);
-      await forgetDelivery(entree.id);
+    for (const entry of await notedDeliveries()) {
+      if (watched.has(entry.id)) continue;
+      await db.put(STORES.OUTBOX, entry);
+      await forgetDelivery(entry.id);
     }
-    await db.scan(STORES.OUTBOX, entree => know(app, entree));
+    await db.scan(STORES.OUTBOX, entry => know(app, entry));
   })().catch(error => {
     mail.heritage = null;
     throw error;
@@ -101,8 +105,8 @@ export function adoptHeritage(app: App): Promise<void> {
 /** Whether something made earlier about the same message still waits for the same person. */
 export async function waitsBefore(app: App, place: Place): Promise<boolean> {
   if (!place.refId) return false;
-  for (const [id, attente] of app._mail.waiting) {
-    if (attente.createdAt >= place.createdAt || laneOf(attente) !== laneOf(place)) continue;
+  for (const [id, other] of app._mail.waiting) {
+    if (other.createdAt >= place.createdAt || laneOf(other) !== laneOf(place)) continue;
     if (await db.get(STORES.OUTBOX, id)) return true;
     app._mail.waiting.delete(id); // went with its conversation
   }
@@ -120,15 +124,15 @@ export function stillWaits(app: App, msgId: string): boolean {
 export async function _forgetSending(app: App, what: { msgId: string } | { chatId: ChatId }): Promise<void> {
   const concerns = ({ chatId, refId, type }: Pick<OutboxEntry, 'chatId' | 'refId' | 'type'>) =>
     'msgId' in what ? refId === what.msgId && type !== T.DELETE : chatId === what.chatId;
-  for (const [cle, delivery] of app._livraisons) {
-    if (concerns({ ...delivery, type: delivery.envelope.type })) endWatch(app, cle);
+  for (const [key, delivery] of app._livraisons) {
+    if (concerns({ ...delivery, type: delivery.envelope.type })) endWatch(app, key);
   }
   for (const delivery of await notedDeliveries()) if (concerns(delivery)) await forgetDelivery(delivery.id);
-  const entrees: string[] = [];
-  await db.scan(STORES.OUTBOX, entree => {
-    if (concerns(entree)) entrees.push(entree.id);
+  const entries: string[] = [];
+  await db.scan(STORES.OUTBOX, entry => {
+    if (concerns(entry)) entries.push(entry.id);
   });
-  if (!entrees.length) return;
-  for (const id of entrees) await removeWaiting(app, id);
+  if (!entries.length) return;
+  for (const id of entries) await removeWaiting(app, id);
   await countWaiting(app);
 }
