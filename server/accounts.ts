@@ -175,9 +175,8 @@ export function accountRoutes(app: FastifyInstance, house: House): void {
     if (body.age18 === false) throw new Refusal(400, 'age_required');
     if (!body.termsVersion) throw new Refusal(400, 'terms_required');
     if (body.termsVersion !== LEGAL_VERSION) throw new Refusal(400, 'terms_version');
-    if (settings.invites.length && !settings.invites.includes(String(body.inviteCode ?? '').trim())) {
-      throw new Refusal(403, 'invite_required');
-    }
+    const invitation = typeof body.inviteCode === 'string' ? body.inviteCode.trim() : '';
+    if (settings.invites.length && !settings.invites.includes(invitation)) throw new Refusal(403, 'invite_required');
     const { name, avatar, bio } = profileFields(body);
     const ecdhPub = await publicKey(body.ecdhPub);
     const proof = (await isBound(signPub, ecdhPub, body.ecdhProof)) ? (body.ecdhProof as string) : null;

@@ -155,7 +155,7 @@ export function blobRoutes(app: FastifyInstance, { blobs }: House): void {
 
   app.post('/blobs', async ({ body, session }) => {
     const { id, taille, nbBlocs, classe = CLASSE_DEPOT } = fieldsOf(body);
-    blobs.open(session.account, blobId(id), taille as number, nbBlocs as number, String(classe));
+    blobs.open(session.account, blobId(id), taille as number, nbBlocs as number, classe as string);
     return {};
   });
 

@@ -100,7 +100,7 @@ export function passkeyRoutes(app: FastifyInstance, { db, turns }: House): void 
     } catch {
       // Not JSON: refused below.
     }
-    const origin = String(client.origin);
+    const origin = typeof client.origin === 'string' ? client.origin : '';
     if (client.type !== type || !URL.canParse(origin) || new URL(origin).hostname !== rp)
       throw new Refusal(400, 'passkey_invalid');
     if (client.challenge !== challenge) throw new Refusal(400, 'passkey_invalid_challenge');
