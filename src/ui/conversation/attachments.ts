@@ -19,11 +19,15 @@ export const isWaiting = ({ _suivisEnvoi }: ChatView, { id, pending }: Attachmen
 /** Pictures that are drawn from their own pixels. The others can hold scripts, or more work than a page survives. */
 const SHOWABLE = /^(image\/(?!svg)|video\/|audio\/)/i;
 
-/** The address of a file for as long as the page lives. Opened by itself, it runs nothing. */
+/** A new address of a file. Opened by itself, it runs nothing. */
+export const addressOf = (file: Blob): string =>
+  URL.createObjectURL(SHOWABLE.test(file.type) ? file : file.slice(0, file.size, 'application/octet-stream'));
+
+/** The address of a file for as long as the page lives. */
 export function _urlFor({ objectUrls }: ChatView, id: string, file: Blob): string {
   let url = objectUrls.get(id);
   if (!url) {
-    url = URL.createObjectURL(SHOWABLE.test(file.type) ? file : file.slice(0, file.size, 'application/octet-stream'));
+    url = addressOf(file);
     objectUrls.set(id, url);
   }
   return url;
@@ -176,13 +180,13 @@ function _enteteFichier(view: ChatView, msg: WithFile, category: CategoriePieceJ
     'div',
     { className: 'attach-file__head' },
     badge(attachment, category, isVoice ? 'mic' : 'file'),
-    meta(isVoice ? t('chat.voice') : attachment.name, facts.filter(Boolean).join(' · ')),
+    nameAndFacts(isVoice ? t('chat.voice') : attachment.name, facts.filter(Boolean).join(' · ')),
     action && el('span', { className: 'attach-file__action' }, icon(action)),
   );
 }
 
 /** However long a name is, its ending shows: it tells a picture from a program. */
-function meta(name: string, facts: string): HTMLElement {
+export function nameAndFacts(name: string, facts: string): HTMLElement {
   const [, stem, ending] = /^(.*?)(\.[^.\s]{1,12})?$/s.exec(name)!;
   return el(
     'div',
@@ -248,6 +252,6 @@ async function _ouvrirDocument({ app }: ChatView, msg: WithFile): Promise<void> 
 
 /** A file that was freed from the device, or never came into it. */
 function _pieceJointeAbsente(attachment: Attachment): HTMLElement {
-  const head = [badge({ ...attachment, name: '' }, 'fichier'), meta(attachment.name || 'fichier', t('chat.fileMissing'))];
+  const head = [badge({ ...attachment, name: '' }, 'fichier'), nameAndFacts(attachment.name || 'fichier', t('chat.fileMissing'))];
   return el('div', { className: 'attach-file' }, el('div', { className: 'attach-file__head' }, head));
 }

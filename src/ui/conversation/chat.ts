@@ -22,6 +22,7 @@ import * as message from './message.ts';
 import { findNodes, type Nodes } from './nodes.ts';
 import * as opening from './opening.ts';
 import * as place from './place.ts';
+import * as recentItems from './recent-items.ts';
 import * as scrolling from './scrolling.ts';
 import * as search from './search.ts';
 import * as sending from './send-attachments.ts';
@@ -78,6 +79,8 @@ export class ChatView {
   /** The same of the others, until they are opened again. */
   readonly _otherTrays = new Map<string, Piece[]>();
   _menuJoindre: menu.AttachMenu | null = null;
+  /** The addresses that its pictures stand at, until it closes. */
+  _urlsAttachSources: string[] = [];
   /** The batches on their way, of all conversations. */
   _envoisLocaux: sending.Batch[] = [];
   _localZone: HTMLElement | null = null;
@@ -397,6 +400,16 @@ export class ChatView {
   /** Opens the attach menu, or closes it. */
   openAttachMenu(): void {
     menu.openAttachMenu(this);
+  }
+
+  /** Draws files to send again, from the conversations or from the phone. */
+  _blocSourcesPiecesJointes(): HTMLElement {
+    return recentItems._blocSourcesPiecesJointes(this);
+  }
+
+  /** Shows a file without sending it. */
+  _previsualiserPiece(fichier: File, categorie: string, nom?: string): Promise<void> {
+    return recentItems._previsualiserPiece(this, fichier, categorie, nom);
   }
 
   /** Puts chosen files into the tray of a conversation: of the open one, unless another is named. Returns how many. */

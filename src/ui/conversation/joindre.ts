@@ -1,5 +1,5 @@
 import { t } from '../../i18n/index.ts';
-import { $$, el, icon } from '../kit/dom.ts';
+import { $, $$, el, icon } from '../kit/dom.ts';
 import type { ChatView } from './chat.ts';
 
 /** A row of the attach menu. Without `run` it is not drawn: its room gives it one. */
@@ -47,9 +47,11 @@ export function openAttachMenu(view: ChatView): void {
   });
   const room = new ResizeObserver(() => place(view));
   nodes.attach.setAttribute('aria-expanded', 'true');
+  const recent = view._blocSourcesPiecesJointes();
   view._menuJoindre = ouvrirMenuJoindre({
     ancre: nodes.chat,
     titre: t('chat.attachTitle'),
+    entete: recent,
     sections: [section('chat.attachMedia', ENTRIES.slice(0, MEDIA)), section('chat.attachTools', ENTRIES.slice(MEDIA))],
     retourFocus: nodes.attach,
     ignorerFermeture: () => $$('#lightbox, .modal-overlay').some(window => window.checkVisibility()),
@@ -57,8 +59,11 @@ export function openAttachMenu(view: ChatView): void {
       view._menuJoindre = null;
       nodes.attach.setAttribute('aria-expanded', 'false');
       room.disconnect();
+      for (const url of view._urlsAttachSources.splice(0)) URL.revokeObjectURL(url);
     },
   });
+  // However many recent items there are, the actions stand above them
+  $('.attach-sources__outils', recent)!.append($('.attach-menu__actions', view._menuJoindre.element)!);
   place(view);
   room.observe(nodes.chat);
 }
