@@ -1,6 +1,7 @@
 import type { Message } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';
 import { copyAndTell, el, holdFocus, onEscape, openModal, toast } from '../kit/dom.ts';
+import { hasFile } from './attachments.ts';
 import type { ChatView } from './chat.ts';
 import { QUICK_REACTIONS } from './constants.ts';
 import { ouvrirFil } from './fil.ts';
@@ -33,6 +34,12 @@ const OFFERS: Offer[] = [
   },
   { icon: 'emoji', label: 'chat.react', run: (view, msg) => view._quickReact(msg) },
   {
+    icon: 'checks',
+    label: 'chat.selectMedia',
+    when: (_view, msg) => hasFile(msg),
+    run: (view, msg) => view._entrerSelectionMedia(msg),
+  },
+  {
     icon: 'pin',
     label: (view, msg) => (isPinned(view, msg) ? 'chat.unpin' : 'chat.pin'),
     when: ({ app }, { deleted, chatId }) => !deleted && !app.chats.get(chatId)?.state,
@@ -52,7 +59,12 @@ const OFFERS: Offer[] = [
     when: (_view, { kind, text }) => kind === 'text' || (!!text && kind !== 'capsule'),
     run: (_view, { text }) => copyAndTell(text ?? '', 'Message copié'),
   },
-  { icon: 'refresh', label: 'chat.retrySend', when: (_view, { state }) => state === 'queued' || state === 'failed', run: retry },
+  {
+    icon: 'refresh',
+    label: 'chat.retrySend',
+    when: (_view, { state }) => state === 'queued' || state === 'failed',
+    run: (view, msg) => retry(view, [msg]),
+  },
   {
     icon: 'trash',
     label: (view, msg) => (isOwn(view, msg) ? 'chat.deleteMine' : 'chat.deleteLocal'),
@@ -87,11 +99,14 @@ async function togglePin(view: ChatView, { id, chatId }: Message): Promise<void>
   view.renderMessages();
 }
 
-async function retry(view: ChatView, { id, chatId, state }: Message): Promise<void> {
+/** Sends again what has not left. */
+export async function retry(view: ChatView, messages: readonly Message[]): Promise<void> {
   const { app } = view;
   toast(t('toast.retrying'));
+  const failed = messages.filter(({ state }) => state === 'failed');
   try {
-    await (state === 'failed' ? app.retryMessage(chatId, id) : app._flushOutbox(null, { force: true }));
+    for (const { id, chatId } of failed) await app.retryMessage(chatId, id);
+    if (failed.length < messages.length) await app._flushOutbox(null, { force: true });
   } catch (error) {
     console.warn('[kelvo] nouvel envoi impossible', error); // its state says so
   }

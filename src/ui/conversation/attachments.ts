@@ -87,7 +87,7 @@ export function photoRoom({ width, height }: Pick<Attachment, 'width' | 'height'
 /** The frame that a photo or a video fills, before and after its bytes have come. */
 function frame(type: 'image' | 'video', { width, height }: Attachment) {
   const room = photoRoom(type === 'image' ? { width, height } : { width: null, height: null });
-  const style = { width: `${room.width}px`, aspectRatio: `${room.width} / ${room.height}` };
+  const style = `--room: ${room.width}px; --shape: ${room.width} / ${room.height}`;
   return { className: 'attach-media', dataset: { type }, style };
 }
 
@@ -98,7 +98,7 @@ function _imageContent(view: ChatView, msg: WithFile): HTMLElement {
   const onKey = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' && event.key !== ' ') return;
     event.preventDefault();
-    open();
+    (event.currentTarget as HTMLElement).click();
   };
   /** It is no picture, or none that this browser knows: it stands there as what it is, a file. */
   const onError = () => {

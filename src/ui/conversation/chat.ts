@@ -7,6 +7,7 @@ import { toast } from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
 import { echeanceCard } from '../study/echeance.ts';
 import * as actions from './actions.ts';
+import * as albums from './albums.ts';
 import * as attachments from './attachments.ts';
 import * as bubble from './bubble.ts';
 import * as composer from './composer.ts';
@@ -25,6 +26,7 @@ import * as place from './place.ts';
 import * as recentItems from './recent-items.ts';
 import * as scrolling from './scrolling.ts';
 import * as search from './search.ts';
+import * as selection from './selection.ts';
 import * as sending from './send-attachments.ts';
 import { creerBrouillonPiecesJointes, type ImagePreparee, type Piece, type Tray } from './tray.ts';
 import type { MessageAction } from './types.ts';
@@ -86,6 +88,9 @@ export class ChatView {
   _localZone: HTMLElement | null = null;
   /** Attachments that direct links still carry, by their ids: their bubbles show them as waiting. */
   readonly _suivisEnvoi = new Map<string, sending.Tracking>();
+  /** Ids of the messages that are selected; null outside the selection mode. */
+  _selectionMedia: Set<string> | null = null;
+  _selectionBarre: selection.SelectionBar | null = null;
   /** Created and owned by the translations. */
   traductions?: Map<string, unknown>;
 
@@ -238,6 +243,11 @@ export class ChatView {
     return message._timeLine(this, msg);
   }
 
+  /** Builds the element of an album, or of a stack of files. */
+  _noeudAlbum(messages: readonly Message[]): HTMLElement {
+    return albums._noeudAlbum(this, messages);
+  }
+
   // Bubble content
 
   /** What stands in a message's bubble. */
@@ -287,6 +297,43 @@ export class ChatView {
   /** Fills such a card; never fails. */
   _remplirApercuLien(carte: HTMLElement, url: string, domaine: string): Promise<void> {
     return linkPreviews._remplirApercuLien(this, carte, url, domaine);
+  }
+
+  // Selection of photos and files
+
+  /** The selected messages, in the order of the conversation. */
+  _messagesSelectionnes(): Message[] {
+    return selection._messagesSelectionnes(this);
+  }
+
+  /** Begins to select, with one message. */
+  _entrerSelectionMedia(msg: Message): void {
+    selection._entrerSelectionMedia(this, msg);
+  }
+
+  /** Selects a message, or no longer. */
+  _basculerSelection(msgId: string): void {
+    selection._basculerSelection(this, msgId);
+  }
+
+  /** Ends the selection. */
+  _sortirSelection(): void {
+    selection._sortirSelection(this);
+  }
+
+  /** Forwards what is selected. */
+  _selectionForward(): void {
+    selection._selectionForward(this);
+  }
+
+  /** Saves what is selected outside the application. */
+  _selectionSave(): Promise<void> {
+    return selection._selectionSave(this);
+  }
+
+  /** Deletes what is selected, after asking. */
+  _selectionDelete(): Promise<void> {
+    return selection._selectionDelete(this);
   }
 
   // Message actions

@@ -2,6 +2,7 @@ import { follows } from '../../core/store/messages.ts';
 import type { Message } from '../../core/store/types.ts';
 import { getLanguage, t } from '../../i18n/index.ts';
 import { $$, arrange, dayLabel, el, startOfDay, takeOver } from '../kit/dom.ts';
+import { albumsOf } from './albums.ts';
 import { isWaiting } from './attachments.ts';
 import type { ChatView } from './chat.ts';
 import { followReply } from './composer.ts';
@@ -26,9 +27,10 @@ const CLOCK_MARGIN = 1000;
 /** The longest delay that a timer takes. */
 const DELAY_MAX = 2 ** 31 - 1;
 
-/** A message in the list, and what it was drawn from. */
+/** An element of the list, and what it was drawn from. */
 interface Drawn {
-  msg: Message;
+  /** A message, or those of an album. */
+  pieces: readonly Message[];
   /** Null when it has to be drawn again. */
   look: readonly unknown[] | null;
   element: HTMLElement;
@@ -44,6 +46,7 @@ export class Drawing {
   readonly chatId: string | null;
   /** What every message is drawn with, beside its own content. */
   surroundings: unknown[] = [];
+  /** By the id of each message. */
   messages = new Map<string, Drawn>();
   days = new Map<number, HTMLElement>();
   marker: HTMLElement | null = null;
@@ -146,7 +149,7 @@ export function renderMessages(view: ChatView, force = false): void {
 function isCovered(view: ChatView): boolean {
   const film = document.fullscreenElement;
   if (!film || !view.nodes.messages.contains(film) || view._drawing.chatId !== view.chatId) return false;
-  film.addEventListener('fullscreenchange', () => view.renderMessages(), { once: true });
+  (film as HTMLElement).onfullscreenchange = () => view.renderMessages();
   return true;
 }
 
@@ -226,7 +229,7 @@ function keepBounds(view: ChatView, messages: readonly Message[]): void {
   // Out of sight, only the note of the place tells where the reader is
   if (isAtEnd && view._isAtBottom()) Object.assign(drawing, { since: null, until: END });
   else {
-    const last = [...drawing.messages.values()].at(-1)?.msg;
+    const last = [...drawing.messages.values()].at(-1)?.pieces.at(-1);
     drawing.until = last && follows(last, end) ? last : end;
   }
 }
@@ -255,11 +258,15 @@ interface Block {
 function drawDays(view: ChatView, messages: readonly Message[]): Block[] {
   const { _drawing: drawing } = view;
   const draw = drawer(view, messages);
+  const albums = albumsOf(view, messages);
+  keepWhole(drawing, messages, albums);
   const drawn: Drawing['messages'] = new Map();
   const days: Drawing['days'] = new Map();
   const blocks: Required<Block>[] = [];
   for (const [index, msg] of messages.entries()) {
     if (follows(drawing.since!, msg) || follows(msg, drawing.until) || !isListed(msg)) continue;
+    const pieces = albums.get(msg) ?? [msg];
+    if (pieces[0] !== msg) continue;
     const day = startOfDay(msg.ts);
     if (!days.has(day)) {
       const element = drawing.days.get(day) ?? dayBlock();
@@ -270,16 +277,25 @@ function drawDays(view: ChatView, messages: readonly Message[]): Block[] {
       blocks.push({ element, children: [chip] });
     }
     const { children } = blocks.at(-1)!;
-    if (msg.id === view.firstUnreadId) children.push(unreadMarker(view));
-    const message = draw(msg, isFollowUpAt(messages, index), isLastOfGroupAt(messages, index));
-    drawn.set(msg.id, message);
-    children.push(message.element);
+    if (pieces.some(({ id }) => id === view.firstUnreadId)) children.push(unreadMarker(view));
+    const unit = draw(pieces, isFollowUpAt(messages, index), isLastOfGroupAt(messages, index));
+    for (const { id } of pieces) drawn.set(id, unit);
+    children.push(unit.element);
   }
   Object.assign(drawing, { messages: drawn, days });
   return blocks;
 }
 
-/** Draws messages one by one, or gives back the element that shows the same already. */
+/** A drawing never begins or ends inside an album. */
+function keepWhole(drawing: Drawing, messages: readonly Message[], albums: ReturnType<typeof albumsOf>): void {
+  const first = messages.find(msg => !follows(drawing.since!, msg));
+  drawing.since = (first && albums.get(first)?.[0]) ?? drawing.since;
+  if (drawing.until === END) return;
+  const last = messages.findLast(msg => !follows(msg, drawing.until));
+  drawing.until = (last && albums.get(last)?.at(-1)) ?? drawing.until;
+}
+
+/** Draws messages and albums one by one, or gives back the element that shows the same already. */
 function drawer(view: ChatView, messages: readonly Message[]) {
   const { _drawing: drawing } = view;
   const surroundings = surroundingsOf(view);
@@ -292,15 +308,18 @@ function drawer(view: ChatView, messages: readonly Message[]) {
   }
   const matches = new Set(view.searchMatches);
 
-  return (msg: Message, followUp: boolean, lastOfGroup: boolean): Drawn => {
+  return (pieces: readonly Message[], followUp: boolean, lastOfGroup: boolean): Drawn => {
+    const msg = pieces[0]!;
     const former = drawing.messages.get(msg.id);
     const around = { followUp, lastOfGroup, replies: replies.get(msg.id) ?? 0 };
-    const search = matches.has(msg.id) && view.searchQuery;
-    const look = rowOf(msg).isKept ? [...lookOf(view, msg), ...Object.values(around), search] : null;
-    if (look && former?.look && !isOther(look, former.look)) return former;
-    const drawn = drawSafely(view, msg, around);
+    const search = pieces.some(({ id }) => matches.has(id)) && view.searchQuery;
+    const isKept = pieces.every(piece => rowOf(piece).isKept);
+    const look = isKept ? [...pieces.flatMap(piece => lookOf(view, piece)), ...Object.values(around), search] : null;
+    if (look && former?.look && !isOther(look, former.look)) return { ...former, pieces };
+    const drawn = drawSafely(view, pieces, around);
     // Its listeners hold the message that they were made for
-    return { msg, look, element: takeOver(former?.msg === msg ? former.element : null, drawn) };
+    const isSame = former?.pieces[0] === msg && former.pieces.length > 1 === pieces.length > 1;
+    return { pieces, look, element: takeOver(isSame ? former.element : null, drawn) };
   };
 }
 
@@ -311,14 +330,15 @@ const isOther = (values: readonly unknown[], former: readonly unknown[]) =>
 function lookOf(view: ChatView, msg: Message): unknown[] {
   const { text, receipts, readByMe, ...others } = msg;
   const { attachment: file } = others;
-  const ofFile = file ? [isWaiting(view, file), view._undrawable.has(file.id)] : [];
+  const ofFile = file ? [isWaiting(view, file), view._undrawable.has(file.id), view._selectionMedia?.has(msg.id)] : [];
   return [text, nextChange(msg), ...ofFile, ...Object.entries(others).flat()];
 }
 
 /** What one message throws costs that message alone. */
-function drawSafely(view: ChatView, msg: Message, around: Neighbourhood): HTMLElement {
+function drawSafely(view: ChatView, pieces: readonly Message[], around: Neighbourhood): HTMLElement {
+  const msg = pieces[0]!;
   try {
-    return view._messageNode(msg, around);
+    return pieces.length > 1 ? view._noeudAlbum(pieces) : view._messageNode(msg, around);
   } catch (error) {
     console.error(`[kelvo] message ${msg.id} (${msg.kind}) impossible à afficher`, error);
     return unshowable(view, msg);
@@ -332,7 +352,7 @@ function surroundingsOf({ app, chatId }: ChatView): unknown[] {
     const { name, avatar } = app.contacts.get(id) ?? {};
     return [name, avatar];
   });
-  return [getLanguage(), app.me?.name, app.me?.avatar, members.length, ...people];
+  return [getLanguage(), app.settings.albumsEntete, app.me?.name, app.me?.avatar, members.length, ...people];
 }
 
 function dayBlock(): HTMLElement {
@@ -359,7 +379,8 @@ export function updateMessage(view: ChatView, msg: Message): void {
   if (view.replyTo?.id === msg.id) followReply(view, msg);
   if (drawing.announced === msg.id) announce(view, app.messagesOf(chatId));
   const former = drawing.messages.get(msg.id);
-  if (!former?.element.isConnected || pauseLeft(view) > 0 || isCovered(view)) {
+  const isAlbum = !!former && former.pieces.length > 1;
+  if (!former?.element.isConnected || isAlbum || pauseLeft(view) > 0 || isCovered(view)) {
     view.renderMessages();
     return;
   }
@@ -368,7 +389,7 @@ export function updateMessage(view: ChatView, msg: Message): void {
   const index = messages.findLastIndex(({ id }) => id === msg.id);
   const lastOfGroup = index < 0 || isLastOfGroupAt(messages, index);
   const change = () => {
-    const drawn = drawer(view, messages)(msg, isFollowUpAt(messages, index), lastOfGroup);
+    const drawn = drawer(view, messages)([msg], isFollowUpAt(messages, index), lastOfGroup);
     drawing.messages.set(msg.id, drawn);
     if (drawn.element !== former.element) former.element.replaceWith(drawn.element);
   };

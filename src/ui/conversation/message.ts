@@ -2,13 +2,14 @@ import { compterReponses } from '../../core/conversation/fil.ts';
 import { categoriePieceJointe } from '../../core/media/attachment-kinds.ts';
 import type { Message } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';
-import { $$, avatar, button, el, fmtTime, icon, openActionSheet } from '../kit/dom.ts';
+import { $$, avatar, button, type Child, el, fmtTime, icon, openActionSheet } from '../kit/dom.ts';
 import { cites, words } from './bubble.ts';
 import type { ChatView } from './chat.ts';
 import { ouvrirFil } from './fil.ts';
 import { rowOf } from './kinds.ts';
 import { withPath } from './lines.ts';
 import { messageElement } from './place.ts';
+import { selectable } from './selection.ts';
 import type { MessageAction } from './types.ts';
 
 const LONG_PRESS = 420;
@@ -44,39 +45,66 @@ export function _messageNode(view: ChatView, msg: Message, options: Neighbourhoo
   if (line !== undefined) return el('div', { className: 'sys-msg', dataset: { msg: id }, text: line });
 
   const isMe = senderId === app.me?.id;
+  const { marks, control } = selectable(view, msg);
+  return speech(view, msg, {
+    marks: {
+      'is-deleted': deleted,
+      'is-follow-up': followUp,
+      'is-match': searchMatches.includes(id),
+      'is-current-match': searchMatches[searchIndex] === id,
+      'is-highlight': ui.highlightId === id,
+      ...Object.fromEntries(marks.map(mark => [mark, true])),
+    },
+    msgId: id,
+    isNamed: !isMe && !followUp && app.chats.get(chatId)?.type === 'group',
+    parts: [bubble(view, msg), reactions(view, msg), threadLink(view, msg, replies), control],
+    foot: isMe ? view._statusLine(msg) : lastOfGroup && view._timeLine(msg),
+    actions: () => view._actionsFor(msg),
+  });
+}
+
+interface Speech {
+  marks: Record<string, unknown>;
+  /** The element stands for this message; an album leaves that to its pieces. */
+  msgId?: string;
+  /** Whether it says who speaks. */
+  isNamed: boolean;
+  parts: Child[];
+  foot: HTMLElement | false;
+  actions: () => MessageAction[];
+}
+
+/** Someone's bubble with what stands around it: who speaks, when, and what can be done. */
+export function speech(view: ChatView, msg: Message, { marks, msgId, isNamed, parts, foot, actions }: Speech): HTMLElement {
+  const { app } = view;
+  const { senderId } = msg;
+  const name = nameOf(view, senderId);
+  const isMe = senderId === app.me?.id;
   const sender = isMe ? app.me : app.contacts.get(senderId);
   const picture = avatar({ id: senderId, name, avatar: sender?.avatar }, 'avatar--msg');
   picture.ariaHidden = 'true';
-  const foot = isMe ? view._statusLine(msg) : lastOfGroup && view._timeLine(msg);
-  const isNamed = !isMe && !followUp && app.chats.get(chatId)?.type === 'group';
   const column = el(
     'div',
     { className: 'msg__col' },
     isNamed && el('div', { className: 'msg__sender' }, el('bdi', { text: name })),
-    bubble(view, msg),
-    reactions(view, msg),
-    threadLink(view, msg, replies),
+    parts,
     foot,
   );
   // The last line of the text leaves this much room for it
   if (foot) column.style.setProperty('--foot', JSON.stringify(foot.textContent));
-
-  const marks = {
-    'is-me': isMe,
-    'is-deleted': deleted,
-    'is-follow-up': followUp,
-    'is-match': searchMatches.includes(id),
-    'is-current-match': searchMatches[searchIndex] === id,
-    'is-highlight': ui.highlightId === id,
-  };
   const element = el(
     'div',
-    { className: classes('msg', marks), role: 'group', 'aria-label': name, dataset: { msg: id } },
+    {
+      className: classes('msg', { 'is-me': isMe, ...marks }),
+      role: 'group',
+      'aria-label': name,
+      dataset: msgId ? { msg: msgId } : {},
+    },
     picture,
     column,
-    tools(view, msg),
+    tools(view, actions),
   );
-  view._wireMessageGestures(element, msg, () => view._actionsFor(msg));
+  view._wireMessageGestures(element, msg, actions);
   return element;
 }
 
@@ -86,7 +114,7 @@ export function unshowable(view: ChatView, msg: Message): HTMLElement {
     'div',
     { className: 'msg is-unshowable', dataset: { msg: msg.id } },
     el('div', { className: 'sys-msg', text: t('chat.unshowable') }),
-    tools(view, msg),
+    tools(view, () => view._actionsFor(msg)),
   );
   view._wireMessageGestures(element, msg, () => view._actionsFor(msg));
   return element;
@@ -131,12 +159,20 @@ function quote(view: ChatView, { replyTo }: Message): HTMLElement | null {
   );
 }
 
-function reactions({ app }: ChatView, { id, chatId, reactions: all }: Message): HTMLElement | null {
-  const given = Object.entries(all ?? {}).filter(([, people]) => people.length);
+function reactions(view: ChatView, { id, chatId, reactions: all }: Message): HTMLElement | null {
+  return reactionRow(view, Object.entries(all ?? {}), emoji => view.app.react(chatId, id, emoji));
+}
+
+/** The reactions under a bubble, each with the people who gave it. */
+export function reactionRow(
+  { app }: ChatView,
+  all: readonly [emoji: string, people: string[]][],
+  toggle: (emoji: string) => unknown,
+): HTMLElement | null {
+  const given = all.filter(([, people]) => people.length);
   if (!given.length) return null;
   const chip = ([emoji, people]: [string, string[]]) => {
     const isMine = people.includes(app.me!.id);
-    const toggle = () => app.react(chatId, id, emoji);
     const dataset = { key: emoji };
     const props = {
       type: 'button',
@@ -144,7 +180,7 @@ function reactions({ app }: ChatView, { id, chatId, reactions: all }: Message): 
       className: classes('reaction', { 'is-mine': isMine }),
       'aria-pressed': String(isMine),
     };
-    return el('button', { ...props, on: { click: toggle } }, el('span', { text: emoji }), ` ${people.length}`);
+    return el('button', { ...props, on: { click: () => toggle(emoji) } }, el('span', { text: emoji }), ` ${people.length}`);
   };
   return el('div', { className: 'reactions' }, given.map(chip));
 }
@@ -156,7 +192,7 @@ function threadLink({ ui }: ChatView, { id, chatId, threadId }: Message, n: numb
 }
 
 /** The buttons beside the bubble. The arrow keys go from one message's to the next. */
-function tools(view: ChatView, msg: Message): HTMLElement {
+function tools(view: ChatView, actions: () => MessageAction[]): HTMLElement {
   const tool = (iconName: string, label: string, run: () => unknown) => {
     const control = button(
       iconName,
@@ -171,7 +207,7 @@ function tools(view: ChatView, msg: Message): HTMLElement {
     control.dataset.key = iconName;
     return control;
   };
-  const more = tool('more', t('chat.more'), () => openSheet(view._actionsFor(msg)));
+  const more = tool('more', t('chat.more'), () => openSheet(actions()));
   more.classList.add('msg__more');
   more.addEventListener('keydown', event => {
     const step = { ArrowUp: -1, ArrowDown: 1 }[event.key];
@@ -180,7 +216,7 @@ function tools(view: ChatView, msg: Message): HTMLElement {
     const all = $$('.msg__more', view.nodes.messages);
     all[all.indexOf(more) + step]?.focus();
   });
-  const quick = view._actionsFor(msg).filter(action => action.icon === 'reply' || action.icon === 'emoji');
+  const quick = actions().filter(action => action.icon === 'reply' || action.icon === 'emoji');
   return el(
     'div',
     { className: 'msg__tools' },
@@ -206,7 +242,7 @@ let press: { id: string; x: number; y: number; timer: number; shift: number; isH
  * the tools beside the bubble for that. The element stays while the message changes: its actions are asked for when they are used.
  */
 export function _wireMessageGestures(view: ChatView, element: HTMLElement, msg: Message, actions: () => MessageAction[]): void {
-  const reply = () => actions().find(action => action.icon === 'reply');
+  const canReply = () => !msg.deleted;
   let lastTap = Number.NEGATIVE_INFINITY;
 
   const release = () => {
@@ -224,13 +260,13 @@ export function _wireMessageGestures(view: ChatView, element: HTMLElement, msg: 
       // Where the finger is lifted there lies a choice of the sheet by now
       element.addEventListener('touchend', event => event.preventDefault(), { once: true });
     }
-    messageElement(view, msg.id)?.classList.remove('is-pressing');
+    messageElement(view, msg.id)?.closest('.msg')?.classList.remove('is-pressing');
     openSheet(actions());
   };
 
   element.addEventListener('pointerdown', ({ pointerType, isPrimary, clientX: x, clientY: y }) => {
     release();
-    if (pointerType === 'mouse' || !isPrimary) return;
+    if (pointerType === 'mouse' || !isPrimary || view._selectionMedia) return;
     const timer = window.setTimeout(() => {
       vibrate(15);
       hold();
@@ -243,7 +279,7 @@ export function _wireMessageGestures(view: ChatView, element: HTMLElement, msg: 
     const [dx, dy] = [event.clientX - press.x, event.clientY - press.y];
     const isSwipe = press.shift > 0;
     if (!isSwipe && (Math.abs(dy) > DRIFT || dx < -DRIFT)) release();
-    else if (isSwipe || (dx > DRIFT && reply())) {
+    else if (isSwipe || (dx > DRIFT && canReply())) {
       clearTimeout(press.timer);
       element.classList.remove('is-pressing');
       press.shift = Math.min(SWIPE_MAX, Math.max(1, dx));
@@ -259,7 +295,7 @@ export function _wireMessageGestures(view: ChatView, element: HTMLElement, msg: 
     if (isHeld || id !== msg.id) return;
     if (shift > DRIFT) {
       vibrate(10);
-      reply()?.run();
+      if (canReply()) view.setReply(msg);
     } else if (!shift && !(event.target as Element).closest('a, button')) {
       const isSecond = event.timeStamp - lastTap < DOUBLE_TAP;
       lastTap = isSecond ? Number.NEGATIVE_INFINITY : event.timeStamp;
@@ -270,7 +306,7 @@ export function _wireMessageGestures(view: ChatView, element: HTMLElement, msg: 
   });
   element.addEventListener('contextmenu', event => {
     // A finger that rests on a photo opens the actions, and no second menu above them
-    if (!press && (event.target as Element).closest('.bubble a, .bubble img, .voice__btn')) return;
+    if (view._selectionMedia || (!press && (event.target as Element).closest('.bubble a, .bubble img, .voice__btn'))) return;
     event.preventDefault();
     hold();
   });

@@ -14,6 +14,7 @@ export async function open(view: ChatView, chatId: string, highlightId: string |
   if (view.chatId !== chatId) {
     view._menuJoindre?.fermer();
     leaveTray(view);
+    view._sortirSelection();
     view.chatId = chatId;
     returnToTray(view);
   }
@@ -68,6 +69,7 @@ export function close(view: ChatView): void {
   void view._persisterBrouillon();
   view._menuJoindre?.fermer();
   leaveTray(view);
+  view._sortirSelection();
   view._opening = null;
   clearTimeout(view._capsuleTimer ?? undefined);
   view._capsuleTimer = null;

@@ -5,10 +5,13 @@ import type { ChatView } from './chat.ts';
 /** Messages that are tried as the reader's mark, should the first ones go away. */
 const MARKS = 20;
 
-/** The element that stands for a message. */
+/** The element that stands for a message; for a photo that its album does not show, the album. */
 export function messageElement({ nodes }: ChatView, msgId: string): HTMLElement | null {
-  return nodes.messages.querySelector<HTMLElement>(`[data-msg="${CSS.escape(msgId)}"]`);
+  const element = nodes.messages.querySelector<HTMLElement>(`[data-msg="${CSS.escape(msgId)}"]`);
+  return element?.matches('.galerie-item') && !hasRoom(element) ? element.closest('.msg') : element;
 }
+
+const hasRoom = (element: HTMLElement) => element.offsetHeight > 0;
 
 /** How far the list can still be scrolled down. */
 export const toEnd = ({ nodes: { messages: list } }: ChatView) => list.scrollHeight - list.scrollTop - list.clientHeight;
@@ -79,7 +82,7 @@ function returnTo(view: ChatView, marks: readonly Mark[]): void {
 
 /** The first messages in view. */
 function visibleMessages(list: HTMLElement): Mark[] {
-  const elements = $$('[data-msg]', list);
+  const elements = $$('[data-msg]', list).filter(hasRoom);
   const edge = list.getBoundingClientRect().top;
   let first = 0;
   for (let end = elements.length; first < end; ) {

@@ -68,7 +68,7 @@ export function _paintSearchState(view: ChatView): void {
   const current = view.searchMatches[view.searchIndex];
   for (const former of view.nodes.messages.querySelectorAll('.is-current-match')) former.classList.remove('is-current-match');
   const element = current && messageElement(view, current);
-  if (element) element.classList.toggle('is-current-match', element.matches('.msg'));
+  if (element) element.closest('.msg')?.classList.add('is-current-match');
 }
 
 export function _scrollToMatch(view: ChatView): void {

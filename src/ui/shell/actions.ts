@@ -6,26 +6,36 @@ import { chatName, faceOf, mosaicOf } from './list-rows.ts';
 import { FILE_LABELS } from './message-words.ts';
 import type { Ui } from './ui.ts';
 
-/** Lets the user choose where a message goes. */
-export function forwardMessage(ui: Ui, fromChatId: string, msg: Message): void {
+/** Lets the user choose another conversation; `none` says that there is no other. */
+export function chooseChat(
+  ui: Ui,
+  fromChatId: string,
+  { title, none }: { title: string; none: string },
+  onChoice: (chat: Chat) => unknown,
+): void {
   const targets = ui.app.chatsList().filter(({ id }) => id !== fromChatId);
+  const choose = (chat: Chat) => {
+    close();
+    void onChoice(chat);
+  };
   const row = (chat: Chat) =>
     el(
       'button',
-      { type: 'button', className: 'sheet-item', on: { click: () => forward(chat) } },
+      { type: 'button', className: 'sheet-item', on: { click: () => choose(chat) } },
       portrait(ui, chat),
       el('span', { className: 'sheet-item__label' }, el('strong', { dir: 'auto', text: chatName(chat) })),
     );
   const { close } = openModal({
-    title: t('chat.forwardTo'),
-    body: targets.length
-      ? el('div', { className: 'sheet-list' }, targets.map(row))
-      : el('p', { className: 'soft', text: 'Aucune autre conversation pour l’instant.' }),
+    title,
+    body: targets.length ? el('div', { className: 'sheet-list' }, targets.map(row)) : el('p', { className: 'soft', text: none }),
     actions: [{ label: t('modal.cancel'), className: 'btn--ghost' }],
   });
+}
 
-  async function forward(chat: Chat): Promise<void> {
-    close();
+/** Lets the user choose where a message goes. */
+export function forwardMessage(ui: Ui, fromChatId: string, msg: Message): void {
+  const texts = { title: t('chat.forwardTo'), none: 'Aucune autre conversation pour l’instant.' };
+  chooseChat(ui, fromChatId, texts, async chat => {
     try {
       await ui.app.forwardMessage(chat.id, msg);
     } catch (error) {
@@ -34,7 +44,7 @@ export function forwardMessage(ui: Ui, fromChatId: string, msg: Message): void {
     }
     toast(`${t('toast.forwarded')} → ${chatName(chat)}`, 'success');
     await ui.openChat(chat.id);
-  }
+  });
 }
 
 function portrait({ app }: Ui, chat: Chat): HTMLElement {
