@@ -1,0 +1,203 @@
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import frame from '../../../index.html?raw';
+import '../../styles/app.css';
+import { eventually } from '../../../tests/support/eventually.ts';
+import { App } from '../../core/store/store.ts';
+import type { Account, Attachment, Chat, Contact, Message } from '../../core/store/types.ts';
+import { db } from '../../core/transport/db.ts';
+import { $, $$, closeTopModal } from '../kit/dom.ts';
+import { Ui } from '../shell/ui.ts';
+import { photoRoom } from './attachments.ts';
+import { ChatView } from './chat.ts';
+
+const ME = 'kl-AAAA-AAAA';
+const BEN = 'kl-BBBB-BBBB';
+const app = new App();
+let view: ChatView;
+let messages: Message[];
+
+beforeAll(() => {
+  document.body.innerHTML = new DOMParser().parseFromString(frame, 'text/html').body.innerHTML;
+  app.me = { id: ME, name: 'Ana', avatar: null } as Account;
+  app.contacts.set(BEN, { id: BEN, name: 'Ben', avatar: null, bio: '', added: true } as Contact);
+  const ui = new Ui(app);
+  view = ui.chat = new ChatView(ui);
+});
+beforeEach(async () => {
+  const chat = { id: 'dm', type: 'dm', peerId: BEN, name: 'Ben', unread: 0, members: [ME, BEN], updatedAt: 1 } as unknown as Chat;
+  app.chats.set('dm', chat);
+  messages = [];
+  app.messages.set('dm', messages);
+  await view.open('dm');
+});
+afterEach(() => {
+  view.close();
+  closeTopModal();
+  vi.restoreAllMocks();
+});
+
+let made = 0;
+function say(fields: Partial<Message>, file: Partial<Attachment> | null = {}): Message {
+  const id = `m_${String(++made).padStart(5, '0')}`;
+  const attachment = file && ({ id: `att_${made}`, name: 'a.jpg', mime: 'image/jpeg', size: 1, ...file } as Attachment);
+  const ts = Date.now() - 3_600_000 + 1000 * messages.length;
+  const msg = {
+    id,
+    chatId: 'dm',
+    senderId: BEN,
+    ts,
+    kind: 'image',
+    text: '',
+    state: 'read',
+    reactions: {},
+    attachment,
+    ...fields,
+  } as Message;
+  messages.push(msg);
+  return msg;
+}
+
+/** Silence, as a file that a browser plays. */
+function sound(seconds = 20): Blob {
+  const rate = 8000;
+  const long = (value: number) => new Uint8Array(new Uint32Array([value]).buffer);
+  const format = [long(16), new Uint8Array([1, 0, 1, 0]), long(rate), long(rate), new Uint8Array([1, 0, 8, 0])];
+  const samples = new Uint8Array(rate * seconds).fill(128);
+  const parts = ['RIFF', long(36 + samples.length), 'WAVEfmt ', ...format, 'data', long(samples.length), samples];
+  return new Blob(parts, { type: 'audio/wav' });
+}
+
+const draw = () => {
+  view._drawing.restsUntil = 0;
+  view._renderMessages();
+};
+
+test.each([
+  [{ width: 4000, height: 3000 }, [280, 210]],
+  [{ width: 1, height: 1_000_000 }, [120, 340]],
+  [{ width: 1_000_000, height: 1 }, [280, 120]],
+  [{ width: 40, height: 40 }, [120, 120]],
+  [{ width: null, height: null }, [280, 210]],
+])('a photo of %j has the room %j before its bytes come', (size, room) => {
+  expect(Object.values(photoRoom(size))).toEqual(room);
+});
+
+test('a film plays on while messages come, its own message changes, and it joins a stack', async () => {
+  const msg = say({ kind: 'file', senderId: ME }, { name: 'chant.wav', mime: 'audio/wav', groupe: 'g' });
+  await db.putFile(msg.attachment!.id, sound(), { name: '', mime: 'audio/wav', size: 1 });
+  draw();
+  const player = await eventually(() =>
+    $<HTMLAudioElement>('.attach-audio[src]')!
+      .play()
+      .then(() => $<HTMLAudioElement>('.attach-audio')!),
+  );
+  const pause = vi.fn();
+  player.addEventListener('pause', pause);
+  const isPlaying = async () => {
+    draw();
+    const { currentTime } = player;
+    expect([$('.attach-audio'), player.paused]).toEqual([player, false]);
+    await eventually(() => expect(player.currentTime).toBeGreaterThan(currentTime));
+  };
+  say({ kind: 'text', text: 'Écoute' }, null);
+  await isPlaying();
+  Object.assign(msg, { state: 'read', receipts: { [BEN]: 'read' }, reactions: { '👍': [BEN] } });
+  await isPlaying();
+  messages[0] = { ...msg }; // the store has read it again
+  await isPlaying();
+  messages.pop();
+  say({ kind: 'file', senderId: ME }, { name: 'paroles.pdf', mime: 'application/pdf', groupe: 'g' });
+  await isPlaying();
+  expect($$('.galerie-fichiers .attach-file').length).toBe(2);
+  expect(pause).not.toHaveBeenCalled();
+});
+
+test('what calls itself a picture and is none is a file like others, and its address runs nothing', async () => {
+  const page = '<svg xmlns="http://www.w3.org/2000/svg"><script>parent.stolen = 1</script></svg>';
+  for (const mime of ['image/svg+xml', 'text/html']) {
+    const { attachment } = say({ senderId: mime === 'text/html' ? ME : BEN }, { name: 'x.jpg', mime });
+    await db.putFile(attachment!.id, new Blob([page], { type: mime }), { name: '', mime, size: 1 });
+  }
+  draw();
+  await eventually(() => expect($$('.attach-img').length).toBe(0));
+  expect($$('.attach-file__meta > strong').map(name => name.textContent)).toEqual(['x.jpg', 'x.jpg']);
+  for (const url of view.objectUrls.values()) expect((await (await fetch(url)).blob()).type).toMatch(/octet-stream|wav/);
+});
+
+const photos = (...given: [minutes: number, fields?: Partial<Message>, file?: Partial<Attachment>][]) => {
+  const start = new Date(2026, 2, 10, 12).getTime();
+  for (const [minutes, fields, file] of given) say({ ts: start + minutes * 60_000, ...fields }, file);
+};
+/** The sizes of the bubbles, in order. */
+const bubbles = () => $$('#messages .msg').map(bubble => $$('.galerie-item', bubble).length || 1);
+
+test.each<[string, [number, Partial<Message>?, Partial<Attachment>?][], number[]]>([
+  ['within 2 minutes', [[0], [2]], [2]],
+  ['further apart', [[0], [2.1]], [1, 1]],
+  [
+    'of one batch, over midnight',
+    [
+      [0, {}, { groupe: 'g' }],
+      [800, {}, { groupe: 'g' }],
+      [801, {}, { groupe: 'h' }],
+    ],
+    [2, 1],
+  ],
+  ['the words of the first are the album’s', [[0, { text: 'Ici' }], [1], [1.5, { text: 'Là' }]], [2, 1]],
+  ['an answer stands alone', [[0], [1, { replyTo: { id: 'm', text: '', senderId: ME } }], [2]], [1, 1, 1]],
+  ['of two people', [[0], [1, { senderId: ME }]], [1, 1]],
+])('photos that stand together: %s', (_name, given, sizes) => {
+  photos(...given);
+  draw();
+  expect(bubbles()).toEqual(sizes);
+});
+
+test('5,000 photos under one name fill no screen; the list ends at no album’s middle', () => {
+  for (let n = 0; n < 5000; n++) say({ ts: 1_700_000_000_000 }, { groupe: 'g' });
+  const begin = performance.now();
+  view._renderMessages(true);
+  expect($$('.galerie-item').length).toBeLessThanOrEqual(500);
+  expect($$('.msg--album').every(album => $$('.galerie-item', album).length === 100)).toBe(true);
+  expect(performance.now() - begin).toBeLessThan(2000);
+});
+
+test('a like on an album is given once and taken back at once, whoever else likes it', async () => {
+  photos([0], [0], [0]);
+  messages[2]!.reactions = { '👍': [BEN] };
+  const react = vi.spyOn(app, 'react').mockImplementation(async (_chatId, id, emoji) => {
+    const msg = messages.find(message => message.id === id)!;
+    const people = msg.reactions![emoji] ?? [];
+    msg.reactions = { [emoji]: people.includes(ME) ? people.filter(person => person !== ME) : [...people, ME] };
+  });
+  draw();
+  const chip = () => $('.reaction')!;
+  expect([chip().textContent, chip().ariaPressed]).toEqual(['👍 1', 'false']);
+  chip().click();
+  await eventually(() => expect(react).toHaveBeenCalledTimes(3));
+  draw();
+  expect([chip().textContent, chip().ariaPressed]).toEqual(['👍 2', 'true']);
+  chip().click();
+  await eventually(() => expect(react).toHaveBeenCalledTimes(6));
+  draw();
+  expect([chip().textContent, chip().ariaPressed]).toEqual(['👍 1', 'false']);
+});
+
+test('a selection marks photos by a press, keeps the others quiet, and ends with the last mark or the conversation', async () => {
+  photos([0], [0], [9]);
+  say({ kind: 'text', text: 'Salut' }, null);
+  draw();
+  view._entrerSelectionMedia(messages[0]!);
+  draw();
+  const open = vi.spyOn(view, '_ouvrirMediaDuFil');
+  const marked = () => view._messagesSelectionnes().map(msg => messages.indexOf(msg));
+  $$('.msg__select')[1]!.click();
+  $$('.is-selectable')[2]!.click();
+  expect([marked(), $('.media-selection-bar__compte')!.textContent]).toEqual([[0, 1, 2], '3 sélectionné(s)']);
+  expect([$$('.is-selected').length, $$('.msg__select').length, open.mock.calls.length]).toEqual([3, 3, 0]);
+  for (const mark of $$('.msg__select')) mark.click();
+  draw();
+  expect([$('.media-selection-bar'), $('.msg__select'), view._selectionMedia]).toEqual([null, null, null]);
+  view._entrerSelectionMedia(messages[0]!);
+  view.close();
+  expect($('.media-selection-bar')).toBeNull();
+});
