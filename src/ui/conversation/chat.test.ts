@@ -154,3 +154,77 @@ test('a new kind is one row: its card, its words, the instant at which it change
   expect(pressed).toHaveBeenCalledWith('😀');
   delete KINDS[kind];
 });
+
+test('a shared contact offers the way on from what the two people are to each other', async () => {
+  const id = 'kl-CCCC-CCCC';
+  const opened = vi.spyOn(ui, 'openChatWithContact').mockResolvedValue(undefined);
+  const cancel = vi.spyOn(app, 'cancelContactRequest');
+  const msg = say({ kind: 'contact', contact: { id: id.toLowerCase(), name: '', bio: '' } });
+  $('#toasts')!.replaceChildren();
+  const said = () => $$('#toasts > *').map(({ textContent }) => textContent);
+  /** Presses the button that is offered, and waits for what comes of it. */
+  const press = async (state: Partial<Contact> | null) => {
+    if (state) app.contacts.set(id, { id, name: 'Cléo', ...state } as Contact);
+    else app.contacts.delete(id);
+    view._renderMessages();
+    const button = $('.contact-card button', element(msg))!;
+    button.click();
+    await new Promise(resolve => setTimeout(resolve));
+    return button.textContent;
+  };
+  expect(await press({ added: true, outgoingRequest: true })).toBe('Écrire');
+  expect(opened).toHaveBeenCalledWith(id);
+  cancel.mockImplementationOnce(async () => void Object.assign(app.contacts.get(id)!, { added: true }));
+  expect(await press({ outgoingRequest: true })).toBe('Annuler');
+  expect(said()).toEqual([]); // the other one has accepted meanwhile
+  cancel.mockImplementationOnce(async () => void app.contacts.delete(id));
+  await press({ outgoingRequest: true });
+  expect(said()).toEqual(['Demande annulée']);
+  vi.spyOn(app, 'requestContact').mockResolvedValueOnce(null).mockRejectedValueOnce(new Error('c’est vous'));
+  expect(await press(null)).toBe('Ajouter');
+  await press(null);
+  expect(said()).toEqual(['Demande annulée', 'c’est vous']);
+  vi.spyOn(app, 'acceptContact').mockRejectedValueOnce(new Error('hors ligne'));
+  expect(await press({ incomingRequest: true })).toBe('Accepter');
+  app.contacts.delete(id);
+});
+
+test('the members of a group are offered after an "@", and the keys are theirs while they are', async () => {
+  const people = { 'kl-CCCC-CCCC': 'Nora Vidal', 'kl-DDDD-DDDD': 'Nora', 'kl-EEEE-EEEE': 'Élie' };
+  for (const [id, name] of Object.entries(people)) app.contacts.set(id, { id, name } as Contact);
+  const members = [ME, ...Object.keys(people)];
+  app.chats.set('grp', { ...app.chats.get('dm')!, id: 'grp', type: 'group', members });
+  const setTyping = vi.spyOn(app, 'setTyping').mockResolvedValue(undefined);
+  const sent = vi.spyOn(view, 'sendCurrent').mockResolvedValue(undefined);
+  const { input } = view.nodes;
+  const type = (text: string, rest = '') => {
+    input.value = text + rest;
+    input.setSelectionRange(text.length, text.length);
+    input.dispatchEvent(new Event('input'));
+    return $$('.mention-panel:not(.hidden) > *').map(({ textContent }) => textContent);
+  };
+  const press = (key: string) => input.dispatchEvent(new KeyboardEvent('keydown', { key, cancelable: true }));
+  expect(type('@no')).toEqual([]); // two people have nobody to choose from
+  await view.open('grp');
+  expect(type('@')).toEqual(['@Nora Vidal', '@Nora', '@Élie']);
+  expect(type('Et @nora v')).toEqual(['@Nora Vidal']);
+  for (const text of ['@nora.', 'a@nora', '@Ana']) expect(type(text)).toEqual([]);
+
+  type('Bonjour @no', ' suite');
+  press('ArrowUp');
+  expect($('.mention-suggestion.is-active')!.textContent).toBe('@Nora');
+  press('ArrowDown');
+  press('Enter');
+  expect([input.value, input.selectionStart]).toEqual(['Bonjour @Nora Vidal suite', 'Bonjour @Nora Vidal '.length]);
+  expect([app.chats.get('grp')!.draft, $('.mention-panel:not(.hidden)')]).toEqual([input.value, null]);
+  expect(setTyping).toHaveBeenLastCalledWith('grp', true);
+
+  view.setReply(say({ chatId: 'grp' }));
+  type('@');
+  press('Escape');
+  expect([$('.mention-panel:not(.hidden)'), !!view.replyTo, sent.mock.calls.length]).toEqual([null, true, 0]);
+  press('Enter');
+  expect(sent).toHaveBeenCalledTimes(1);
+  for (const id of Object.keys(people)) app.contacts.delete(id);
+  app.chats.delete('grp');
+});

@@ -68,11 +68,13 @@ export function _deplacerMention(view: ChatView, pas: 1 | -1): void {
 
 /** Writes the name of a suggestion into the text. */
 export function _choisirMention(view: ChatView, index = view._mentionIndex): void {
-  const { _mentionListe: members, _mentionToken: token, nodes } = view;
+  const { _mentionListe: members, _mentionToken: token } = view;
+  const { input } = view.nodes;
   const member = members[index];
   if (!member || !token) return;
-  nodes.input.setRangeText(`${member.nom} `, token.debut, token.fin, 'end');
-  nodes.input.focus();
+  const end = input.value[token.fin] === ' ' ? token.fin + 1 : token.fin;
+  input.setRangeText(`${member.nom} `, token.debut, end, 'end');
+  input.focus();
   view._onComposerInput();
   view._cacherMentions(); // the name may begin a longer one
 }
