@@ -1,3 +1,4 @@
+/** The list of conversations: their records, their order, and the settings that each of them has. */
 import { db, STORES } from '../transport/db.ts';
 import { type ChatId, dmChatId, type UserId } from '../transport/protocol.ts';
 import { AHEAD_MAX } from './clocks.ts';

@@ -13,9 +13,9 @@ const ICE_FRESH = 30 * 60_000;
 const NEXT_ATTEMPT = 20_000;
 
 /** For steps that must not hold up or end what follows them. */
-async function withoutBlocking(travail: () => Promise<unknown>): Promise<void> {
+async function withoutBlocking(work: () => Promise<unknown>): Promise<void> {
   try {
-    await travail();
+    await work();
   } catch (error) {
     console.warn('[kelvo] étape de connexion échouée', error);
   }

@@ -326,11 +326,11 @@ export function changeMessage(
   app: App,
   chatId: ChatId | null,
   msgId: string,
-  changement: (message: Message) => Partial<Message> | null,
+  change: (message: Message) => Partial<Message> | null,
 ): Promise<void> {
   return app._mail.states.inOrder(msgId, async () => {
     const message = await findMessage(app, chatId, msgId);
-    const patch = message && changement(message);
+    const patch = message && change(message);
     if (patch) await app._patchMessage(message.chatId, msgId, patch);
   });
 }

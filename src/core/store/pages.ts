@@ -9,16 +9,18 @@ import { isSeen } from './sight.ts';
 import type { App } from './store.ts';
 
 /** What changes while this page still loads is read after it: the loading may have passed it already. */
-export function followPages(app: App, chargement: Promise<void>): void {
-  const lectures = new Queues();
-  const lire = (sujet: string, reprise: () => Promise<void>) =>
-    lectures.inOrder(sujet, reprise).catch(error => console.warn('[kelvo] changement d’une autre page non repris', sujet, error));
+export function followPages(app: App, loading: Promise<void>): void {
+  const readings = new Queues();
+  const read = (subject: string, work: () => Promise<void>) =>
+    readings
+      .inOrder(subject, work)
+      .catch(error => console.warn('[kelvo] changement d’une autre page non repris', subject, error));
   onOtherPages(async changes => {
-    await chargement;
+    await loading;
     const messages = changes.filter(({ chatId }) => chatId && app.messages.has(chatId));
-    if (messages.length) void lire(STORES.MESSAGES, () => takeUpMessages(app, messages));
+    if (messages.length) void read(STORES.MESSAGES, () => takeUpMessages(app, messages));
     for (const change of changes) {
-      if (change.store !== STORES.MESSAGES) void lire(`${change.store} ${change.key}`, () => takeUp(app, change));
+      if (change.store !== STORES.MESSAGES) void read(`${change.store} ${change.key}`, () => takeUp(app, change));
     }
   });
 }

@@ -11,9 +11,9 @@ import type { Account, Settings } from './types.ts';
 const PURGE_INTERVAL = 60_000;
 
 export async function init(app: App): Promise<Account | null> {
-  const chargement = charger(app);
-  followPages(app, chargement);
-  await chargement;
+  const loading = load(app);
+  followPages(app, loading);
+  await loading;
   // What could not be deleted now is met again by the next purge.
   const purge = () => app._purgerEphemeres().catch(() => {});
   await purge();
@@ -22,7 +22,7 @@ export async function init(app: App): Promise<Account | null> {
   return app.me;
 }
 
-async function charger(app: App): Promise<void> {
+async function load(app: App): Promise<void> {
   app.settings = { ...DEFAULT_SETTINGS, ...(await db.kvGet<Partial<Settings>>('settings')) };
   app._surveillerEconomie();
   // Without it the server lists this device under no name; nothing else is lost.

@@ -1,3 +1,4 @@
+/** Keys and what is done with them: signatures, the key that two people share, the number by which they compare it. */
 import { b64url, fromB64url, hex, sha256, utf8 } from './octets.ts';
 import type { SealedBody } from './protocol.ts';
 import { openJson, sealJson, secretKey } from './seal.ts';

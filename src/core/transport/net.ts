@@ -1,3 +1,4 @@
+/** The server link as its users see it; the work stands in `net-socket.ts` and `net-traffic.ts`. */
 import * as socket from './net-socket.ts';
 import * as traffic from './net-traffic.ts';
 import type { Envelope, UserId } from './protocol.ts';

@@ -1,3 +1,7 @@
+/**
+ * One direct link to one person: its connection, its two channels, the way back after a break, and the proof of who holds the
+ * other end.
+ */
 import type { IceServerEntry, Net } from './net.ts';
 import type { UserId } from './protocol.ts';
 import type { LinkControlMessage, LinkIdentity, LinkSignal, LinkState } from './rtc.ts';

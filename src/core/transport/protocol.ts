@@ -1,3 +1,4 @@
+/** What every client and the server agree on: envelopes, ids, kinds, limits. */
 import type { PublicJwk } from './crypto.ts';
 import { b64url, decodeBase64, encodeBase64, fromB64url, hex, randomBytes, utf8 } from './octets.ts';
 

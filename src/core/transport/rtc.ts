@@ -1,3 +1,4 @@
+/** The direct links of the account, one for each person, made by signals that the server passes on. */
 import type { IceServerEntry, Net } from './net.ts';
 import { PeerLink } from './peer-link.ts';
 import type { Envelope, UserId } from './protocol.ts';

@@ -1,3 +1,4 @@
+/** Whole files over direct links. */
 import { empreinteSha256 } from './depot.ts';
 import { CHUNK_SIZE, MAX_FILE_SIZE, randomId, type UserId } from './protocol.ts';
 import type { PeerManager, PeerManagerEvents } from './rtc.ts';

@@ -1,3 +1,4 @@
+/** Event targets whose events are checked by the compiler. */
 interface Listen<Events> {
   <K extends keyof Events & string>(
     type: K,

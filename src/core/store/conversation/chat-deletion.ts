@@ -32,7 +32,7 @@ export async function deleteChats(app: App, chatIds: ChatId[]): Promise<number> 
  */
 export async function _purgerConversation(app: App, chatId: ChatId): Promise<void> {
   const chat = app.chats.get(chatId);
-  if (chat?.type === 'group') retenirGroupe(app, chat);
+  if (chat?.type === 'group') rememberGroup(app, chat);
   const files = await rows.inOrder(chatId, async () => {
     app.messages.delete(chatId);
     app.chats.delete(chatId);
@@ -53,7 +53,7 @@ export async function _purgerConversation(app: App, chatId: ChatId): Promise<voi
 }
 
 /** Keeps the lists of a group that the user has not left: an answer to its next message must reach everyone. */
-function retenirGroupe(app: App, { id, avatar, members, admins }: Chat): void {
+function rememberGroup(app: App, { id, avatar, members, admins }: Chat): void {
   if (members.includes(app.me!.id)) app._deletedGroups.set(id, { avatar, members, admins });
   else app._deletedGroups.delete(id);
   db.kvSet(DELETED_GROUPS, app._deletedGroups).catch(error => console.warn('[kelvo] membres du groupe non retenus', id, error));

@@ -5,7 +5,7 @@ import { INLINE_ATTACHMENT_MAX, MAX_FILE_SIZE } from '../../transport/protocol.t
 import type { PeerManager } from '../../transport/rtc.ts';
 import type { App } from '../store.ts';
 import type { Attachment, Chat, Contact, Message } from '../types.ts';
-import { envoyerPieceJointe } from './attachments.ts';
+import { sendStoredFile } from './attachments.ts';
 
 const chat = { id: 'grp_1', type: 'group', members: [ANA, BEN, CLEO], unread: 0 } as unknown as Chat;
 
@@ -65,10 +65,10 @@ test('a file never goes to someone whose new key the user has not accepted', asy
 
 test('a failed file is read again from the device, and fails again when it is gone', async () => {
   const message = await app.sendAttachment(chat.id, file(3), { caption: 'plan' });
-  await envoyerPieceJointe(app, chat, message);
+  await sendStoredFile(app, chat, message);
   expect(bodies[1]).toEqual(bodies[0]);
   await db.deleteFile(message.attachment!.id);
-  await envoyerPieceJointe(app, chat, message);
+  await sendStoredFile(app, chat, message);
   expect([bodies.length, message.state]).toEqual([2, 'failed']);
 });
 

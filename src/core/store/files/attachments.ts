@@ -1,3 +1,6 @@
+/**
+ * Sending a file in a message: it is kept here first, then leaves inside the message, over direct links or through the server.
+ */
 import { db, STORES } from '../../transport/db.ts';
 import {
   bytesToB64,
@@ -19,10 +22,10 @@ export async function sendAttachment(app: App, chatId: ChatId, blob: Blob, meta:
   const chat = targetChat(app, chatId);
   if (blob.size > MAX_FILE_SIZE) throw new Error('fichier trop volumineux');
   app._verifierModeLent(chat);
-  const attachment = pieceJointe(blob, meta);
+  const attachment = attachmentOf(blob, meta);
   const message: Message = {
     ...ownMessage(app, chatId),
-    kind: meta.kind ?? genre(blob),
+    kind: meta.kind ?? kindOf(blob),
     text: meta.caption || '',
     attachment,
     devoirId: meta.devoirId || null,
@@ -37,13 +40,13 @@ export async function sendAttachment(app: App, chatId: ChatId, blob: Blob, meta:
     throw error;
   }
   app._octetsFichiers += size;
-  await envoyerPieceJointe(app, chat, stored, meta.forcerDepot);
+  await sendStoredFile(app, chat, stored, meta.forcerDepot);
   return stored;
 }
 
-const genre = (blob: Blob): Kind => (blob.type.startsWith('image/') ? 'image' : 'file');
+const kindOf = (blob: Blob): Kind => (blob.type.startsWith('image/') ? 'image' : 'file');
 
-function pieceJointe(blob: Blob, { name, mime, duration, width, height, peaks, groupe }: AttachmentMeta): Attachment {
+function attachmentOf(blob: Blob, { name, mime, duration, width, height, peaks, groupe }: AttachmentMeta): Attachment {
   return {
     id: randomId('att'),
     name: name || 'fichier',
@@ -61,7 +64,7 @@ function pieceJointe(blob: Blob, { name, mime, duration, width, height, peaks, g
  * Sends a stored message with its file, for the first time or again. The bytes are those that this device keeps: the person may
  * have moved or changed the file meanwhile. What cannot be sent is marked as failed.
  */
-export async function envoyerPieceJointe(app: App, chat: Chat, message: Message, forcerDepot = false): Promise<void> {
+export async function sendStoredFile(app: App, chat: Chat, message: Message, forcerDepot = false): Promise<void> {
   try {
     const blob = await getAttachmentBlob(message);
     if (!blob) throw new Error('fichier local introuvable');
@@ -123,9 +126,9 @@ export function _transfertDirectPossible(app: App, chat: Chat): boolean {
 
 /** The loaded messages of this person that wait for this file. */
 export function awaitsFile(app: App, peerId: UserId, attachmentId: string): Message[] {
-  const attend = ({ senderId, attachment }: Message) =>
+  const awaits = ({ senderId, attachment }: Message) =>
     senderId === peerId && attachment?.id === attachmentId && attachment.pending === true;
-  return [...app.messages.values()].flatMap(messages => messages.filter(attend));
+  return [...app.messages.values()].flatMap(messages => messages.filter(awaits));
 }
 
 /** `fichier` says where the file stands when that is not where its message looks for it. */
@@ -133,10 +136,10 @@ export async function _attachBlobToMessage(
   app: App,
   peerId: UserId,
   attachmentId: string,
-  fichier: Partial<Pick<Attachment, 'id' | 'size'>>,
+  place: Partial<Pick<Attachment, 'id' | 'size'>>,
 ): Promise<void> {
   for (const { chatId, id: msgId } of awaitsFile(app, peerId, attachmentId)) {
-    await changeAttachment(app, { chatId, msgId, attachmentId }, () => ({ ...fichier, pending: false }));
+    await changeAttachment(app, { chatId, msgId, attachmentId }, () => ({ ...place, pending: false }));
   }
 }
 
@@ -144,15 +147,15 @@ export async function _attachBlobToMessage(
 export async function changeAttachment(
   app: App,
   { chatId, msgId, attachmentId }: { chatId: ChatId; msgId: string | null; attachmentId: string },
-  changement: (attachment: Attachment) => Partial<Attachment>,
+  change: (attachment: Attachment) => Partial<Attachment>,
 ): Promise<void> {
   if (!msgId) return;
-  let nonCharge: Message | null = null;
+  let unloaded: Message | null = null;
   await changeMessage(app, chatId, msgId, message => {
     if (message.attachment?.id !== attachmentId) return null;
-    const attachment = { ...message.attachment, ...changement(message.attachment) };
-    if (!app.messagesOf(message.chatId).includes(message)) nonCharge = { ...message, attachment };
+    const attachment = { ...message.attachment, ...change(message.attachment) };
+    if (!app.messagesOf(message.chatId).includes(message)) unloaded = { ...message, attachment };
     return { attachment };
   });
-  if (nonCharge) app._announce('message-update', { chatId, message: nonCharge });
+  if (unloaded) app._announce('message-update', { chatId, message: unloaded });
 }

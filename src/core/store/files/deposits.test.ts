@@ -6,7 +6,7 @@ import { creerTravail, type DepositManifest, deposerBlocs, manifeste, oublierDep
 import { randomId } from '../../transport/protocol.ts';
 import { App } from '../store.ts';
 import type { Attachment, Message } from '../types.ts';
-import { envoyerPieceJointe } from './attachments.ts';
+import { sendStoredFile } from './attachments.ts';
 
 /** The account of this device, on the real server; `ben` writes to it. */
 let app: App;
@@ -184,7 +184,7 @@ test('a deposited file that is sent again stays where it is, unless the server h
   app._dispatchMessage = async (_chat, _message, { attachment }) => void manifests.push(attachment!.depot!.id);
   const sent = await app.sendAttachment(chatId, new Blob([new Uint8Array(614_401)]));
   await idle();
-  const again = () => envoyerPieceJointe(app, app.chats.get(chatId)!, sent);
+  const again = () => sendStoredFile(app, app.chats.get(chatId)!, sent);
   await again();
   await oublierDepot(app, sent.attachment!.depot!.id);
   await again();

@@ -1,3 +1,7 @@
+/**
+ * Attachments that go through the server: their uploads and downloads run in the background, one worker each, and outlive the
+ * page.
+ */
 import { db, STORES } from '../../transport/db.ts';
 import {
   creerTravail,
@@ -19,25 +23,25 @@ import { announceFile, changeAttachment } from './attachments.ts';
 import { keepFile, makeRoom } from './storage.ts';
 
 /** The waits after the first failures in a row; later ones wait for the next connection. */
-const REPRISES = [10_000, 30_000, 60_000, 120_000, 300_000];
+const RETRIES = [10_000, 30_000, 60_000, 120_000, 300_000];
 /** How long the server keeps a deposit. */
 const DEPOSIT_KEPT = 14 * 24 * 3_600_000;
 const FORGOTTEN_SCANNED = 1000;
 /** The `erreur` of a download that only a tap begins again. */
-const SANS_PLACE = 'espace de stockage saturé';
+const NO_ROOM = 'espace de stockage saturé';
 
 /** The server takes no file of this size, or no more of this account. */
 const TOO_LARGE = 413;
 
-const estReception = ({ sens }: DepositJob) => sens === 'reception';
+const isDownload = ({ sens }: DepositJob) => sens === 'reception';
 
 /** Changes the marks that the message shows of its deposit. */
 const mark = (
   app: App,
   job: DepositJob,
   marks: Partial<NonNullable<Attachment['depot']>>,
-  fichier: Partial<Pick<Attachment, 'id' | 'pending'>> = {},
-) => changeAttachment(app, job, ({ depot }) => ({ ...fichier, depot: { ...manifeste(job), ...depot, ...marks } }));
+  file: Partial<Pick<Attachment, 'id' | 'pending'>> = {},
+) => changeAttachment(app, job, ({ depot }) => ({ ...file, depot: { ...manifeste(job), ...depot, ...marks } }));
 
 /** The message leaves first; the blocks follow in the background. */
 export async function _deposerPieceJointe(app: App, chat: Chat, message: Message, blob: Blob): Promise<Message> {
@@ -97,7 +101,7 @@ export async function _preparerReception(app: App, chatId: ChatId, message: Mess
 export async function demanderTelechargement(app: App, message: Message): Promise<boolean> {
   const id = message.attachment?.depot?.id;
   const job = id && (await db.get(STORES.DEPOTS, id).catch(() => undefined));
-  if (!job || !estReception(job)) return false;
+  if (!job || !isDownload(job)) return false;
   Object.assign(job, { economie: false, erreur: null });
   await db.put(STORES.DEPOTS, job);
   await mark(app, job, { economie: false });
@@ -106,22 +110,22 @@ export async function demanderTelechargement(app: App, message: Message): Promis
 }
 
 const waitsForGesture = (app: App, job: DepositJob) =>
-  estReception(job) && job.economie && (app.economieActif() || job.erreur === SANS_PLACE);
+  isDownload(job) && job.economie && (app.economieActif() || job.erreur === NO_ROOM);
 
 /** One worker for each job, whoever asks for it. */
-function lancer(app: App, job: DepositJob, travail: () => Promise<void>): void {
+function run(app: App, job: DepositJob, work: () => Promise<void>): void {
   const running = app._depotsEnCours;
   if (running.has(job.id)) return;
-  const course = travail()
+  const worker = work()
     .catch(error => console.error('[kelvo] suivi du dépôt impossible', error))
     .finally(() => {
-      if (running.get(job.id) === course) running.delete(job.id);
+      if (running.get(job.id) === worker) running.delete(job.id);
     });
-  running.set(job.id, course);
+  running.set(job.id, worker);
 }
 
 const restart = (app: App, job: DepositJob) =>
-  estReception(job) ? _telechargerEnArrierePlan(app, job) : _deposerEnArrierePlan(app, job);
+  isDownload(job) ? _telechargerEnArrierePlan(app, job) : _deposerEnArrierePlan(app, job);
 
 function announceProgress(app: App, job: DepositJob, part: number): void {
   job.tentatives = 0; // a slow upload at the other end is no failure
@@ -130,7 +134,7 @@ function announceProgress(app: App, job: DepositJob, part: number): void {
 }
 
 function _deposerEnArrierePlan(app: App, job: DepositJob): void {
-  lancer(app, job, async () => {
+  run(app, job, async () => {
     try {
       await deposerBlocs(app, job, { onProgress: part => announceProgress(app, job, part) });
       await _marquerDepotPret(app, job);
@@ -144,7 +148,7 @@ function _deposerEnArrierePlan(app: App, job: DepositJob): void {
 }
 
 function _telechargerEnArrierePlan(app: App, job: DepositJob): void {
-  lancer(app, job, async () => {
+  run(app, job, async () => {
     const onProgress = (part: number) => {
       if (!app.me || !app.chats.has(job.chatId) || !app._depotsEnCours.has(job.id)) throw new Error('téléchargement abandonné');
       announceProgress(app, job, part);
@@ -152,7 +156,7 @@ function _telechargerEnArrierePlan(app: App, job: DepositJob): void {
     try {
       if (!(await expected(app, job))) return await forgetOneWork(job.id); // its message has disappeared
       if (!(await makeRoom(app, job.taille))) return await waitForRoom(app, job);
-      await ranger(app, job, await telecharger(app, job, { onProgress }));
+      await store(app, job, await telecharger(app, job, { onProgress }));
     } catch (error) {
       const cause = error as ApiError;
       console.warn('[kelvo] téléchargement du dépôt non terminé', cause.message);
@@ -163,7 +167,7 @@ function _telechargerEnArrierePlan(app: App, job: DepositJob): void {
 }
 
 /** Stores a fetched file and completes its message, if anyone still waits for it. */
-async function ranger(app: App, job: DepositJob, blob: Blob): Promise<void> {
+async function store(app: App, job: DepositJob, blob: Blob): Promise<void> {
   const { id, attachmentId, nom, mime, msgId } = job;
   // A library's document has one place, and what stands there is the document.
   if ((await expected(app, job)) && (msgId || !(await db.getFile(attachmentId)))) {
@@ -185,7 +189,7 @@ async function expected(app: App, { chatId, msgId, attachmentId }: DepositJob): 
 
 /** Without room for the file the download waits for a tap, and its blocks leave the room to the messages. */
 async function waitForRoom(app: App, job: DepositJob): Promise<void> {
-  Object.assign(job, { morceaux: undefined, economie: true, etat: 'attente', erreur: SANS_PLACE });
+  Object.assign(job, { morceaux: undefined, economie: true, etat: 'attente', erreur: NO_ROOM });
   await forgetOneWork(job.id).catch(() => {});
   if (!(await expected(app, job))) return;
   await db.put(STORES.DEPOTS, job).catch(() => {}); // the next connection finds the message without its job
@@ -210,7 +214,7 @@ async function _reporterDepot(app: App, job: DepositJob, error: ApiError): Promi
   job.etat = 'attente';
   job.tentatives = (job.tentatives ?? 0) + 1;
   await note();
-  const delay = REPRISES[job.tentatives - 1];
+  const delay = RETRIES[job.tentatives - 1];
   if (delay) setTimeout(() => void takeUp(app, job.id), delay);
 }
 
@@ -237,7 +241,7 @@ export function _oublierTravauxDeMessage(app: App, msgId: string): Promise<void>
 export async function forgetWork(app: App, concerns: (job: DepositJob) => boolean): Promise<void> {
   for (const job of await db.getAll(STORES.DEPOTS).catch(() => [])) {
     if (!concerns(job)) continue;
-    if (estReception(job)) app._depotsEnCours.delete(job.id);
+    if (isDownload(job)) app._depotsEnCours.delete(job.id);
     await forgetOneWork(job.id).catch(() => {}); // its worker finds the message gone
   }
 }
@@ -249,7 +253,7 @@ export async function reprendreDepots(app: App): Promise<number> {
   let resumed = 0;
   for (const job of jobs) {
     if (job.etat === 'pret' || job.etat === 'recu') {
-      if (!estReception(job)) await _marquerDepotPret(app, job);
+      if (!isDownload(job)) await _marquerDepotPret(app, job);
     } else if (job.etat !== 'erreur' && !waitsForGesture(app, job)) {
       restart(app, job);
       resumed += 1;

@@ -1,3 +1,4 @@
+/** The files that this device keeps: their budget, their deletion, and the upkeep that removes what no message needs. */
 import { db, type Query, STORES } from '../../transport/db.ts';
 import { purgeParts } from '../../transport/depot.ts';
 import { formatBytes, randomId } from '../../transport/protocol.ts';
@@ -31,8 +32,8 @@ export function keepFile(app: App, id: string, blob: Blob, { name, mime }: { nam
 
 /** Whether a file of `taille` bytes may still be kept, once what nobody can reach has gone. */
 export async function makeRoom(app: App, taille: number): Promise<boolean> {
-  const tient = () => app._octetsFichiers + taille <= MAX_FICHIERS_OCTETS;
-  if (tient()) return true;
+  const fits = () => app._octetsFichiers + taille <= MAX_FICHIERS_OCTETS;
+  if (fits()) return true;
   const supprimes = await app.purgeOrphanFiles({ minAgeMs: UPKEEP_MIN_AGE }).then(
     purge => purge.supprimes,
     () => 0, // nothing freed: the answer below says so
@@ -40,7 +41,7 @@ export async function makeRoom(app: App, taille: number): Promise<boolean> {
   if (supprimes) {
     console.info(`[kelvo] quota atteint : ${supprimes} pièce(s) jointe(s) inaccessible(s) libérée(s) avant de refuser`);
   }
-  return tient();
+  return fits();
 }
 
 /** Deletes a file; false when it is still there. `what` names it in the console. */
@@ -61,18 +62,18 @@ export async function deleteMessages(
   query: Query,
   visit?: (message: Message) => void,
 ): Promise<Map<string, number>> {
-  const fichiers = new Map<string, number>();
+  const files = new Map<string, number>();
   await db.deleteByIndex(STORES.MESSAGES, indexName, query, message => {
     visit?.(message);
     const { attachment, outgoing } = message;
     // Until a received file is here, its id is only what the sender says.
-    if (attachment && (outgoing || !attachment.pending)) fichiers.set(attachment.id, attachment.size || 0);
+    if (attachment && (outgoing || !attachment.pending)) files.set(attachment.id, attachment.size || 0);
   });
-  return fichiers;
+  return files;
 }
 
-export async function deleteFiles(app: App, fichiers: Map<string, number>, what?: string): Promise<void> {
-  for (const [id, taille] of fichiers) await deleteFile(app, id, taille, what);
+export async function deleteFiles(app: App, files: Map<string, number>, what?: string): Promise<void> {
+  for (const [id, taille] of files) await deleteFile(app, id, taille, what);
 }
 
 export async function purgeOrphanFiles(
@@ -80,13 +81,13 @@ export async function purgeOrphanFiles(
   { minAgeMs = AGE_MIN, dryRun = false }: { minAgeMs?: number; dryRun?: boolean } = {},
 ): Promise<PurgeResult> {
   const balance: PurgeResult = { examines: 0, supprimes: 0, octets: 0, conserves: 0 };
-  const maintenant = Date.now();
+  const now = Date.now();
   if (!dryRun) await purgeParts();
   const referenced = await app._fichiersReferencees();
   for (const { id, at, blob, size } of await db.getAll(STORES.FILES)) {
     balance.examines += 1;
     // A file is written before its message.
-    if (referenced.has(id) || (at && maintenant - at < minAgeMs)) {
+    if (referenced.has(id) || (at && now - at < minAgeMs)) {
       balance.conserves += 1;
       continue;
     }
@@ -130,10 +131,10 @@ export async function _entretienStockage(app: App): Promise<void> {
 }
 
 export async function _mesurerFichiers(app: App): Promise<{ octets: number; nombre: number }> {
-  const fichiers = await db.getAll(STORES.FILES);
-  const octets = fichiers.reduce((total, { blob, size }) => total + (blob?.size ?? size ?? 0), 0);
+  const files = await db.getAll(STORES.FILES);
+  const octets = files.reduce((total, { blob, size }) => total + (blob?.size ?? size ?? 0), 0);
   app._octetsFichiers = octets;
-  return { octets, nombre: fichiers.length };
+  return { octets, nombre: files.length };
 }
 
 export async function _fichiersReferencees(app: App): Promise<Set<string>> {

@@ -1,3 +1,4 @@
+/** Attachments over direct links: what arrives is matched with the message that announced it. */
 import { formatBytes, MAX_FILE_SIZE, type UserId } from '../../transport/protocol.ts';
 import type { TransferEvents } from '../../transport/transfer.ts';
 import { Queues } from '../queues.ts';
@@ -48,7 +49,7 @@ export function _wireTransfers(app: App): void {
   transfers.addEventListener('complete', async ({ detail }) => {
     if (!(await receivedMessage(app, detail))) return;
     await receptions.inOrder('', async () => {
-      if (app.transfers === transfers) await recevoir(app, detail);
+      if (app.transfers === transfers) await receive(app, detail);
     });
   });
 }
@@ -58,9 +59,9 @@ function notePresence(app: App, peerId: UserId): void {
 }
 
 function reportFailure(app: App, peerId: UserId, id: string): void {
-  const envoi = `${peerId}:${id}`;
-  if (reported.has(envoi)) return;
-  reported.add(envoi);
+  const sending = `${peerId}:${id}`;
+  if (reported.has(sending)) return;
+  reported.add(sending);
   if (app._mail.transferNotices.take(peerId)) app._toast('error', 'transfer-failed');
 }
 
@@ -73,14 +74,14 @@ async function receivedMessage(app: App, { id, peerId, blob }: TransferEvents['c
   ahead += blob.size;
   await new Promise<void>(resolve => {
     const finish = () => {
-      clearTimeout(minuteur);
+      clearTimeout(timer);
       app.removeEventListener('message', verifyFile);
       resolve();
     };
     const verifyFile = () => {
       if (expected()) finish();
     };
-    const minuteur = setTimeout(finish, MESSAGE_AWAITED);
+    const timer = setTimeout(finish, MESSAGE_AWAITED);
     app.addEventListener('message', verifyFile);
   });
   filesAhead.set(peerId, filesAhead.get(peerId)! - 1);
@@ -88,7 +89,7 @@ async function receivedMessage(app: App, { id, peerId, blob }: TransferEvents['c
   return expected();
 }
 
-async function recevoir(app: App, { id, peerId, blob, meta }: TransferEvents['complete']): Promise<void> {
+async function receive(app: App, { id, peerId, blob, meta }: TransferEvents['complete']): Promise<void> {
   const [message] = awaitsFile(app, peerId, id);
   if (!message) return;
   if (!(await makeRoom(app, blob.size))) {
@@ -99,21 +100,21 @@ async function recevoir(app: App, { id, peerId, blob, meta }: TransferEvents['co
   }
   // The announcement is unchecked; the message has been.
   const { name, mime } = message.attachment!;
-  const annonce = { ...meta, name: texte(meta.name) ?? name, mime: texte(meta.mime) ?? mime };
+  const announced = { ...meta, name: textOf(meta.name) ?? name, mime: textOf(meta.mime) ?? mime };
   try {
-    const place = await keepFile(app, id, blob, annonce);
+    const place = await keepFile(app, id, blob, announced);
     await app._attachBlobToMessage(peerId, id, { id: place, size: blob.size });
   } catch (error) {
     const cause = error as Error;
-    const plein = cause.name === 'QuotaExceededError' || /quota/i.test(cause.message);
-    app._toast('error', plein ? 'transfer-quota' : 'transfer-failed');
+    const isFull = cause.name === 'QuotaExceededError' || /quota/i.test(cause.message);
+    app._toast('error', isFull ? 'transfer-quota' : 'transfer-failed');
     console.warn('[kelvo] fichier reçu non enregistré', id, blob.size, cause.name, cause.message);
     return;
   }
-  app._announce('transfer', { id, peerId, phase: 'complete', meta: annonce });
+  app._announce('transfer', { id, peerId, phase: 'complete', meta: announced });
 }
 
-const texte = (valeur: unknown) => (typeof valeur === 'string' && valeur ? valeur : null);
+const textOf = (value: unknown) => (typeof value === 'string' && value ? value : null);
 
 export async function _sendBlobToPeer(
   app: App,

@@ -5,7 +5,7 @@
 import type { PublicJwk } from '../../transport/crypto.ts';
 import { type ChatId, chatIdForGroup, type EnvelopeType, isGroupChat, T, type UserId } from '../../transport/protocol.ts';
 import { sameKey } from '../../transport/trust.ts';
-import { consulterAnnuaire, keepProfile } from '../people/directory.ts';
+import { askDirectory, keepProfile } from '../people/directory.ts';
 import { serverContacts } from '../people/server-contacts.ts';
 import type { App } from '../store.ts';
 import type { DirectoryProfile } from '../types.ts';
@@ -86,7 +86,7 @@ async function knownMember(app: App, from: UserId, key: PublicJwk): Promise<bool
   if (!known || Date.now() - known.at > MEMBER_LOOKUP) {
     known = { at: Date.now(), ecdhPub: null };
     memberKeys.set(from, known);
-    const contact = await consulterAnnuaire(app, from).catch(() => null);
+    const contact = await askDirectory(app, from).catch(() => null);
     known.ecdhPub = contact?.ecdhPub ?? null;
   }
   return !known.ecdhPub || sameKey(known.ecdhPub, key);

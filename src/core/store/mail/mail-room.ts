@@ -32,7 +32,7 @@ export class MailRoom {
   lookups = new Map<UserId, Promise<ContactWithKeys>>();
   /** Until then the directory answers no more questions. */
   directoryClosedUntil = 0;
-  serverList: ServerList = { debut: 0, reponse: null, suivante: null };
+  serverList: ServerList = { askedAt: 0, answer: null, next: null };
   /** What the directory last said of group members who are not contacts; null when it did not answer. */
   memberKeys = new Map<UserId, { at: number; ecdhPub: PublicJwk | null }>();
 

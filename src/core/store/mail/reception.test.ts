@@ -25,7 +25,7 @@ const text = (text: string, fields: object = {}) => ({ kind: 'text', text, msgId
 const conversation = (person: Correspondent) => app.messagesOf(app._ensureDmChat(person.id).id).map(({ text }) => text);
 /** The server has just said that it lists no contacts: nobody waits for it. */
 const nobodyListed = () => {
-  app._mail.serverList = { debut: Number.MAX_VALUE, reponse: Promise.resolve(new Map()), suivante: null };
+  app._mail.serverList = { askedAt: Number.MAX_VALUE, answer: Promise.resolve(new Map()), next: null };
 };
 const drops = () => app.envelopeDrops.map(({ reason }) => reason);
 
@@ -114,12 +114,12 @@ test('someone removed while offline does not come back with what he wrote meanwh
     return { contacts: [{ id, signPub: keys.sign.public, ecdhPub: keys.ecdh.public }] };
   });
   await app.removeContact(id);
-  app._mail.serverList.debut = 0; // asks the server at once
+  app._mail.serverList.askedAt = 0; // asks the server at once
   await app._onEnvelope(await noe.seal(T.MESSAGE, text('still there?')));
   expect([app.contacts.has(id), drops()]).toEqual([false, ['expediteur_inconnu']]);
   await db.clear(STORES.OUTBOX);
   app._mail.waiting.clear();
-  app._mail.serverList.debut = 0;
+  app._mail.serverList.askedAt = 0;
   await app._onEnvelope(await noe.seal(T.MESSAGE, text('added on the phone')));
   expect(app.contacts.get(id)).toMatchObject({ added: true });
 });
@@ -167,7 +167,7 @@ test('a new member may write, even come back, before the update that names him i
   const update = async (members: string[]) =>
     app._onEnvelope(await noe.seal(T.GROUP_UPDATE, { kind: 'group-update', action: 'update', groupId, members }));
   for (const said of ['hello', 'back again']) {
-    app._mail.serverList.debut = 0;
+    app._mail.serverList.askedAt = 0;
     await app._onEnvelope(await lou.seal(T.MESSAGE, text(said, { groupId })));
     await update([app.me!.id, noe.id, lou.id]);
     await vi.waitFor(() => expect(app.messagesOf(id).map(({ text }) => text)).toContain(said));
@@ -198,7 +198,7 @@ test('a stranger who fills the mailbox does not hold up what others wrote', asyn
     await lou.relay(T.MESSAGE, text('x'));
     await noe.relay(T.MESSAGE, text(batch));
     await app.pullMailbox();
-    asked.push(app._mail.serverList.debut);
+    asked.push(app._mail.serverList.askedAt);
   }
   expect(conversation(noe).slice(-2)).toEqual(['first', 'second']);
   expect(asked[1]! - asked[0]!).toBeLessThan(5000);

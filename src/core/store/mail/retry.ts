@@ -1,7 +1,7 @@
 /** Sends messages again: those that failed, when the user asks, and those whose sending ended with the former page. */
 import { db, STORES } from '../../transport/db.ts';
 import type { ChatId } from '../../transport/protocol.ts';
-import { envoyerPieceJointe } from '../files/attachments.ts';
+import { sendStoredFile } from '../files/attachments.ts';
 import { findMessage } from '../messages.ts';
 import type { App } from '../store.ts';
 import type { Message, MessageBody } from '../types.ts';
@@ -31,7 +31,7 @@ async function sendAgain(app: App, message: Message): Promise<void> {
   const chat = app.chats.get(message.chatId);
   if (!chat || message.deleted || message.senderId !== app.me?.id) return;
   await app._patchMessage(chat.id, message.id, { state: 'sending' });
-  if (message.attachment) await envoyerPieceJointe(app, chat, message);
+  if (message.attachment) await sendStoredFile(app, chat, message);
   else await app._dispatchMessage(chat, message, bodyOf(message));
 }
 

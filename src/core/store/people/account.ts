@@ -1,4 +1,8 @@
-import { LEGAL_VERSION, consentementAJour as memeVersion } from '../../account/legal.ts';
+/**
+ * The account itself: made, signed into, made again after the server has lost it, and deleted; with the terms that it has
+ * accepted.
+ */
+import { consentementAJour as isSameVersion, LEGAL_VERSION } from '../../account/legal.ts';
 import { generateIdentity, type IdentityKeys, keyThumbprint, sign } from '../../transport/crypto.ts';
 import { db, STORES } from '../../transport/db.ts';
 import type { ApiError, ServerProfile } from '../../transport/net.ts';
@@ -28,14 +32,14 @@ async function register(app: App, identity: IdentityKeys, fields: object): Promi
     keyThumbprint(signing.public).then(thumbprint => sign(signing.private, REGISTRATION_LABEL + thumbprint)),
   ]);
   const body = { ...fields, signPub: signing.public, ecdhPub: ecdh.public, ecdhProof, proof };
-  const answer = reponse(await app._net().api<Admission>('/api/accounts', { method: 'POST', body }));
+  const answer = answered(await app._net().api<Admission>('/api/accounts', { method: 'POST', body }));
   // An account stored without its id is not found again, nor are its keys.
   if (canonicalId(answer.id) !== answer.id) throw new Error('réponse du serveur illisible');
   return answer;
 }
 
 /** The server's answer; without one, a proxy or a sign-in page answered in its place. */
-export function reponse<T>(answer: T): NonNullable<T> {
+export function answered<T>(answer: T): NonNullable<T> {
   if (!answer) throw new Error('réponse du serveur illisible');
   return answer;
 }
@@ -82,11 +86,11 @@ export async function createAccount(
 export async function login(app: App): Promise<string> {
   const me = localAccount(app);
   try {
-    const { nonce } = reponse(await app._net().api('/api/auth/challenge', { method: 'POST', body: { id: me.id } }));
+    const { nonce } = answered(await app._net().api('/api/auth/challenge', { method: 'POST', body: { id: me.id } }));
     if (typeof nonce !== 'string' || RESERVED.test(nonce)) throw new Error('défi du serveur refusé');
     const signature = await sign(me.identity.sign.private, nonce);
     const answer = await app._net().api('/api/auth/verify', { method: 'POST', body: { nonce, signature } });
-    return await admit(app, me, reponse(answer));
+    return await admit(app, me, answered(answer));
   } catch (error) {
     if ((error as ApiError).status !== 404) throw error;
     return recreate(app, me);
@@ -125,7 +129,7 @@ async function recreate(app: App, me: Account): Promise<string> {
 }
 
 export async function chargerLegal(app: App): Promise<{ legal: ServerConfig['legal'] | null; terms: TermsAcceptance | null }> {
-  const answer = reponse(await app._net().api('/api/me', { token: app.token }));
+  const answer = answered(await app._net().api('/api/me', { token: app.token }));
   const legal = answer.legal ?? null;
   const terms = answer.terms ?? null;
   Object.assign(app, { legal, terms });
@@ -142,7 +146,7 @@ export async function accepterConditions(
   app: App,
   version: string = app.legal?.termsVersion || LEGAL_VERSION,
 ): Promise<TermsAcceptance> {
-  const answer = reponse(await app._net().api('/api/me/terms', { method: 'POST', body: { version }, token: app.token }));
+  const answer = answered(await app._net().api('/api/me/terms', { method: 'POST', body: { version }, token: app.token }));
   const terms: TermsAcceptance = answer.terms ?? { version, acceptedAt: Date.now() };
   app.legal = answer.legal ?? app.legal;
   app.terms = terms;
@@ -152,13 +156,13 @@ export async function accepterConditions(
 }
 
 export function consentementAJour(app: App): boolean {
-  return memeVersion(app.terms, app.legal?.termsVersion || LEGAL_VERSION);
+  return isSameVersion(app.terms, app.legal?.termsVersion || LEGAL_VERSION);
 }
 
 export async function deleteAccount(app: App): Promise<true> {
   const { id } = localAccount(app);
   // The server first: when it fails, nothing here is lost and nobody believes the account gone.
-  reponse(await app._net().api('/api/account/delete', { method: 'POST', body: { confirm: id } }));
+  answered(await app._net().api('/api/account/delete', { method: 'POST', body: { confirm: id } }));
   await app.wipeAll();
   app._toast('success', 'account-deleted');
   return true;

@@ -51,11 +51,11 @@ function pair(app: App, id: UserId): void {
 export async function requestContact(app: App, id: string, message = ''): Promise<Contact | null> {
   const profile = await app.lookup(id);
   if (profile.id === app.me?.id) throw new Error('impossible de se contacter soi-même');
-  const fiche = await directoryEntry(profile);
+  const entry = await directoryEntry(profile);
   const held = app.contacts.get(profile.id);
   if (held?.added) return held;
   const contact: Contact = {
-    ...fiche,
+    ...entry,
     verifiedByUser: null,
     added: false,
     outgoingRequest: true,
@@ -156,8 +156,8 @@ function isOutdated(contact: Contact | null | undefined, sentAt = Date.now()): b
   const { added, addedAt, outgoingRequest, requestedAt, verifiedByUser } = contact ?? {};
   if (added) return Boolean(addedAt) && sentAt < Math.min(addedAt!, requestedAt ?? addedAt!) - SKEW_MAX;
   // These are times of this device, and the other's clock may be hours behind: its answer must count.
-  const debut = outgoingRequest ? requestedAt : verifiedByUser;
-  return Boolean(debut) && sentAt < debut! - AHEAD_MAX;
+  const since = outgoingRequest ? requestedAt : verifiedByUser;
+  return Boolean(since) && sentAt < since! - AHEAD_MAX;
 }
 
 export async function _receiveContactRequest(app: App, fromId: UserId, body: ContactRequestBody): Promise<void> {
@@ -183,9 +183,9 @@ export async function _receiveContactRequest(app: App, fromId: UserId, body: Con
 }
 
 export async function _receiveContactAccept(app: App, fromId: UserId, body: ContactAcceptBody): Promise<void> {
-  const existant = app.findContact(fromId);
-  if (isOutdated(existant, body.sentAt)) return;
-  if (existant?.outgoingRequest || existant?.added) return applyAcceptance(app, existant, body);
+  const known = app.findContact(fromId);
+  if (isOutdated(known, body.sentAt)) return;
+  if (known?.outgoingRequest || known?.added) return applyAcceptance(app, known, body);
   // Nobody accepts himself: the account must have asked, here or on another device, which only the server's list can tell.
   // What arrives next does not wait for it.
   serverContacts(app)
@@ -198,9 +198,9 @@ export async function _receiveContactAccept(app: App, fromId: UserId, body: Cont
     .catch(error => console.warn('[kelvo] acceptation non vérifiée', error));
 }
 
-async function applyAcceptance(app: App, existant: Contact, body: ContactAcceptBody): Promise<void> {
-  const { id, added } = existant;
-  const { contact, enAttente } = await app._adopterClesDuMessage(existant, id, body);
+async function applyAcceptance(app: App, known: Contact, body: ContactAcceptBody): Promise<void> {
+  const { id, added } = known;
+  const { contact, enAttente } = await app._adopterClesDuMessage(known, id, body);
   Object.assign(contact, presentation(enAttente ? {} : body, contact), { incomingRequest: false, online: app.isOnline(id) });
   contact.addedAt ??= enAttente ? null : (body.sentAt ?? Date.now());
   // With a new key in quarantine the relationship stays where it was until the user accepts the key.

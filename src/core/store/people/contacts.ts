@@ -1,3 +1,4 @@
+/** The address book in memory and on disk. */
 import { db, STORES } from '../../transport/db.ts';
 import { canonicalId, type UserId } from '../../transport/protocol.ts';
 import { LIAISON } from '../../transport/trust.ts';
@@ -45,10 +46,10 @@ export async function _deleteContact(app: App, id: UserId): Promise<void> {
 }
 
 export function contactsList(app: App): Contact[] {
-  const rang = ({ id, added, favorite }: Contact) => (added ? 0 : 4) + (favorite ? 0 : 2) + (app.isOnline(id) ? 0 : 1);
+  const rank = ({ id, added, favorite }: Contact) => (added ? 0 : 4) + (favorite ? 0 : 2) + (app.isOnline(id) ? 0 : 1);
   return [...app.contacts.values()]
-    .map(contact => ({ contact, rang: rang(contact) }))
-    .sort((a, b) => a.rang - b.rang || alphabet.compare(a.contact.name || '', b.contact.name || ''))
+    .map(contact => ({ contact, rank: rank(contact) }))
+    .sort((a, b) => a.rank - b.rank || alphabet.compare(a.contact.name || '', b.contact.name || ''))
     .map(({ contact }) => contact);
 }
 

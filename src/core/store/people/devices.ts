@@ -1,3 +1,4 @@
+/** The devices that are signed into the account. */
 import { db } from '../../transport/db.ts';
 import type { App } from '../store.ts';
 import type { LinkedDevice } from '../types.ts';

@@ -1,3 +1,4 @@
+/** Finding people by their id, with the keys that a message to them is sealed with. */
 import type { PublicJwk } from '../../transport/crypto.ts';
 import type { ApiError } from '../../transport/net.ts';
 import type { UserId } from '../../transport/protocol.ts';
@@ -26,10 +27,10 @@ export async function directoryEntry(profile: DirectoryProfile): Promise<Contact
 
 /** Keeps the keys of someone whom the user need not have added: a group member, for instance. */
 export async function keepProfile(app: App, profile: DirectoryProfile, added: Partial<Contact> = {}): Promise<ContactWithKeys> {
-  const fiche = await directoryEntry(profile);
-  const held = app.findContact(fiche.id);
+  const entry = await directoryEntry(profile);
+  const held = app.findContact(entry.id);
   // A record that has come by its keys while the directory was asked keeps them: the user may have checked them.
-  const contact = { ...(held?.ecdhPub ? (held as ContactWithKeys) : { ...held, ...fiche }), ...added };
+  const contact = { ...(held?.ecdhPub ? (held as ContactWithKeys) : { ...held, ...entry }), ...added };
   await app._putContact(contact);
   return contact;
 }
@@ -39,17 +40,17 @@ export async function contactWithKeys(app: App, peerId: UserId): Promise<Contact
   const { id, name, avatar, bio, identity } = app.me!;
   if (peerId === id) return { id, name, avatar, bio, ecdhPub: identity.ecdh.public };
   const contact = app.findContact(peerId);
-  return contact?.ecdhPub ? (contact as ContactWithKeys) : consulterAnnuaire(app, peerId);
+  return contact?.ecdhPub ? (contact as ContactWithKeys) : askDirectory(app, peerId);
 }
 
 /** Looks someone up once for all who ask at the same time, and leaves the directory alone when it has had enough. */
-export function consulterAnnuaire(app: App, peerId: UserId): Promise<ContactWithKeys> {
+export function askDirectory(app: App, peerId: UserId): Promise<ContactWithKeys> {
   const { lookups } = app._mail;
   const running = lookups.get(peerId);
   if (running) return running;
-  const recherche = lookUp(app, peerId).finally(() => lookups.delete(peerId));
-  lookups.set(peerId, recherche);
-  return recherche;
+  const search = lookUp(app, peerId).finally(() => lookups.delete(peerId));
+  lookups.set(peerId, search);
+  return search;
 }
 
 async function lookUp(app: App, peerId: UserId): Promise<ContactWithKeys> {

@@ -1,3 +1,7 @@
+/**
+ * Whose keys they are: contacts' keys are compared with what the server and the people themselves say, and a change waits for
+ * the user's word.
+ */
 import { type IdentityKeys, keyBinding, type PublicJwk, safetyNumber } from '../../transport/crypto.ts';
 import type { UserId } from '../../transport/protocol.ts';
 import { deciderCles, etatLiaison, type KeySet, LIAISON, memesCles, type TrustDecision } from '../../transport/trust.ts';
@@ -32,10 +36,10 @@ export async function refreshContactKeys(
   if (!app.me || !app.net) return 0;
   if (!force && Date.now() - app._keysRefreshedAt < maxAge) return 0;
   try {
-    const annonces = await readContactKeys(app);
+    const announced = await readContactKeys(app);
     let quarantined = 0;
     for (const contact of [...app.contacts.values()]) {
-      const keys = annonces.get(contact.id);
+      const keys = announced.get(contact.id);
       if (contact.id === app.me?.id || !keys?.signPub || !keys.ecdhPub) continue;
       const { action } = await app._appliquerCles(contact, keys, { source: 'annuaire', verifie: true });
       if (action === 'quarantaine') quarantined += 1;
@@ -55,10 +59,10 @@ export async function refreshContactKeys(
  */
 async function note(app: App, contact: Contact, patch: Partial<Contact>): Promise<void> {
   if (app.contacts.get(contact.id) !== contact) return;
-  const champs = Object.keys(patch) as (keyof Contact)[];
-  if (champs.every(champ => patch[champ] === contact[champ])) return;
+  const fields = Object.keys(patch) as (keyof Contact)[];
+  if (fields.every(field => patch[field] === contact[field])) return;
   Object.assign(contact, patch);
-  for (const champ of champs) if (patch[champ] === undefined) delete contact[champ];
+  for (const field of fields) if (patch[field] === undefined) delete contact[field];
   await app._putContact(contact);
 }
 
@@ -69,13 +73,13 @@ export async function _appliquerCles(
   { source = 'contact', verifie = false }: { source?: 'contact' | 'annuaire'; verifie?: boolean } = {},
 ): Promise<TrustDecision> {
   if (source === 'annuaire' && contact.keyPinned) {
-    const accord = memesCles(contact, propose);
-    const nouveau = !accord && !contact.directoryMismatch;
-    if (nouveau) app._toast('warning', 'keys-directory-mismatch', { name: nomDe(app, contact.id) });
-    const directoryMismatch = accord ? undefined : contact.directoryMismatch || Date.now();
-    await note(app, contact, { keysVerified: accord, directoryMismatch });
+    const agrees = memesCles(contact, propose);
+    const isNew = !agrees && !contact.directoryMismatch;
+    if (isNew) app._toast('warning', 'keys-directory-mismatch', { name: nomDe(app, contact.id) });
+    const directoryMismatch = agrees ? undefined : contact.directoryMismatch || Date.now();
+    await note(app, contact, { keysVerified: agrees, directoryMismatch });
     const liaison = contact.binding ?? LIAISON.ABSENTE;
-    return { action: accord ? 'identique' : 'desaccord', liaison, raison: 'cle_epinglee' };
+    return { action: agrees ? 'identique' : 'desaccord', liaison, raison: 'cle_epinglee' };
   }
 
   const decision = await deciderCles(contact, propose);

@@ -1,3 +1,4 @@
+/** Signing in with a passkey, which can also carry the account's keys. */
 import type { PasskeyWrap } from '../../transport/crypto.ts';
 import { db } from '../../transport/db.ts';
 import { creerPasskey, decryptWithPasskey, encryptWithPasskey, evaluerPrf, signerPasskey } from '../../transport/passkey.ts';

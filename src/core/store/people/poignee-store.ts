@@ -1,12 +1,13 @@
+/** The public handle by which others find the account. */
 import { normaliserPoignee } from '../poignee.ts';
 import type { App } from '../store.ts';
 import type { DirectoryProfile } from '../types.ts';
 import { changeAccount } from './account.ts';
 
-export async function reserverPoignee(app: App, valeur: string): Promise<string> {
-  const voulue = normaliserPoignee(valeur);
-  const answer = await app._net().api('/api/handles', { method: 'POST', body: { handle: voulue }, token: app.token });
-  const handle: string = answer?.handle || voulue;
+export async function reserverPoignee(app: App, text: string): Promise<string> {
+  const wanted = normaliserPoignee(text);
+  const answer = await app._net().api('/api/handles', { method: 'POST', body: { handle: wanted }, token: app.token });
+  const handle: string = answer?.handle || wanted;
   await changeAccount(app, { handle });
   app._announce('profile');
   return handle;
@@ -19,6 +20,6 @@ export async function libererPoignee(app: App): Promise<true> {
   return true;
 }
 
-export function resoudrePoignee(app: App, valeur: string): Promise<DirectoryProfile> {
-  return app._net().api(`/api/handles/${encodeURIComponent(normaliserPoignee(valeur))}`, { token: app.token });
+export function resoudrePoignee(app: App, text: string): Promise<DirectoryProfile> {
+  return app._net().api(`/api/handles/${encodeURIComponent(normaliserPoignee(text))}`, { token: app.token });
 }

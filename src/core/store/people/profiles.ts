@@ -1,3 +1,4 @@
+/** Names, pictures and descriptions, the user's own and those of others. */
 import { T, type UserId } from '../../transport/protocol.ts';
 import type { App } from '../store.ts';
 import type { Account, Contact, ProfileBody, ServerProfile } from '../types.ts';
@@ -19,7 +20,7 @@ export function presentation(
 }
 
 /** Takes over what is said of someone, in the address book and over the conversation. */
-async function presenter(app: App, id: UserId, profile: Partial<ServerProfile>): Promise<void> {
+async function present(app: App, id: UserId, profile: Partial<ServerProfile>): Promise<void> {
   const contact = app.contacts.get(id);
   if (contact) await app._putContact(Object.assign(contact, presentation(profile, contact)));
   for (const chat of app.chats.values()) {
@@ -33,7 +34,7 @@ async function presenter(app: App, id: UserId, profile: Partial<ServerProfile>):
 
 export async function _receiveProfile(app: App, fromId: UserId, body: ProfileBody): Promise<void> {
   const contact = app.findContact(fromId);
-  if (contact) await presenter(app, contact.id, body);
+  if (contact) await present(app, contact.id, body);
 }
 
 export async function setProfile(
@@ -63,5 +64,5 @@ export async function _applyProfile(app: App, profile: ServerProfile, isSelf: bo
   }
   const contact = app.contacts.get(id);
   if (contact && handle !== undefined) contact.handle = handle;
-  await presenter(app, id, profile);
+  await present(app, id, profile);
 }

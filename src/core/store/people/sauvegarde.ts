@@ -105,7 +105,7 @@ async function keepInvite(app: App, inviteCode: string): Promise<void> {
 }
 
 /** Whether a file is the signed-in account's own. Only the private key proves it: others know the rest. */
-const isOwn = (compte: Account, identity: IdentityKeys) => identity.sign.private.d === compte.identity.sign.private.d;
+const isOwn = (account: Account, identity: IdentityKeys) => identity.sign.private.d === account.identity.sign.private.d;
 
 const belongsTo = (archive: string, local: string) =>
   Object.assign(
@@ -116,7 +116,7 @@ const belongsTo = (archive: string, local: string) =>
   );
 
 /** Makes `account` the one of this device; without a token, the next login proves its keys to the server. */
-async function installer(app: App, account: Account): Promise<void> {
+async function install(app: App, account: Account): Promise<void> {
   await db.kvDel('token');
   await db.kvSet('identity', account);
   app.me = account;
@@ -141,7 +141,7 @@ export async function importerHistorique(
       await eraseFormerAccount(app);
       await keepInvite(app, inviteCode);
     }
-    await installer(app, {
+    await install(app, {
       id: me?.id,
       name: me?.name || 'Utilisateur Kelvo',
       avatar: me?.avatar || null,
@@ -206,12 +206,12 @@ export async function restaurerSauvegarde(
 export async function appliquerSauvegarde(app: App, payload: BackupPayload, { effacer }: Accord = {}): Promise<Account> {
   const { id, name, avatar, bio, identity, createdAt, contacts = [] } = payload ?? {};
   if (!identity?.sign?.private || !identity.ecdh?.private) throw new Error('sauvegarde incomplète');
-  const ouvert = app.me !== null;
+  const isOpen = app.me !== null;
   if (app.me) {
     if (!isOwn(app.me, identity)) throw belongsTo(id, app.me.id);
   } else {
     if (await mustErase(app, identity.sign.public, effacer)) await eraseFormerAccount(app);
-    await installer(app, {
+    await install(app, {
       id,
       name,
       avatar: avatar || null,
@@ -221,7 +221,7 @@ export async function appliquerSauvegarde(app: App, payload: BackupPayload, { ef
       restoredAt: Date.now(),
     });
   }
-  for (const contact of contacts) if (!ouvert || !app.contacts.has(contact.id)) await app._putContact(contact);
+  for (const contact of contacts) if (!isOpen || !app.contacts.has(contact.id)) await app._putContact(contact);
   app._announce('contacts');
   app._announce('state');
   return localAccount(app);

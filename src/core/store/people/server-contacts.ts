@@ -1,3 +1,4 @@
+/** The account's contacts as the server lists them, asked for rarely and for everyone at once. */
 import type { UserId } from '../../transport/protocol.ts';
 import type { KeySet } from '../../transport/trust.ts';
 import type { App } from '../store.ts';
@@ -7,9 +8,9 @@ const PAUSE = 5000;
 /** The account's contacts as the server last listed them. */
 export interface ServerList {
   /** When the last request left. */
-  debut: number;
-  reponse: Promise<Map<UserId, KeySet>> | null;
-  suivante: Promise<Map<UserId, KeySet>> | null;
+  askedAt: number;
+  answer: Promise<Map<UserId, KeySet>> | null;
+  next: Promise<Map<UserId, KeySet>> | null;
 }
 
 /** The account's contacts as the server lists them, by id, with their public keys. */
@@ -22,24 +23,24 @@ export async function readContactKeys(app: App): Promise<Map<UserId, KeySet>> {
  * The same, no older than `depuis`: someone accepted on another device of the account stands there. One request serves all who
  * asked before it left, and the next follows 5 s later at the earliest.
  */
-export function serverContacts(app: App, depuis = Date.now()): Promise<Map<UserId, KeySet>> {
+export function serverContacts(app: App, since = Date.now()): Promise<Map<UserId, KeySet>> {
   const { serverList } = app._mail;
-  if (serverList.reponse && serverList.debut >= depuis) return serverList.reponse;
-  serverList.suivante ??= demander(app);
-  return serverList.suivante;
+  if (serverList.answer && serverList.askedAt >= since) return serverList.answer;
+  serverList.next ??= ask(app);
+  return serverList.next;
 }
 
 /** Lets the next question leave at once: a batch of the mailbox asks one, and what others wrote stands behind it. */
 export function askWithoutPause({ _mail: { serverList } }: App): void {
-  serverList.debut = 0;
+  serverList.askedAt = 0;
 }
 
-async function demander(app: App): Promise<Map<UserId, KeySet>> {
+async function ask(app: App): Promise<Map<UserId, KeySet>> {
   const { serverList } = app._mail;
-  const attente = Math.min(PAUSE, Math.max(0, serverList.debut + PAUSE - Date.now()));
-  await new Promise(resolve => setTimeout(resolve, attente));
-  serverList.suivante = null;
-  serverList.debut = Date.now();
-  serverList.reponse = readContactKeys(app);
-  return serverList.reponse;
+  const wait = Math.min(PAUSE, Math.max(0, serverList.askedAt + PAUSE - Date.now()));
+  await new Promise(resolve => setTimeout(resolve, wait));
+  serverList.next = null;
+  serverList.askedAt = Date.now();
+  serverList.answer = readContactKeys(app);
+  return serverList.answer;
 }

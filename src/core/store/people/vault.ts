@@ -1,7 +1,8 @@
+/** The key backup that the server keeps, which it cannot open. */
 import { type HistoryArchive, recoveryHash, type SealedBackup } from '../../transport/crypto.ts';
 import type { App } from '../store.ts';
 import type { Account, ImportCounts, VaultInfo } from '../types.ts';
-import { reponse } from './account.ts';
+import { answered } from './account.ts';
 
 const PASSWORD_MIN = 8;
 
@@ -14,7 +15,7 @@ export async function saveVault(
   const blob = await app.exportBackup(password);
   // Without a new code, the one that the server knows stays valid.
   const body = recoveryCode ? { blob, recoveryHash: await recoveryHash(recoveryCode) } : { blob };
-  return reponse(await app._net().api('/api/vault', { method: 'PUT', body, token: app.token }));
+  return answered(await app._net().api('/api/vault', { method: 'PUT', body, token: app.token }));
 }
 
 export async function openVault(app: App, recoveryCode: string): Promise<{ blob?: SealedBackup }> {
