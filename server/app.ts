@@ -11,6 +11,7 @@ import { Mailbox } from './mailbox.ts';
 import { pairingRoutes } from './pairing.ts';
 import { passkeyRoutes } from './passkeys.ts';
 import { peopleRoutes } from './people.ts';
+import { previewRoutes } from './previews.ts';
 import type { Settings } from './settings.ts';
 import { openSockets } from './sockets.ts';
 import { log } from './trouble.ts';
@@ -79,6 +80,7 @@ function apiRoutes(api: FastifyInstance, house: House): void {
   passkeyRoutes(api, house);
   blobRoutes(api, house);
   pairingRoutes(api, house);
+  previewRoutes(api);
 }
 
 /** The whole server, ready to listen. */
