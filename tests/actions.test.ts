@@ -1,5 +1,6 @@
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { Lab } from './support/browser.ts';
+import { eventually } from './support/eventually.ts';
 import { befriend, Someone } from './support/people.ts';
 import { TestServer } from './support/server.ts';
 
@@ -28,12 +29,9 @@ test('reactions, edits, deletions and lifetimes are the same on every device of 
       return { duree, messages: shown.map(({ text, deleted, reactions }) => [deleted ? '(deleted)' : text, reactions]) };
     }, chatId);
   const everywhere = (expected: object) =>
-    vi.waitFor(
-      async () => {
-        for (const device of [ana, laptop, noe]) expect(await view(device)).toMatchObject(expected);
-      },
-      { timeout: 10_000, interval: 50 },
-    );
+    eventually(async () => {
+      for (const device of [ana, laptop, noe]) expect(await view(device)).toMatchObject(expected);
+    });
 
   const first = await ana.send(noe, 'bonjuor');
   const second = await noe.send(ana, 'oups');
@@ -66,7 +64,7 @@ test('reactions, edits, deletions and lifetimes are the same on every device of 
   await ana.page.context().setOffline(false);
   await ana.connect();
   await ana.send(noe, 'fin');
-  await vi.waitFor(async () => expect(await noe.conversation(ana)).toEqual(['bonjour', '(deleted)', 'fin']), 10_000);
+  await eventually(async () => expect(await noe.conversation(ana)).toEqual(['bonjour', '(deleted)', 'fin']));
   await ana.page.waitForFunction(() => app.outboxCount === 0);
 
   // The server takes a report only with its reporter's signature.

@@ -1,5 +1,6 @@
-import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { Lab } from './support/browser.ts';
+import { eventually } from './support/eventually.ts';
 import { befriend, Someone } from './support/people.ts';
 import { TestServer } from './support/server.ts';
 
@@ -23,11 +24,9 @@ const relation = ({ page }: Someone, { id }: Someone) =>
     return [contact.outgoingRequest && 'asked', contact.incomingRequest && 'asks'].filter(Boolean).join(' ');
   }, id);
 const becomes = (person: Someone, other: Someone, state: string) =>
-  vi.waitFor(async () => expect(await relation(person, other)).toBe(state), { timeout: 10_000 });
+  eventually(async () => expect(await relation(person, other)).toBe(state));
 const linked = (person: Someone, { id }: Someone, state: boolean) =>
-  vi.waitFor(async () => expect(await person.page.evaluate(id => app.peers!.isConnected(id), id)).toBe(state), {
-    timeout: 10_000,
-  });
+  eventually(async () => expect(await person.page.evaluate(id => app.peers!.isConnected(id), id)).toBe(state));
 
 /** Listens to the notices that someone is shown from now on. */
 async function noticesOf({ page }: Someone): Promise<() => Promise<string[]>> {
@@ -69,7 +68,7 @@ describe('two people', () => {
       await app.acceptContact(id);
       await app._deleteContact(id);
     }, camille.id);
-    await vi.waitFor(async () => expect(await dropped()).toContain('contact-accept expediteur_inconnu'), { timeout: 10_000 });
+    await eventually(async () => expect(await dropped()).toContain('contact-accept expediteur_inconnu'));
     expect(await relation(camille, dominique)).toBe('none');
   });
 
@@ -92,7 +91,7 @@ describe('two people', () => {
     await linked(dominique, camille, true);
     await camille.page.evaluate(id => app.blockContact(id), dominique.id);
     await linked(dominique, camille, false);
-    await vi.waitFor(async () => expect(await dominique.page.evaluate(id => app.isOnline(id), camille.id)).toBe(false));
+    await eventually(async () => expect(await dominique.page.evaluate(id => app.isOnline(id), camille.id)).toBe(false));
 
     await camille.page.evaluate(id => app.blockContact(id, false), dominique.id);
     await linked(dominique, camille, true);
@@ -111,7 +110,7 @@ describe('two people', () => {
       await app._deleteContact(id);
       await app.requestContact(id);
     }, camille.id);
-    await vi.waitFor(async () => expect(await camillesNotices()).toEqual(['keys-changed']));
+    await eventually(async () => expect(await camillesNotices()).toEqual(['keys-changed']));
 
     const profile = { kind: 'profile', name: 'Camille B.', avatar: null, bio: '' };
     const send = () => camille.page.evaluate(([id, body]) => app._emit(id, 'profile', body), [dominique.id, profile] as const);
@@ -123,7 +122,7 @@ describe('two people', () => {
     }, dominique.id);
     expect(info).toMatchObject([{ keyChange: { source: 'contact' } }, { keyChange: null, binding: 'valide', verified: false }]);
     await send();
-    await vi.waitFor(async () =>
+    await eventually(async () =>
       expect(await dominique.page.evaluate(id => app.contacts.get(id)?.name, camille.id)).toBe('Camille B.'),
     );
     const theirs = await dominique.page.evaluate(id => app.securityInfo(app._ensureDmChat(id)), camille.id);
@@ -140,7 +139,7 @@ test('a stranger who accepts himself has only asked, and learns no network addre
     await app.acceptContact(id);
     await app.setProfile({ name: 'Toujours inconnu' });
   }, camille.id);
-  await vi.waitFor(async () =>
+  await eventually(async () =>
     expect(await camille.page.evaluate(id => app.contacts.get(id)?.name, stranger.id)).toBe('Toujours inconnu'),
   );
   const links = await camille.page.evaluate(async () => {

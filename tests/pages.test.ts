@@ -1,7 +1,8 @@
 import type { Browser } from 'playwright';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import type {} from '../src/app.ts';
 import { Lab, openBrowser } from './support/browser.ts';
+import { eventually } from './support/eventually.ts';
 import { befriend, Someone } from './support/people.ts';
 import { TestServer } from './support/server.ts';
 import { introduce, Visitor } from './support/visitor.ts';
@@ -40,24 +41,24 @@ test('two pages of one browser show the same, and neither undoes what the other 
     await app.archiveChat(chatId);
     await app.etiqueterChat(chatId, 'travail');
   }, chatId);
-  await vi.waitFor(async () => expect(await state(second)).toEqual(changed));
+  await eventually(async () => expect(await state(second)).toEqual(changed));
 
   await second.send(noe, 'two');
   await second.page.evaluate(() => app.saveSettings({ compact: true }));
   await second.page.evaluate(chatId => app.setActiveChat(chatId), chatId);
   await noe.send(first, 'three');
   for (const page of [first, second]) {
-    await vi.waitFor(async () => expect(await page.conversation(noe)).toEqual(['one', 'two', 'three']), 5000);
-    await vi.waitFor(async () => expect(await state(page)).toEqual(changed));
+    await eventually(async () => expect(await page.conversation(noe)).toEqual(['one', 'two', 'three']));
+    await eventually(async () => expect(await state(page)).toEqual(changed));
   }
   await first.reload();
   expect(await state(first)).toEqual(changed);
 
   await first.page.evaluate(chatId => app.deleteChat(chatId), chatId);
-  await vi.waitFor(async () => expect(await second.page.evaluate(() => app.chats.size)).toBe(0));
+  await eventually(async () => expect(await second.page.evaluate(() => app.chats.size)).toBe(0));
   // A group that is deleted here comes back with its next message, and with all its members
   await first.page.evaluate(id => app.deleteChat(app.createGroupChat({ name: 'Trek', memberIds: [id] }).id), noe.id);
-  await vi.waitFor(async () => expect(await second.page.evaluate(() => app._deletedGroups.size)).toBe(1));
+  await eventually(async () => expect(await second.page.evaluate(() => app._deletedGroups.size)).toBe(1));
   const signedOut = second.page.waitForEvent('load');
   await first.page.evaluate(() => app.logout());
   await signedOut;
@@ -87,7 +88,7 @@ test('on screen, too: looks and deletions reach the other page, and what is bein
     await kelvo.ui!.setSetting('textScale', 'xlarge');
     await kelvo.ui!.setSetting('accent', 'violet');
   });
-  await vi.waitFor(async () => {
+  await eventually(async () => {
     const [data, style] = await look();
     expect([data, style]).toEqual([
       { ...(former[0] as object), accent: 'violet' },

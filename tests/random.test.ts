@@ -1,5 +1,6 @@
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { Lab } from './support/browser.ts';
+import { eventually } from './support/eventually.ts';
 import { befriend, Someone } from './support/people.ts';
 import { TestServer } from './support/server.ts';
 
@@ -143,17 +144,14 @@ test.each(SEEDS.flatMap(seed => [[seed, 'two people'] as const, [seed, 'a group'
     if (!up) await server.start();
     await Promise.all(devices.map(device => device.connect()));
     const expected = written.flatMap(({ text }) => text ?? []).toSorted();
-    await vi.waitFor(
-      async () => {
-        for (const device of devices) await device.page.evaluate(() => app._flushOutbox(null, { force: true }));
-        const [first, ...others] = await Promise.all(devices.map(shownOn));
-        expect(first!.map(line => line.replace(/ \p{Emoji_Presentation}.*/u, '')).toSorted(), steps.join('\n')).toEqual(expected);
-        for (const other of others) expect(other).toEqual(first);
-        const states = await Promise.all(written.filter(({ text }) => text).map(({ device, id }) => device.state(id)));
-        expect(new Set(states)).toEqual(new Set(['delivered']));
-      },
-      { timeout: 30_000, interval: 500 },
-    );
+    await eventually(async () => {
+      for (const device of devices) await device.page.evaluate(() => app._flushOutbox(null, { force: true }));
+      const [first, ...others] = await Promise.all(devices.map(shownOn));
+      expect(first!.map(line => line.replace(/ \p{Emoji_Presentation}.*/u, '')).toSorted(), steps.join('\n')).toEqual(expected);
+      for (const other of others) expect(other).toEqual(first);
+      const states = await Promise.all(written.filter(({ text }) => text).map(({ device, id }) => device.state(id)));
+      expect(new Set(states)).toEqual(new Set(['delivered']));
+    });
     for (const device of devices) await device.page.context().close();
   },
 );

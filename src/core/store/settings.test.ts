@@ -1,4 +1,5 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
+import { eventually } from '../../../tests/support/eventually.ts';
 import { db } from '../transport/db.ts';
 import { DEFAULT_SETTINGS } from './settings.ts';
 import { App } from './store.ts';
@@ -9,7 +10,7 @@ test('what the user switched off stays off, and only a change of data saving ann
   await app.init();
   expect(app.settings).toEqual({ ...DEFAULT_SETTINGS, sounds: false, listWidth: 320 });
 
-  await vi.waitFor(() => expect(app._batterie).not.toBeNull()); // it announces itself
+  await eventually(() => expect(app._batterie).not.toBeNull()); // it announces itself
   const heard: string[] = [];
   for (const type of ['settings', 'economie'] as const) app.addEventListener(type, () => heard.push(type));
   await app.saveSettings({ compact: true });

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import cgu from '../../../legal/cgu.html?raw';
 import confidentialite from '../../../legal/confidentialite.html?raw';
 import mentions from '../../../legal/mentions.html?raw';
+import { eventually } from '../../../tests/support/eventually.ts';
 import { LEGAL_DATE, LEGAL_DOCUMENTS, LEGAL_VERSION } from '../../core/account/legal.ts';
 import { App } from '../../core/store/store.ts';
 import { $, $$, closeTopModal, el } from '../kit/dom.ts';
@@ -38,7 +39,7 @@ test('a document shows its text alone, and opens the others on top', async () =>
   expect(viewer!.body.querySelectorAll('h1, .legal-meta, .legal-bandeau, .legal-sommaire')).toHaveLength(0);
   expect(viewer!.body.querySelectorAll('h2')).toHaveLength(14);
   $('a[href="/legal/cgu.html"]', viewer!.body)!.click();
-  await vi.waitFor(() => expect(titles()).toEqual(['Politique de confidentialité', 'Conditions d’utilisation']));
+  await eventually(() => expect(titles()).toEqual(['Politique de confidentialité', 'Conditions d’utilisation']));
 });
 
 test('a document that is not there leaves a notice and no dialog', async () => {
@@ -52,7 +53,7 @@ test('a link wired twice opens one viewer and leaves the page where it is', asyn
   cablerLiensLegaux();
   cablerLiensLegaux();
   link.click();
-  await vi.waitFor(() => expect(titles()).toHaveLength(1));
+  await eventually(() => expect(titles()).toHaveLength(1));
   expect(fetch).toHaveBeenCalledTimes(1);
 });
 
@@ -71,9 +72,9 @@ test('new terms stay on the screen until their acceptance is recorded', async ()
   await verifierConditions();
   $('.modal-overlay')!.click();
   $('.modal .btn--primary')!.click();
-  await vi.waitFor(() => expect($('.toast--error')).not.toBeNull());
+  await eventually(() => expect($('.toast--error')).not.toBeNull());
   expect(titles()).toEqual(['Nouvelles conditions d’utilisation']);
   accepting.mockResolvedValue({ version: '1.2', acceptedAt: 2 });
   $('.modal .btn--primary')!.click();
-  await vi.waitFor(() => expect(titles()).toEqual([]));
+  await eventually(() => expect(titles()).toEqual([]));
 });

@@ -1,5 +1,6 @@
 import { BarcodeDetector as Decoder } from 'qr/decode.js';
 import { afterEach, expect, test, vi } from 'vitest';
+import { eventually } from '../../../tests/support/eventually.ts';
 import { $, closeTopModal } from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
 import { qrSvg } from './qr.ts';
@@ -10,7 +11,6 @@ const pairing = `https://kelva.test/#pair=${'s'.repeat(43)}`;
 
 const ui = { openAddContact: vi.fn(), joinGroupFromLink: vi.fn(), renderAll: vi.fn() };
 const open = () => openScanModal(ui as unknown as Ui);
-const eventually = (check: () => void) => vi.waitFor(check, 10_000);
 const status = () => $('.scan__status')!;
 
 afterEach(() => {

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { eventually } from '../../../tests/support/eventually.ts';
 import { $$, el } from '../kit/dom.ts';
 import type { ChatView } from './chat.ts';
 import * as linkPreviews from './link-previews.ts';
@@ -42,12 +43,12 @@ test('one request fills every card of an address, and later ones at once; where 
   api.mockResolvedValueOnce({});
   const first = bubbleOf('https://www.a.fr/');
   expect(lines(first)).toEqual(['a.fr', 'Aperçu du lien…']);
-  await vi.waitFor(() => expect(lines(first)).toEqual(['a.fr', 'a.fr']));
+  await eventually(() => expect(lines(first)).toEqual(['a.fr', 'a.fr']));
   expect(first.querySelector('.is-chargement')).toBeNull();
 
   api.mockResolvedValueOnce({ titre: '<b>Titre</b>', domaine: 'a.fr' });
   const [second, third] = [bubbleOf('https://www.a.fr/'), bubbleOf('https://www.a.fr/')];
-  await vi.waitFor(() => expect(lines(third)).toEqual(['<b>Titre</b>', 'a.fr']));
+  await eventually(() => expect(lines(third)).toEqual(['<b>Titre</b>', 'a.fr']));
   expect([lines(first), lines(second)]).toEqual([lines(third), lines(third)]);
   expect(lines(bubbleOf('https://www.a.fr/'))).toEqual(lines(third));
   expect(asked().length).toBe(2);

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
+import { eventually } from '../../../tests/support/eventually.ts';
 import {
   $,
   $$,
@@ -99,7 +100,7 @@ test('a long text can be scrolled from the keyboard', async () => {
   await userEvent.keyboard('{Tab}{Tab}');
   expect(document.activeElement).toBe(body);
   await userEvent.keyboard('{End}');
-  await vi.waitFor(() => expect(body.scrollTop).toBeGreaterThan(600));
+  await eventually(() => expect(body.scrollTop).toBeGreaterThan(600));
   await userEvent.keyboard('{Tab}');
   expect(document.activeElement).toBe(modal.querySelector('button'));
 });
@@ -130,7 +131,7 @@ test('an action decides whether its dialog stays open', async () => {
   await Promise.resolve();
   expect(overlays()).toHaveLength(1);
   press('ferme');
-  await vi.waitFor(() => expect(onClose).toHaveBeenCalledTimes(2));
+  await eventually(() => expect(onClose).toHaveBeenCalledTimes(2));
   expect(overlays()).toHaveLength(0);
 });
 
@@ -149,7 +150,7 @@ test('a confirmation is true only when confirmed', async () => {
 test('a prompt answers what was typed, the empty text included, and null when closed', async () => {
   const ask = () => promptDialog({ title: 'Nom', label: 'Nom' });
   const entered = ask();
-  await vi.waitFor(() => expect(document.activeElement).toBe($('.modal input')));
+  await eventually(() => expect(document.activeElement).toBe($('.modal input')));
   await userEvent.keyboard('{Enter}');
   const saved = ask();
   $<HTMLInputElement>('.modal input')!.value = ' a ';

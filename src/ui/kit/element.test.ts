@@ -1,4 +1,5 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
+import { eventually } from '../../../tests/support/eventually.ts';
 import { appendAll, avatar, avatarGroupe, colorFor, el, icon, initials, setChildren } from './dom.ts';
 
 const PIXEL = 'data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7';
@@ -58,7 +59,7 @@ test('an avatar shows a picture that came with the profile, and fetches no addre
 test('an avatar whose picture cannot be decoded ends as initials', async () => {
   const span = avatar({ id: 'abc', name: 'night owl', avatar: 'data:image/png;base64,AAAA' });
   document.body.append(span);
-  await vi.waitFor(() => expect(span.textContent).toBe('NO'));
+  await eventually(() => expect(span.textContent).toBe('NO'));
   expect(span.querySelector('img')).toBeNull();
   expect(span.style.backgroundColor).toBe(rgb('#d35400'));
   span.remove();

@@ -1,5 +1,6 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
+import { eventually } from '../../../tests/support/eventually.ts';
 import { signUp } from '../../../tests/support/sign-up.ts';
 import { App } from '../../core/store/store.ts';
 import type { Contact } from '../../core/store/types.ts';
@@ -90,7 +91,7 @@ test('a request found by handle leaves once, with its message, and closes the di
   idField().focus();
   await userEvent.keyboard('{Enter}');
   send();
-  await vi.waitFor(() => expect($('.modal')).toBeNull());
+  await eventually(() => expect($('.modal')).toBeNull());
   expect(request.mock.calls).toEqual([[id, 'Bonjour']]);
   expect(app.contacts.get(id)).toMatchObject({ outgoingRequest: true, added: false });
   expect(toasts()).toEqual(['Demande de contact envoyée']);
@@ -142,7 +143,7 @@ test('a group is created with the ticked contacts', async () => {
   send();
   // Nothing to press a second time while the conversation loads
   expect($('.modal')).toBeNull();
-  await vi.waitFor(() => expect(ui.renderAll).toHaveBeenCalled());
+  await eventually(() => expect(ui.renderAll).toHaveBeenCalled());
   expect(create.mock.calls).toEqual([[{ name: 'Nouveau groupe', memberIds: ['kl-AAAA-2222'] }]]);
   expect(ui.openChat).toHaveBeenCalledWith(create.mock.results[0]!.value.id);
 });

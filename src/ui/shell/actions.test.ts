@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { eventually } from '../../../tests/support/eventually.ts';
 import { App } from '../../core/store/store.ts';
 import type { Account, Chat, Message } from '../../core/store/types.ts';
 import { $, $$, closeTopModal, el } from '../kit/dom.ts';
@@ -37,7 +38,7 @@ test('a forward that cannot be made says why and opens nothing', async () => {
   forwardMessage(ui, 'dm_Bo', photo);
   expect($$('.sheet-item').map(row => row.querySelector('strong')!.textContent)).toEqual(['Cléo']);
   $('.sheet-item')!.click();
-  await vi.waitFor(() => expect(toasts()).toEqual(['Transfert impossible : pièce jointe indisponible sur cet appareil']));
+  await eventually(() => expect(toasts()).toEqual(['Transfert impossible : pièce jointe indisponible sur cet appareil']));
   expect(ui.openChat).not.toHaveBeenCalled();
 });
 
@@ -70,7 +71,7 @@ test('a report leaves with consent only, once, and stays open with what was type
   expect([sending.mock.calls.length, $<HTMLTextAreaElement>('.modal textarea')!.value]).toEqual([1, 'Encore lui']);
   sending.mockResolvedValue({});
   send();
-  await vi.waitFor(() => expect($('.modal')).toBeNull());
+  await eventually(() => expect($('.modal')).toBeNull());
   expect(sending).toHaveBeenLastCalledWith(expect.objectContaining({ reason: 'harassment', comment: 'Encore lui' }));
 });
 

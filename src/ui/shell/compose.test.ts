@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
+import { eventually } from '../../../tests/support/eventually.ts';
 import { App } from '../../core/store/store.ts';
 import type { Account, Chat } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';
@@ -54,7 +55,7 @@ test('the contacts tab opens its dialog at once, and the settings have nothing t
   applyComposeButton(ui);
   create().click();
   expect([rows().length, create().ariaHasPopup, create().ariaExpanded]).toEqual([0, 'dialog', null]);
-  await vi.waitFor(() => expect($('.modal')).not.toBeNull());
+  await eventually(() => expect($('.modal')).not.toBeNull());
   ui.nav = 'settings';
   applyComposeButton(ui);
   expect([create().classList.contains('hidden'), create().ariaHasPopup]).toEqual([true, null]);
@@ -65,7 +66,7 @@ test.each([
   [' pas un identifiant', ' pas un identifiant'],
 ])('the id "%s" of a link is shown in the form in which it came', async (sent, shown) => {
   openAddContact(ui, sent);
-  await vi.waitFor(() => expect($<HTMLInputElement>('.modal input')!.value).toBe(shown));
+  await eventually(() => expect($<HTMLInputElement>('.modal input')!.value).toBe(shown));
 });
 
 test('an invitation leads a member to the group, and nobody else', async () => {

@@ -1,6 +1,7 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import frame from '../../../index.html?raw';
+import { eventually } from '../../../tests/support/eventually.ts';
 import '../../styles/app.css';
 import { App } from '../../core/store/store.ts';
 import type { Account, Chat, Contact, LastMessage, Message } from '../../core/store/types.ts';
@@ -167,7 +168,7 @@ test('a search shows what the last text finds, and its results stay until the ne
 
   look('l');
   look(' lola ');
-  await vi.waitFor(() => expect(text('.section-label')).toEqual(['Contacts', 'Messages', 'Groupes']));
+  await eventually(() => expect(text('.section-label')).toEqual(['Contacts', 'Messages', 'Groupes']));
   expect($$('.row').map(name).slice(7)).toEqual(['Lola 7', 'Lola et Ben', 'Chez Lola']);
   expect(text('#list-title, #list-subtitle')).toEqual(['Résultats', '« lola »']);
   $$('.row')[8]!.click();
@@ -176,10 +177,10 @@ test('a search shows what the last text finds, and its results stay until the ne
   const isOutdated = () => $('#list-body')!.classList.contains('is-outdated');
   look('kl-wxyz-2345');
   expect([$$('.row').length, isOutdated()]).toEqual([10, true]);
-  await vi.waitFor(() => expect($$('.row').map(name)).toEqual(['KL-WXYZ-2345']));
+  await eventually(() => expect($$('.row').map(name)).toEqual(['KL-WXYZ-2345']));
   expect(isOutdated()).toBe(false);
   look('kl-wxyz-234o');
-  await vi.waitFor(() => expect(text('.page-empty__title')).toEqual(['Aucun résultat pour « kl-wxyz-234o ».']));
+  await eventually(() => expect(text('.page-empty__title')).toEqual(['Aucun résultat pour « kl-wxyz-234o ».']));
   opened.mockRestore();
 });
 
@@ -191,7 +192,7 @@ test('results stay with their text; only what is written anew makes them searche
   ui.query = 'lola';
   ui.renderList();
   const lines = () => text('.row__line');
-  await vi.waitFor(() => expect(lines()).toEqual(['Lola arrive']));
+  await eventually(() => expect(lines()).toEqual(['Lola arrive']));
 
   const announce = (written: Message) => app._announce('message-update', { chatId: 'a', message: written });
   app._announce('message', { chatId: 'a', message: { ...message, id: 'm2', text: 'Non' } });
@@ -202,7 +203,7 @@ test('results stay with their text; only what is written anew makes them searche
   await db.put(STORES.MESSAGES, { ...message, text: '', deleted: true });
   announce({ ...message, text: '', deleted: true });
   ui.renderList();
-  await vi.waitFor(() => expect([lines(), search.mock.calls.length]).toEqual([[], 2]));
+  await eventually(() => expect([lines(), search.mock.calls.length]).toEqual([[], 2]));
   search.mockRestore();
 });
 
@@ -212,7 +213,7 @@ test('a failed search claims nothing about what there is', async () => {
   chat('a');
   ui.query = 'a';
   ui.renderList();
-  await vi.waitFor(() => expect($('#list-body')!.childElementCount).toBe(0));
+  await eventually(() => expect($('#list-body')!.childElementCount).toBe(0));
   fault.mockRestore();
   warning.mockRestore();
 });
@@ -293,7 +294,7 @@ test('the keyboard reaches mute and pin, and stays on what it pressed', async ()
   ui.renderList();
   row('a').querySelector('button')!.focus();
   await userEvent.keyboard('{Tab}{Enter}');
-  await vi.waitFor(() => expect(document.activeElement).toHaveProperty('title', 'Réactiver les notifications'));
+  await eventually(() => expect(document.activeElement).toHaveProperty('title', 'Réactiver les notifications'));
   expect(app.chats.get('a')!.muted).toBe(true);
 });
 
@@ -376,6 +377,6 @@ test('after a deletion the keyboard goes on from the list’s head', async () =>
   $('#selection-delete')!.focus();
   await userEvent.keyboard('{Enter}');
   $('.modal .btn--danger')!.click();
-  await vi.waitFor(() => expect(document.activeElement?.id).toBe('list-select-toggle'));
+  await eventually(() => expect(document.activeElement?.id).toBe('list-select-toggle'));
   deleted.mockRestore();
 });

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { eventually } from '../../../tests/support/eventually.ts';
 import { ACCENTS, accentValide } from '../../core/shell/themes.ts';
 import { appliquerAccent, grilleAccents } from './themes.ts';
 import type { Ui } from './ui.ts';
@@ -27,7 +28,7 @@ test('the picker marks the accent in force, and changes nothing when saving fail
   expect([pressed(), applied()]).toEqual([['rose'], 'rose']);
 
   choose('bleu');
-  await vi.waitFor(() => expect([pressed(), applied()]).toEqual([['bleu'], 'bleu']));
+  await eventually(() => expect([pressed(), applied()]).toEqual([['bleu'], 'bleu']));
 
   setSetting.mockRejectedValueOnce(new Error('disk full'));
   choose('vert');

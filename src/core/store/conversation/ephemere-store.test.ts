@@ -1,5 +1,6 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { ANA, BEN, emptyDevice } from '../../../../tests/support/empty-device.ts';
+import { eventually } from '../../../../tests/support/eventually.ts';
 import { db, STORES } from '../../transport/db.ts';
 import { PULL_COMPLETE } from '../mail/mailbox.ts';
 import type { App } from '../store.ts';
@@ -86,7 +87,7 @@ test('a choice starts a window now, is noted, and is sent once to each side', as
   expect(sent).toEqual([{ kind: 'ephemere', chatId: chat.id, groupId: null, ...setting, setAt: expect.any(Number) }]);
   expect([await app.reglerEphemere(chat.id, 5), chat.ephemere]).toEqual([null, undefined]);
   const notes = ['Messages éphémères activés : 24 heures.', 'Messages éphémères désactivés.'];
-  await vi.waitFor(async () => expect((await left()).toSorted()).toEqual([...notes, 'ancien']));
+  await eventually(async () => expect((await left()).toSorted()).toEqual([...notes, 'ancien']));
 
   // Alone in a group, the account's other devices are still told.
   await app.reglerEphemere(app._ensureGroupChat({ groupId: 'g', members: [ANA] }).id, DAY);

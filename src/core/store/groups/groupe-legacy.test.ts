@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { ANA, BEN, CLEO, DAN, EVE, emptyDevice } from '../../../../tests/support/empty-device.ts';
+import { eventually } from '../../../../tests/support/eventually.ts';
 import type { Envelope } from '../../transport/protocol.ts';
 import type { App } from '../store.ts';
 import type { Chat, Contact, GroupUpdateBody } from '../types.ts';
@@ -174,7 +175,7 @@ test('a member who changes the lists without end leaves no endless notes, and no
   const crowd = Array.from({ length: 150 }, (_, n) => `kl-QQQQ-${2222 + Number(n.toString(8))}`);
   for (const members of [crowd, [], crowd]) await receive(BEN, { members: [ANA, BEN, ...members] });
   expect(app.chats.get(GROUP)!.members).toHaveLength(152);
-  await vi.waitFor(async () => expect(await notes(GROUP)).toHaveLength(200));
+  await eventually(async () => expect(await notes(GROUP)).toHaveLength(200));
   for (let n = 0; n < 110; n++) await receive(BEN, { groupId: `g_new${n}`, members: [ANA, BEN] });
   expect(app.chats.size).toBe(101);
 });

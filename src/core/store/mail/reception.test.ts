@@ -1,5 +1,6 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { Correspondent } from '../../../../tests/support/correspondent.ts';
+import { eventually } from '../../../../tests/support/eventually.ts';
 import { generateIdentity } from '../../transport/crypto.ts';
 import { db, STORES } from '../../transport/db.ts';
 import { type Envelope, type EnvelopeType, randomId, T } from '../../transport/protocol.ts';
@@ -170,7 +171,7 @@ test('a new member may write, even come back, before the update that names him i
     app._mail.serverList.askedAt = 0;
     await app._onEnvelope(await lou.seal(T.MESSAGE, text(said, { groupId })));
     await update([app.me!.id, noe.id, lou.id]);
-    await vi.waitFor(() => expect(app.messagesOf(id).map(({ text }) => text)).toContain(said));
+    await eventually(() => expect(app.messagesOf(id).map(({ text }) => text)).toContain(said));
     await update([app.me!.id, noe.id]);
   }
   await app._deleteContact(lou.id);
@@ -253,7 +254,7 @@ test('whoever writes without end pushes nothing out that others have waiting', a
 
   const members = [app.me!.id, noe.id, lou.id];
   await app._onEnvelope(await noe.seal(T.GROUP_UPDATE, { kind: 'group-update', action: 'update', groupId, members }));
-  await vi.waitFor(() => expect(app.messagesOf(id).map(({ text }) => text)).toContain('hello'), 10_000);
+  await eventually(() => expect(app.messagesOf(id).map(({ text }) => text)).toContain('hello'));
   await app._onEnvelope(await noe.seal(T.MESSAGE, late));
   expect((await db.get(STORES.MESSAGES, late.msgId))?.deleted).toBe(true);
   for (const { id } of [flood, lou]) await app._deleteContact(id);
