@@ -30,12 +30,8 @@ export interface Preview {
 /** One line without the characters that could turn what stands around it. */
 function line(text: string | undefined, max: number): string | undefined {
   const clean = (text ?? '').replace(/[\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]/g, '').replace(/[\s\p{Cc}]+/gu, ' ');
-  return (
-    clean
-      .trim()
-      .slice(0, max)
-      .replace(/[\ud800-\udbff]$/, '') || undefined
-  );
+  const cut = clean.trim().slice(0, max);
+  return cut.replace(/[\ud800-\udbff]$/, '').trimEnd() || undefined;
 }
 
 const charsetIn = (text: string) => /charset\s*=\s*["']?\s*([\w-]+)/i.exec(text)?.[1];
