@@ -294,7 +294,7 @@ function tile(view: ChatView, recent: RecentItem, category: Category): HTMLEleme
     if (!file || !element.isConnected) return;
     const src = addressOf(file);
     view._urlsAttachSources.push(src);
-    if (isVideo) image.replaceWith(el('video', { src, muted: true, playsInline: true, preload: 'metadata', tabIndex: -1 }));
+    if (isVideo) image.replaceWith(el('video', { src, muted: true, playsInline: true, preload: 'metadata' }));
     else image.src = src;
   };
   // Forty films at once are more than a phone can open
