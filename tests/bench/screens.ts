@@ -80,7 +80,10 @@ async function fill(page: Page): Promise<void> {
     async ([count, total, longest]) => {
       const request = indexedDB.open('kelvo');
       await new Promise(resolve => request.addEventListener('success', resolve));
-      const writing = request.result.transaction(['contacts', 'chats', 'messages'], 'readwrite');
+      const canvas = new OffscreenCanvas(1600, 1200);
+      canvas.getContext('2d')!.fillRect(0, 0, 800, 600);
+      const photo = await canvas.convertToBlob();
+      const writing = request.result.transaction(['contacts', 'chats', 'messages', 'files'], 'readwrite');
       const me = kelvo.app.me!.id;
       const now = Date.now();
       for (let n = 0; n < count; n++) {
@@ -89,9 +92,28 @@ async function fill(page: Page): Promise<void> {
         const length = n ? Math.floor((total - longest) / (count - 1)) : longest;
         const message = (at: number) => {
           const sent = { chatId: id, senderId: at % 3 ? peerId : me, ts: now - (length - at) * 60_000 - n, state: 'read' };
+          // In the longest every tenth is a photo, and half of these stand in albums
+          const place = n ? 0 : at % 40;
+          if ([5, 15, 24, 25].includes(place)) {
+            const groupe = place > 20 ? `grp_${(at / 40) | 0}` : null;
+            const file = {
+              id: `att_${at}`,
+              name: `${at}.png`,
+              mime: 'image/png',
+              size: photo.size,
+              width: 1600,
+              height: 1200,
+              groupe,
+            };
+            return { id: `m_${n}_${at}`, kind: 'image', text: '', attachment: file, ...sent, senderId: me };
+          }
           return { id: `m_${n}_${at}`, kind: 'text', text: `Message ${at}, ${'et la suite '.repeat(at % 9)}`, ...sent };
         };
-        for (let at = 1; at <= length; at++) writing.objectStore('messages').put(message(at));
+        for (let at = 1; at <= length; at++) {
+          const written = message(at);
+          writing.objectStore('messages').put(written);
+          if ('attachment' in written) writing.objectStore('files').put({ ...written.attachment, at: now, blob: photo });
+        }
         const lastMessage = message(length);
         const chat = { id, type: 'dm', peerId, name, members: [me, peerId], unread: 0, updatedAt: lastMessage.ts, lastMessage };
         writing.objectStore('chats').put(chat);

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { categoriePieceJointe, classerPieceJointe, etiquettePieceJointe } from './attachment-kinds.ts';
+import { categoriePieceJointe, classerPieceJointe, etiquettePieceJointe, fileNameOf } from './attachment-kinds.ts';
 
 test.each([
   ['image/png', 'a.pdf', 'image', 'PDF'],
@@ -25,3 +25,11 @@ test.each([
   [{ name: 'jpg' }, 'document'],
   [null, 'document'],
 ])('%j belongs to the pile "%s"', (attachment, pile) => expect(classerPieceJointe(attachment)).toBe(pile));
+
+test.each([
+  ['facture\u202Egpj.exe', 'facturegpj.exe'],
+  ['a\n\u0000b\u2067.pdf', 'ab.pdf'],
+  [`${'é'.repeat(300)}.tar.gz`, `${'é'.repeat(252)}.gz`],
+  ['\u200F', 'fichier'],
+  [7, 'fichier'],
+])('a file that comes as %j is called "%s"', (given, name) => expect(fileNameOf(given)).toBe(name));

@@ -3,6 +3,25 @@ import type { Attachment } from '../store/types.ts';
 
 type Named = Partial<Pick<Attachment, 'mime' | 'name'>>;
 
+/** The longest name that a file has on any system. */
+const NAME_MAX = 255;
+/** They are not seen, and those of direction turn a name round: a program would end in ".jpg". */
+const UNSEEN = /[\p{Cc}\p{Zl}\p{Zp}\u061C\u200E\u200F\u202A-\u202E\u2066-\u2069]/gu;
+
+/** A file's name as it can be shown and kept, its ending included. */
+export function fileNameOf(value: unknown): string {
+  const name =
+    typeof value === 'string'
+      ? value
+          .slice(0, 64 * NAME_MAX)
+          .replace(UNSEEN, '')
+          .trim()
+      : '';
+  if (name.length <= NAME_MAX) return name || 'fichier';
+  const ending = /\.[^.\s]{1,16}$/.exec(name)?.[0] ?? '';
+  return name.slice(0, NAME_MAX - ending.length).replace(/[\uD800-\uDBFF]$/, '') + ending;
+}
+
 /** How a bubble shows a file. */
 export type CategoriePieceJointe =
   'image' | 'video' | 'audio' | 'pdf' | 'document' | 'tableur' | 'presentation' | 'archive' | 'fichier';

@@ -4,6 +4,7 @@
  */
 import { doitNotifierMention, mentionsValide } from '../../conversation/mentions.ts';
 import { groupIdValide, groupNameValide } from '../../groups/names.ts';
+import { fileNameOf } from '../../media/attachment-kinds.ts';
 import { notifierMention } from '../../native/native.ts';
 import { db, STORES } from '../../transport/db.ts';
 import { depotValide } from '../../transport/depot.ts';
@@ -27,8 +28,6 @@ import type { Attachment, Chat, Message, MessageBody, ReplyQuote } from '../type
 import { awaitLists } from './early-actions.ts';
 import { kindRow, type PayloadContext, receivedPayloads, textMaxOf } from './payloads.ts';
 
-/** The longest name that a file has on any system. */
-const FILE_NAME_MAX = 255;
 const MIME_MAX = 128;
 /** More than a voice note is drawn with. */
 const PEAKS_MAX = 200;
@@ -164,7 +163,7 @@ async function attachmentOf(app: App, value: unknown, held: Attachment | null): 
   const free = valid && (data !== null || !(await db.getFile(wanted)));
   const attachment: Attachment = {
     id: free ? wanted : randomId('att'),
-    name: isText(given.name) ? given.name.slice(0, FILE_NAME_MAX) : 'fichier',
+    name: fileNameOf(given.name),
     mime: isText(given.mime, MIME_MAX) ? given.mime : 'application/octet-stream',
     size: amount(depot ? depot.taille : given.size) ?? 0,
     duration: amount(given.duration),
