@@ -10,6 +10,7 @@ const MESSAGES = 50_000;
 const LONGEST = 10_000;
 const TURNS = 7;
 const TEXTS = 31;
+const PHOTOS = 9;
 
 /** What a person waits for in front of the built application, until it stands on the screen. */
 export async function benchScreens(server: TestServer): Promise<Figure[]> {
@@ -30,6 +31,7 @@ export async function benchScreens(server: TestServer): Promise<Figure[]> {
       middle(`second start, ${CHATS} conversations and ${MESSAGES.toLocaleString('en')} messages`, starts, 1000),
       middle(`a conversation of ${LONGEST.toLocaleString('en')} messages opened by a click`, openings, 200),
       middle('a text from the key press to the screen of the other', await textTimes(ana, noe), 100),
+      middle('a photo of 300 kB, likewise', await photoTimes(ana, noe)),
     ];
   } finally {
     await browser.close();
@@ -37,10 +39,11 @@ export async function benchScreens(server: TestServer): Promise<Figure[]> {
 }
 
 /** The middle one of several times, with the shortest and the longest. */
-function middle(label: string, times: number[], goal: number): Figure {
+function middle(label: string, times: number[], goal?: number): Figure {
   const sorted = times.toSorted((one, other) => one - other);
   const time = sorted[times.length >> 1]!;
-  return under(label, time, goal, `${time.toFixed()} ms (${sorted[0]!.toFixed()} to ${sorted.at(-1)!.toFixed()})`);
+  const value = `${time.toFixed()} ms (${sorted[0]!.toFixed()} to ${sorted.at(-1)!.toFixed()})`;
+  return goal ? under(label, time, goal, value) : { label, value };
 }
 
 declare global {
@@ -148,6 +151,32 @@ async function textTimes(from: Visitor, to: Visitor): Promise<number[]> {
     await from.page.locator('#composer-input').pressSequentially(text);
     await from.page.keyboard.press('Enter');
     times.push((await arrival) - (await from.page.evaluate(() => pressed)));
+  }
+  return times;
+}
+
+/** The same for a photo, which has been chosen and prepared before. */
+async function photoTimes({ page }: Visitor, to: Visitor): Promise<number[]> {
+  const times: number[] = [];
+  for (let n = 0; n < PHOTOS; n++) {
+    await page.evaluate(async () => {
+      const canvas = new OffscreenCanvas(760, 570);
+      const context = canvas.getContext('2d')!;
+      const noise = context.createImageData(canvas.width, canvas.height);
+      for (let at = 0; at < noise.data.length; at++) noise.data[at] = at % 4 === 3 ? 255 : 256 * Math.random();
+      context.putImageData(noise, 0, 0);
+      const photo = await canvas.convertToBlob({ type: 'image/jpeg', quality: 0.8 });
+      kelvo.ui!.chat!.piecesJointes.ajouter([new File([photo], 'photo.jpg', { type: photo.type })]);
+    });
+    await page.waitForTimeout(1000);
+    const arrival = to.page.evaluate(async n => {
+      const isShown = () =>
+        [...document.querySelectorAll<HTMLImageElement>('.attach-img')].filter(({ complete, src }) => src && complete);
+      while (isShown().length <= n) await new Promise(resolve => requestAnimationFrame(resolve));
+      return performance.timeOrigin + performance.now();
+    }, n);
+    await page.locator('#composer-input').press('Enter');
+    times.push((await arrival) - (await page.evaluate(() => pressed)));
   }
   return times;
 }
