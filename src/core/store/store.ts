@@ -1,5 +1,5 @@
 import type { CallLogDetail } from '../calls/types.ts';
-import type { HistoryArchive, SealedBackup } from '../transport/crypto.ts';
+import type { HistoryArchive, PairingSeal, SealedBackup } from '../transport/crypto.ts';
 import type { DepositManifest } from '../transport/depot.ts';
 import type { Net } from '../transport/net.ts';
 import { passkeySupport } from '../transport/passkey.ts';
@@ -36,6 +36,7 @@ import * as retry from './mail/retry.ts';
 import * as waiting from './mail/waiting.ts';
 import * as messages from './messages.ts';
 import * as account from './people/account.ts';
+import * as appairage from './people/appairage.ts';
 import * as contactRequests from './people/contact-requests.ts';
 import * as contacts from './people/contacts.ts';
 import * as devices from './people/devices.ts';
@@ -80,6 +81,9 @@ import type {
   Message,
   MessageBody,
   NewAccount,
+  PairingOptions,
+  PairingResult,
+  PairingSession,
   PasskeyEntry,
   ProfileBody,
   PurgeResult,
@@ -563,7 +567,7 @@ export class App extends TypedEvents<AppEvents> {
     return sauvegarde.exporterHistorique(this, password, options);
   }
 
-  /** Merges a history archive into this device. */
+  /** Merges another device's archive, which is newer than anything here. */
   importHistory(
     archive: HistoryArchive,
     password: string,
@@ -616,6 +620,53 @@ export class App extends TypedEvents<AppEvents> {
   /** Empties the server's vault. */
   deleteVault(): Promise<unknown> {
     return vault.deleteVault(this);
+  }
+
+  // Linking a device
+
+  /** Opens a pairing with a fresh secret, for this device to show. */
+  startPairing(): Promise<PairingSession> {
+    return appairage.ouvrirAppairage(this);
+  }
+
+  /** Opens a pairing with the secret that a new device shows. */
+  startPairingWithSecret(secret: string): Promise<PairingSession> {
+    return appairage.ouvrirAppairage(this, secret);
+  }
+
+  /** Where a pairing stands. */
+  pairState(code: string): Promise<{ etat: string }> {
+    return appairage.etatAppairage(this, code);
+  }
+
+  /** Lets the other device have the account; without this the server takes no archive. */
+  authorizePairing(code: string): Promise<unknown> {
+    return appairage.autoriserAppairage(this, code);
+  }
+
+  /** The account and its history, readable with the secret alone. */
+  sealPairingArchive(secret: string, options: PairingOptions = {}): Promise<PairingSeal> {
+    return appairage.scellerArchiveAppairage(this, secret, options);
+  }
+
+  /** Hands the sealed archive to the other device. */
+  depositPairing(code: string, blob: PairingSeal): Promise<unknown> {
+    return appairage.deposerAppairage(this, code, blob);
+  }
+
+  /** Ends a pairing; the other device hears of it. */
+  cancelPairing(code: string): Promise<unknown> {
+    return appairage.annulerAppairage(this, code);
+  }
+
+  /** On a new device: joins the pairing that another device shows, and takes the account over. */
+  joinPairing(secret: string, options: PairingOptions = {}): Promise<PairingResult> {
+    return appairage.rejoindreAppairage(this, secret, options);
+  }
+
+  /** On a new device that shows the secret itself: waits for the account, and takes it over. */
+  receivePairing(secret: string, options: PairingOptions = {}): Promise<PairingResult> {
+    return appairage.attendreArchiveAppairage(this, secret, options);
   }
 
   // Passkeys, devices, end of a session

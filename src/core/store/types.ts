@@ -513,6 +513,28 @@ export interface LinkedDevice {
   push?: unknown;
   fcm?: unknown;
 }
+/** An open pairing, as the device that is signed in knows it. */
+export interface PairingSession {
+  secret: string;
+  /** Names the pairing at the server. */
+  code: string;
+  expireAt: number;
+}
+export type PairingStep = 'archive' | 'scellement' | 'join' | 'attente' | 'confirme' | 'ouverture' | 'restauration';
+export interface PairingOptions {
+  onEtape?: (step: PairingStep) => void;
+  /** Bytes of files that go along. */
+  maxBytes?: number;
+  /** Whether the user has given up; nothing is installed after that. */
+  doitArreter?: () => boolean;
+  dureeMax?: number;
+  /** Asks before another account's records are erased; resolves with whether the account was installed. */
+  installer?: (install: (consent: { effacer: boolean }) => Promise<unknown>) => Promise<boolean>;
+}
+export interface PairingResult extends ImportCounts {
+  /** Whose account it is. */
+  compte: UserId | null;
+}
 /** A direct send that the relay has not seen yet. */
 export interface DeliveryWatch {
   peerId: UserId;

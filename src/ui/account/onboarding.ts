@@ -19,7 +19,7 @@ let picker: AvatarPicker | null = null;
 
 const field = (id: string) => $<HTMLInputElement>(`#${id}`)!;
 
-/** Opens the screen, once a page. A pairing secret opens it where accounts come from other devices. */
+/** Opens the screen, once a page. With a pairing secret it goes on to take the account over from the other device. */
 export function showOnboarding(secretAppairage = ''): void {
   const screen = $('#onboarding')!;
   screen.classList.remove('hidden');
@@ -41,7 +41,7 @@ export function showOnboarding(secretAppairage = ''): void {
     void create();
   });
   wireRestore();
-  if (secretAppairage) showTab('restore');
+  if (secretAppairage) void import('./pair-entry.ts').then(({ appairerDepuisSecret }) => appairerDepuisSecret(secretAppairage));
 }
 
 function showTab(active: Tab): void {

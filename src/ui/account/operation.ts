@@ -1,5 +1,6 @@
 import { t } from '../../i18n/index.ts';
-import { $$, confirmDialog } from '../kit/dom.ts';
+import { $$, confirmDialog, toast } from '../kit/dom.ts';
+import { context } from './context.ts';
 
 export const OFFLINE = /injoignable|failed to fetch|networkerror|load failed/i;
 
@@ -48,4 +49,23 @@ export async function installWithConsent(install: (consent: { effacer: boolean }
   });
   if (agreed) await install({ effacer: true });
   return agreed;
+}
+
+/** Brings an existing account back, with consent as above. One that an earlier attempt installed but could not sign in gives way. */
+export const restoreHere = (open: (consent: { effacer: boolean }) => Promise<unknown>): Promise<boolean> =>
+  installWithConsent(async consent => {
+    const { app } = context;
+    if (app.me && consent.effacer) await app.logout(); // the other has opened, or nobody would have been asked
+    return open(consent);
+  });
+
+/** How every road ends once the account is on the device: it signs in, and the application starts. */
+export async function apresRestauration(): Promise<void> {
+  const { app, boot } = context;
+  await app.login();
+  await boot();
+  if (app.recreatedFrom) {
+    toast(t('toast.accountRecreated', { from: app.recreatedFrom, to: app.me!.id }), 'warning', 15_000);
+    app.recreatedFrom = undefined;
+  } else toast(t('toast.accountRestored'), 'success');
 }

@@ -2,7 +2,8 @@
 import { applyI18n, t } from '../../i18n/index.ts';
 import { $, toast } from '../kit/dom.ts';
 import { context } from './context.ts';
-import { errorText, installWithConsent, OFFLINE, whileBusy } from './operation.ts';
+import { apresRestauration, errorText, OFFLINE, restoreHere, whileBusy } from './operation.ts';
+import { wirePasskeyLogin } from './passkey-login.ts';
 
 /** A history archive can weigh megabytes; its kind stands at its beginning. */
 const HEAD = 1024;
@@ -33,6 +34,10 @@ export function wireRestore(): void {
     vault.click();
   });
   vault.addEventListener('click', restoreFromVault);
+  wirePasskeyLogin();
+  const pairing = () => import('./pair-entry.ts');
+  $('#btn-pair-scan')!.addEventListener('click', async () => (await pairing()).scanPairing());
+  $('#btn-pair-show')!.addEventListener('click', async () => (await pairing()).openShowPairingModal());
 }
 
 let readings = 0;
@@ -98,30 +103,12 @@ async function restoreFromVault(): Promise<void> {
 async function restore(button: HTMLButtonElement, working: string, open: Opening): Promise<void> {
   await whileBusy(button, working, async () => {
     try {
-      if (await installWithConsent(consent => replace(open, consent))) await apresRestauration();
+      if (await restoreHere(open)) await apresRestauration();
     } catch (error) {
       console.warn('[kelvo] restauration impossible', error);
       toast(restoreMessage(error), 'error', 9000);
     }
   });
-}
-
-/** An account that an earlier attempt installed but could not sign in gives way to another, but only to one that opens. */
-async function replace(open: Opening, consent: { effacer: boolean }): Promise<unknown> {
-  const { app } = context;
-  if (app.me && consent.effacer) await app.logout(); // the other has opened, or nobody would have been asked
-  return open(consent);
-}
-
-/** How every road ends once the account is on the device: it signs in, and the application starts. */
-async function apresRestauration(): Promise<void> {
-  const { app, boot } = context;
-  await app.login();
-  await boot();
-  if (app.recreatedFrom) {
-    toast(t('toast.accountRecreated', { from: app.recreatedFrom, to: app.me!.id }), 'warning', 15_000);
-    app.recreatedFrom = undefined;
-  } else toast(t('toast.accountRestored'), 'success');
 }
 
 /** The first that matches tells. */

@@ -109,6 +109,11 @@ export const SECTIONS: readonly { title: string; rows: readonly Row[] }[] = [
     title: 'settings.group.account',
     rows: [
       ui =>
+        row({ icon: 'qr', label: 'settings.pairDevice' }, async () => {
+          const { openPairDeviceModal } = await import('../account/pairing.ts');
+          openPairDeviceModal(ui);
+        }),
+      ui =>
         row({ icon: 'lock', label: 'settings.revokeOtherDevices', hint: t('settings.revokeOtherDevicesHint') }, () =>
           revokeOtherDevices(ui),
         ),

@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { ANA, BEN, emptyDevice } from '../../../../tests/support/empty-device.ts';
 import { eventually } from '../../../../tests/support/eventually.ts';
 import { db, STORES } from '../../transport/db.ts';
-import { PULL_COMPLETE } from '../mail/mailbox.ts';
+import { PULL_COMPLETE } from '../clocks.ts';
 import type { App } from '../store.ts';
 import type { Chat, Contact, EphemeralBody, Message } from '../types.ts';
 

@@ -2,11 +2,10 @@
 import { db, STORES } from '../../transport/db.ts';
 import { type ChatId, T, type UserId } from '../../transport/protocol.ts';
 import { dateSetting, settingHolds } from '../chats.ts';
-import { SKEW_MAX } from '../clocks.ts';
+import { PULL_COMPLETE, SKEW_MAX } from '../clocks.ts';
 import { bornes, dureeValide, texteChangement } from '../ephemere.ts';
 import { deleteFiles, deleteMessages } from '../files/storage.ts';
 import { tellEveryone } from '../mail/delivery.ts';
-import { PULL_COMPLETE } from '../mail/mailbox.ts';
 import { sharedChat } from '../mail/reception.ts';
 import { previewOf } from '../messages.ts';
 import { nomDe } from '../people/contacts.ts';

@@ -5,12 +5,11 @@
 import { db } from '../../transport/db.ts';
 import type { MailboxAnswer } from '../../transport/net.ts';
 import type { Envelope, UserId } from '../../transport/protocol.ts';
+import { PULL_COMPLETE } from '../clocks.ts';
 import { askWithoutPause } from '../people/server-contacts.ts';
 import type { App } from '../store.ts';
 import { isUrgent, ToRead } from './reception.ts';
 
-/** Until when this device had read its whole mailbox: nothing that comes later has waited for longer. */
-export const PULL_COMPLETE = 'mailboxReleve';
 const NEXT_BATCH = 50;
 const GATE_CLOSED_MAX = 1500;
 const ANSWER_AWAITED = 120_000;

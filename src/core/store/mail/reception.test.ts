@@ -4,10 +4,10 @@ import { eventually } from '../../../../tests/support/eventually.ts';
 import { generateIdentity } from '../../transport/crypto.ts';
 import { db, STORES } from '../../transport/db.ts';
 import { type Envelope, type EnvelopeType, randomId, T } from '../../transport/protocol.ts';
+import { PULL_COMPLETE } from '../clocks.ts';
 import { App } from '../store.ts';
 import type { Contact } from '../types.ts';
 import { MailRoom } from './mail-room.ts';
-import { PULL_COMPLETE } from './mailbox.ts';
 
 const app = new App();
 let noe: Correspondent;

@@ -1,6 +1,5 @@
 /** Signing in with a passkey, which can also carry the account's keys. */
 import type { PasskeyWrap } from '../../transport/crypto.ts';
-import { db } from '../../transport/db.ts';
 import { creerPasskey, decryptWithPasskey, encryptWithPasskey, evaluerPrf, signerPasskey } from '../../transport/passkey.ts';
 import type { UserId } from '../../transport/protocol.ts';
 import { localAccount } from '../proprietaire.ts';
@@ -47,8 +46,7 @@ export async function loginWithPasskey(app: App): Promise<{ id: UserId; payload:
   const { challenge, rpId } = await post('/api/passkey/assert/challenge', {});
   const { prf, ...signed } = await signerPasskey({ challenge, rpId });
   const { id, token, passkey } = await post('/api/passkey/assert', { challenge, ...signed });
-  await db.kvSet('token', token);
-  app.token = token;
+  app.token = token; // in memory alone: on disk there may be another account, or none
   return { id, payload: passkey?.wrap && prf ? await unwrapKeys(prf, passkey.wrap) : null };
 }
 

@@ -1,6 +1,7 @@
 /**
  * The account's two exports, sealed with a password: the key backup (profile, keys, contacts) and the history archive
- * (everything). A key backup installs an account, an archive is merged into what the device holds; neither deletes anything.
+ * (everything). A key backup installs an account, an archive is merged into what the device holds; neither deletes anything, and an
+ * old file undoes nothing.
  */
 
 import {
@@ -14,6 +15,8 @@ import {
 } from '../../transport/crypto.ts';
 import { db, STORES, type StoredFile } from '../../transport/db.ts';
 import { b64ToBytes, bytesToB64 } from '../../transport/protocol.ts';
+import { PULL_COMPLETE } from '../clocks.ts';
+import { previewOf } from '../messages.ts';
 import { eraseFormerAccount, localAccount, mustErase } from '../proprietaire.ts';
 import type { App } from '../store.ts';
 import type { Account, BackupPayload, Chat, Contact, ImportCounts, Message, Settings } from '../types.ts';
@@ -124,63 +127,143 @@ async function install(app: App, account: Account): Promise<void> {
   app.status = 'idle';
 }
 
+/** Merges another device's archive: everything in it is newer than what this device holds. */
 export async function importerHistorique(
   app: App,
   archive: HistoryArchive,
   password: string,
   inviteCode = '',
-  { effacer }: Accord = {},
+  accord: Accord = {},
 ): Promise<ImportCounts> {
   const payload: HistoryPayload = await decryptArchive(archive, password);
-  const { me, identity, contacts = [], chats = [], messages = [], files = [] } = payload;
+  await adopt(app, payload, inviteCode, accord);
+  return merge(app, payload, payload);
+}
+
+/** Merges an archive that was kept as a file. What came later than it stays as it is, and so does the lock of this device. */
+async function restoreFile(
+  app: App,
+  archive: HistoryArchive,
+  password: string,
+  inviteCode: string,
+  accord: Accord,
+): Promise<ImportCounts> {
+  const payload: HistoryPayload = await decryptArchive(archive, password);
+  const isSignedIn = app.isReady && app.token !== null;
+  await adopt(app, payload, inviteCode, accord);
+  const records = isSignedIn || (await isOutdated(payload)) ? await missing(app, payload) : payload;
+  return merge(app, payload, { ...records, settings: withoutLock(payload.settings) });
+}
+
+/** Whether this device has read its mailbox since the export was made: then its own records are the newer ones. */
+async function isOutdated({ exportedAt }: { exportedAt?: number }): Promise<boolean> {
+  return (exportedAt ?? 0) < (await db.kvGet<number>(PULL_COMPLETE, 0));
+}
+
+/** Makes the archive's account the one of this device, or makes sure that it is. */
+async function adopt(app: App, { me, identity }: HistoryPayload, inviteCode: string, { effacer }: Accord): Promise<void> {
   if (!identity?.sign?.private) throw new Error('archive incomplète');
   await keepInvite(app, inviteCode);
+  if (app.me) {
+    if ((me?.id && me.id !== app.me.id) || !isOwn(app.me, identity)) throw belongsTo(me?.id || 'un autre compte', app.me.id);
+    return;
+  }
+  if (await mustErase(app, identity.sign.public, effacer)) {
+    await eraseFormerAccount(app);
+    await keepInvite(app, inviteCode);
+  }
+  await install(app, {
+    id: me?.id,
+    name: me?.name || 'Utilisateur Kelvo',
+    avatar: me?.avatar || null,
+    bio: me?.bio || '',
+    identity,
+    createdAt: me?.createdAt || Date.now(),
+    restoredAt: Date.now(),
+  });
+  app._announce('state');
+}
 
-  if (!app.me) {
-    if (await mustErase(app, identity.sign.public, effacer)) {
-      await eraseFormerAccount(app);
-      await keepInvite(app, inviteCode);
+type Records = Partial<Pick<HistoryPayload, 'contacts' | 'chats' | 'messages' | 'files'>> & { settings?: Partial<Settings> };
+
+const withoutLock = (settings: Settings): Partial<Settings> =>
+  Object.fromEntries(Object.entries(settings ?? {}).filter(([key]) => !key.startsWith('appLock')));
+
+/** The records of an archive that this device does not hold. A message that still waits for its file takes the archive's. */
+async function missing(app: App, { contacts = [], chats = [], messages = [], files = [] }: HistoryPayload): Promise<Records> {
+  const absent: Message[] = [];
+  const unnamed = new Set<string>();
+  const carried = new Set(files.map(({ id }) => id));
+  for (const batch of batches(messages)) {
+    const held = await db.getMany(
+      STORES.MESSAGES,
+      batch.map(({ id }) => id),
+    );
+    for (const [index, message] of batch.entries()) {
+      const here = held[index];
+      const { attachment } = message;
+      if (!here) absent.push(message);
+      else if (here.attachment?.pending && attachment && carried.has(attachment.id)) absent.push({ ...here, attachment });
+      else if (attachment && attachment.id !== here.attachment?.id) unnamed.add(attachment.id);
     }
-    await install(app, {
-      id: me?.id,
-      name: me?.name || 'Utilisateur Kelvo',
-      avatar: me?.avatar || null,
-      bio: me?.bio || '',
-      identity,
-      createdAt: me?.createdAt || Date.now(),
-      restoredAt: Date.now(),
-    });
-    app._announce('state');
-  } else if ((me?.id && me.id !== app.me.id) || !isOwn(app.me, identity)) {
-    throw belongsTo(me?.id || 'un autre compte', app.me.id);
   }
+  const stored = await db.getMany(STORES.FILES, [...carried]);
+  const kept = new Set(stored.map(file => file?.id));
+  return {
+    contacts: contacts.filter(({ id }) => !app.contacts.has(id)),
+    chats: chats.filter(({ id }) => !app.chats.has(id)),
+    messages: absent,
+    // A file whose message was deleted since is not brought back
+    files: files.filter(({ id }) => !kept.has(id) && !unnamed.has(id)),
+  };
+}
 
-  const counts: ImportCounts = { messages: 0, chats: 0, contacts: 0, files: 0, skippedFiles: payload.skippedFiles || 0 };
-  for (const contact of contacts) {
-    if (!app.contacts.has(contact.id)) counts.contacts += 1;
-    await app._putContact(contact);
-  }
-  for (const chat of chats) {
-    if (!app.chats.has(chat.id)) counts.chats += 1;
-    await db.put(STORES.CHATS, chat);
-    app.chats.set(chat.id, chat);
-  }
-  while (counts.messages < messages.length) {
-    const batch = messages.slice(counts.messages, counts.messages + BATCH);
-    await db.putMany(STORES.MESSAGES, batch);
-    counts.messages += batch.length;
-  }
+function* batches<T>(records: T[]): Generator<T[]> {
+  for (let at = 0; at < records.length; at += BATCH) yield records.slice(at, at + BATCH);
+}
+
+/** Writes records over those held. */
+async function merge(
+  app: App,
+  { skippedFiles = 0 }: HistoryPayload,
+  { contacts = [], chats = [], messages = [], files = [], settings }: Records,
+): Promise<ImportCounts> {
+  const counts: ImportCounts = {
+    messages: messages.length,
+    chats: chats.filter(({ id }) => !app.chats.has(id)).length,
+    contacts: contacts.filter(({ id }) => !app.contacts.has(id)).length,
+    files: files.length,
+    skippedFiles,
+  };
+  await db.putMany(STORES.CONTACTS, contacts);
+  for (const contact of contacts) app.contacts.set(contact.id, contact);
+  await db.putMany(STORES.CHATS, chats);
+  for (const chat of chats) app.chats.set(chat.id, chat);
   for (const { id, name, mime, size, data } of files) {
     await db.putFile(id, new Blob([b64ToBytes(data)], { type: mime || 'application/octet-stream' }), { name, mime, size });
-    counts.files += 1;
   }
-  if (payload.settings) await app.saveSettings(payload.settings);
+  for (const batch of batches(messages)) await db.putMany(STORES.MESSAGES, batch);
+  await renewPreviews(app, messages);
+  if (settings) await app.saveSettings(settings);
 
   app.messages.clear();
   app._announce('contacts');
   app._announce('chats');
   app._announce('state');
   return counts;
+}
+
+/** A conversation that was here with less in it shows the newest message that it has now. */
+async function renewPreviews(app: App, messages: Message[]): Promise<void> {
+  const renewed = new Set<Chat>();
+  for (const message of messages) {
+    const chat = app.chats.get(message.chatId);
+    if (!chat || message.system || message.ts <= (chat.lastMessage?.ts ?? 0)) continue;
+    chat.lastMessage = previewOf(message);
+    chat.updatedAt = Math.max(chat.updatedAt ?? 0, message.ts);
+    renewed.add(chat);
+  }
+  await db.putMany(STORES.CHATS, renewed);
 }
 
 /** Takes either kind of sealed record. */
@@ -192,7 +275,7 @@ export async function restaurerSauvegarde(
   accord: Accord = {},
 ): Promise<Account | ImportCounts> {
   await keepInvite(app, inviteCode);
-  if (backup?.format === 'kelvo-history-v1') return importerHistorique(app, backup, password, inviteCode, accord);
+  if (backup?.format === 'kelvo-history-v1') return restoreFile(app, backup, password, inviteCode, accord);
   const account = await appliquerSauvegarde(app, await decryptBackup(backup, password), accord);
   // Erasing another account's records takes the code along.
   await keepInvite(app, inviteCode);
@@ -200,8 +283,8 @@ export async function restaurerSauvegarde(
 }
 
 /**
- * Installs the account of an opened key backup. On a device that is signed in the account stays as it is: its own backup only
- * brings lost contacts back, since those held may have newer keys; another account's is refused.
+ * Installs the account of an opened key backup. On a device that is signed in the account stays as it is; another account's backup
+ * is refused there. Contacts held here may have newer keys: a backup that is not newer itself only brings lost ones back.
  */
 export async function appliquerSauvegarde(app: App, payload: BackupPayload, { effacer }: Accord = {}): Promise<Account> {
   const { id, name, avatar, bio, identity, createdAt, contacts = [] } = payload ?? {};
@@ -221,7 +304,8 @@ export async function appliquerSauvegarde(app: App, payload: BackupPayload, { ef
       restoredAt: Date.now(),
     });
   }
-  for (const contact of contacts) if (!isOpen || !app.contacts.has(contact.id)) await app._putContact(contact);
+  const lostOnly = isOpen || (await isOutdated(payload));
+  for (const contact of contacts) if (!lostOnly || !app.contacts.has(contact.id)) await app._putContact(contact);
   app._announce('contacts');
   app._announce('state');
   return localAccount(app);

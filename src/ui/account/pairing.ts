@@ -1,0 +1,245 @@
+// Linking another device to the account of this one. Nothing is prepared or sent before the person has agreed here.
+import type { App } from '../../core/store/store.ts';
+import type { PairingSession } from '../../core/store/types.ts';
+import type { ApiError } from '../../core/transport/net.ts';
+import { t } from '../../i18n/index.ts';
+import { $, el, type ModalHandle, openModal } from '../kit/dom.ts';
+import type { Ui } from '../shell/ui.ts';
+import { errorText } from './operation.ts';
+import { pairLink } from './pair-link.ts';
+import { creerSuivi } from './pair-progress.ts';
+import { openScanModal } from './scan.ts';
+
+const POLL = 2000;
+/** How often one consent sends the archive again by itself: where a line never carries it, the person has to know. */
+const RESUMED_MAX = 3;
+const DONE_SHOWN = 900;
+
+const steps = (first: 'scanRecu' | 'qrLu') =>
+  [first, 'autorisation', 'preparation', 'envoi', 'etapeTermine'].map(step => t(`pairProgress.${step}`));
+
+const failed = (error: unknown) => t('settings.pairFailed', { msg: errorText(error) });
+
+const cancel = (app: App, { code }: PairingSession) => app.cancelPairing(code).catch(() => {}); // else it expires by itself
+
+/** Tells the server of the consent, then seals the account for the new device and hands it over. Ends early once `isOver`. */
+async function send(
+  app: App,
+  { code, secret }: PairingSession,
+  { authorizing, preparing }: { authorizing: string; preparing: string },
+  say: (step: number, key: string) => void,
+  isOver: () => boolean,
+): Promise<void> {
+  say(1, authorizing);
+  await app.authorizePairing(code);
+  if (isOver()) return;
+  say(2, preparing);
+  const blob = await app.sealPairingArchive(secret, {
+    onEtape: step => {
+      if (!isOver()) say(2, `settings.pairEtape.${step}`);
+    },
+  });
+  if (isOver()) return;
+  say(3, 'settings.pairSending');
+  await app.depositPairing(code, blob);
+}
+
+/** Shows a code for the new device to scan, and asks before it gets anything. */
+export function openPairDeviceModal(ui: Ui): ModalHandle {
+  const { app } = ui;
+  let session: PairingSession | null = null;
+  let state: 'open' | 'asked' | 'sending' | 'over' = 'open';
+  let isClosed = false;
+  let resumes = 0;
+  let timer: ReturnType<typeof setInterval> | undefined;
+
+  const line = el('p', { className: 'pairing__line', role: 'status', text: t('settings.pairStarting') });
+  const tracker = creerSuivi({ etapes: steps('scanRecu'), depart: 1 });
+  const lead = el('p', { text: t('settings.pairLead') });
+  const offer = el('div', { className: 'pairing__offer hidden' });
+  const reverse = el('button', {
+    type: 'button',
+    className: 'btn btn--block',
+    text: t('settings.pairReverseScan'),
+    on: {
+      click: () => {
+        dialog.close();
+        openScanModal(ui, { onPair: secret => openPairInverseModal(ui, secret) });
+      },
+    },
+  });
+  const answer = (key: string, className: string, click: () => unknown) =>
+    el('button', { type: 'button', className: `btn ${className}`, text: t(key), on: { click } });
+  const consent = el(
+    'div',
+    { className: 'pairing__consent', role: 'group', tabIndex: -1, 'aria-label': t('settings.pairJoined') },
+    el('p', { text: t('settings.pairAsk') }),
+    el(
+      'div',
+      { className: 'pairing__answers' },
+      answer('settings.pairRefuse', '', () => refuse()),
+      answer('settings.pairAuthorize', 'btn--primary', () => {
+        resumes = RESUMED_MAX;
+        void transfer();
+      }),
+    ),
+  );
+
+  const show = (element: HTMLElement, isShown: boolean) => element.classList.toggle('hidden', !isShown);
+  /** The tracker has a line of its own. */
+  const say = (text: string, look = '') => {
+    show(tracker.racine, false);
+    show(line, true);
+    line.dataset.look = look;
+    if (line.textContent !== text) line.textContent = text;
+  };
+  const follow = (update: () => void) => {
+    show(line, false);
+    show(tracker.racine, true);
+    update();
+  };
+
+  const end = () => {
+    state = 'over';
+    clearInterval(timer);
+    app.removeEventListener('pair-join', look);
+    show(consent, false);
+  };
+  const finish = () => {
+    end();
+    follow(() => tracker.terminer(t('settings.pairDone')));
+  };
+  const refuse = () => {
+    end();
+    say(t('settings.pairRefused'), 'danger');
+    void cancel(app, session!);
+  };
+  const ask = () => {
+    if (state !== 'open') return;
+    state = 'asked';
+    for (const done of [lead, offer, reverse]) show(done, false);
+    say(t('settings.pairJoined'));
+    show(consent, true);
+    // Read out, and no answer is under the finger yet
+    consent.focus();
+  };
+
+  const transfer = async () => {
+    if (state === 'sending' || state === 'over') return;
+    state = 'sending';
+    show(consent, false);
+    const isOver = () => state !== 'sending';
+    const texts = { authorizing: 'settings.pairAuthorizing', preparing: 'settings.pairPreparing' };
+    try {
+      await send(app, session!, texts, (step, key) => follow(() => tracker.maj(step, t(key))), isOver);
+      if (!isOver()) finish();
+    } catch (error) {
+      if (isOver()) return;
+      state = 'asked';
+      // Without an answer nobody knows whether it arrived; any other refusal would come again
+      if (!(error as ApiError).offline) resumes = 0;
+      follow(() => tracker.echec(failed(error)));
+      show(consent, true);
+    }
+  };
+
+  const look = async () => {
+    const answer = await app.pairState(session!.code).catch(() => null); // the next look tells
+    if (!answer || state === 'over') return;
+    if (answer.etat === 'depose') finish();
+    else if (answer.etat === 'rejoint') ask();
+    else if (answer.etat === 'inconnu' && state !== 'sending') {
+      end();
+      say(t('settings.pairExpired'));
+      offer.classList.add('is-expired');
+    } else if (answer.etat === 'autorise' && state === 'asked' && resumes-- > 0) void transfer();
+  };
+
+  const dialog = openModal({
+    title: t('settings.pairDevice'),
+    body: el('div', { className: 'pairing' }, lead, offer, reverse, line, consent, tracker.racine),
+    actions: [{ label: t('modal.close'), className: 'btn--ghost' }],
+    onClose: () => {
+      if (isClosed) return;
+      isClosed = true;
+      const abandoned = state !== 'over';
+      end();
+      if (session && abandoned) void cancel(app, session);
+    },
+  });
+  show(consent, false);
+  show(tracker.racine, false);
+
+  const open = async () => {
+    try {
+      session = await app.startPairing();
+    } catch (error) {
+      say(failed(error), 'danger');
+      return;
+    }
+    if (isClosed) return cancel(app, session);
+    const note = el('p', { className: 'pairing__note', text: t('settings.pairNoCamera') });
+    offer.append(pairLink(session.secret, t('settings.pairQrLabel'), true), note);
+    show(offer, true);
+    say(t('settings.pairWaiting'));
+    app.addEventListener('pair-join', look);
+    timer = setInterval(look, POLL);
+  };
+  void open();
+  return dialog;
+}
+
+/** Sends the account to a new device whose code this one has scanned, once the person agrees. */
+export function openPairInverseModal(ui: Ui, secret: string): ModalHandle {
+  const { app } = ui;
+  const tracker = creerSuivi({ etapes: steps('qrLu'), depart: 1 });
+  let session: PairingSession | null = null;
+  let isOver = false;
+
+  const transfer = async () => {
+    if (!session || authorize.disabled) return;
+    authorize.disabled = true;
+    const key = 'settings.pairReverseAuthorizing';
+    const say = (step: number, text: string) => tracker.maj(step, t(text));
+    try {
+      await send(app, session, { authorizing: key, preparing: key }, say, () => isOver);
+      if (isOver) return;
+      isOver = true;
+      tracker.terminer(t('settings.pairReverseDone'));
+      setTimeout(dialog.close, DONE_SHOWN);
+    } catch (error) {
+      if (isOver) return;
+      tracker.echec(failed(error));
+      authorize.disabled = false;
+    }
+  };
+  const dialog = openModal({
+    title: t('settings.pairReverseTitle'),
+    body: el('div', { className: 'pairing' }, el('p', { text: t('settings.pairReverseAsk') }), tracker.racine),
+    actions: [
+      { label: t('modal.cancel'), className: 'btn--ghost' },
+      { label: t('settings.pairAuthorize'), className: 'btn--primary', keepOpen: true, onClick: transfer },
+    ],
+    onClose: () => {
+      if (isOver) return;
+      isOver = true;
+      if (session) void cancel(app, session);
+    },
+  });
+  const authorize = $<HTMLButtonElement>('.btn--primary', dialog.modal)!;
+  authorize.disabled = true;
+
+  const open = async () => {
+    try {
+      session = await app.startPairingWithSecret(secret);
+    } catch (error) {
+      tracker.echec(failed(error));
+      return;
+    }
+    if (isOver) return cancel(app, session);
+    tracker.maj(1, t('settings.pairReverseReady'));
+    authorize.disabled = false;
+  };
+  void open();
+  return dialog;
+}
