@@ -97,18 +97,25 @@ test('a large file arrives through the server though this was killed and both pa
   expect(await noe.page.evaluate(async () => (await load('/src/core/transport/db.ts')).db.count('depots'))).toBe(0);
 });
 
-test('a file goes directly between two devices; one that is interrupted is reported once', async () => {
+test('a file over a direct link reaches every device of both people, also when the link breaks', async () => {
   const [ana, noe] = await pair();
-  await ana.page.waitForFunction(id => app.peers!.bulkConnected(id) && app.peers!.isProven(id), noe.id);
-  const whole = await sendFile(ana, noe, 5 * MEBIBYTE);
-  await eventually(async () => expect(await received(noe, ana)).toBe(whole));
-  expect(await noe.page.evaluate(async () => (await load('/src/core/transport/db.ts')).db.count('depots'))).toBe(0);
+  const linked = () => ana.page.waitForFunction(id => app.peers!.bulkConnected(id) && app.peers!.isProven(id), noe.id);
+  await linked();
+  const kept = (by: Someone) => by.page.evaluate(async () => (await load('/src/core/transport/db.ts')).db.count('files'));
+  const direct = await sendFile(ana, noe, 5 * MEBIBYTE);
+  await noe.page.waitForFunction(() => told.some(({ phase }) => phase === 'complete'));
+  const others = [await ana.otherDevice(), await noe.otherDevice()] as const;
+  for (const device of [noe, others[1]]) await eventually(async () => expect(await received(device, ana)).toBe(direct));
+  await eventually(async () => expect(await received(others[0], noe)).toBe(direct));
+  expect(await kept(noe)).toBe(1);
 
+  await linked();
   await noe.page.evaluate(() => {
     app.addEventListener('transfer', ({ detail }) => detail.sent! > 3_000_000 && app.peers!.closeAll());
   });
-  await sendFile(ana, noe, 20 * MEBIBYTE);
+  const broken = await sendFile(ana, noe, 20 * MEBIBYTE);
   await ana.page.waitForFunction(() => told.some(({ toast }) => toast === 'transfer-failed'));
-  expect(await received(noe, ana)).toBeNull();
   expect(await ana.page.evaluate(() => told.filter(({ toast }) => toast === 'transfer-failed').length)).toBe(1);
+  for (const device of [noe, others[1]]) await eventually(async () => expect(await received(device, ana)).toBe(broken));
+  await eventually(async () => expect(await received(others[0], noe)).toBe(broken));
 });

@@ -962,8 +962,8 @@ export class App extends TypedEvents<AppEvents> {
   }
 
   /** Plans the download of a received deposit. */
-  _preparerReception(chatId: ChatId, message: Message, depot: DepositManifest): Promise<void> {
-    return deposits._preparerReception(this, chatId, message, depot);
+  _preparerReception(chatId: ChatId, message: Message, depot: DepositManifest, pause?: number): Promise<void> {
+    return deposits._preparerReception(this, chatId, message, depot, pause);
   }
 
   /** Ends the file work of a deleted message. */
@@ -1043,8 +1043,8 @@ export class App extends TypedEvents<AppEvents> {
   }
 
   /** Throws while the group's slow mode forbids writing. */
-  _verifierModeLent(chat: Chat): void {
-    slowMode._verifierModeLent(this, chat);
+  _verifierModeLent(chat: Chat, groupe?: string | null): void {
+    slowMode._verifierModeLent(this, chat, groupe);
   }
 
   /** Archives a conversation or brings it back. */

@@ -9,13 +9,16 @@ export function secondesAvantEnvoi(app: App, chatId: ChatId): number {
   const self = app.me!.id;
   const pause = Number(permissions?.slowModeSeconds) || 0;
   if (!state || pause <= 0 || state.owner === self || state.roles[self] === 'admin') return 0;
-  const last = app
-    .messagesOf(chatId)
-    .findLast(({ senderId, kind, deleted }) => senderId === self && kind !== 'system' && !deleted);
+  const last = lastOwn(app, chatId);
   return last ? Math.max(0, Math.ceil((pause * 1000 - (Date.now() - last.ts)) / 1000)) : 0;
 }
 
-export function _verifierModeLent(app: App, chat: Chat): void {
+const lastOwn = (app: App, chatId: ChatId) =>
+  app.messagesOf(chatId).findLast(({ senderId, kind, deleted }) => senderId === app.me!.id && kind !== 'system' && !deleted);
+
+/** The pieces of one album count as one message. */
+export function _verifierModeLent(app: App, chat: Chat, groupe: string | null = null): void {
+  if (groupe && lastOwn(app, chat.id)?.attachment?.groupe === groupe) return;
   const retryAfter = app.secondesAvantEnvoi(chat.id);
   if (retryAfter > 0) throw Object.assign(refusal('slow_mode', 'mode_lent'), { retryAfter });
 }

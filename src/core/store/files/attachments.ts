@@ -21,8 +21,8 @@ const GROUP_MAX = 64;
 export async function sendAttachment(app: App, chatId: ChatId, blob: Blob, meta: AttachmentMeta = {}): Promise<Message> {
   const chat = targetChat(app, chatId);
   if (blob.size > MAX_FILE_SIZE) throw new Error('fichier trop volumineux');
-  app._verifierModeLent(chat);
   const attachment = attachmentOf(blob, meta);
+  app._verifierModeLent(chat, attachment.groupe);
   const message: Message = {
     ...ownMessage(app, chatId),
     kind: meta.kind ?? kindOf(blob),
@@ -83,14 +83,35 @@ async function dispatch(app: App, chat: Chat, message: Message, blob: Blob, forc
     await announceFile(app, chat, message, { ...attachment, inline: true, data });
   } else if (!forcerDepot && !attachment.depot && app._transfertDirectPossible(chat)) {
     await announceFile(app, chat, message, { ...attachment, inline: false, pending: true });
-    for (const peerId of app._recipients(chat)) {
-      // Whoever was refused the message, for a key that the user has not accepted, gets no file either.
-      if (!app.findContact(peerId)?.keyChange) void app._sendBlobToPeer(peerId, attachment, blob, message.kind);
-    }
+    // Whoever was refused the message, for a key that the user has not accepted, gets no file either.
+    const recipients = app._recipients(chat).filter(peerId => !app.findContact(peerId)?.keyChange);
+    const sends = recipients.map(peerId => app._sendBlobToPeer(peerId, attachment, blob, message.kind));
+    void Promise.all(sends)
+      .then(outcomes => completeByDeposit(app, chat, message, outcomes.every(Boolean)))
+      .catch(error => console.warn('[kelvo] suite de l’envoi direct impossible', message.id, error)); // the next page takes it up
   } else {
     await app._deposerPieceJointe(chat, message, blob);
   }
 }
+
+/**
+ * A direct link reaches one device of each person, if it holds. The others, and whoever it failed, fetch the file from the server;
+ * who has it keeps it. While data is saved only a failure costs that much.
+ */
+async function completeByDeposit(app: App, chat: Chat, message: Message, isComplete: boolean): Promise<void> {
+  if (message.deleted || !app.chats.has(chat.id)) return;
+  if (!isComplete || !app.economieActif()) return sendStoredFile(app, chat, message, true);
+  const { id: msgId, attachment } = message;
+  await changeAttachment(app, { chatId: chat.id, msgId, attachmentId: attachment!.id }, () => ({ pending: false }));
+}
+
+/** Whether direct links were to carry the file of an own message and ended with the page, before anything said that it arrived. */
+export const leftHalfway = ({ attachment, state }: Message): boolean =>
+  !!attachment &&
+  attachment.size > INLINE_ATTACHMENT_MAX &&
+  attachment.pending === undefined &&
+  !attachment.depot &&
+  state !== 'failed';
 
 /** Sends the message; `attachment` is its record as the others see it. */
 export function announceFile(app: App, chat: Chat, message: Message, attachment: Attachment): Promise<void> {

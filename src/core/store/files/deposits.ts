@@ -20,7 +20,7 @@ import { findMessage } from '../messages.ts';
 import type { App } from '../store.ts';
 import type { Attachment, Chat, Message } from '../types.ts';
 import { announceFile, changeAttachment } from './attachments.ts';
-import { keepFile, makeRoom } from './storage.ts';
+import { arrivals, keepFile, makeRoom } from './storage.ts';
 
 /** The waits after the first failures in a row; later ones wait for the next connection. */
 const RETRIES = [10_000, 30_000, 60_000, 120_000, 300_000];
@@ -72,7 +72,14 @@ async function isDepositAlive(app: App, { depot }: Attachment): Promise<DepositM
     );
 }
 
-export async function _preparerReception(app: App, chatId: ChatId, message: Message, depot: DepositManifest): Promise<void> {
+/** Plans the download of a deposited file. `pause` leaves another road the time to bring it first. */
+export async function _preparerReception(
+  app: App,
+  chatId: ChatId,
+  message: Message,
+  depot: DepositManifest,
+  pause = 0,
+): Promise<void> {
   const manifest = depotValide(depot);
   if (!manifest || !message.attachment) return;
   const former = await db.get(STORES.DEPOTS, manifest.id).catch(() => undefined);
@@ -95,6 +102,7 @@ export async function _preparerReception(app: App, chatId: ChatId, message: Mess
   };
   await db.put(STORES.DEPOTS, job);
   if (economie) await mark(app, job, { economie });
+  else if (pause) setTimeout(() => void takeUp(app, job.id), pause);
   else _telechargerEnArrierePlan(app, job);
 }
 
@@ -169,22 +177,23 @@ function _telechargerEnArrierePlan(app: App, job: DepositJob): void {
 /** Stores a fetched file and completes its message, if anyone still waits for it. */
 async function store(app: App, job: DepositJob, blob: Blob): Promise<void> {
   const { id, attachmentId, nom, mime, msgId } = job;
-  // A library's document has one place, and what stands there is the document.
-  if ((await expected(app, job)) && (msgId || !(await db.getFile(attachmentId)))) {
+  await arrivals.inOrder(attachmentId, async () => {
+    // A library's document has one place, and what stands there is the document.
+    if (!(await expected(app, job)) || (!msgId && (await db.getFile(attachmentId)))) return;
     const place = await keepFile(app, attachmentId, blob, { name: nom || 'fichier', mime });
     await mark(app, job, { recu: true }, { id: place, pending: false });
-  }
+  });
   await forgetOneWork(id).catch(() => {}); // the next connection meets it again
 }
 
 /**
- * Whether the message still has this file, or the library its conversation. Asked before a worker stores anything of its own: the
+ * Whether the message still awaits this file, or the library its conversation. Asked before a worker stores anything of its own: the
  * row of a job may come back after a deletion, with the block that was under way.
  */
 async function expected(app: App, { chatId, msgId, attachmentId }: DepositJob): Promise<boolean> {
   if (!msgId) return (await db.get(STORES.CHATS, chatId)) !== undefined;
-  const message = await findMessage(app, chatId, msgId);
-  return message?.attachment?.id === attachmentId;
+  const { attachment } = (await findMessage(app, chatId, msgId)) ?? {};
+  return attachment?.id === attachmentId && attachment.pending !== false; // a direct link may have been quicker
 }
 
 /** Without room for the file the download waits for a tap, and its blocks leave the room to the messages. */

@@ -17,6 +17,9 @@ const UPKEEP_MIN_AGE = 10 * 60_000;
 /** Received files are written one after the other, so that no two take the same place. */
 const writes = new Queues();
 
+/** A file may come by two roads. Whoever keeps one and completes its message does both in here, and it is kept once. */
+export const arrivals = new Queues();
+
 /**
  * Keeps a received file under the id that its message names, or under a new one when a file stands there already: the id is the
  * sender's word. Resolves with the id.

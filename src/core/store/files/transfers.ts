@@ -5,7 +5,7 @@ import { Queues } from '../queues.ts';
 import type { App } from '../store.ts';
 import type { Attachment } from '../types.ts';
 import { acceptsFile, awaitsFile } from './attachments.ts';
-import { keepFile, MAX_FICHIERS_OCTETS, makeRoom } from './storage.ts';
+import { arrivals, keepFile, MAX_FICHIERS_OCTETS, makeRoom } from './storage.ts';
 
 /** How long a file that was quicker than its message waits for it. */
 const MESSAGE_AWAITED = 30_000;
@@ -102,8 +102,11 @@ async function receive(app: App, { id, peerId, blob, meta }: TransferEvents['com
   const { name, mime } = message.attachment!;
   const announced = { ...meta, name: textOf(meta.name) ?? name, mime: textOf(meta.mime) ?? mime };
   try {
-    const place = await keepFile(app, id, blob, announced);
-    await app._attachBlobToMessage(peerId, id, { id: place, size: blob.size });
+    await arrivals.inOrder(id, async () => {
+      if (!awaitsFile(app, peerId, id).length) return; // the server's copy was quicker
+      const place = await keepFile(app, id, blob, announced);
+      await app._attachBlobToMessage(peerId, id, { id: place, size: blob.size });
+    });
   } catch (error) {
     const cause = error as Error;
     const isFull = cause.name === 'QuotaExceededError' || /quota/i.test(cause.message);

@@ -29,6 +29,8 @@ import { awaitLists } from './early-actions.ts';
 import { kindRow, type PayloadContext, receivedPayloads, textMaxOf } from './payloads.ts';
 
 const MIME_MAX = 128;
+/** What comes over a direct link is announced again, for the other devices, when the last of it may still be on its way. */
+const DIRECT_LEAD = 3000;
 /** More than a voice note is drawn with. */
 const PEAKS_MAX = 200;
 
@@ -48,7 +50,9 @@ export async function _receiveMessage(app: App, fromId: UserId, body: MessageBod
   const id = isText(body.msgId, ID_MAX) ? body.msgId : randomId('m');
   const known = (await findMessage(app, chatId, id)) ?? null;
   // All members know the ids: a message comes again only from its author, and only where it stands.
-  if (known && (own || known.senderId !== fromId || known.chatId !== chatId)) return;
+  if (known && (known.senderId !== fromId || known.chatId !== chatId)) return;
+  // Another device of the account has nothing to add to it but the file, where that was not to be had before.
+  if (known && own && !(known.attachment?.pending && !known.attachment.depot)) return;
   if (!own && row.allowed && !row.allowed(chat()!, fromId)) return;
 
   const active = () => isSeen(app, chatId);
@@ -76,7 +80,7 @@ export async function _receiveMessage(app: App, fromId: UserId, body: MessageBod
   if (!own) acknowledge(app, held, message, !known, active());
   const kept = known !== null || (await outlives(app, held, message));
   const depot = message.attachment?.depot;
-  if (kept && depot && !known?.attachment?.depot) await app._preparerReception(chatId, message, depot);
+  if (kept && depot && !known?.attachment?.depot) await app._preparerReception(chatId, message, depot, known ? DIRECT_LEAD : 0);
   app._announce('chats');
 }
 

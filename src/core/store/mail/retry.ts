@@ -1,7 +1,7 @@
 /** Sends messages again: those that failed, when the user asks, and those whose sending ended with the former page. */
 import { db, STORES } from '../../transport/db.ts';
 import type { ChatId } from '../../transport/protocol.ts';
-import { sendStoredFile } from '../files/attachments.ts';
+import { leftHalfway, sendStoredFile } from '../files/attachments.ts';
 import { findMessage } from '../messages.ts';
 import type { App } from '../store.ts';
 import type { Message, MessageBody } from '../types.ts';
@@ -22,7 +22,8 @@ export async function resumeInterrupted(app: App): Promise<void> {
   const interrupted: Message[] = [];
   await db.openCursorReverse(STORES.MESSAGES, 'ts', null, INTERRUPTED_SCANNED, message => {
     const { state, senderId, ts } = message;
-    if (state === 'sending' && senderId === app.me?.id && ts < performance.timeOrigin) interrupted.push(message);
+    if (senderId !== app.me?.id || ts >= performance.timeOrigin) return;
+    if (state === 'sending' || leftHalfway(message)) interrupted.push(message);
   });
   for (const message of interrupted.reverse()) await sendAgain(app, message);
 }
