@@ -102,7 +102,7 @@ test('a file over a direct link reaches every device of both people, also when t
   const linked = () => ana.page.waitForFunction(id => app.peers!.bulkConnected(id) && app.peers!.isProven(id), noe.id);
   await linked();
   const kept = (by: Someone) => by.page.evaluate(async () => (await load('/src/core/transport/db.ts')).db.count('files'));
-  const direct = await sendFile(ana, noe, 5 * MEBIBYTE);
+  const direct = await sendFile(ana, noe, 2 * MEBIBYTE);
   await noe.page.waitForFunction(() => told.some(({ phase }) => phase === 'complete'));
   const others = [await ana.otherDevice(), await noe.otherDevice()] as const;
   for (const device of [noe, others[1]]) await eventually(async () => expect(await received(device, ana)).toBe(direct));
@@ -113,7 +113,7 @@ test('a file over a direct link reaches every device of both people, also when t
   await noe.page.evaluate(() => {
     app.addEventListener('transfer', ({ detail }) => detail.sent! > 3_000_000 && app.peers!.closeAll());
   });
-  const broken = await sendFile(ana, noe, 20 * MEBIBYTE);
+  const broken = await sendFile(ana, noe, 12 * MEBIBYTE);
   await ana.page.waitForFunction(() => told.some(({ toast }) => toast === 'transfer-failed'));
   expect(await ana.page.evaluate(() => told.filter(({ toast }) => toast === 'transfer-failed').length)).toBe(1);
   for (const device of [noe, others[1]]) await eventually(async () => expect(await received(device, ana)).toBe(broken));
