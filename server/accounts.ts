@@ -282,10 +282,11 @@ export function accountRoutes(app: FastifyInstance, house: House): void {
   });
 }
 
-/** Tells everyone who has this person among their contacts how it now appears. */
+/** Tells everyone who has this person among their contacts, and its own devices, how it now appears. */
 export function tellProfile({ db, links }: House, account: UserId): Profile {
   const { createdAt: _, ...profile } = profileOf(db, account);
   const frame = JSON.stringify({ t: 'profile', profile });
+  links.send(account, frame);
   for (const { contact } of db.all<{ contact: UserId }>('SELECT contact FROM contacts WHERE account = ?', account)) {
     links.send(contact, frame);
   }

@@ -1,3 +1,4 @@
+import type { Socket } from 'node:net';
 import type { WebSocket } from 'ws';
 import type { UserId } from '../src/core/transport/protocol.ts';
 import { json } from './border.ts';
@@ -6,6 +7,8 @@ import type { Database } from './database.ts';
 /** An authenticated socket: one page or device of an account. */
 export interface Link {
   readonly socket: WebSocket;
+  /** What the socket runs over. */
+  readonly connection: Socket;
   readonly account: UserId;
   readonly device: string | null;
   /** Hash of the token that it is signed in with. */
@@ -33,12 +36,22 @@ export function write(socket: WebSocket, frame: object | string): void {
 const probed = new WeakSet<WebSocket>();
 
 /** Cuts a connection off that gives no sign of life: it counts as online, and holds the signals of its account. */
-export function probe(socket: WebSocket): void {
+function probe({ socket, connection }: Link): void {
   if (probed.has(socket)) return;
   probed.add(socket);
-  const timer = setTimeout(() => socket.terminate(), SILENCE_MAX).unref();
+  // On a slow line the answer waits behind a message that is still arriving, or the question behind one that is leaving.
+  const progress = () => connection.bytesRead - socket.bufferedAmount;
+  let last = progress();
+  const timer = setInterval(() => {
+    const now = progress();
+    if (now <= last) {
+      clearInterval(timer);
+      socket.terminate();
+    }
+    last = now;
+  }, SILENCE_MAX).unref();
   socket.once('pong', () => {
-    clearTimeout(timer);
+    clearInterval(timer);
     probed.delete(socket);
   });
   socket.ping();
@@ -54,12 +67,13 @@ export class Links {
     this.db = db;
   }
 
-  open(socket: WebSocket, account: UserId, token: string, device: string | null): Link {
-    const link: Link = { socket, account, token, device, watched: new Set(), partners: new Map() };
+  open(fields: Omit<Link, 'watched' | 'partners'>): Link {
+    const link: Link = { ...fields, watched: new Set(), partners: new Map() };
+    const { account } = link;
     const links = this.accounts.get(account) ?? new Set();
     if (links.size >= LINKS_MAX) [...links][0]?.socket.terminate();
     // Whoever comes back from another network has left a dead connection behind.
-    for (const other of links) probe(other.socket);
+    for (const other of links) probe(other);
     this.accounts.set(account, links.add(link));
     this.seen(link);
     if (links.size === 1) this.announce(account);
@@ -78,6 +92,11 @@ export class Links {
     if (links.size) return;
     this.accounts.delete(link.account);
     this.announce(link.account);
+  }
+
+  /** Finds out who is still there. */
+  probeAll(): void {
+    for (const link of this.all()) probe(link);
   }
 
   isOnline(account: UserId): boolean {

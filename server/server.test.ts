@@ -333,9 +333,11 @@ test('contacts see a changed profile and handle; nobody becomes a contact unaske
   await bob.request('POST', '/api/contacts', { id: ada.id, action: 'accept' });
   expect(await contacts(ada)).toMatchObject([{ id: bob.id, ecdhPub: bob.keys.ecdh.public, ecdhProof: expect.any(String) }]);
 
-  const device = await ada.connect();
+  const [device, own] = [await ada.connect(), await bob.connect()];
   await bob.request('PATCH', '/api/me', { name: 'Robert' });
-  expect((await device.next('profile')).profile).toMatchObject({ id: bob.id, name: 'Robert', bio: '' });
+  for (const told of [device, own]) {
+    expect((await told.next('profile')).profile).toMatchObject({ id: bob.id, name: 'Robert', bio: '' });
+  }
   expect((await bob.request('POST', '/api/handles', { handle: ' @Bob.99 ' })).body).toEqual({ handle: 'bob.99' });
   expect((await device.next('profile')).profile.handle).toBe('bob.99');
   expect((await ada.request('GET', '/api/handles/bob.99')).body.id).toBe(bob.id);

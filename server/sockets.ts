@@ -6,7 +6,7 @@ import { requireNoSanction, sessionOf, termsOf } from './accounts.ts';
 import { canonicalId, type Fields, fieldsOf, Refusal } from './border.ts';
 import type { Database } from './database.ts';
 import { configuration, type House } from './house.ts';
-import { type Link, probe, WATCHED_MAX, write } from './links.ts';
+import { type Link, WATCHED_MAX, write } from './links.ts';
 import { log } from './trouble.ts';
 
 const FRAME_MAX = 8 * 1024 * 1024;
@@ -70,7 +70,7 @@ function serve(house: House, socket: WebSocket, connection: Socket): void {
     clearTimeout(timer);
     connection.off('data', listen);
     send({ t: 'ready', ...configuration(house, true), terms: termsOf(db, account) });
-    link = links.open(socket, account, token, noteDevice(house, account, frame));
+    link = links.open({ socket, connection, account, token, device: noteDevice(house, account, frame) });
     try {
       requireNoSanction(db, account);
     } catch (limitation) {
@@ -134,7 +134,7 @@ export function openSockets(server: Server, house: House): () => void {
   sockets.on('error', () => {});
   sockets.on('connection', (socket, { socket: connection }) => serve(house, socket, connection));
   const heartbeat = setInterval(() => {
-    for (const socket of sockets.clients) probe(socket);
+    house.links.probeAll();
     // The operator suspends and deletes in the same database, past this process.
     for (const { socket, account } of house.links.all()) {
       try {
