@@ -235,7 +235,7 @@ test('the keyboard alone goes the same way', async () => {
   await choose('.modal .btn--danger');
   await page.waitForSelector('#onboarding-lang');
   await choose('[data-lang=en]');
-  await choose('[data-tab=restore]');
+  await choose('[data-tab=create]', 'ArrowRight');
   const [chooser] = await Promise.all([page.waitForEvent('filechooser'), choose('#restore-file', 'Space')]);
   await chooser.setFiles(keys);
   await chloe.tabTo('#restore-password');

@@ -153,7 +153,7 @@ test('what is being written outlives a reload, and a refusal', async () => {
     Object.assign(kelvo.app.chats.get(chatId)!, rules);
   }, chatId);
   await write(page, 'Un');
-  await page.getByText(/Mode lent : encore \d+ s/).waitFor();
+  await page.getByText(/Mode lent\s: encore \d+ s/).waitFor();
   expect(await page.inputValue('#composer-input')).toBe('Un');
   expect(await page.evaluate(chatId => kelvo.app.chats.get(chatId)!.draft, chatId)).toBe('Un');
 

@@ -1,5 +1,5 @@
 import { afterEach, expect, test } from 'vitest';
-import { applyI18n, getLanguage, languageReady, setLanguage, t } from './index.ts';
+import { applyI18n, getLanguage, languageReady, setLanguage, t, unbroken } from './index.ts';
 
 afterEach(() => setLanguage('fr'));
 
@@ -18,11 +18,19 @@ test('French is current until another known language is chosen and loaded', asyn
 });
 
 test('values are inserted character for character, and only where their name stands', () => {
-  expect(t('list.noResults')).toBe('Aucun résultat pour « {q} ».');
-  expect(t('list.noResults', { q: '$& $1', x: 1 })).toBe('Aucun résultat pour « $& $1 ».');
+  expect(t('list.noResults')).toBe('Aucun résultat pour «\u00a0{q}\u00a0».');
+  expect(t('list.noResults', { q: '$& $1', x: 1 })).toBe('Aucun résultat pour «\u00a0$& $1\u00a0».');
   expect(t('list.convMany', { n: 0 })).toBe('0 conversations');
   expect(t('no.such.key')).toBe('no.such.key');
   expect(t('toString')).toBe('toString');
+});
+
+test.each([
+  ['Où est la clé ?', 'Où est la clé\u00a0?'],
+  ['« Oui », dit-il : non !', '«\u00a0Oui\u00a0», dit-il\u00a0: non\u00a0!'],
+  ['At 10:30; why? “No”', 'At 10:30; why? “No”'],
+])('no line of %j begins or ends with lone punctuation', (text, drawn) => {
+  expect(unbroken(text)).toBe(drawn);
 });
 
 test('a page is filled through its five attributes', async () => {

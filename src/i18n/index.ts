@@ -24,9 +24,12 @@ let current: Language = 'fr';
 let chosen: Language = 'fr';
 let arrival = Promise.resolve();
 
+/** A text whose lines do not begin with the punctuation that French sets apart from its word, or end with an opening quote. */
+export const unbroken = (text: string): string => text.replace(/ (?=[:;!?»])|(?<=«) /g, '\u00a0');
+
 /** The text of a key in the current language, else in French, else the key itself. */
 export function t(key: string, params: Record<string, string | number> = {}): string {
-  let text = STRINGS[current].get(key) ?? STRINGS.fr.get(key) ?? key;
+  let text = unbroken(STRINGS[current].get(key) ?? STRINGS.fr.get(key) ?? key);
   for (const [name, value] of Object.entries(params)) text = text.replaceAll(`{${name}}`, () => String(value));
   return text;
 }

@@ -52,26 +52,18 @@ export class Visitor {
   }
 
   /**
-   * The serious findings of an accessibility checker on what is shown, without the colours that are fixed: initials on a
-   * person's colour, and text in the accent colour. Toasts are seen in passing, half transparent.
+   * The serious findings of an accessibility checker on what is shown, or those of the named rules alone. Initials on a person's
+   * colour are fixed, and toasts are seen in passing.
    */
-  async flaws(): Promise<string[]> {
+  async flaws(rules?: string[]): Promise<string[]> {
     await this.page.evaluate(await readFile(axe, 'utf8'));
-    return this.page.evaluate(async () => {
+    return this.page.evaluate(async rules => {
       await Promise.allSettled(document.getAnimations().map(({ finished }) => finished));
-      const probe = document.body.appendChild(document.createElement('i'));
-      probe.style.color = 'var(--green)';
-      const accent = getComputedStyle(probe).color;
-      probe.remove();
-      const { violations } = await (globalThis as any).axe.run({ exclude: ['.avatar', '.toasts'] });
+      const { violations } = await (globalThis as any).axe.run({ exclude: ['.avatar', '.toasts'] }, rules && { runOnly: rules });
       return violations
         .filter(({ impact }: any) => ['serious', 'critical'].includes(impact))
-        .flatMap(({ id, nodes }: any) => nodes.map(({ target }: any) => ({ id, target: target.join(' ') })))
-        .filter(
-          ({ id, target }: any) => id !== 'color-contrast' || getComputedStyle(document.querySelector(target)!).color !== accent,
-        )
-        .map(({ id, target }: any) => `${id}: ${target}`);
-    });
+        .flatMap(({ id, nodes }: any) => nodes.map(({ target }: any) => `${id}: ${target.join(' ')}`));
+    }, rules);
   }
 }
 

@@ -1,6 +1,7 @@
 import { segmentsMentions } from '../../core/conversation/mentions.ts';
 import { decouperTexteEmojis, estEmojiSegment, estEmojiSeul } from '../../core/media/emoji-texte.ts';
 import type { Message } from '../../core/store/types.ts';
+import { unbroken } from '../../i18n/index.ts';
 import { el, surligne } from '../kit/dom.ts';
 import type { ChatView } from './chat.ts';
 import { rowOf } from './kinds.ts';
@@ -40,6 +41,7 @@ export function words(view: ChatView, className: string, text: string, ...pieces
   view._emojifier(element, text);
   const nodes = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);
   for (let node = nodes.nextNode() as Text | null; node; node = nodes.nextNode() as Text | null) {
+    if (node.data !== unbroken(node.data)) node.data = unbroken(node.data);
     if (node.length > RUN_MAX) node.splitText(endOf(node.data, RUN_MAX));
   }
   element.dir = 'auto'; // last: it is worked out anew with each piece that comes

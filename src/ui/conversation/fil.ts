@@ -1,6 +1,6 @@
 import { filDe } from '../../core/conversation/fil.ts';
 import type { AppEvents, Message, StoreError } from '../../core/store/types.ts';
-import { t } from '../../i18n/index.ts';
+import { t, unbroken } from '../../i18n/index.ts';
 import { el, fmtTime, icon, type ModalHandle, openModal, redraw, toast } from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
 
@@ -74,6 +74,6 @@ function card({ app }: Ui, { id, senderId, ts, text, deleted }: Message, classNa
     'article',
     { className, dataset: { key: id } },
     el('header', {}, el('strong', { dir: 'auto', text: author }), el('time', { text: fmtTime(ts) })),
-    el('p', { dir: 'auto', text: deleted ? t('chat.deleted') : text }),
+    el('p', { dir: 'auto', text: deleted ? t('chat.deleted') : unbroken(text) }),
   );
 }

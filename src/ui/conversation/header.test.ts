@@ -25,14 +25,14 @@ const subtitle = (chat: Chat) => _subtitle({ app } as ChatView, chat);
 
 test('a group says how many it is and what holds in it; only a signed group has a slow mode', () => {
   expect(subtitle({ ...group, ...week, state: {} } as Chat)).toBe(
-    '5 membres · Chiffré de bout en bout · mode lent 30 s · éphémères : 7 jours',
+    '5 membres · Chiffré de bout en bout · mode lent 30 s · éphémères\u00a0: 7 jours',
   );
   expect(subtitle(group)).toBe('5 membres · Chiffré de bout en bout');
 });
 
 test('who types is told in place of the presence, until the mark ends; vanishing messages are always told', () => {
   app.typing.set('dm', new Map([[BO, Date.now() + 1000]]));
-  expect(subtitle({ ...direct, ...week })).toBe('Bo est en train d’écrire… · éphémères : 7 jours');
+  expect(subtitle({ ...direct, ...week })).toBe('Bo est en train d’écrire… · éphémères\u00a0: 7 jours');
   app.typing.set('dm', new Map([[BO, Date.now() - 1]]));
   expect(subtitle(direct)).toBe('hors ligne · Chiffré de bout en bout');
 });

@@ -61,6 +61,8 @@ export class Drawing {
   showsEnd = true;
   /** Whether the reader is at the end, and stays there when the room for the list changes. */
   isAtEnd = true;
+  /** Since when the list glides to its end by itself; null when it does not. */
+  glidesSince: number | null = null;
   /** What a reader who is not at the end has before them. */
   marks: Mark[] = [];
   /** The size of the list when this was noted. */

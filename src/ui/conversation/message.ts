@@ -1,7 +1,7 @@
 import { compterReponses } from '../../core/conversation/fil.ts';
 import { categoriePieceJointe } from '../../core/media/attachment-kinds.ts';
 import type { Message } from '../../core/store/types.ts';
-import { t } from '../../i18n/index.ts';
+import { t, unbroken } from '../../i18n/index.ts';
 import { $$, avatar, button, type Child, el, fmtTime, icon, openActionSheet } from '../kit/dom.ts';
 import { cites, words } from './bubble.ts';
 import type { ChatView } from './chat.ts';
@@ -155,7 +155,7 @@ function quote(view: ChatView, { replyTo }: Message): HTMLElement | null {
     'div',
     { className: 'reply-quote' },
     el('strong', { dir: 'auto', text: authorOf(view, replyTo.senderId) }),
-    el('span', { dir: 'auto', text: replyTo.text || t('chat.voice') }),
+    el('span', { dir: 'auto', text: unbroken(replyTo.text || t('chat.voice')) }),
   );
 }
 

@@ -1,15 +1,21 @@
 import type { ChatView } from './chat.ts';
 import { leaveTray, returnToTray } from './send-attachments.ts';
 
+/** So long a conversation may wait for its messages, to come in with them and not before. */
+const GRACE = 80;
+
 /** Opens a conversation, at a message when one is named. Of two openings that overlap, the later one holds. */
 export async function open(view: ChatView, chatId: string, highlightId: string | null = null): Promise<void> {
   const { app, ui, nodes } = view;
-  const chat = app.chats.get(chatId);
-  if (!chat) return;
-  void view._persisterBrouillon(); // that of the conversation being left
+  if (!app.chats.has(chatId)) return;
   const opening = Symbol(chatId);
   view._opening = opening;
   const isCurrent = () => view._opening === opening;
+  const loading = app.openChat(chatId);
+  await Promise.race([loading.catch(() => {}), new Promise(resolve => setTimeout(resolve, GRACE))]);
+  const chat = app.chats.get(chatId);
+  if (!isCurrent() || !chat) return;
+  void view._persisterBrouillon(); // that of the conversation being left
   const unread = chat.unread || 0; // before anything marks it read
   if (view.chatId !== chatId) {
     view._menuJoindre?.fermer();
@@ -34,9 +40,10 @@ export async function open(view: ChatView, chatId: string, highlightId: string |
   view._cacherMentions();
   view.setReply(null);
   view.closeSearch();
-  if (view._drawing.chatId !== chatId) view._renderMessages(); // the other conversation's messages go at once
+  // The other conversation's messages go at once
+  if (view._drawing.chatId !== chatId && !app.messages.has(chatId)) view._renderMessages();
 
-  await app.openChat(chatId);
+  await loading;
   const loaded = (msgId: string) => app.messagesOf(chatId).find(({ id }) => id === msgId);
   const reach = async (msgId: string) => {
     if (loaded(msgId) || !isCurrent()) return;

@@ -33,7 +33,7 @@ export function keepPlace(view: ChatView, change: () => void, goToEnd = false): 
   if (!list.clientHeight) return; // out of sight, it keeps its place by itself
   // Not the height tells it: where a focused message was exchanged, the browser may have scrolled
   if (goToEnd || (wasAtEnd && view._drawing.showsEnd && toEnd(view) > left)) {
-    view.scrollToBottom();
+    view.scrollToBottom({ instant: goToEnd });
     return;
   }
   returnTo(view, marks);

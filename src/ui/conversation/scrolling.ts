@@ -1,5 +1,6 @@
 import { follows } from '../../core/store/messages.ts';
 import type { Message } from '../../core/store/types.ts';
+import { isCalm } from '../kit/dom.ts';
 import type { ChatView } from './chat.ts';
 import { farthest, isListed, type Place, placeAway } from './list.ts';
 import { followRoom, messageElement, notePlace, toEnd } from './place.ts';
@@ -7,6 +8,8 @@ import { followRoom, messageElement, notePlace, toEnd } from './place.ts';
 /** Closer to the end than this, the view follows it. */
 const AT_BOTTOM = 48;
 const BUTTON_FROM = 120;
+/** A glide to the end takes no longer, also on a busy device. */
+const GLIDE_MAX = 1000;
 /** Closer than this to the first or last message drawn, more are drawn. */
 const EDGE = 60;
 const SHADOW_FROM = 4;
@@ -18,19 +21,26 @@ const PAGE = 50;
 /** Messages drawn before and after one that is far from the others. */
 const AROUND = 40;
 
-/** Whether the newest message is in view. */
+/** Whether the newest message is in view, or about to be. */
 export function _isAtBottom(view: ChatView): boolean {
-  return view._drawing.showsEnd && toEnd(view) < AT_BOTTOM;
+  return view._drawing.showsEnd && (toEnd(view) < AT_BOTTOM || isGliding(view));
 }
 
-/** Shows the newest message. */
+/** Whether the list is on its way to the end, and the reader has not stopped it. */
+function isGliding({ _drawing: { glidesSince }, _scrollUtilisateur }: ChatView): boolean {
+  return glidesSince !== null && _scrollUtilisateur < glidesSince && Date.now() - glidesSince < GLIDE_MAX;
+}
+
+/** Shows the newest message: from nearby, the list glides there. */
 export function scrollToBottom(view: ChatView, { instant = false }: { instant?: boolean } = {}): void {
   if (!view._drawing.showsEnd) {
     view._renderMessages(true);
     return;
   }
   const list = view.nodes.messages;
-  list.scrollTo({ top: list.scrollHeight, behavior: instant ? 'instant' : 'auto' });
+  const glides = !instant && !isCalm() && !document.hidden && toEnd(view) < list.clientHeight;
+  view._drawing.glidesSince = glides ? Date.now() : null;
+  list.scrollTo({ top: list.scrollHeight, behavior: glides ? 'smooth' : 'instant' });
 }
 
 /** Follows the reader: older pages, the marker, the button back to the end. */
@@ -54,7 +64,7 @@ export function _updateScrollDown(view: ChatView): void {
   notePlace(view);
   nodes.chat.classList.toggle('is-scrolled', nodes.messages.scrollTop > SHADOW_FROM);
   if (!nodes.scrollDown) return;
-  const isShown = !view._drawing.showsEnd || toEnd(view) > BUTTON_FROM;
+  const isShown = !view._drawing.showsEnd || (toEnd(view) > BUTTON_FROM && !isGliding(view));
   nodes.scrollDown.classList.toggle('hidden', !isShown);
   nodes.scrollDown.classList.toggle('is-visible', isShown);
   const messages = chatId ? app.messagesOf(chatId) : [];
@@ -135,9 +145,9 @@ export function centre(view: ChatView, msgId: string, behavior?: ScrollBehavior)
   if (!element) return null;
   const list = view.nodes.messages;
   const [box, frame] = [element.getBoundingClientRect(), list.getBoundingClientRect()];
-  const isCalm = !isDrawn || matchMedia('(prefers-reduced-motion: reduce)').matches;
   const top = list.scrollTop + box.top - frame.top - (list.clientHeight - box.height) / 2;
-  list.scrollTo({ top, behavior: behavior ?? (isCalm ? 'instant' : 'smooth') });
+  view._drawing.glidesSince = null;
+  list.scrollTo({ top, behavior: behavior ?? (isDrawn && !isCalm() ? 'smooth' : 'instant') });
   return element;
 }
 

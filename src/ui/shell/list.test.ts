@@ -48,7 +48,7 @@ test('a row says what happened last: typing before a draft, a draft before the l
   const cases: [line: string, id: string, fields: Partial<Chat>, last?: Partial<LastMessage>][] = [
     ['Ben est en train d’écrire…', 'typing', { draft: 'a' }, { text: 'b' }],
     ['[Brouillon] à suivre', 'draft', { draft: 'à suivre' }, { text: 'b' }],
-    ['Vous : Salut', 'own', {}, { text: 'Salut', senderId: ME }],
+    ['Vous\u00a0: Salut', 'own', {}, { text: 'Salut', senderId: ME }],
     ['Salut', 'peer', {}, { text: 'Salut' }],
     ['Ben: Photo', 'grp_1', {}, { kind: 'image' }],
     [': Salut', 'grp_stranger', {}, { text: 'Salut', senderId: 'kl-CCCC-CCCC' }],
@@ -180,7 +180,7 @@ test('a search shows what the last text finds, and its results stay until the ne
   await eventually(() => expect($$('.row').map(name)).toEqual(['KL-WXYZ-2345']));
   expect(isOutdated()).toBe(false);
   look('kl-wxyz-234o');
-  await eventually(() => expect(text('.page-empty__title')).toEqual(['Aucun résultat pour « kl-wxyz-234o ».']));
+  await eventually(() => expect(text('.page-empty__title')).toEqual(['Aucun résultat pour «\u00a0kl-wxyz-234o\u00a0».']));
   opened.mockRestore();
 });
 
