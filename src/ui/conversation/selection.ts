@@ -124,6 +124,7 @@ function _afficherBarreSelection(view: ChatView): void {
   );
   list.classList.add('is-selecting');
   composer?.before(element);
+  element.querySelector('button')?.focus({ preventScroll: true }); // the tools of the message are gone
   const close = () => {
     listeners.abort();
     list.classList.remove('is-selecting');
