@@ -5,3 +5,5 @@ export const AHEAD_MAX = 26 * 3_600_000;
 
 /** The kv value that tells until when this device had read its whole mailbox: nothing that comes later has waited for longer. */
 export const PULL_COMPLETE = 'mailboxReleve';
+/** How long the server keeps a deposit. */
+export const DEPOSIT_KEPT = 14 * 24 * 3_600_000;

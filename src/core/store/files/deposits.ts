@@ -15,6 +15,7 @@ import {
 } from '../../transport/depot.ts';
 import type { ApiError } from '../../transport/net.ts';
 import type { ChatId } from '../../transport/protocol.ts';
+import { DEPOSIT_KEPT } from '../clocks.ts';
 import { doitDifferer } from '../economie.ts';
 import { findMessage } from '../messages.ts';
 import type { App } from '../store.ts';
@@ -24,8 +25,6 @@ import { arrivals, keepFile, makeRoom } from './storage.ts';
 
 /** The waits after the first failures in a row; later ones wait for the next connection. */
 const RETRIES = [10_000, 30_000, 60_000, 120_000, 300_000];
-/** How long the server keeps a deposit. */
-const DEPOSIT_KEPT = 14 * 24 * 3_600_000;
 const FORGOTTEN_SCANNED = 1000;
 /** The `erreur` of a download that only a tap begins again. */
 const NO_ROOM = 'espace de stockage saturé';

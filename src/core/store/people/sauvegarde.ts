@@ -15,7 +15,7 @@ import {
 } from '../../transport/crypto.ts';
 import { db, STORES, type StoredFile } from '../../transport/db.ts';
 import { b64ToBytes, bytesToB64 } from '../../transport/protocol.ts';
-import { PULL_COMPLETE } from '../clocks.ts';
+import { DEPOSIT_KEPT, PULL_COMPLETE } from '../clocks.ts';
 import { previewOf } from '../messages.ts';
 import { eraseFormerAccount, localAccount, mustErase } from '../proprietaire.ts';
 import type { App } from '../store.ts';
@@ -36,6 +36,8 @@ interface HistoryPayload {
   messages: Message[];
   files: { id: string; name: string; mime: string; size: number; data: string }[];
   skippedFiles: number;
+  /** The mailbox up to here is in these records. Read anew, it would bring back what was deleted since. */
+  mailboxSeq?: number;
 }
 /** The person agrees that another account's records on this device are erased. */
 interface Accord {
@@ -58,6 +60,7 @@ export async function exporterHistorique(
   { includeFiles = true, maxBytes = FILES_MAX }: { includeFiles?: boolean; maxBytes?: number } = {},
 ): Promise<HistoryArchive> {
   const { id, name, avatar, bio, identity, createdAt } = localAccount(app);
+  const { mailboxSeq } = app; // before the records are read: what comes meanwhile is read again
   const [chats, messages, contacts] = await Promise.all([
     db.getAll(STORES.CHATS),
     db.getAll(STORES.MESSAGES),
@@ -75,6 +78,7 @@ export async function exporterHistorique(
     messages,
     files: await Promise.all(files.map(wrap)),
     skippedFiles,
+    mailboxSeq,
   };
   return { ...(await encryptArchive(payload, password)), skippedFiles };
 }
@@ -137,7 +141,7 @@ export async function importerHistorique(
 ): Promise<ImportCounts> {
   const payload: HistoryPayload = await decryptArchive(archive, password);
   await adopt(app, payload, inviteCode, accord);
-  return merge(app, payload, payload);
+  return takeOver(app, payload, payload.settings);
 }
 
 /** Merges an archive that was kept as a file. What came later than it stays as it is, and so does the lock of this device. */
@@ -151,8 +155,20 @@ async function restoreFile(
   const payload: HistoryPayload = await decryptArchive(archive, password);
   const isSignedIn = app.isReady && app.token !== null;
   await adopt(app, payload, inviteCode, accord);
-  const records = isSignedIn || (await isOutdated(payload)) ? await missing(app, payload) : payload;
-  return merge(app, payload, { ...records, settings: withoutLock(payload.settings) });
+  const settings = withoutLock(payload.settings);
+  if (isSignedIn || (await isOutdated(payload))) return merge(app, payload, { ...(await missing(app, payload)), settings });
+  return takeOver(app, payload, settings);
+}
+
+/** Takes every record as the archive has it, and goes on where its device was in the mailbox. */
+async function takeOver(app: App, payload: HistoryPayload, settings: Partial<Settings>): Promise<ImportCounts> {
+  const counts = await merge(app, payload, { ...payload, settings });
+  const seq = Number(payload.mailboxSeq) || 0;
+  if (seq > app.mailboxSeq) {
+    app.mailboxSeq = seq;
+    await db.kvSet('mailboxSeq', seq);
+  }
+  return counts;
 }
 
 /** Whether this device has read its mailbox since the export was made: then its own records are the newer ones. */
@@ -242,7 +258,15 @@ async function merge(
   for (const { id, name, mime, size, data } of files) {
     await db.putFile(id, new Blob([b64ToBytes(data)], { type: mime || 'application/octet-stream' }), { name, mime, size });
   }
-  for (const batch of batches(messages)) await db.putMany(STORES.MESSAGES, batch);
+  const wanted = await fetchable(messages);
+  for (const batch of batches(messages)) {
+    await db.putMany(
+      STORES.MESSAGES,
+      batch.map(message =>
+        wanted.has(message) ? { ...message, attachment: { ...message.attachment!, pending: true } } : message,
+      ),
+    );
+  }
   await renewPreviews(app, messages);
   if (settings) await app.saveSettings(settings);
 
@@ -251,6 +275,17 @@ async function merge(
   app._announce('chats');
   app._announce('state');
   return counts;
+}
+
+/** The messages whose file did not come along, and which the server may still have: the next connection fetches it. */
+async function fetchable(messages: Message[]): Promise<Set<Message>> {
+  const since = Date.now() - DEPOSIT_KEPT;
+  const deposited = messages.filter(({ ts, attachment }) => ts > since && attachment?.depot && !attachment.pending);
+  const files = await db.getMany(
+    STORES.FILES,
+    deposited.map(({ attachment }) => attachment!.id),
+  );
+  return new Set(deposited.filter((_, index) => !files[index]));
 }
 
 /** A conversation that was here with less in it shows the newest message that it has now. */

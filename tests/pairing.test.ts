@@ -1,0 +1,193 @@
+import type { Browser, Page } from 'playwright';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type {} from '../src/app.ts';
+import { openBrowser } from './support/browser.ts';
+import { Camera } from './support/camera.ts';
+import { eventually } from './support/eventually.ts';
+import { TestServer } from './support/server.ts';
+import { introduce, PHONE, Visitor } from './support/visitor.ts';
+
+let server: TestServer;
+let browser: Browser;
+let camera: Camera;
+beforeAll(async () => {
+  [server, browser, camera] = await Promise.all([TestServer.start(), openBrowser(), Camera.open()]);
+});
+afterAll(async () => {
+  await Promise.all([browser?.close(), camera?.close()]);
+  await server?.stop();
+});
+
+const arrive = (path?: string) => Visitor.arrive(browser, server, {}, path);
+
+/** Opens the dialog that shows a code, and resolves with the link under it. */
+async function showCode(page: Page): Promise<string> {
+  await page.click('[data-nav=settings]:visible');
+  await page.click('text=Lier un appareil');
+  return page.innerText('.pair-link__text');
+}
+
+const write = (from: Visitor, to: string, text: string) =>
+  from.page.evaluate(async ([to, text]) => void (await kelvo.app.sendText(kelvo.app._ensureDmChat(to!).id, text!)), [to, text]);
+
+/** What the list shows of each conversation. */
+const conversations = ({ page }: Visitor) =>
+  page.evaluate(() => kelvo.app.chatsList().map(({ name, lastMessage }) => `${name}: ${lastMessage?.text}`));
+
+test('a phone films the laptop’s code and has the account; then it films another laptop’s and hands it on', async () => {
+  const [laptop, noe, lea] = await Promise.all([arrive(), arrive(), arrive()]);
+  const id = await laptop.signUp('Ana');
+  await Promise.all([noe.signUp('Noé'), lea.signUp('Léa')]);
+  for (const friend of [noe, lea]) {
+    await introduce(laptop, friend);
+    await write(friend, id, 'Bonjour !');
+  }
+  await eventually(async () => expect(await conversations(laptop)).toHaveLength(2));
+  // Still in the mailbox, and yet gone for good
+  await laptop.page.evaluate(id => kelvo.app.deleteChat(kelvo.app._ensureDmChat(id).id), await lea.online());
+  // Too large to come along: fetched from the server
+  await laptop.page.evaluate(
+    async id => {
+      const file = new File([new Uint8Array(4_000_000)], 'cours.pdf', { type: 'application/pdf' });
+      await kelvo.app.sendAttachment(kelvo.app._ensureDmChat(id).id, file, { forcerDepot: true });
+    },
+    await noe.online(),
+  );
+
+  const sent: string[] = [];
+  laptop.page.on('request', request => {
+    if (request.url().includes('/api/pair/')) sent.push(request.url() + request.postData());
+  });
+  const phone = await Visitor.arrive(camera.browser, server, { ...PHONE, permissions: ['camera'] });
+  // Its clock is five minutes ahead
+  await phone.page.clock.install({ time: Date.now() + 300_000 });
+  await phone.page.click('[data-tab=restore]');
+  const link = await showCode(laptop.page);
+  expect(await laptop.flaws()).toEqual([]);
+  await camera.film(laptop.page);
+  await phone.page.click('#btn-pair-scan');
+  await laptop.page.waitForSelector('.pairing__consent');
+  expect(await laptop.flaws()).toEqual([]);
+  expect(await phone.flaws()).toEqual([]);
+  expect(sent.join()).not.toMatch(/authorize|deposit/);
+  await laptop.page.click('text=Autoriser');
+  await laptop.page.waitForSelector('text=Appareil lié');
+  expect(await phone.online()).toBe(id);
+  const secret = link.split('#pair=')[1]!;
+  expect(sent.length).toBeGreaterThan(3);
+  for (const body of sent) expect(body).not.toMatch(new RegExp(`${secret}|Bonjour|Ana|identity`));
+  expect(await conversations(phone)).toEqual(await conversations(laptop));
+  expect(await conversations(phone)).toHaveLength(1);
+  await phone.page.waitForFunction(async () => {
+    const [chat] = kelvo.app.chatsList();
+    const file = (await kelvo.app.openChat(chat!.id)).find(({ attachment }) => attachment)!;
+    return (await kelvo.app.getAttachmentBlob(file))?.size === 4_000_000;
+  });
+
+  const desk = await arrive();
+  await desk.page.click('[data-tab=restore]');
+  await desk.page.click('#btn-pair-show');
+  await desk.page.waitForSelector('.pair-link svg');
+  expect(await desk.flaws()).toEqual([]);
+  await camera.film(desk.page);
+  await showCode(phone.page);
+  await phone.page.click('text=Scanner le QR de l’appareil à lier');
+  await phone.page.click('.modal .btn--primary:enabled');
+  expect(await desk.online()).toBe(id);
+  await write(noe, id, 'Et à vous trois');
+  for (const device of [laptop, phone, desk]) {
+    await eventually(async () => expect(await conversations(device)).toEqual(['Noé: Et à vous trois']));
+    // On a busy machine the server steps in for a direct link
+    expect(device.complaints.filter(text => !text.includes('reprise par le serveur'))).toEqual([]);
+  }
+});
+
+/** A laptop that is signed in and shows its code, and a new device that has opened the link: the question stands on the laptop. */
+async function askedByLink(desk?: Visitor): Promise<{ laptop: Visitor; desk: Visitor; id: string }> {
+  const laptop = await arrive();
+  const id = await laptop.signUp('Ana');
+  const link = await showCode(laptop.page);
+  if (desk) {
+    await desk.page.goto(link);
+    await desk.page.reload(); // only the fragment has changed
+  }
+  const joined = desk ?? (await arrive(new URL(link).pathname + new URL(link).hash));
+  await laptop.page.waitForSelector('.pairing__consent:not(.hidden)');
+  expect(new URL(joined.page.url()).hash).toBe('');
+  return { laptop, desk: joined, id };
+}
+
+test.each<[string, (laptop: Page) => Promise<unknown>, string | null, string]>([
+  ['refused', page => page.click('text=Refuser'), 'rien n’a été envoyé', 'annulé sur l’autre appareil'],
+  ['abandoned', page => page.keyboard.press('Escape'), null, 'annulé sur l’autre appareil'],
+  ['forgotten by the server', () => server.kill().then(() => server.start()), 'Ce code a expiré', 'inconnu ou expiré'],
+])('a pairing that is %s gives nothing away, and both people read why', async (_, end, here, there) => {
+  const { laptop, desk } = await askedByLink();
+  await end(laptop.page);
+  if (here) await laptop.page.waitForSelector(`.pairing__line:has-text("${here}")`);
+  await desk.page.waitForSelector(`.suivi__line:has-text("${there}")`);
+  await desk.page.keyboard.press('Escape');
+  expect(await desk.page.innerText('#pair-status')).toContain(there);
+  await desk.page.waitForSelector('#btn-pair-scan:enabled');
+  expect(await desk.page.evaluate(() => typeof kelvo)).toBe('undefined');
+});
+
+test('a deposit goes on when the network is back, is sent once, and waits for the person where it was refused', async () => {
+  const { laptop, desk, id } = await askedByLink();
+  const { page } = laptop;
+  let deposits = 0;
+  await page.route('**/api/pair/deposit', async route => {
+    deposits += 1;
+    if (deposits === 1) return route.fulfill({ status: 507, json: { error: 'plus de place' } });
+    if (deposits === 2) return route.abort('connectionreset');
+    await route.fetch(); // it arrives, but nobody here hears of it
+    await route.abort('connectionreset');
+  });
+  await page.click('text=Autoriser');
+  await page.waitForSelector('.suivi__line:has-text("plus de place")');
+  for (const _ of [1, 2, 3]) await page.waitForResponse('**/api/pair/state');
+  expect(deposits).toBe(1);
+  await page.click('text=Autoriser');
+  await page.waitForSelector('text=Appareil lié');
+  expect(await desk.online()).toBe(id);
+  expect(deposits).toBe(3);
+});
+
+test('who closes the code has the screen back and gets no account, whatever the other device then does', async () => {
+  const [laptop, desk] = await Promise.all([arrive(), arrive()]);
+  await laptop.signUp('Ana');
+  await desk.page.click('[data-tab=restore]');
+  await desk.page.click('#btn-pair-show');
+  const link = await desk.page.innerText('.pair-link__text');
+  await showCode(laptop.page);
+  await laptop.page.click('text=Scanner le QR de l’appareil à lier');
+  await laptop.page.fill('.scan__link input', link);
+  await laptop.page.keyboard.press('Enter');
+  await laptop.page.waitForSelector('.modal .btn--primary:enabled');
+  const held = desk.page.waitForRequest('**/api/pair/wait');
+  await held;
+  await desk.page.keyboard.press('Escape');
+  await desk.page.waitForSelector('#btn-pair-show:enabled', { timeout: 2000 });
+  const answer = desk.page.waitForResponse('**/api/pair/wait');
+  await laptop.page.click('.modal .btn--primary');
+  await answer;
+  await laptop.page.waitForSelector('.modal', { state: 'detached' });
+  expect(await desk.page.evaluate(() => typeof kelvo)).toBe('undefined');
+});
+
+test('another account’s records give way only with consent', async () => {
+  const desk = await arrive();
+  await desk.signUp('Léo');
+  await desk.page.evaluate(async () => {
+    await kelvo.app.createGroupChat({ name: 'Les voisins', memberIds: [] });
+    await kelvo.app.logout();
+  });
+  for (const agrees of [false, true]) {
+    const { laptop, id } = await askedByLink(desk);
+    await laptop.page.click('text=Autoriser');
+    await desk.page.click(agrees ? '.modal .btn--danger' : '.modal:has(.btn--danger) .btn--ghost');
+    if (agrees) expect(await desk.online()).toBe(id);
+    else await desk.page.waitForSelector('.suivi__line:has-text("appairage annulé")');
+  }
+  expect(await conversations(desk)).toEqual([]);
+});
