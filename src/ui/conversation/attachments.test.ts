@@ -124,6 +124,25 @@ test('what calls itself a picture and is none is a file like others, and its add
   for (const url of view.objectUrls.values()) expect((await (await fetch(url)).blob()).type).toMatch(/octet-stream|wav/);
 });
 
+test('photos that come one after the other form an album without being read again', async () => {
+  const picture = await new OffscreenCanvas(4, 3).getContext('2d')!.canvas.convertToBlob();
+  const shown: Element[] = [];
+  for (let n = 0; n < 6; n++) {
+    const { attachment } = say({}, { mime: 'image/png' });
+    await db.putFile(attachment!.id, picture, { name: '', mime: 'image/png', size: 1 });
+    draw();
+    const last = await eventually(() => {
+      const image = $$('.attach-img[src]')[n]!;
+      expect(image).toBeDefined();
+      return image;
+    });
+    shown.push(last);
+    expect($$('.attach-img')).toEqual(shown);
+    expect(shown.every(image => image.isConnected)).toBe(true);
+  }
+  expect($('.galerie-groupe')!.dataset).toMatchObject({ colonnes: '3', plus: '2' });
+});
+
 const photos = (...given: [minutes: number, fields?: Partial<Message>, file?: Partial<Attachment>][]) => {
   const start = new Date(2026, 2, 10, 12).getTime();
   for (const [minutes, fields, file] of given) say({ ts: start + minutes * 60_000, ...fields }, file);

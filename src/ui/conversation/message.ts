@@ -235,7 +235,7 @@ function openSheet(actions: MessageAction[]): void {
 const vibrate = (ms: number) => navigator.vibrate?.(ms);
 
 /** The finger on a message. */
-let press: { id: string; x: number; y: number; timer: number; shift: number; isHeld: boolean } | null = null;
+let press: { id: string; x: number; y: number; timer: number; shift: number; isHeld: boolean; onPlayer: boolean } | null = null;
 
 /**
  * Fingers and right click: a long press opens the actions, a swipe to the right answers, two taps give a thumbs up. A mouse has
@@ -264,21 +264,23 @@ export function _wireMessageGestures(view: ChatView, element: HTMLElement, msg: 
     openSheet(actions());
   };
 
-  element.addEventListener('pointerdown', ({ pointerType, isPrimary, clientX: x, clientY: y }) => {
+  element.addEventListener('pointerdown', ({ target, pointerType, isPrimary, clientX: x, clientY: y }) => {
     release();
-    if (pointerType === 'mouse' || !isPrimary || view._selectionMedia) return;
+    const player = (target as Element).closest('audio, video');
+    if (pointerType === 'mouse' || !isPrimary || view._selectionMedia || player?.matches('audio')) return;
     const timer = window.setTimeout(() => {
       vibrate(15);
       hold();
     }, LONG_PRESS);
-    press = { id: msg.id, x, y, timer, shift: 0, isHeld: false };
+    press = { id: msg.id, x, y, timer, shift: 0, isHeld: false, onPlayer: !!player };
     element.classList.add('is-pressing');
   });
   element.addEventListener('pointermove', event => {
     if (press?.id !== msg.id || press.isHeld) return;
     const [dx, dy] = [event.clientX - press.x, event.clientY - press.y];
     const isSwipe = press.shift > 0;
-    if (!isSwipe && (Math.abs(dy) > DRIFT || dx < -DRIFT)) release();
+    // On a player a finger that moves is looking for a place in the film
+    if (!isSwipe && (Math.abs(dy) > DRIFT || dx < -DRIFT || (press.onPlayer && dx > DRIFT))) release();
     else if (isSwipe || (dx > DRIFT && canReply())) {
       clearTimeout(press.timer);
       element.classList.remove('is-pressing');
@@ -296,7 +298,7 @@ export function _wireMessageGestures(view: ChatView, element: HTMLElement, msg: 
     if (shift > DRIFT) {
       vibrate(10);
       if (canReply()) view.setReply(msg);
-    } else if (!shift && !(event.target as Element).closest('a, button')) {
+    } else if (!shift && !(event.target as Element).closest('a, button, video')) {
       const isSecond = event.timeStamp - lastTap < DOUBLE_TAP;
       lastTap = isSecond ? Number.NEGATIVE_INFINITY : event.timeStamp;
       if (!isSecond) return;

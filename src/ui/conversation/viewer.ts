@@ -17,7 +17,11 @@ export async function _ouvrirMediaDuFil(view: ChatView, msg: Message, groupe: re
     return isImage && !attachment.pending && !_undrawable.has(attachment.id);
   });
   const unread = photos.map(({ attachment }) => attachment.id).filter(id => !objectUrls.has(id));
-  for (const file of await db.getMany(STORES.FILES, unread)) if (file?.blob) view._urlFor(file.id, file.blob);
+  const files = await db.getMany(STORES.FILES, unread).catch(error => {
+    console.warn('[kelvo] photos illisibles', error);
+    return []; // those that are on the screen can be shown all the same
+  });
+  for (const file of files) if (file?.blob) view._urlFor(file.id, file.blob);
   if (view.chatId !== chatId) return;
   const entries = photos.flatMap(message => {
     const { id, name: alt } = message.attachment;
