@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { Lab } from '../support/browser.ts';
 import { TestServer } from '../support/server.ts';
+import { benchBorders } from './borders.ts';
 import { benchCrypto } from './crypto.ts';
 import { benchDatabase } from './database.ts';
 import type { Figure } from './figure.ts';
@@ -29,6 +30,7 @@ test.each<[string, () => Promise<Figure[]>]>([
   ['files', () => benchFiles(lab)],
   ['the store', () => benchStore(lab)],
   ['screens', () => benchScreens(server)],
+  ['what others send', () => benchBorders(server)],
 ])('%s', async (_name, measure) => {
   const figures = await measure();
   for (const { label, value, goal, ok } of figures) {

@@ -55,20 +55,25 @@ declare global {
   var pressed: number;
 }
 
+/** Runs in a page, which has the function `shown` from then on. */
+export function watchScreen(): void {
+  globalThis.shown = (selector, text = '') =>
+    new Promise(resolve => {
+      const look = () => {
+        if (![...document.querySelectorAll(selector)].some(element => element.textContent!.includes(text))) return;
+        changes.disconnect();
+        requestAnimationFrame(() => setTimeout(() => resolve(performance.now()))); // the frame is drawn in between
+      };
+      const changes = new MutationObserver(look);
+      changes.observe(document, { childList: true, subtree: true });
+      look();
+    });
+}
+
 async function arrive(browser: Browser, server: TestServer, name: string): Promise<Visitor> {
   const visitor = await Visitor.arrive(browser, server);
+  await visitor.page.addInitScript(watchScreen);
   await visitor.page.addInitScript(count => {
-    globalThis.shown = (selector, text = '') =>
-      new Promise(resolve => {
-        const look = () => {
-          if (![...document.querySelectorAll(selector)].some(element => element.textContent!.includes(text))) return;
-          changes.disconnect();
-          requestAnimationFrame(() => setTimeout(() => resolve(performance.now()))); // the frame is drawn in between
-        };
-        const changes = new MutationObserver(look);
-        changes.observe(document, { childList: true, subtree: true });
-        look();
-      });
     addEventListener('keydown', ({ timeStamp }) => (globalThis.pressed = performance.timeOrigin + timeStamp), true);
     globalThis.listed = shown(`#list-body .row:nth-of-type(${count})`);
   }, CHATS);
