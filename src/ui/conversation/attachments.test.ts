@@ -1,60 +1,19 @@
-import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import frame from '../../../index.html?raw';
-import '../../styles/app.css';
+import { expect, test, vi } from 'vitest';
+import { BEN, conversationScreen, ME } from '../../../tests/support/conversation-screen.ts';
 import { eventually } from '../../../tests/support/eventually.ts';
-import { App } from '../../core/store/store.ts';
-import type { Account, Attachment, Chat, Contact, Message } from '../../core/store/types.ts';
+import type { Attachment, Message } from '../../core/store/types.ts';
 import { db } from '../../core/transport/db.ts';
-import { $, $$, closeTopModal } from '../kit/dom.ts';
-import { Ui } from '../shell/ui.ts';
+import { $, $$ } from '../kit/dom.ts';
 import { photoRoom } from './attachments.ts';
-import { ChatView } from './chat.ts';
 
-const ME = 'kl-AAAA-AAAA';
-const BEN = 'kl-BBBB-BBBB';
-const app = new App();
-let view: ChatView;
-let messages: Message[];
-
-beforeAll(() => {
-  document.body.innerHTML = new DOMParser().parseFromString(frame, 'text/html').body.innerHTML;
-  app.me = { id: ME, name: 'Ana', avatar: null } as Account;
-  app.contacts.set(BEN, { id: BEN, name: 'Ben', avatar: null, bio: '', added: true } as Contact);
-  const ui = new Ui(app);
-  view = ui.chat = new ChatView(ui);
-});
-beforeEach(async () => {
-  const chat = { id: 'dm', type: 'dm', peerId: BEN, name: 'Ben', unread: 0, members: [ME, BEN], updatedAt: 1 } as unknown as Chat;
-  app.chats.set('dm', chat);
-  messages = [];
-  app.messages.set('dm', messages);
-  await view.open('dm');
-});
-afterEach(() => {
-  view.close();
-  closeTopModal();
-  vi.restoreAllMocks();
-});
+const { app, view, messages, say: sayPlain, draw } = conversationScreen();
 
 let made = 0;
+/** A photo of Ben's, or whatever the fields make of it. */
 function say(fields: Partial<Message>, file: Partial<Attachment> | null = {}): Message {
-  const id = `m_${String(++made).padStart(5, '0')}`;
-  const attachment = file && ({ id: `att_${made}`, name: 'a.jpg', mime: 'image/jpeg', size: 1, ...file } as Attachment);
-  const ts = Date.now() - 3_600_000 + 1000 * messages.length;
-  const msg = {
-    id,
-    chatId: 'dm',
-    senderId: BEN,
-    ts,
-    kind: 'image',
-    text: '',
-    state: 'read',
-    reactions: {},
-    attachment,
-    ...fields,
-  } as Message;
-  messages.push(msg);
-  return msg;
+  const id = `att_${++made}`;
+  const attachment = file && ({ id, name: 'a.jpg', mime: 'image/jpeg', size: 1, ...file } as Attachment);
+  return sayPlain({ kind: 'image', reactions: {}, attachment, ...fields });
 }
 
 /** Silence, as a file that a browser plays. */
@@ -66,11 +25,6 @@ function sound(seconds = 20): Blob {
   const parts = ['RIFF', long(36 + samples.length), 'WAVEfmt ', ...format, 'data', long(samples.length), samples];
   return new Blob(parts, { type: 'audio/wav' });
 }
-
-const draw = () => {
-  view._drawing.restsUntil = 0;
-  view._renderMessages();
-};
 
 test.each([
   [{ width: 4000, height: 3000 }, [280, 210]],

@@ -1,50 +1,12 @@
-import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import frame from '../../../index.html?raw';
-import '../../styles/app.css';
-import { App } from '../../core/store/store.ts';
-import type { Account, Chat, Contact, Message } from '../../core/store/types.ts';
+import { expect, test, vi } from 'vitest';
+import { BEN, conversationScreen, ME } from '../../../tests/support/conversation-screen.ts';
+import type { Contact, Message } from '../../core/store/types.ts';
 import type { Kind } from '../../core/transport/protocol.ts';
-import { $, $$, card, closeTopModal, el } from '../kit/dom.ts';
-import { Ui } from '../shell/ui.ts';
-import { ChatView } from './chat.ts';
+import { $, $$, card, el } from '../kit/dom.ts';
 import { ouvrirFil } from './fil.ts';
 import { KINDS } from './kinds.ts';
 
-const ME = 'kl-AAAA-AAAA';
-const BEN = 'kl-BBBB-BBBB';
-const app = new App();
-let ui: Ui;
-let view: ChatView;
-let messages: Message[];
-
-beforeAll(() => {
-  document.body.innerHTML = new DOMParser().parseFromString(frame, 'text/html').body.innerHTML;
-  app.me = { id: ME, name: 'Ana', avatar: null } as Account;
-  app.contacts.set(BEN, { id: BEN, name: 'Ben', avatar: null, bio: '', added: true } as Contact);
-  ui = new Ui(app);
-  view = ui.chat = new ChatView(ui);
-});
-beforeEach(async () => {
-  const chat = { id: 'dm', type: 'dm', peerId: BEN, name: 'Ben', unread: 0, members: [ME, BEN], updatedAt: 1 } as unknown as Chat;
-  app.chats.set('dm', chat);
-  messages = [];
-  app.messages.set('dm', messages);
-  view._drawing.messages.clear();
-  await view.open('dm');
-});
-afterEach(() => {
-  view.close();
-  closeTopModal();
-  vi.restoreAllMocks();
-  vi.useRealTimers();
-});
-
-function say(fields: Partial<Message>): Message {
-  const ts = Date.now() - 100_000 + messages.length;
-  const msg = { id: `m_${messages.length}`, chatId: 'dm', senderId: BEN, ts, kind: 'text', text: '', state: 'read', ...fields };
-  messages.push(msg as Message);
-  return msg as Message;
-}
+const { app, ui, view, messages, say } = conversationScreen();
 const element = (msg: Message) => $(`[data-msg="${msg.id}"]`)!;
 /** As the store tells of a change; the drawing before it has rested. */
 function change(msg: Message, fields: Partial<Message>): void {
@@ -132,7 +94,7 @@ test('a new kind is one row: its card, its words, the instant at which it change
   Object.assign(KINDS, {
     [kind]: {
       card: (_view, { id }) =>
-        card('humeur', 'Humeur', isOpen() ? 'ouvert' : 'fermé', choice('😀'), id === 'm_0' && choice('😴')),
+        card('humeur', 'Humeur', isOpen() ? 'ouvert' : 'fermé', choice('😀'), id === 'm_0000' && choice('😴')),
       quote: () => 'Humeur',
       staysHere: true,
       isKept: true,
