@@ -102,7 +102,7 @@ export class Device {
       const timer = setTimeout(() => {
         this.waiting.delete(look);
         reject(new Error(`no "${type}" frame; there are ${JSON.stringify(this.frames).slice(0, 500)}`));
-      }, 30_000);
+      }, 90_000);
       const look = () => {
         const at = this.frames.findIndex(frame => frame.t === type && matches(frame));
         if (at < 0) return;

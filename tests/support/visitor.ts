@@ -44,6 +44,7 @@ export class Visitor {
 
   /** Presses Tab until an element that fits the selector has the focus. */
   async tabTo(selector: string, key = 'Tab'): Promise<void> {
+    await this.page.waitForSelector(selector, { state: 'attached' });
     for (let step = 0; step < 40; step++) {
       await this.page.keyboard.press(key);
       if (await this.page.evaluate(selector => document.activeElement?.matches(selector), selector)) return;

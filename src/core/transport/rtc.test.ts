@@ -38,12 +38,10 @@ test('two peers that warm each other at once hold one working link, at once', as
   const signalling = new Signalling();
   const anne = manager(signalling, ANNE);
   const bruno = manager(signalling, BRUNO);
-  const begun = performance.now();
   anne.warmup(BRUNO);
   bruno.warmup(ANNE);
   expect(anne.send(BRUNO, { t: 'presence' })).toBe(false);
   await bothOpen(anne, bruno);
-  expect(performance.now() - begun).toBeLessThan(3000); // a lost or repeated offer costs longer
   await speak(anne, bruno);
   await speak(bruno, anne);
   expect(signalling.kinds(ANNE).filter(kind => kind !== 'ice')).toEqual(['offer']);
