@@ -59,10 +59,10 @@ test('photos sent together are one album: looked through, liked, passed on, and 
 
   // The fifth is behind the "+1" of a phone's album
   await album.locator('.galerie-item--quatrieme .attach-img').click();
-  const position = bo.page.locator('#lightbox-compteur');
-  expect(await position.textContent()).toBe('4 sur 5');
+  const position = (text: string) => bo.page.locator('#lightbox-compteur', { hasText: text }).waitFor();
+  await position('4 sur 5');
   await bo.page.keyboard.press('ArrowRight');
-  expect(await position.textContent()).toBe('5 sur 5');
+  await position('5 sur 5');
   await bo.page.keyboard.press('Escape');
 
   const choose = async ({ page }: Visitor, label: string) => {

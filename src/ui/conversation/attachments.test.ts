@@ -78,6 +78,16 @@ test('what calls itself a picture and is none is a file like others, and its add
   for (const url of view.objectUrls.values()) expect((await (await fetch(url)).blob()).type).toMatch(/octet-stream|wav/);
 });
 
+test('a small file with more pixels than a phone has memory for is never seen as a picture', async () => {
+  vi.spyOn(HTMLImageElement.prototype, 'naturalWidth', 'get').mockReturnValue(20_000);
+  vi.spyOn(HTMLImageElement.prototype, 'naturalHeight', 'get').mockReturnValue(20_000);
+  const picture = await new OffscreenCanvas(4, 3).getContext('2d')!.canvas.convertToBlob();
+  await db.putFile(say({}, { mime: 'image/png' }).attachment!.id, picture, { name: '', mime: 'image/png', size: 1 });
+  draw();
+  expect($('.attach-img')!.checkVisibility({ visibilityProperty: true })).toBe(false);
+  await eventually(() => expect([$('.attach-img'), $('.attach-file strong')!.textContent]).toEqual([null, 'a.jpg']));
+});
+
 test('photos that come one after the other form an album without being read again', async () => {
   const picture = await new OffscreenCanvas(4, 3).getContext('2d')!.canvas.convertToBlob();
   const shown: Element[] = [];

@@ -74,6 +74,9 @@ export function _attachmentContent(view: ChatView, msg: Message): HTMLElement {
   return category === 'audio' ? _audioContent(view, msg) : _documentContent(view, msg);
 }
 
+/** A few kilobytes can hold more pixels than a phone has memory for: the page would end whenever the conversation opens. */
+const PIXELS_MAX = 100_000_000;
+
 /** The room of a photo, in pixels, whatever size it claims. */
 const PHOTO = { width: 280, height: 340, least: 120 };
 
@@ -105,6 +108,11 @@ function _imageContent(view: ChatView, msg: WithFile): HTMLElement {
     view._undrawable.add(attachment.id);
     view.renderMessages();
   };
+  /** Its pixels are worked out when it is seen, not before. */
+  const onLoad = ({ naturalWidth, naturalHeight, classList }: HTMLImageElement) => {
+    if (naturalWidth * naturalHeight > PIXELS_MAX) onError();
+    else classList.add('is-loaded');
+  };
   const image = el('img', {
     className: 'attach-img',
     dataset: { key: attachment.id },
@@ -112,7 +120,7 @@ function _imageContent(view: ChatView, msg: WithFile): HTMLElement {
     loading: 'lazy',
     decoding: 'async',
     draggable: false,
-    on: { click: open, keydown: onKey, error: onError },
+    on: { click: open, keydown: onKey, error: onError, load: (event: Event) => onLoad(event.target as HTMLImageElement) },
   });
   void fill(view, msg, image, () => _pieceJointeAbsente(attachment));
   return el('div', frame('image', attachment), image);
