@@ -1,5 +1,6 @@
 import { installLog, type LogTools } from './core/native/log.ts';
 import { carriesInvite, type IncomingLink, readInvitation, secretAppairage } from './core/shell/liens.ts';
+import { lockEnabled } from './core/store/people/lock.ts';
 import { App } from './core/store/store.ts';
 import type { ApiError } from './core/transport/net.ts';
 import { APP_BUILD } from './core/transport/protocol.ts';
@@ -43,6 +44,9 @@ addEventListener('vite:preloadError', async () => {
   else toast(t('onboarding.errOffline'), 'error');
 });
 
+/** The lock of the application; without a code nobody waits for it. */
+const loadLock = async () => (lockEnabled(app) ? import('./ui/account/lock.ts') : null);
+
 start().catch(error => {
   console.error('[kelvo] démarrage impossible', error);
   toast(`Démarrage impossible : ${error.message}`, 'error', 8000);
@@ -56,7 +60,7 @@ async function start(): Promise<void> {
   await app.init();
   const { language, theme } = app.settings;
   setLanguage(language || navigator.language.slice(0, 2));
-  await languageReady();
+  await Promise.all([languageReady(), app.isReady && loadLock()]);
   applyI18n();
   const prefersDark = theme === 'system' && matchMedia('(prefers-color-scheme: dark)').matches;
   document.documentElement.dataset.theme = theme === 'dark' || prefersDark ? 'dark' : 'light';
@@ -86,8 +90,13 @@ async function boot(): Promise<Ui> {
 
   globalThis.kelvo = { app, ui: null, build: APP_BUILD };
   installLog(kelvo);
+  const lock = await loadLock(); // before there is anything to hide
   const ui = new Ui(app);
   kelvo.ui = ui;
+  lock?.installAutoLock(ui);
+  lock?.lockOnStartup(ui);
+  // The code may be set later, also in another page
+  app.addEventListener('settings', async () => (await loadLock())?.installAutoLock(ui));
 
   app.addEventListener('suspended', ({ detail }) => showSuspension(detail));
   app.addEventListener('limited', ({ detail }) => showLimitation(detail));

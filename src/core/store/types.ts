@@ -48,10 +48,11 @@ export interface Settings {
   push?: boolean;
   listWidth?: number;
   statutsAccueil?: boolean;
-  appLock?: unknown;
+  appLock?: boolean;
   appLockHash?: string | null;
   appLockSalt?: string | null;
-  appLockTimeout?: unknown;
+  /** Minutes out of sight after which the code is asked for again. */
+  appLockTimeout?: number;
   audioInputId?: string;
   videoInputId?: string;
   audioOutputId?: string;

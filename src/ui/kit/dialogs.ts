@@ -71,8 +71,21 @@ export const isCalm = (): boolean => matchMedia('(prefers-reduced-motion: reduce
 
 const modalStack: { overlay: HTMLElement; close: () => void }[] = [];
 
+/** Where dialogs open instead of in their place on the page. */
+let place: HTMLElement | null = null;
+
+/** Runs `open`, whose dialog stands in `element`: above what covers all others. */
+export function openWithin<T>(element: HTMLElement, open: () => T): T {
+  place = element;
+  try {
+    return open();
+  } finally {
+    place = null;
+  }
+}
+
 function modalRoot(): HTMLElement {
-  const found = $('#modal-root');
+  const found = place ?? $('#modal-root');
   if (found) return found;
   const root = el('div', { id: 'modal-root', className: 'modal-root hidden' });
   document.body.append(root);
@@ -147,7 +160,7 @@ export function openModal(options: ModalOptions = {}): ModalHandle {
       modalStack.splice(index, 1);
       leave(overlay);
     }
-    if (!modalStack.length) root.classList.add('hidden');
+    if (!modalStack.some(other => root.contains(other.overlay))) root.classList.add('hidden');
     releaseFocus();
     onClose?.();
   }
@@ -161,7 +174,7 @@ export function openModal(options: ModalOptions = {}): ModalHandle {
 }
 
 /** Lets a closed dialog glide away. It takes part in nothing any more, and holds nobody up. */
-function leave(overlay: HTMLElement): void {
+export function leave(overlay: HTMLElement): void {
   if (isCalm()) {
     overlay.remove();
     return;
@@ -249,12 +262,14 @@ export function promptDialog({
   value = '',
   placeholder = '',
   type = 'text',
+  inputMode,
 }: {
   title: string;
   label: string;
   value?: string;
   placeholder?: string;
   type?: string;
+  inputMode?: string;
 }): Promise<string | null> {
   return new Promise(resolve => {
     const save = (close: () => void) => {
@@ -265,6 +280,7 @@ export function promptDialog({
       type,
       value,
       placeholder,
+      inputMode,
       on: {
         keydown: (event: KeyboardEvent) => {
           if (event.key !== 'Enter' || event.isComposing) return;

@@ -83,6 +83,23 @@ export const SECTIONS: readonly { title: string; rows: readonly Row[] }[] = [
     ],
   },
   {
+    title: 'settings.group.security',
+    rows: [
+      ui =>
+        row(
+          {
+            icon: 'lock',
+            label: 'settings.lock',
+            value: t(ui.app.settings.appLockHash ? 'settings.enabled' : 'settings.disabled'),
+          },
+          async () => {
+            const { openLockSettings } = await import('../account/lock.ts');
+            openLockSettings(ui);
+          },
+        ),
+    ],
+  },
+  {
     title: 'settings.group.data',
     rows: [
       ui =>

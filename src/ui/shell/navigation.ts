@@ -92,15 +92,15 @@ export function showPane(ui: Ui, pane: Pane): void {
   ui._syncActiveChat();
 }
 
-/** Whether the open conversation's messages are on the page, and not behind the list or a full-width page. */
+/** Whether the open conversation's messages can be seen, and not behind the list, a full-width page or the lock. */
 export function isChatInSight(ui: Ui): boolean {
-  if (!ui.chat?.chatId || ui.nav === 'settings' || ui.nav === 'discover') return false;
+  if (ui.isLocked || !ui.chat?.chatId || ui.nav === 'settings' || ui.nav === 'discover') return false;
   return !onePane.matches || ui.pane === 'chat';
 }
 
 /** Tells the store which conversation can be seen: only what arrives there is read by arriving. */
 export function _syncActiveChat(ui: Ui): void {
-  if (ui._opening) return; // it would mark the former conversation read in passing
+  if (ui._opening && !ui.isLocked) return; // it would mark the former conversation read in passing
   const chatId = isChatInSight(ui) ? ui.chat!.chatId : null;
   if (ui.app.activeChatId !== chatId) ui.app.setActiveChat(chatId);
 }
@@ -136,6 +136,7 @@ export function openChatWithContact(ui: Ui, peerId: string): Promise<void> {
 
 /** The platform's back action; false when there is nothing to go back from. */
 export function fermerSiPossible(ui: Ui): boolean {
+  if (ui.isLocked) return false;
   if (isDialogOpen()) closeTopModal();
   else if (ui.selectionMode) ui.exitSelection();
   else if (ui.pane === 'chat') ui.showPane('list');

@@ -1,0 +1,100 @@
+import type { Browser, Page } from 'playwright';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type {} from '../src/app.ts';
+import { openBrowser } from './support/browser.ts';
+import { eventually } from './support/eventually.ts';
+import { TestServer } from './support/server.ts';
+import { introduce, Visitor } from './support/visitor.ts';
+
+let server: TestServer;
+let browser: Browser;
+beforeAll(async () => {
+  [server, browser] = await Promise.all([TestServer.start(), openBrowser()]);
+});
+afterAll(async () => {
+  await browser?.close();
+  await server?.stop();
+});
+
+/** Types into the dialogs that ask for a code, one after the other. */
+async function answer(page: Page, ...codes: string[]): Promise<void> {
+  for (const code of codes) {
+    await page.fill('.modal input[type=password]', code);
+    await page.keyboard.press('Enter');
+    await page.waitForFunction(code => document.querySelector<HTMLInputElement>('.modal input')?.value !== code, code);
+  }
+}
+
+/** What a browser says when its window is covered or shown. */
+const show = (page: Page, state: 'visible' | 'hidden') =>
+  page.evaluate(state => {
+    Object.defineProperty(document, 'visibilityState', { configurable: true, value: state });
+    document.dispatchEvent(new Event('visibilitychange', { bubbles: true }));
+  }, state);
+
+test('a borrowed phone stays shut, and its owner types the code and goes on', async () => {
+  const [ana, noe] = await Promise.all([Visitor.arrive(browser, server), Visitor.arrive(browser, server)]);
+  const id = await ana.signUp('Ana');
+  const friend = await noe.signUp('Noé');
+  await introduce(ana, noe);
+  const { page } = ana;
+
+  await page.click('[data-nav=settings]:visible');
+  await page.click('[data-key="settings.lock"]');
+  await page.click('text=Définir un code');
+  await answer(page, '2580', '2580');
+  await page.waitForSelector('text=Verrouillage activé');
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('[data-key="settings.lock"] >> text=activé');
+
+  await page.evaluate(id => kelvo.ui!.openChatWithContact(id), friend);
+  await page.focus('#composer-input');
+  await page.keyboard.type('Bonj');
+  await page.clock.install();
+  await show(page, 'hidden');
+  await page.clock.runFor(59_000);
+  await show(page, 'visible');
+  expect(await page.$('.lock')).toBeNull();
+  await show(page, 'hidden');
+  await page.clock.runFor(60_000);
+  await show(page, 'visible');
+  expect(await page.locator('.lock').isVisible()).toBe(true);
+  expect(await ana.flaws()).toEqual([]);
+
+  await noe.page.evaluate(async id => void (await kelvo.app.sendText(kelvo.app._ensureDmChat(id).id, 'Tu es là ?')), id);
+  const unread = () => page.evaluate(() => kelvo.app.chatsList()[0]!.unread);
+  await eventually(async () => expect(await unread()).toBe(1));
+
+  await page.keyboard.press('Control+k');
+  await page.keyboard.type('1111');
+  await page.clock.runFor(200);
+  await page.waitForSelector('text=Code incorrect (1)');
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('Escape');
+  await page.keyboard.type('2580');
+  await page.clock.runFor(200);
+  await page.waitForSelector('text=Déverrouillé');
+  await eventually(async () => expect(await unread()).toBe(0));
+  await page.keyboard.type('our');
+  expect(await page.inputValue('#composer-input')).toBe('Bonjour');
+  expect(await page.isVisible('#list-search-bar')).toBe(false);
+  expect(ana.complaints).toEqual([]);
+
+  // What each frame of a new start shows
+  await page.addInitScript(() => {
+    const frames: string[] = [];
+    Object.assign(globalThis, { frames });
+    const look = () => {
+      const row = document.querySelector('#list-body .row');
+      frames.push(row ? (document.querySelector('.lock[open]') ? 'covered' : 'bare') : 'empty');
+      requestAnimationFrame(look);
+    };
+    requestAnimationFrame(look);
+  });
+  await page.reload();
+  await page.waitForSelector('.lock');
+  await ana.online();
+  await page.waitForFunction(() => (globalThis as any).frames.includes('covered'));
+  expect(await page.evaluate(() => (globalThis as any).frames)).not.toContain('bare');
+});
