@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { createHash, generateKeyPairSync, randomBytes, sign as signBytes } from 'node:crypto';
-import { statSync, writeFileSync } from 'node:fs';
+import { mkdirSync, statSync, writeFileSync } from 'node:fs';
 import { type IncomingMessage, request } from 'node:http';
 import { join } from 'node:path';
 import Libsql from 'libsql';
@@ -421,6 +421,12 @@ describe('pairing', () => {
     expect((await old('deposit', { blob })).status).toBe(200);
     expect((await archive).body).toMatchObject({ etat: 'depose', blob });
     expect((await fresh('wait', code)).body.blob.format).toBe('kelvo-pair-v1');
+
+    // The server's memory holds one archive for an account.
+    const next = { code: b64(randomBytes(32)), blob: { data: 'x' } };
+    for (const path of ['start', 'authorize', 'deposit']) await ada.request('POST', `/api/pair/${path}`, next);
+    expect((await fresh('wait', code)).body).toMatchObject({ etat: 'refuse' });
+    expect((await fresh('wait', next.code)).body).toMatchObject({ etat: 'depose', blob: next.blob });
   });
 
   test('the old device scans: unknown until it has, and a cancellation is told as one', async () => {
@@ -556,11 +562,14 @@ test('files: compressed, revalidated, protected; a missing one is a 404 and no p
   expect((await get('/..%2fpackage.json')).statusCode).toBeGreaterThanOrEqual(400);
 });
 
-test('half a certificate is no reason to speak in clear, and the data folder is for its owner alone', () => {
+test('half a certificate is no reason to speak in clear, and the data is for its owner alone, in an older folder too', () => {
   expect(() => readSettings({ KELVO_TLS_KEY: 'key.pem' })).toThrow('KELVO_TLS_CERT');
-  const folder = join(server.data, 'new');
-  new Database(folder).close();
-  expect(statSync(folder).mode & 0o077).toBe(0);
+  const [made, found] = [join(server.data, 'new'), join(server.data, 'old')];
+  mkdirSync(found);
+  writeFileSync(join(found, 'kelva.db'), '', { mode: 0o644 });
+  for (const folder of [made, found]) new Database(folder).close();
+  expect(statSync(made).mode & 0o077).toBe(0);
+  expect(statSync(join(found, 'kelva.db')).mode & 0o077).toBe(0);
 });
 
 test('a server by invitation asks for the code, and finds everything again after a restart', async () => {
