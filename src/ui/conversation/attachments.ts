@@ -52,12 +52,14 @@ async function fill(view: ChatView, msg: WithFile, element: HTMLImageElement | H
 
 /** Pictures and players go on in the element that takes the place of theirs, as long as both stand in the list in one step. */
 export function keepMedia(list: HTMLElement): () => void {
-  const all = $$<HTMLElement>(MEDIA, list);
+  const all = $$(MEDIA, list);
   return () => {
-    for (const former of all) {
-      if (former.isConnected || !former.hasAttribute('src')) continue;
-      const heir = list.querySelector(`:is(${MEDIA})[data-key="${CSS.escape(former.dataset.key!)}"]`);
-      if (heir && heir.nodeName === former.nodeName) heir.replaceWith(former);
+    const gone = all.filter(element => !element.isConnected && element.hasAttribute('src'));
+    if (!gone.length) return;
+    const heirs = new Map($$(MEDIA, list).map(element => [element.dataset.key, element]));
+    for (const element of gone) {
+      const heir = heirs.get(element.dataset.key);
+      if (heir?.nodeName === element.nodeName) heir.replaceWith(element);
     }
   };
 }
