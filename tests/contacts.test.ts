@@ -163,3 +163,35 @@ test('an acceptance of what another device of the account asked counts here too'
   await becomes(phone, dominique, 'contact');
   await becomes(laptop, dominique, 'contact');
 });
+
+test('a request accepted on one device is accepted on the others, when the person writes or they next connect', async () => {
+  const phone = await Someone.join(lab, 'Camille');
+  const laptop = await phone.otherDevice();
+  const tablet = await phone.otherDevice();
+  const dominique = await Someone.join(lab, 'Dominique');
+  await dominique.page.evaluate(id => app.requestContact(id), phone.id);
+  for (const device of [phone, laptop, tablet]) await becomes(device, dominique, 'asks');
+  await tablet.page.evaluate(() => app.net!.disconnect());
+  await phone.page.evaluate(id => app.acceptContact(id), dominique.id);
+  await becomes(dominique, phone, 'contact');
+  await dominique.send(phone, 'Merci !');
+  await becomes(laptop, dominique, 'contact');
+  await tablet.reload();
+  await becomes(tablet, dominique, 'contact');
+});
+
+test('what one device changes of the profile shows on the other, which leaves it alone when it saves something else', async () => {
+  const phone = await Someone.join(lab, 'Camille');
+  const laptop = await phone.otherDevice();
+  const profile = ({ page }: Someone) => page.evaluate(() => [app.me!.name, app.me!.avatar, app.me!.bio]);
+  await phone.page.evaluate(() => app.setProfile({ avatar: '#e64340' }));
+  await eventually(async () => expect(await profile(laptop)).toEqual(['Camille', '#e64340', '']));
+  await laptop.page.evaluate(() => app.setProfile({ bio: 'Au labo' }));
+  await eventually(async () => expect(await profile(phone)).toEqual(['Camille', '#e64340', 'Au labo']));
+
+  await laptop.page.evaluate(() => app.net!.disconnect());
+  await phone.page.evaluate(() => app.setProfile({ name: 'Camille B.' }));
+  await laptop.reload();
+  await laptop.page.evaluate(() => app.chargerLegal());
+  expect(await profile(laptop)).toEqual(['Camille B.', '#e64340', 'Au labo']);
+});

@@ -51,7 +51,7 @@ export function _net(app: App): Net {
     if (!seen.size) queueMicrotask(() => void withoutBlocking(() => keepPresence(app, seen)));
     seen.add(contact);
   });
-  on('profile', profile => void withoutBlocking(() => app._applyProfile(profile, false)));
+  on('profile', profile => void withoutBlocking(() => app._applyProfile(profile)));
   on('envelope', ({ env, seq }) => void withoutBlocking(() => app._onEnvelope(env, null, seq)));
   on('call-declined', frame => app._announce('call-declined', frame));
   on('pair-join', frame => app._announce('pair-join', frame));
@@ -150,6 +150,7 @@ async function onReady(app: App, net: Net, frame: ServerConfig): Promise<void> {
   void withoutBlocking(() => app.refreshContactKeys());
   void withoutBlocking(() => app._repeatBlocks());
   await withoutBlocking(() => app.pullMailbox());
+  void withoutBlocking(() => app._recogniseAccepted());
   await withoutBlocking(() => app._flushOutbox());
   await withoutBlocking(() => app.reprendreDepots());
 }

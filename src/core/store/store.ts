@@ -25,6 +25,7 @@ import * as deposits from './files/deposits.ts';
 import * as storage from './files/storage.ts';
 import * as transfers from './files/transfers.ts';
 import * as groupeLegacy from './groups/groupe-legacy.ts';
+import * as admission from './mail/admission.ts';
 import * as delivery from './mail/delivery.ts';
 import * as handover from './mail/handover.ts';
 import { MailRoom } from './mail/mail-room.ts';
@@ -450,8 +451,8 @@ export class App extends TypedEvents<AppEvents> {
     return contacts.isOnline(this, id);
   }
 
-  /** Changes the own profile, on the server and for all contacts. */
-  setProfile(profile: { name: string; avatar?: string | null; bio?: string; broadcast?: boolean }): Promise<Account> {
+  /** Changes parts of the own profile, on the server and for all contacts. */
+  setProfile(profile: { name?: string; avatar?: string | null; bio?: string; broadcast?: boolean }): Promise<Account> {
     return profiles.setProfile(this, profile);
   }
 
@@ -476,8 +477,13 @@ export class App extends TypedEvents<AppEvents> {
   }
 
   /** Takes over a profile announced by the server. */
-  _applyProfile(profile: ServerProfile, isSelf: boolean): Promise<void> {
-    return profiles._applyProfile(this, profile, isSelf);
+  _applyProfile(profile: ServerProfile): Promise<void> {
+    return profiles._applyProfile(this, profile);
+  }
+
+  /** Makes contacts of those whose request was accepted on another device of the account. */
+  _recogniseAccepted(since?: number): Promise<void> {
+    return admission._recogniseAccepted(this, since);
   }
 
   /** Handles a received contact request. */

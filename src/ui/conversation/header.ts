@@ -4,6 +4,7 @@ import { t } from '../../i18n/index.ts';
 import { avatar, button, el, icon, openActionSheet, redraw, toast } from '../kit/dom.ts';
 import { chatActions } from '../shell/chat-actions.ts';
 import { chatName, faceOf } from '../shell/list-rows.ts';
+import { hasSheet } from '../shell/sheets.ts';
 import type { ChatView } from './chat.ts';
 import { nameOf } from './message.ts';
 
@@ -21,6 +22,7 @@ export function _peindreEntete(view: ChatView, chat: Chat): void {
     nodes.headAvatar.replaceWith(picture);
     nodes.headAvatar = picture;
   }
+  nodes.info?.classList.toggle('hidden', !hasSheet(view.ui, chat));
   write(nodes.name, chatName(chat));
   write(nodes.sub, view._subtitle(chat));
   view._renderBanner(chat);

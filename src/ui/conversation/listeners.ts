@@ -1,5 +1,6 @@
 import { t } from '../../i18n/index.ts';
 import { el, onEscape } from '../kit/dom.ts';
+import { openChatSheet } from '../shell/sheets.ts';
 import type { ChatView } from './chat.ts';
 import { backToEnd } from './scrolling.ts';
 import { _suivreEnvoi } from './send-attachments.ts';
@@ -20,6 +21,7 @@ export function bind(view: ChatView): void {
   const { nodes, ui } = view;
   nodes.back?.addEventListener('click', () => ui.showPane('list'));
   nodes.more?.addEventListener('click', () => view.openChatOptions());
+  nodes.info?.addEventListener('click', () => view.chatId && openChatSheet(ui, view.chatId));
   if (pagehideLie) return;
   pagehideLie = true;
   window.addEventListener('pagehide', () => void view._persisterBrouillon());

@@ -27,7 +27,7 @@ export function photoTile(
       type: 'button',
       className: 'photo-tile',
       title: chat ? t('profile.photoShared', { chat }) : msg.attachment?.name || t('profile.openPhoto'),
-      'aria-label': t('profile.openPhoto'),
+      'aria-label': [t('profile.openPhoto'), overlay > 0 && `+${overlay}`].filter(Boolean).join(' '),
       on: { click: () => onOpen?.(url) },
     },
     placeholder,
@@ -52,7 +52,8 @@ export function photoTile(
   });
 }
 
-async function photosOf(app: App, chatId: string | null): Promise<{ total: number; photos: Message[] }> {
+/** How many photos a conversation or the device has, and the newest of them. */
+export async function photosOf(app: App, chatId: string | null): Promise<{ total: number; photos: Message[] }> {
   if (!chatId) return app.recentPhotos(GALLERY_MAX);
   await app.openChat(chatId);
   const photos = app

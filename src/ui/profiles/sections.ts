@@ -2,6 +2,7 @@ import { t } from '../../i18n/index.ts';
 import { ligneVersionLegale, openLegal } from '../account/legal.ts';
 import { copyAndTell, fmtBytes, toast } from '../kit/dom.ts';
 import { directLinks } from '../shell/badges.ts';
+import { openOwnSheet } from '../shell/sheets.ts';
 import { grilleAccents } from '../shell/themes.ts';
 import type { Ui } from '../shell/ui.ts';
 import { askPermission, deleteAccount, downloadAndroidApp, permissionLabel, revokeOtherDevices } from './account.ts';
@@ -16,6 +17,7 @@ const choices = <V extends string>(prefix: string, values: readonly V[]) =>
 
 /** The page from top to bottom. */
 export const SECTIONS: readonly { title: string; rows: readonly Row[] }[] = [
+  { title: 'profile.title', rows: [ui => row({ icon: 'edit', label: 'profile.editTitle' }, () => openOwnSheet(ui))] },
   {
     title: 'settings.appearance',
     rows: [

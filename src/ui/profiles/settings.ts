@@ -2,6 +2,7 @@ import { APP_BUILD } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
 import { $, $$, avatar, button, el, icon, onEscape, takeOver } from '../kit/dom.ts';
 import { requestRow } from '../shell/list-contacts.ts';
+import { openOwnSheet } from '../shell/sheets.ts';
 import type { Ui } from '../shell/ui.ts';
 import { SECTIONS } from './sections.ts';
 
@@ -73,27 +74,23 @@ function group(title: string, rows: (HTMLElement | null)[]): HTMLElement | null 
 
 function profile(ui: Ui): HTMLElement {
   const me = ui.app.me!;
+  const hint = t('profile.manage');
   return el(
-    'div',
-    { className: 'settings-profile', dataset: { key: 'profile', search: `${me.name} ${me.id}`.toLowerCase() } },
+    'button',
+    {
+      type: 'button',
+      className: 'settings-profile',
+      dataset: { key: 'profile', search: `${me.name} ${hint}`.toLowerCase() },
+      on: { click: () => openOwnSheet(ui) },
+    },
     avatar(me, 'avatar--lg'),
     el(
-      'div',
+      'span',
       { className: 'settings-profile__text' },
       el('strong', { className: 'settings-profile__name', dir: 'auto', text: me.name }),
-      el(
-        'button',
-        {
-          type: 'button',
-          className: 'settings-profile__id',
-          title: t('profile.copyId'),
-          'aria-label': `${t('profile.copyId')} : ${me.id}`,
-          on: { click: () => ui.copyMyId() },
-        },
-        el('span', { text: me.id }),
-        icon('copy'),
-      ),
+      el('small', { className: 'soft', text: hint }),
     ),
+    el('span', { className: 'settings-item__chevron' }, icon('chevron-right')),
   );
 }
 

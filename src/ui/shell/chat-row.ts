@@ -5,14 +5,25 @@ import type { App } from '../../core/store/store.ts';
 import type { Chat } from '../../core/store/types.ts';
 import type { UserId } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
-import { type AvatarEntity, avatar, avatarGroupe, button, type ElProps, el, fmtListTime, icon } from '../kit/dom.ts';
+import { type AvatarEntity, avatar, avatarGroupe, button, el, fmtListTime, icon } from '../kit/dom.ts';
 import { muteAction, pinAction } from './chat-actions.ts';
 import type { Piece } from './list-drawing.ts';
-import { chatName, faceOf, firstWord, groupMark, isGroup, listRow, mosaicOf, presenceDot, sign, words } from './list-rows.ts';
+import {
+  chatName,
+  faceOf,
+  firstWord,
+  gestures,
+  groupMark,
+  isGroup,
+  listRow,
+  mosaicOf,
+  presenceDot,
+  sign,
+  words,
+} from './list-rows.ts';
 import { contentOf, isMissedCall } from './message-words.ts';
 import type { Ui } from './ui.ts';
 
-const LONG_PRESS = 480;
 /** More than a row can show, less than a page of text. */
 const PREVIEW_MAX = 300;
 
@@ -204,7 +215,16 @@ function drawChat(app: App, ui: Ui, view: ChatRowView): HTMLElement {
       line.isOurs ? el('span', { text: line.text }) : words(line.text),
     ),
     end: view.badge && drawBadge(view.badge),
-    on: gestures(app, ui, id),
+    on: gestures(
+      ui,
+      'row',
+      () => (ui.selectionMode ? ui.toggleSelection(id) : ui.openChat(id)),
+      event => {
+        const chat = app.chats.get(id);
+        if (ui.selectionMode) ui.toggleSelection(id);
+        else if (chat) ui.chatContextMenu(event, chat);
+      },
+    ),
   });
 }
 
@@ -218,44 +238,4 @@ function quickActions(ui: Ui, view: ChatRowView): HTMLElement {
     return button(action.icon, action.label, press, 'icon-btn icon-btn--small');
   });
   return el('span', { className: 'row__quick' }, buttons);
-}
-
-/** Press, right-click and long press. One timer serves all rows, so that never two of them are armed. */
-function gestures(app: App, ui: Ui, id: string): ElProps['on'] {
-  const release = () => {
-    if (ui._rowPress !== null) window.clearTimeout(ui._rowPress);
-    ui._rowPress = null;
-  };
-  const openMenu = (event: unknown) => {
-    const chat = app.chats.get(id);
-    if (chat) ui.chatContextMenu(event, chat);
-  };
-  return {
-    click: () => {
-      if (ui.selectionMode) return ui.toggleSelection(id);
-      if (!ui._rowPressFired) return ui.openChat(id);
-      ui._rowPressFired = false;
-    },
-    contextmenu: (event: MouseEvent) => {
-      event.preventDefault();
-      if (ui.selectionMode) ui.toggleSelection(id);
-      // A long press ends with this event on some devices: its menu is open already
-      else if (!ui._rowPressFired) openMenu(event);
-    },
-    pointerdown: ({ pointerType, currentTarget }: PointerEvent) => {
-      release();
-      ui._rowPressFired = false;
-      if (ui.selectionMode || pointerType === 'mouse') return;
-      ui._rowPress = window.setTimeout(() => {
-        ui._rowPress = null;
-        ui._rowPressFired = true;
-        navigator.vibrate?.(15);
-        openMenu({ currentTarget });
-      }, LONG_PRESS);
-    },
-    pointerup: release,
-    pointerleave: release,
-    pointermove: release,
-    pointercancel: release,
-  };
 }

@@ -8,7 +8,8 @@ import { chatPiece } from './chat-row.ts';
 import { newGroup, scan } from './compose.ts';
 import { type Piece, RAIL } from './list-drawing.ts';
 import { emptyPiece } from './list-empty.ts';
-import { listRow, presenceDot, section, sectionLabel, words } from './list-rows.ts';
+import { gestures, listRow, presenceDot, section, sectionLabel, words } from './list-rows.ts';
+import { openContactSheet } from './sheets.ts';
 import type { ContactsTab } from './types.ts';
 import type { Ui } from './ui.ts';
 
@@ -265,7 +266,12 @@ export function contactPiece(app: App, ui: Ui, contact: Contact, query = ''): Pi
         .join(', '),
       flags: view.sent && el('span', { className: 'chip', text: t('contacts.sent') }),
       line: el('div', { className: 'row__line' }, words(status)),
-      on: { click: () => ui.openChatWithContact(id) },
+      on: gestures(
+        ui,
+        'contact',
+        () => ui.openChatWithContact(id),
+        () => openContactSheet(ui, id),
+      ),
     });
   return { key: `contact ${id}`, view, draw };
 }

@@ -3,8 +3,11 @@ import type { App } from '../../core/store/store.ts';
 import type { Chat } from '../../core/store/types.ts';
 import { isGroupChat, type UserId } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
-import { type AvatarEntity, type Child, el, icon } from '../kit/dom.ts';
+import { type AvatarEntity, type Child, type ElProps, el, icon } from '../kit/dom.ts';
 import type { Piece } from './list-drawing.ts';
+import type { Ui } from './ui.ts';
+
+const LONG_PRESS = 480;
 
 interface RowParts {
   className?: string;
@@ -44,6 +47,46 @@ export function listRow(parts: RowParts): HTMLDivElement {
       parts.actions,
     ),
   );
+}
+
+/** Press, right-click and long press. One timer serves all rows of a kind, so that never two of them are armed. */
+export function gestures(
+  ui: Ui,
+  kind: 'row' | 'contact',
+  onPress: () => unknown,
+  onHold: (event: unknown) => unknown,
+): ElProps['on'] {
+  const timer = `_${kind}Press` as const;
+  const fired = `_${kind}PressFired` as const;
+  const release = () => {
+    if (ui[timer] !== null) window.clearTimeout(ui[timer]);
+    ui[timer] = null;
+  };
+  return {
+    click: () => {
+      if (!ui[fired]) return onPress();
+      ui[fired] = false;
+    },
+    contextmenu: (event: MouseEvent) => {
+      event.preventDefault();
+      if (!ui[fired]) onHold(event); // a long press ends with this event on some devices
+    },
+    pointerdown: ({ pointerType, currentTarget }: PointerEvent) => {
+      release();
+      ui[fired] = false;
+      if (ui.selectionMode || pointerType === 'mouse') return;
+      ui[timer] = window.setTimeout(() => {
+        ui[timer] = null;
+        ui[fired] = true;
+        navigator.vibrate?.(15);
+        onHold({ currentTarget });
+      }, LONG_PRESS);
+    },
+    pointerup: release,
+    pointerleave: release,
+    pointermove: release,
+    pointercancel: release,
+  };
 }
 
 /** A person's words: each in the direction of its own script. */

@@ -6,7 +6,7 @@ import '../../styles/app.css';
 import { App } from '../../core/store/store.ts';
 import type { Account, Chat, Contact, LastMessage, Message } from '../../core/store/types.ts';
 import { db, STORES } from '../../core/transport/db.ts';
-import { $, $$ } from '../kit/dom.ts';
+import { $, $$, closeTopModal } from '../kit/dom.ts';
 import { extraitMessage, isMissedCall } from './message-words.ts';
 import { Ui } from './ui.ts';
 
@@ -286,6 +286,31 @@ test('a held finger opens the menu and not the conversation; a moved one opens n
   row('a').click();
   expect([menu.mock.calls.length, opened.mock.calls.length, [...ui.selection]]).toEqual([1, 1, ['a']]);
   vi.useRealTimers();
+});
+
+test('a held finger or the other button shows the sheet of a contact, and no conversation opens', async () => {
+  vi.spyOn(app, 'securityInfo').mockResolvedValue([]);
+  const opened = vi.spyOn(ui, 'openChatWithContact').mockResolvedValue();
+  contact('zoe');
+  ui.setNav('contacts');
+  const row = $('[data-contact-id="zoe"]')!;
+  const shownOnce = async () => {
+    await eventually(() => expect($$('.modal--profile--contact')).toHaveLength(1));
+    closeTopModal();
+    await eventually(() => expect($$('.modal')).toHaveLength(0));
+  };
+  vi.useFakeTimers();
+  row.dispatchEvent(new PointerEvent('pointerdown', { pointerType: 'touch', bubbles: true }));
+  vi.advanceTimersByTime(500);
+  vi.useRealTimers();
+  row.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true }));
+  row.click();
+  await shownOnce();
+  row.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true }));
+  await shownOnce();
+  expect(opened).not.toHaveBeenCalled();
+  row.click();
+  expect(opened).toHaveBeenCalledExactlyOnceWith('zoe');
 });
 
 test('the keyboard reaches mute and pin, and stays on what it pressed', async () => {

@@ -6,6 +6,7 @@ import { $, confirmDialog, openActionSheet, type SheetItem, toast } from '../kit
 import { chatActions } from './chat-actions.ts';
 import { floatingMenu } from './floating-menu.ts';
 import { isGroup } from './list-rows.ts';
+import { hasSheet, openChatSheet } from './sheets.ts';
 import { ONGLETS_LISTE } from './tabs.ts';
 import type { Ui } from './ui.ts';
 
@@ -143,12 +144,14 @@ export function chatContextMenu(ui: Ui, event: unknown, chat: Chat): void {
 function menuItems(ui: Ui, chat: Chat): SheetItem[] {
   const { id } = chat;
   const { pin, mute, lifetime, markRead, archive, remove } = chatActions(ui, chat);
+  const details = { icon: 'info', label: t('info.title'), hint: t('list.detailsHint'), onSelect: () => openChatSheet(ui, id) };
   const items: SheetItem[] = [
     pin,
     mute,
     lifetime,
     markRead,
     archive,
+    ...(hasSheet(ui, chat) ? [details] : []),
     { icon: 'flag', label: t('etiquettes.menu'), hint: t('etiquettes.title'), onSelect: () => chooseLabel(ui, id) },
     { icon: 'download', label: t('export.menu'), hint: t('export.menuHint'), onSelect: () => exportChat(ui, id) },
     { icon: 'checks', label: t('list.select'), hint: t('list.selectHint'), onSelect: () => ui.startSelection(id) },

@@ -8,6 +8,7 @@ import { newConversation } from './compose.ts';
 import { renewSearch } from './list-search.ts';
 import { FILE_LABELS } from './message-words.ts';
 import { goToTab, isChatInSight, onePane } from './navigation.ts';
+import { openOwnSheet } from './sheets.ts';
 import { ONGLETS_LISTE } from './tabs.ts';
 import type { Tab } from './types.ts';
 import type { Ui } from './ui.ts';
@@ -17,7 +18,7 @@ const NOTICE_PAUSE = 1000;
 
 /** What a click on a fixed control does, by the control's id. */
 const CLICKS: Record<string, (ui: Ui) => unknown> = {
-  'btn-me': ui => goToTab(ui, 'settings'),
+  'btn-me': openOwnSheet,
   'btn-theme': ui => ui.cycleTheme(),
   'btn-compose': ui => ui.composeAction(),
   'list-compose-quick': ui => ui.composeAction(),
@@ -162,7 +163,10 @@ export function bindApp(ui: Ui): void {
       ui.renderBadges();
       renderOwnAvatar(app);
     },
-    profile: () => renderOwnAvatar(app),
+    profile() {
+      renderOwnAvatar(app);
+      redrawList();
+    },
     chats(detail) {
       if (detail && 'supprime' in detail) renewSearch(ui);
       closeDeletedChat(ui);

@@ -5,6 +5,7 @@
 import type { PublicJwk } from '../../transport/crypto.ts';
 import { type ChatId, chatIdForGroup, type EnvelopeType, isGroupChat, T, type UserId } from '../../transport/protocol.ts';
 import { sameKey } from '../../transport/trust.ts';
+import { pair } from '../people/contact-requests.ts';
 import { askDirectory, keepProfile } from '../people/directory.ts';
 import { serverContacts } from '../people/server-contacts.ts';
 import type { App } from '../store.ts';
@@ -56,6 +57,27 @@ export async function isAdmitted(
   app.net?.subscribePresence([from]);
   app._announce('contacts');
   return true;
+}
+
+/**
+ * Whoever has asked to be a contact is one when the account's own list names the key held here: the user has accepted on another
+ * device. The list is no older than `since`.
+ */
+export async function _recogniseAccepted(app: App, since = Date.now()): Promise<void> {
+  const askers = app.pendingRequests();
+  if (!askers.length) return;
+  const listed = await serverContacts(app, since);
+  for (const contact of askers) {
+    const { id } = contact;
+    if (!sameKey(listed.get(id)?.ecdhPub, contact.ecdhPub) || (await isBroken(app, id))) continue;
+    // Answered or removed meanwhile
+    if (app.contacts.get(id) !== contact || !contact.incomingRequest || contact.added) continue;
+    Object.assign(contact, { added: true, addedAt: Date.now(), incomingRequest: false, outgoingRequest: false });
+    await app._putContact(contact);
+    pair(app, id);
+    app._announce('contacts');
+    app._announce('chats');
+  }
 }
 
 /** The group that someone writes to. */

@@ -79,6 +79,9 @@ async function handle(app: App, env: Envelope, viaP2P: UserId | null, arrival: n
       return fail(app, env, error);
     }
   }
+  if (asker && env.type !== T.CONTACT_REQUEST) {
+    app._recogniseAccepted(arrival).catch(error => console.warn('[kelvo] demande non vérifiée', error));
+  }
   if (!own && app.findContact(from)?.blocked) return app._drop(env, 'expediteur_bloque');
   if (own && env.type !== T.CALL && !TYPES_SYNCHRONISES.has(env.type)) return;
 

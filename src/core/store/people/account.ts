@@ -102,7 +102,7 @@ async function admit(app: App, me: Account, { token, profile }: Pick<Admission, 
   requireSame(app, me);
   await db.kvSet('token', token);
   app.token = token;
-  if (profile) await app._applyProfile(profile, true);
+  if (profile) await app._applyProfile(profile);
   return token;
 }
 
@@ -129,15 +129,14 @@ async function recreate(app: App, me: Account): Promise<string> {
 }
 
 export async function chargerLegal(app: App): Promise<{ legal: ServerConfig['legal'] | null; terms: TermsAcceptance | null }> {
+  const { me } = app;
   const answer = answered(await app._net().api('/api/me', { token: app.token }));
   const legal = answer.legal ?? null;
   const terms = answer.terms ?? null;
   Object.assign(app, { legal, terms });
+  const isCurrent = app.me === me; // else the profile that was taken up meanwhile is newer
   if (app.me && terms) app.me = { ...app.me, terms };
-  if (app.me && 'handle' in answer && (answer.handle || null) !== (app.me.handle || null)) {
-    await changeAccount(app, { handle: answer.handle || null });
-    app._announce('profile');
-  }
+  if (isCurrent) await app._applyProfile(answer);
   app._announce('legal', { legal, terms });
   return { legal, terms };
 }

@@ -42,7 +42,7 @@ async function signedCard(app: App): Promise<Omit<ContactAcceptBody, 'kind'>> {
 }
 
 /** Someone has become a contact: know when they are there, be linked to them, and have a conversation with them. */
-function pair(app: App, id: UserId): void {
+export function pair(app: App, id: UserId): void {
   app._net().subscribePresence([...app.contacts.keys()]);
   app.peers?.warmup(id);
   app._ensureDmChat(id);
@@ -129,9 +129,9 @@ export async function blockContact(app: App, id: UserId, blocked = true): Promis
   if (contact) {
     Object.assign(contact, { blocked, blockUnsent: true });
     await app._putContact(contact);
+    app._announce('contacts'); // however long the server is silent
     await tellBlock(app, contact);
   } else await tellServer(app, '/api/block', { id, blocked });
-  app._announce('contacts');
 }
 
 async function tellBlock(app: App, contact: Contact): Promise<void> {

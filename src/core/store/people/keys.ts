@@ -13,6 +13,8 @@ import { readContactKeys } from './server-contacts.ts';
 const KEYS_FRESH = 300_000;
 /** One key alert, and one check after unreadable envelopes, for each person in this time. */
 const RESPITE = 60_000;
+/** Whoever asks for a safety number gets it, also when the directory is silent. */
+const CHECK_AWAITED = 1000;
 
 /** The proof that an account's two keys belong together. */
 export const bindingProof = ({ sign, ecdh }: IdentityKeys): Promise<string> => keyBinding(sign.private, sign.public, ecdh.public);
@@ -196,7 +198,9 @@ export async function securityInfo(app: App, chat: Pick<Chat, 'type' | 'peerId' 
   for (const peerId of peers) {
     if (!app.contacts.get(peerId)?.ecdhPub) continue;
     // The directory answers few questions a minute: a group's members are checked at each connection instead.
-    if (direct && !app.contacts.get(peerId)?.keyChange) await app._verifyKeys(peerId);
+    if (direct && !app.contacts.get(peerId)?.keyChange) {
+      await Promise.race([app._verifyKeys(peerId), new Promise(resolve => setTimeout(resolve, CHECK_AWAITED))]);
+    }
     const contact = app.contacts.get(peerId);
     if (!contact?.ecdhPub) continue;
     entries.push({

@@ -4,6 +4,8 @@ import type { App } from '../store.ts';
 import type { Account, Contact, ProfileBody, ServerProfile } from '../types.ts';
 import { changeAccount } from './account.ts';
 
+type OwnProfile = Pick<Account, 'name' | 'avatar' | 'bio'>;
+
 /** What the server lets people say of themselves: longer texts stop the screen. */
 const PROFILE_MAX = { name: 200, avatar: 400_000, bio: 1000 };
 
@@ -37,14 +39,13 @@ export async function _receiveProfile(app: App, fromId: UserId, body: ProfileBod
   if (contact) await present(app, contact.id, body);
 }
 
+/** What is not named here stays as the server has it: another device may have changed it. */
 export async function setProfile(
   app: App,
-  { name, avatar, bio, broadcast = true }: { name: string; avatar?: string | null; bio?: string; broadcast?: boolean },
+  { broadcast = true, ...changes }: Partial<OwnProfile> & { broadcast?: boolean },
 ): Promise<Account> {
-  const { profile } = await app
-    ._net()
-    .api<{ profile: ServerProfile }>('/api/me', { method: 'PATCH', body: { name, avatar, bio } });
-  await app._applyProfile(profile, true);
+  const { profile } = await app._net().api<{ profile: ServerProfile }>('/api/me', { method: 'PATCH', body: changes });
+  await app._applyProfile(profile);
   const me = app.me!;
   if (broadcast) {
     const body: ProfileBody = { kind: 'profile', name: me.name, avatar: me.avatar, bio: me.bio };
@@ -53,12 +54,14 @@ export async function setProfile(
   return me;
 }
 
-export async function _applyProfile(app: App, profile: ServerProfile, isSelf: boolean): Promise<void> {
+export async function _applyProfile(app: App, profile: ServerProfile): Promise<void> {
   if (!profile?.id) return;
   const { id, name, avatar, bio, handle } = profile;
-  if (isSelf && id === app.me?.id) {
-    const own = { name, avatar, bio, handle: handle === undefined ? (app.me.handle ?? null) : handle };
-    await changeAccount(app, own as Partial<Account>); // as the server has it, even when empty
+  const { me } = app;
+  if (id === me?.id) {
+    const own = { name, avatar, bio, handle: handle === undefined ? (me.handle ?? null) : handle } as OwnProfile; // even when empty
+    if ((Object.keys(own) as (keyof OwnProfile)[]).every(part => own[part] === me[part])) return;
+    await changeAccount(app, own);
     app._announce('profile');
     return;
   }

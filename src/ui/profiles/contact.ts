@@ -1,0 +1,189 @@
+// The sheet of one person: who it is, how the link is protected, and what the user does with the contact.
+import type { App } from '../../core/store/store.ts';
+import type { Contact, SecurityEntry } from '../../core/store/types.ts';
+import { type ChatId, dmChatId, type UserId } from '../../core/transport/protocol.ts';
+import { LIAISON } from '../../core/transport/trust.ts';
+import { t } from '../../i18n/index.ts';
+import {
+  type Child,
+  confirmDialog,
+  copyAndTell,
+  el,
+  fmtRelative,
+  type ModalHandle,
+  openActionSheet,
+  openModal,
+} from '../kit/dom.ts';
+import type { Ui } from '../shell/ui.ts';
+import { createAvatarSlot, renderAvatarSlot } from './avatar.ts';
+import { profileInfoRow } from './info-row.ts';
+import { idButton, photoSection, sheetActions, sheetCard, sheetTop } from './sheet.ts';
+
+/** The conversation with someone, whether it exists or not. */
+export const dmChatIdFor = (app: App, peerId: UserId): ChatId => dmChatId(app.me!.id, peerId);
+
+/** The first tap is looking at the directory: another one would open a second sheet. */
+let isOpening = false;
+
+/** Opens the sheet of someone in the address book. It shows what holds now; whatever changes the contact closes it. */
+export async function openContactInfo(ui: Ui, contactId: UserId): Promise<ModalHandle | undefined> {
+  const { app } = ui;
+  if (isOpening || !app.contacts.has(contactId)) return undefined;
+  isOpening = true;
+  try {
+    const [security] = await app.securityInfo({ type: 'dm', peerId: contactId, members: [app.me!.id, contactId] });
+    const contact = app.contacts.get(contactId);
+    return contact && openSheet(ui, contact, security);
+  } finally {
+    isOpening = false;
+  }
+}
+
+function openSheet(ui: Ui, contact: Contact, security: SecurityEntry | undefined): ModalHandle {
+  const { app } = ui;
+  const { id, name } = contact;
+  const chatId = dmChatIdFor(app, id);
+  const photos = app.chats.has(chatId)
+    ? photoSection(ui, chatId, { title: t('profile.photosWith', { name: name || id }), none: t('profile.noPhotosContact') })
+    : null;
+  let sheet: ModalHandle | null = null;
+  const close = () => sheet?.close();
+  const leaveTo = (run: () => unknown) => () => {
+    close();
+    void run();
+  };
+  const change: Change = async run => {
+    close();
+    await run();
+    ui.renderAll();
+  };
+  const { top } = sheetTop(close, () => manage(app, contact, change));
+  sheet = openModal({
+    title: t('info.title'),
+    headless: true,
+    className: 'modal--profile modal--profile--contact',
+    onClose: photos?.release,
+    body: el(
+      'div',
+      { className: 'sheet' },
+      top,
+      hero(app, contact),
+      sheetActions([
+        { icon: 'chat', label: t('profile.message'), run: leaveTo(() => ui.openChatWithContact(id)) },
+        { icon: 'search', label: t('profile.search'), run: leaveTo(() => searchIn(ui, id)) },
+      ]),
+      photos?.section,
+      information(contact, security),
+      security && safety(app, id, security, change),
+    ),
+  });
+  return sheet;
+}
+
+/** Closes the sheet, which shows what held before, does something with the contact and redraws the rest. */
+type Change = (run: () => Promise<unknown>) => Promise<void>;
+
+function hero(app: App, contact: Contact): HTMLElement {
+  const { id, name, bio, handle, lastSeen, favorite } = contact;
+  const isOnline = app.isOnline(id);
+  const seen = lastSeen ? t('chat.lastSeen', { when: fmtRelative(lastSeen) }) : t('profile.offline');
+  const status = isOnline ? t('profile.online') : seen;
+  const dot = `sheet-dot${isOnline ? ' is-online' : ''}`;
+  const portrait = createAvatarSlot();
+  renderAvatarSlot(portrait, contact);
+  const star =
+    favorite && el('span', { className: 'sheet-hero__star', role: 'img', 'aria-label': t('contacts.favorites'), text: '★' });
+  return el(
+    'div',
+    { className: 'sheet-hero' },
+    el('div', { className: 'sheet-hero__portrait' }, portrait, el('span', { className: dot, title: status })),
+    el('h2', {}, el('bdi', { text: name || id }), star),
+    bio?.trim() && el('p', { className: 'sheet-hero__bio', dir: 'auto', text: bio.trim() }),
+    handle && el('p', { className: 'soft', text: t('profile.handle', { handle }) }),
+    el('p', { className: 'sheet-hero__status' }, el('span', { className: dot }), status),
+    idButton(id, t('profile.copyContactId')),
+  );
+}
+
+async function searchIn(ui: Ui, id: UserId): Promise<void> {
+  await ui.openChatWithContact(id);
+  if (ui.chat?.chatId === dmChatIdFor(ui.app, id)) ui.chat.toggleSearch();
+}
+
+const BINDINGS: Record<string, string> = { [LIAISON.VALIDE]: 'contacts.keysBound', [LIAISON.INVALIDE]: 'contacts.keysInvalid' };
+
+function information({ lastSeen }: Contact, security: SecurityEntry | undefined): HTMLElement {
+  return sheetCard(
+    t('profile.info'),
+    profileInfoRow({ icon: 'lock', label: t('info.security'), value: t(security?.direct ? 'info.direct' : 'info.relayed') }),
+    profileInfoRow({
+      icon: 'check',
+      label: t('profile.keys'),
+      value: t(BINDINGS[security?.binding ?? ''] ?? 'contacts.keysLegacy'),
+    }),
+    profileInfoRow({ icon: 'eye', label: t('profile.lastSeen'), value: fmtRelative(lastSeen) || '—' }),
+  );
+}
+
+/** The number to compare, and the user's word on it or on a new key. */
+function safety(app: App, id: UserId, { safetyNumber, keyChange, verifiedByUser }: SecurityEntry, change: Change): HTMLElement {
+  const decision = (title: string, hint: Child, label: string, className: string, run: () => Promise<unknown>) =>
+    el(
+      'div',
+      { className: `note sheet-decision${keyChange ? ' is-warning' : ''}` },
+      el('strong', { text: title }),
+      hint,
+      el('button', { type: 'button', className, text: label, on: { click: () => change(run) } }),
+    );
+  const verifiedOn = verifiedByUser && t('info.verifiedOn', { date: new Date(verifiedByUser).toLocaleDateString() });
+  return sheetCard(
+    t('info.safetyTitle'),
+    el(
+      'div',
+      { className: 'sheet-safety' },
+      el('p', { className: 'sheet-safety__number', dir: 'ltr', text: safetyNumber }),
+      el('p', { className: 'soft', text: t('info.safetyHint') }),
+      keyChange
+        ? decision(
+            t('info.keyChangeTitle'),
+            el('p', { text: t('info.keyChangeHint') }),
+            t('info.acceptKey'),
+            'btn btn--primary',
+            () => app.acceptKeyChange(id),
+          )
+        : decision(
+            verifiedOn || t('info.notVerified'),
+            null,
+            t(verifiedOn ? 'info.unmarkVerified' : 'info.markVerified'),
+            'btn',
+            () => app.markKeyVerified(id, !verifiedOn),
+          ),
+    ),
+  );
+}
+
+function manage(app: App, { id, favorite, blocked }: Contact, change: Change): void {
+  const remove = async () => {
+    const title = t('contacts.remove');
+    const message = 'Ce contact sera retiré de votre liste.';
+    const confirmed = await confirmDialog({ title, message, confirmLabel: t('modal.delete'), danger: true });
+    if (confirmed) await change(() => app.removeContact(id));
+  };
+  openActionSheet({
+    title: t('profile.manageContact'),
+    items: [
+      {
+        icon: 'pin',
+        label: t(favorite ? 'contacts.unfavorite' : 'contacts.favorite'),
+        onSelect: () => change(() => app.toggleFavorite(id)),
+      },
+      { icon: 'copy', label: t('profile.copyContactId'), onSelect: () => copyAndTell(id) },
+      {
+        icon: blocked ? 'check' : 'lock',
+        label: t(blocked ? 'contacts.unblock' : 'contacts.block'),
+        onSelect: () => change(() => app.blockContact(id, !blocked)),
+      },
+      { icon: 'trash', label: t('contacts.remove'), danger: true, onSelect: remove },
+    ],
+  });
+}
