@@ -1,11 +1,9 @@
 import { expect, test, vi } from 'vitest';
 import { compressImage } from './images.ts';
 
-const picture = (width: number, height: number, type = 'image/jpeg', colour = '') => {
+const picture = (width: number, height: number, type = 'image/jpeg') => {
   const canvas = new OffscreenCanvas(width, height);
-  const context = canvas.getContext('2d')!;
-  if (colour) context.fillStyle = colour;
-  if (colour) context.fillRect(0, 0, width, height);
+  canvas.getContext('2d');
   return canvas.convertToBlob({ type });
 };
 
@@ -34,22 +32,22 @@ test.each(['text/plain', 'image/svg+xml', 'image/heic'])('a file of %s that cann
 });
 
 test('of many pictures two are decoded at a time, and all of them in the end', async () => {
-  const file = await picture(64, 64, 'image/jpeg', 'teal');
-  const broken = new Blob(['?'], { type: 'image/png' });
-  const decode = createImageBitmap;
+  const file = await picture(64, 64);
   let [open, most] = [0, 0];
-  vi.stubGlobal('createImageBitmap', async (blob: Blob) => {
-    most = Math.max(most, ++open);
-    const bitmap = await decode(blob).finally(() => {
-      if (blob === broken) open -= 1;
-    });
-    const close = bitmap.close.bind(bitmap);
-    bitmap.close = () => {
-      open -= 1;
-      close();
-    };
-    return bitmap;
-  });
+  vi.stubGlobal(
+    'Worker',
+    class extends Worker {
+      constructor(...script: ConstructorParameters<typeof Worker>) {
+        super(...script);
+        most = Math.max(most, ++open);
+      }
+      override terminate(): void {
+        open -= 1;
+        super.terminate();
+      }
+    },
+  );
+  const broken = new Blob(['?'], { type: 'image/png' });
   const all = await Promise.all([file, broken, ...Array(10).fill(file)].map(blob => compressImage(blob)));
   vi.unstubAllGlobals();
   expect([all.filter(({ width }) => width).length, most]).toEqual([11, 2]);

@@ -1,3 +1,6 @@
+import { type Drawn, drawImage } from './image-drawing.ts';
+import type { Drawing } from './image-worker.ts';
+
 export interface PreparedImage {
   blob: Blob;
   /** 0 when the file could not be read as a picture. */
@@ -10,9 +13,6 @@ const DECODED_MAX = 2;
 let decoded = 0;
 const waiting: (() => void)[] = [];
 
-/** JPEG knows no transparency: what is clear would come out black. */
-const PAPER = 'white';
-
 /**
  * A picture as JPEG, its larger side `maxSize` pixels at most. A file that cannot be read as a picture comes back as it is, without
  * dimensions.
@@ -22,7 +22,8 @@ export async function compressImage(file: Blob, maxSize = 1600, quality = 0.82):
   if (decoded === DECODED_MAX) await new Promise<void>(resolve => waiting.push(resolve));
   else decoded += 1;
   try {
-    return await draw(file, maxSize, quality);
+    const drawn = await drawAside(file, maxSize, quality);
+    return { ...drawn, blob: drawn.blob ?? file };
   } finally {
     const next = waiting.shift();
     if (next) next();
@@ -30,18 +31,18 @@ export async function compressImage(file: Blob, maxSize = 1600, quality = 0.82):
   }
 }
 
-async function draw(file: Blob, maxSize: number, quality: number): Promise<PreparedImage> {
-  const bitmap = await createImageBitmap(file).catch(() => null);
-  if (!bitmap) return { blob: file, width: 0, height: 0 };
-  const scale = Math.min(1, maxSize / Math.max(bitmap.width, bitmap.height));
-  const [width, height] = [bitmap.width, bitmap.height].map(side => Math.max(1, Math.round(side * scale))) as [number, number];
-  const canvas = new OffscreenCanvas(width, height);
-  const context = canvas.getContext('2d')!;
-  context.imageSmoothingQuality = 'high';
-  context.fillStyle = PAPER;
-  context.fillRect(0, 0, width, height);
-  context.drawImage(bitmap, 0, 0, width, height);
-  bitmap.close();
-  const blob = await canvas.convertToBlob({ type: 'image/jpeg', quality }).catch(() => null);
-  return { blob: blob ?? file, width, height };
+/** Draws away from the page, which could not answer meanwhile. With the worker goes all the memory that a picture took. */
+async function drawAside(...drawing: Drawing): Promise<Drawn> {
+  const worker = new Worker(new URL('./image-worker.ts', import.meta.url), { type: 'module' });
+  try {
+    return await new Promise<Drawn>((resolve, reject) => {
+      worker.addEventListener('message', ({ data }) => resolve(data));
+      worker.addEventListener('error', reject);
+      worker.postMessage(drawing);
+    });
+  } catch {
+    return await drawImage(...drawing); // its script could not be loaded
+  } finally {
+    worker.terminate();
+  }
 }

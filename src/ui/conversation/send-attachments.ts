@@ -25,7 +25,9 @@ interface LocalBubble {
   nom: string;
   /** Its preview; null for what is no picture. */
   url: string | null;
-  etat: 'preparation' | 'envoi' | 'parti' | 'echec';
+  etat: 'preparation' | 'envoi' | 'echec';
+  /** It has left. */
+  messageId?: string;
 }
 
 export interface Batch {
@@ -156,7 +158,7 @@ async function sendBatch(view: ChatView, batch: Batch, pieces: readonly Piece[],
     const result = await _envoyerPieceJointe(view, chatId, piece, { caption: at ? '' : caption, groupe });
     if ('message' in result) {
       _demarrerSuiviEnvoi(view, result.message);
-      show(view, bubbles[at]!, 'parti');
+      bubbles[at]!.messageId = result.message.id;
     } else {
       refusals.set(result.refusal, t(result.refusal, { s: result.retryAfter ?? 0 }));
       if (result.refusal === 'chat.slowMode') break; // the others would meet with the same
@@ -208,8 +210,10 @@ export function _zoneEnvoisLocaux(view: ChatView): HTMLElement | null {
   };
   const text = t(isCancelled ? 'joindre.annulationEnCours' : 'joindre.annuler');
   const dataset = { key: 'cancel' };
+  // A bubble gives way to its message in one step
+  const isDrawn = ({ messageId }: LocalBubble) => !!messageId && view._drawing.messages.has(messageId);
   const left = batches.flatMap(({ bubbles, since }) =>
-    bubbles.filter(({ etat }) => etat !== 'parti' || Date.now() < since + SHOWN_MIN),
+    bubbles.filter(bubble => !isDrawn(bubble) || Date.now() < since + SHOWN_MIN),
   );
   redraw(
     view._localZone,
@@ -222,7 +226,6 @@ export function _zoneEnvoisLocaux(view: ChatView): HTMLElement | null {
 const STATES = {
   preparation: 'joindre.preparation',
   envoi: 'joindre.envoi',
-  parti: 'joindre.envoi',
   echec: 'joindre.echecCourt',
 };
 
