@@ -23,7 +23,8 @@ const GAIN = 0.95;
 interface LocalBubble {
   id: string;
   nom: string;
-  /** Its preview; null for what is no picture. */
+  isImage: boolean;
+  /** Its preview, where there is one. */
   url: string | null;
   etat: 'preparation' | 'envoi' | 'echec';
   /** It has left. */
@@ -139,10 +140,13 @@ export async function _envoyerPiecesJointes(view: ChatView, pieces: readonly Pie
   return turns.inOrder(chatId, () => sendBatch(view, batch, pieces, caption));
 }
 
-function localBubble({ original, precompressee }: Piece, at: number): LocalBubble {
+function localBubble({ original, precompressee }: Piece, at: number, { length }: readonly Piece[]): LocalBubble {
   count += 1;
-  const url = original.type.startsWith('image/') ? URL.createObjectURL(precompressee?.blob ?? original) : null;
-  return { id: `local-${count}`, nom: original.name || `pièce ${at + 1}`, url, etat: 'preparation' };
+  const isImage = original.type.startsWith('image/');
+  // Large photos that are not prepared yet would take too much memory together
+  const preview = precompressee?.blob ?? (length === 1 && isImage && original);
+  const url = preview ? URL.createObjectURL(preview) : null;
+  return { id: `local-${count}`, nom: original.name || `pièce ${at + 1}`, isImage, url, etat: 'preparation' };
 }
 
 async function sendBatch(view: ChatView, batch: Batch, pieces: readonly Piece[], caption: string): Promise<number[]> {
@@ -229,11 +233,13 @@ const STATES = {
   echec: 'joindre.echecCourt',
 };
 
-function bubbleNode({ id, nom, url, etat }: LocalBubble): HTMLElement {
+function bubbleNode({ id, nom, isImage, url, etat }: LocalBubble): HTMLElement {
   return el(
     'li',
     { className: `local-send${etat === 'echec' ? ' is-failed' : ''}`, dataset: { key: id } },
-    url ? el('img', { className: 'local-send__preview', src: url, alt: '', loading: 'lazy', decoding: 'async' }) : icon('file'),
+    url
+      ? el('img', { className: 'local-send__preview', src: url, alt: '', loading: 'lazy', decoding: 'async' })
+      : icon(isImage ? 'image' : 'file'),
     el('div', { className: 'local-send__words' }, el('span', { dir: 'auto', text: nom }), el('small', { text: t(STATES[etat]) })),
     el('div', { className: 'local-send__track' }, el('i')),
   );

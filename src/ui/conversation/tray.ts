@@ -24,7 +24,8 @@ interface Entry {
   id: string;
   fichier: File;
   forceKind: Piece['forceKind'];
-  /** Its thumbnail; null for what is no picture. */
+  isImage: boolean;
+  /** What is seen of a picture: the prepared one, for a dozen thumbnails of large photos would fill a phone's memory. */
   url: string | null;
   compressee: ImagePreparee | null;
   /** Its preparation has not begun. */
@@ -60,16 +61,24 @@ export function creerBrouillonPiecesJointes(options: TrayOptions) {
   let hd = options.hdInitial ?? false;
 
   function entryOf(fichier: File, forceKind: Piece['forceKind'], compressee: ImagePreparee | null = null): Entry {
-    const url = fichier.type.startsWith('image/') ? URL.createObjectURL(fichier) : null;
+    const isImage = fichier.type.startsWith('image/');
+    const waits = isImage && !compressee && !!preparerImage;
     count += 1;
-    return { id: `p${count}`, fichier, forceKind, url, compressee, waits: !!url && !compressee, generation: 0 };
+    const entry = { id: `p${count}`, fichier, forceKind, isImage, url: null, compressee, waits, generation: 0 };
+    if (isImage && !waits) picture(entry);
+    return entry;
+  }
+
+  function picture(entry: Entry): void {
+    if (entry.url) URL.revokeObjectURL(entry.url);
+    entry.url = URL.createObjectURL(entry.compressee?.blob ?? entry.fichier);
   }
 
   function add(added: Entry[]): void {
     if (!added.length) return;
     entries.push(...added);
     draw();
-    $('.tray__pieces', hote)?.lastElementChild?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+    $(`[data-key="${added[0]!.id}"]`, hote)?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
     prepare();
   }
 
@@ -83,8 +92,9 @@ export function creerBrouillonPiecesJointes(options: TrayOptions) {
       .catch(() => null) // it is prepared when it leaves
       .then(compressee => {
         preparing -= 1;
-        if (compressee && entries.includes(next) && next.generation === generation) {
+        if (entries.includes(next) && next.generation === generation) {
           next.compressee = compressee;
+          picture(next);
           draw();
         }
         prepare();
@@ -101,7 +111,7 @@ export function creerBrouillonPiecesJointes(options: TrayOptions) {
   function toggleHD(): void {
     hd = !hd;
     for (const entry of entries) {
-      if (entry.url) Object.assign(entry, { compressee: null, waits: true, generation: entry.generation + 1 });
+      if (entry.isImage) Object.assign(entry, { compressee: null, waits: true, generation: entry.generation + 1 });
     }
     options.onHDChange?.(hd);
     draw();
@@ -133,7 +143,8 @@ export function creerBrouillonPiecesJointes(options: TrayOptions) {
     options.onChange?.();
   }
 
-  function tile({ id, fichier, url, compressee }: Entry, at: number): HTMLElement {
+  function tile(entry: Entry, at: number): HTMLElement {
+    const { id, fichier, isImage, url, compressee } = entry;
     const { name } = fichier;
     const size = compressee ? `${fmtBytes(compressee.original)} → ${fmtBytes(compressee.taille)}` : fmtBytes(fichier.size);
     const tool = (key: string | number, iconName: string, label: string, run: () => unknown, disabled = false) => {
@@ -142,11 +153,17 @@ export function creerBrouillonPiecesJointes(options: TrayOptions) {
       control.disabled = disabled;
       return control;
     };
-    const thumbnail = url
+    /** No browser shows every kind of picture: this one leaves as a file. */
+    const onError = () => {
+      entry.isImage = false;
+      draw();
+    };
+    const shown = url && { src: url, alt: name, decoding: 'async', draggable: false, on: { error: onError } };
+    const thumbnail = isImage
       ? el(
           'button',
           { type: 'button', className: 'tray__thumb', title: t('joindre.apercu'), on: { click: () => preview(id) } },
-          el('img', { src: url, alt: name, loading: 'lazy', decoding: 'async', draggable: 'false' }),
+          shown && el('img', shown),
         )
       : el('div', { className: 'tray__thumb tray__thumb--file' }, icon('file'), el('span', { dir: 'auto', text: name }));
     const label = `${name} · ${size}`;
@@ -167,7 +184,11 @@ export function creerBrouillonPiecesJointes(options: TrayOptions) {
   function actions(): HTMLElement {
     const action = (key: string, text: string, click: () => unknown, props = {}) =>
       el('button', { type: 'button', className: 'btn btn--small', text, dataset: { key }, on: { click }, ...props });
-    const quality = { title: t('joindre.hdTitre'), 'aria-pressed': String(hd), disabled: !entries.some(({ url }) => url) };
+    const quality = {
+      title: t('joindre.hdTitre'),
+      'aria-pressed': String(hd),
+      disabled: !entries.some(({ isImage }) => isImage),
+    };
     return el(
       'div',
       { className: 'tray__actions' },
