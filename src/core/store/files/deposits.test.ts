@@ -73,6 +73,32 @@ test('with data saving on, a download above 300 KiB waits for the tap', async ()
   expect(await jobs()).toEqual([]);
 });
 
+test('a flood of files in one conversation leaves room for those of the others', async () => {
+  const depot = await deposit(9);
+  const other = app._ensureDmChat('kl-ABCD-2345').id;
+  const requested: string[] = [];
+  let answer = () => {};
+  const answered = new Promise<void>(resolve => (answer = resolve));
+  const { brut } = app._net();
+  app._net().brut = async (path, options) => {
+    requested.push(path.split('/')[3]!.slice(0, 2));
+    await answered;
+    return brut.call(app.net, path.replace(/[0-9a-f]{32}/, depot.id), options);
+  };
+  const files = ['a0', 'a1', 'a2', 'a3', 'b0'].map(name => ({ ...depot, id: name + depot.id.slice(2) }));
+  const messages = await Promise.all(files.map(file => announced(file)));
+  for (const [at, message] of messages.entries()) {
+    if (at === 4) Object.assign(message, { chatId: other });
+    if (at === 4) await app._appendMessage(message);
+    await app._preparerReception(message.chatId, message, files[at]!);
+  }
+  await eventually(() => expect(requested).toEqual(['a0', 'a1', 'b0']));
+  answer();
+  await idle();
+  await eventually(async () => expect(await jobs()).toEqual([]));
+  expect(requested).toHaveLength(5);
+});
+
 test('a file takes a new id where another one stands', async () => {
   const mine = randomId('att');
   const message = await announced(await deposit(9), 'm_1', mine);

@@ -32,6 +32,10 @@ const NO_ROOM = 'espace de stockage saturé';
 /** The server takes no file of this size, or no more of this account. */
 const TOO_LARGE = 413;
 
+/** Downloads at once, in all and in one conversation: a browser opens six connections to a server, and messages need some. */
+const DOWNLOADS_MAX = 4;
+const DOWNLOADS_OF_CHAT_MAX = 2;
+
 const isDownload = ({ sens }: DepositJob) => sens === 'reception';
 
 /** Changes the marks that the message shows of its deposit. */
@@ -119,11 +123,38 @@ export async function demanderTelechargement(app: App, message: Message): Promis
 const waitsForGesture = (app: App, job: DepositJob) =>
   isDownload(job) && job.economie && (app.economieActif() || job.erreur === NO_ROOM);
 
+/** The conversation of each download that runs. */
+const active: ChatId[] = [];
+const waiting: { chatId: ChatId; begin: () => void }[] = [];
+
+/** Lets the downloads begin whose turn it is. However many files one conversation brings, those of the others go on. */
+function beginNext(): void {
+  while (active.length < DOWNLOADS_MAX) {
+    const next = waiting.findIndex(({ chatId }) => active.filter(id => id === chatId).length < DOWNLOADS_OF_CHAT_MAX);
+    if (next < 0) return;
+    const [{ chatId, begin }] = waiting.splice(next, 1) as [(typeof waiting)[number]];
+    active.push(chatId);
+    begin();
+  }
+}
+
+async function inTurn({ chatId }: DepositJob, work: () => Promise<void>): Promise<void> {
+  const turn = new Promise<void>(begin => waiting.push({ chatId, begin }));
+  beginNext();
+  await turn;
+  try {
+    await work();
+  } finally {
+    active.splice(active.indexOf(chatId), 1);
+    beginNext();
+  }
+}
+
 /** One worker for each job, whoever asks for it. */
 function run(app: App, job: DepositJob, work: () => Promise<void>): void {
   const running = app._depotsEnCours;
   if (running.has(job.id)) return;
-  const worker = work()
+  const worker = (isDownload(job) ? inTurn(job, work) : work())
     .catch(error => console.error('[kelvo] suivi du dépôt impossible', error))
     .finally(() => {
       if (running.get(job.id) === worker) running.delete(job.id);
