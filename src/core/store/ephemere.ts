@@ -6,7 +6,7 @@ type SettingOf = Chat['ephemere'] | null;
 export const DUREES = [0, 86_400_000, 604_800_000, 7_776_000_000] as const;
 type Duration = (typeof DUREES)[number];
 
-const NOMS: Record<Duration, { cle: string; libelle: string }> = {
+const NAMES: Record<Duration, { cle: string; libelle: string }> = {
   0: { cle: 'ephemere.off', libelle: '' },
   86400000: { cle: 'ephemere.24h', libelle: '24 heures' },
   604800000: { cle: 'ephemere.7j', libelle: '7 jours' },
@@ -35,8 +35,8 @@ export function bornes(settingOf: SettingOf | undefined, maintenant: number): { 
   return fin < settingOf.depuis ? null : { debut: settingOf.depuis, fin };
 }
 
-export const libelle = (ms: unknown): string => NOMS[dureeValide(ms)].libelle;
-export const cleDuree = (ms: unknown): string => NOMS[dureeValide(ms)].cle;
+export const libelle = (ms: unknown): string => NAMES[dureeValide(ms)].libelle;
+export const cleDuree = (ms: unknown): string => NAMES[dureeValide(ms)].cle;
 
 /** The note that a change leaves in the conversation; `qui` is null for a change made by the account itself. */
 export function texteChangement(qui: string | null, duree: number): string {

@@ -43,7 +43,8 @@ export async function _sendReceipt(
       resolve();
     }, RECEIPTS_TOGETHER);
   });
-  mail.receiptsSent = Promise.all([mail.receiptsSent, next]);
+  const former = mail.receiptsSent;
+  mail.receiptsSent = next.then(() => former);
   // A long history that is read at once takes several.
   for (let at = 0; at < ids.length; at += RECEIPT_IDS_MAX) {
     const body: ReceiptBody = { kind: 'receipt', state, ids: ids.slice(at, at + RECEIPT_IDS_MAX), chatId: chat.id };

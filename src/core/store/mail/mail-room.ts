@@ -60,11 +60,13 @@ export class MailRoom {
   /** Messages that the next receipt acknowledges, by sender, conversation and state; there is one while it is awaited. */
   receipts = new Map<string, string[]>();
   /** Settled when the receipts that wait now have left: until then their messages must be read again if the page closes. */
-  receiptsSent: Promise<unknown> = Promise.resolve();
+  receiptsSent: Promise<void> = Promise.resolve();
 
   // What each person may set off, whatever he sends
 
   transferNotices = new Allowance(3, 60_000);
+  /** What is asked, told and answered when someone asks again, accepts again or refuses again. */
+  relationAnswers = new Allowance(5, 60_000);
   /** Notes in conversations, of members, names and settings; the change itself is always made. */
   notes = new Allowance(200, 3_600_000);
   /** Groups that this device first hears of. */

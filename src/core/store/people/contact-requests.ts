@@ -175,6 +175,7 @@ export async function _receiveContactRequest(app: App, fromId: UserId, body: Con
   });
   await app._putContact(contact);
   app._announce('contacts');
+  if (!app._mail.relationAnswers.take(fromId)) return;
   if (!accepted) app._announce('contact-request', { contact });
   // On a dead connection the answer takes seconds, and what the same person sent next would wait for it.
   void app._emit(fromId, T.RECEIPT, { kind: 'receipt', state: 'delivered', ids: [], ack: 'contact-request' }, { queue: false });
@@ -207,6 +208,7 @@ async function applyAcceptance(app: App, known: Contact, body: ContactAcceptBody
   if (enAttente) contact.added = Boolean(contact.added);
   else Object.assign(contact, { added: true, outgoingRequest: false });
   await app._putContact(contact);
+  if (added && !app._mail.relationAnswers.take(id)) return app._announce('contacts');
   void app._verifyKeys(id);
   if (!enAttente) {
     await tellServer(app, '/api/contacts', { id, action: 'accept' });
@@ -223,5 +225,6 @@ export async function receiveEnd(app: App, fromId: UserId, { kind, sentAt }: Con
   if (isOutdated(contact, sentAt)) return;
   if (kind === 'contact-remove' && !contact) return;
   await app._deleteContact(fromId);
-  app._toast('info', kind === 'contact-remove' ? 'contact-removed' : 'contact-rejected');
+  if (app._mail.relationAnswers.take(fromId))
+    app._toast('info', kind === 'contact-remove' ? 'contact-removed' : 'contact-rejected');
 }

@@ -85,6 +85,22 @@ test('a request is answered before its record changes: a page closed too early s
   await app._deleteContact(id);
 });
 
+test('whoever asks and accepts again and again sets off a few answers, notices and questions to the server', async () => {
+  const id = 'kl-ABCD-2345';
+  await app._putContact({ id, name: 'Noé', avatar: null, bio: '', added: true });
+  const emit = vi.spyOn(app, '_emit').mockResolvedValue('mailbox');
+  const asked = vi.spyOn(app._net(), 'api').mockResolvedValue(null);
+  const times = 40;
+  for (let n = 0; n < times; n++) {
+    await app._receiveContactRequest(id, { kind: 'contact-request' } as ContactRequestBody);
+    await app._receiveContactAccept(id, { kind: 'contact-accept' } as ContactAcceptBody);
+  }
+  expect(emit.mock.calls.length).toBeGreaterThan(1);
+  expect(emit.mock.calls.length + asked.mock.calls.length).toBeLessThan(times / 2);
+  expect(app.contacts.get(id)).toMatchObject({ added: true, incomingRequest: false });
+  await app._deleteContact(id);
+});
+
 test('what a new device reads again of a contact’s requests and acceptances is no news, nor are the keys of then', async () => {
   const [id, now, held, former] = ['kl-ABCD-2345', Date.now(), { x: 'held', y: '1' }, { x: 'former', y: '1' }];
   const keys = (key: object) => ({ signPub: key, ecdhPub: key }) as Pick<Contact, 'signPub' | 'ecdhPub'>;

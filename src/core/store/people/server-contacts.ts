@@ -20,7 +20,7 @@ export async function readContactKeys(app: App): Promise<Map<UserId, KeySet>> {
 }
 
 /**
- * The same, no older than `depuis`: someone accepted on another device of the account stands there. One request serves all who
+ * The same, no older than `since`: someone accepted on another device of the account stands there. One request serves all who
  * asked before it left, and the next follows 5 s later at the earliest.
  */
 export function serverContacts(app: App, since = Date.now()): Promise<Map<UserId, KeySet>> {
