@@ -39,6 +39,11 @@ export function _bubbleContent(view: ChatView, msg: Message): HTMLElement {
 export function words(view: ChatView, className: string, text: string, ...pieces: Node[]): HTMLElement {
   const element = el('span', { className }, pieces);
   view._emojifier(element, text);
+  return breakable(element);
+}
+
+/** Makes someone's words quick to break into lines, and gives them the direction of their script. */
+export function breakable<E extends HTMLElement>(element: E): E {
   const nodes = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);
   for (let node = nodes.nextNode() as Text | null; node; node = nodes.nextNode() as Text | null) {
     if (node.data !== unbroken(node.data)) node.data = unbroken(node.data);

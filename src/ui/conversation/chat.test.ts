@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { BEN, conversationScreen, ME } from '../../../tests/support/conversation-screen.ts';
+import { eventually } from '../../../tests/support/eventually.ts';
 import type { Contact, Message } from '../../core/store/types.ts';
 import type { Kind } from '../../core/transport/protocol.ts';
 import { $, $$, card, el } from '../kit/dom.ts';
@@ -62,6 +63,20 @@ test('the focus and a press stay on their control while a message changes around
   expect([$$('.msg__tools button', element(msg)).length, document.activeElement]).toEqual([2, react]);
 });
 
+test('a thread shows its newest replies, and the earlier ones when asked', async () => {
+  const root = say({ text: 'racine' });
+  for (let i = 0; i < 100; i++) say({ text: `réponse ${i}`, threadId: root.id });
+  const { close } = ouvrirFil(ui, 'dm', root.id);
+  const shown = () => $$('.fil-msg p').map(({ textContent }) => textContent);
+  expect([shown().length, shown()[1], shown().at(-1)]).toEqual([41, 'réponse 60', 'réponse 99']);
+  for (let pages = 2; pages < 4; pages++) $('.fil [data-key="earlier"]')!.click();
+  expect([shown().length, shown()[1], $('.fil [data-key="earlier"]')]).toEqual([101, 'réponse 0', null]);
+  for (let i = 0; i < 100; i++) say({ text: 'a '.repeat(25_000), threadId: root.id });
+  app._announce('message', { chatId: 'dm', message: app.messagesOf('dm').at(-1)! });
+  await eventually(() => expect(shown().length).toBe(4));
+  close();
+});
+
 test('of a deleted message no word stays readable, nor of an edited one', async () => {
   vi.spyOn(app, 'setTyping').mockResolvedValue(undefined);
   say({ text: 'avant' });
@@ -78,14 +93,16 @@ test('of a deleted message no word stays readable, nor of an edited one', async 
   };
   root.text = 'autre chose';
   tell();
-  expect(readable()).toEqual(['Ben : autre chose', 'autre chose', 'autre chose']);
+  await eventually(() => expect(readable()).toEqual(['Ben : autre chose', 'autre chose', 'autre chose']));
   Object.assign(root, { text: '', deleted: true });
   tell();
-  expect([view.nodes.arrival.textContent, view.replyTo, $('.fil-msg p')!.textContent]).toEqual(['', null, 'Message supprimé']);
+  await eventually(() => expect($('.fil-msg p')!.textContent).toBe('Message supprimé'));
+  expect([view.nodes.arrival.textContent, view.replyTo]).toEqual(['', null]);
   expect(document.body.textContent.includes('autre chose')).toBe(false);
 });
 
 test('a new kind is one row: its card, its words, the instant at which it changes, and a press that outlives a redraw', async () => {
+  await eventually(() => expect(view.renderScheduled).toBe(false)); // by the clock that stops now
   const kind = 'humeur' as Kind;
   const opens = Date.now() + 60_000;
   const pressed = vi.fn();

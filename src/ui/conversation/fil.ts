@@ -1,35 +1,72 @@
 import { filDe } from '../../core/conversation/fil.ts';
 import type { AppEvents, Message, StoreError } from '../../core/store/types.ts';
-import { t, unbroken } from '../../i18n/index.ts';
-import { el, fmtTime, icon, type ModalHandle, openModal, redraw, toast } from '../kit/dom.ts';
+import { t } from '../../i18n/index.ts';
+import { el, fmtTime, icon, type ModalHandle, openModal, redraw, spaced, toast } from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
+import { breakable } from './bubble.ts';
+
+/** Replies drawn at first, and added at once: so many, or fewer where they are long. */
+const PAGE = 40;
+const PAGE_TEXT = 60_000;
+
+/** The newest replies, as many as so many pages hold. */
+function newest(replies: readonly Message[], pages: number): readonly Message[] {
+  let length = 0;
+  const before = replies.findLastIndex(({ text }, at) => {
+    length += text.length;
+    return at < replies.length - 1 && (replies.length - at > pages * PAGE || length > pages * PAGE_TEXT);
+  });
+  return replies.slice(before + 1);
+}
 
 /** Opens the discussion beside the conversation that begins with a message. */
 export function ouvrirFil(ui: Ui, chatId: string, racineId: string): ModalHandle {
   const { app } = ui;
-  const list = el('div', { className: 'fil__messages' });
+  const list = el('div', { className: 'fil__messages', tabIndex: -1 });
   const label = t('fil.ecrire');
   const field = el('textarea', { rows: 2, dir: 'auto', placeholder: label, 'aria-label': label });
 
-  const draw = (showEnd: boolean) => {
-    const isAtEnd = list.scrollTop + list.clientHeight >= list.scrollHeight - 1;
+  let pages = 1;
+  let showsEnd = true;
+  const draw = () => {
+    const isAtEnd = showsEnd || list.scrollTop + list.clientHeight >= list.scrollHeight - 1;
+    showsEnd = false;
     const { racine, reponses } = filDe(app.messagesOf(chatId), racineId);
+    const shown = newest(reponses, pages);
     redraw(
       list,
       racine && card(ui, racine, 'fil-msg is-racine'),
       el('div', { className: 'fil__sep', text: t('fil.reponses', { n: reponses.length }) }),
-      reponses.map(msg => card(ui, msg, 'fil-msg')),
+      shown.length < reponses.length && earlier,
+      shown.map(msg => card(ui, msg, 'fil-msg')),
     );
-    if (showEnd || isAtEnd) list.scrollTop = list.scrollHeight;
+    if (isAtEnd) list.scrollTop = list.scrollHeight;
   };
+  const showEarlier = () => {
+    const left = list.scrollHeight - list.scrollTop;
+    pages += 1;
+    draw();
+    list.scrollTop = list.scrollHeight - left;
+    if (!earlier.isConnected) list.focus({ preventScroll: true });
+  };
+  const earlier = el('button', {
+    type: 'button',
+    className: 'btn btn--small',
+    text: t('fil.earlier'),
+    dataset: { key: 'earlier' },
+    on: { click: showEarlier },
+  });
+  const redrawSoon = spaced(draw);
   const onMessage = ({ detail: { message } }: { detail: AppEvents['message'] }) => {
-    if (message.threadId === racineId) draw(message.senderId === app.me?.id);
+    if (message.threadId !== racineId) return;
+    showsEnd ||= message.senderId === app.me?.id;
+    redrawSoon();
   };
   const onChange = ({ detail: { message } }: { detail: AppEvents['message-update'] }) => {
-    if (message.threadId === racineId || message.id === racineId) draw(false);
+    if (message.threadId === racineId || message.id === racineId) redrawSoon();
   };
   const onPurge = ({ detail }: { detail: AppEvents['messages-purges'] }) => {
-    if (detail.chatId === chatId) draw(false);
+    if (detail.chatId === chatId) redrawSoon();
   };
   const send = async () => {
     const text = field.value.trim();
@@ -63,7 +100,7 @@ export function ouvrirFil(ui: Ui, chatId: string, racineId: string): ModalHandle
   app.addEventListener('message', onMessage);
   app.addEventListener('message-update', onChange);
   app.addEventListener('messages-purges', onPurge);
-  draw(true);
+  draw();
   setTimeout(() => field.focus(), 60);
   return dialog;
 }
@@ -74,6 +111,6 @@ function card({ app }: Ui, { id, senderId, ts, text, deleted }: Message, classNa
     'article',
     { className, dataset: { key: id } },
     el('header', {}, el('strong', { dir: 'auto', text: author }), el('time', { text: fmtTime(ts) })),
-    el('p', { dir: 'auto', text: deleted ? t('chat.deleted') : unbroken(text) }),
+    breakable(el('p', { text: deleted ? t('chat.deleted') : text })),
   );
 }

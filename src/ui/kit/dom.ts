@@ -6,5 +6,6 @@ export { holdFocus } from './focus.ts';
 export * from './format.ts';
 export * from './lightbox.ts';
 export * from './redraw.ts';
+export * from './spaced.ts';
 export * from './surligne.ts';
 export * from './tab-keys.ts';

@@ -2,7 +2,7 @@ import type { App } from '../../core/store/store.ts';
 import type { AppEvents, Message } from '../../core/store/types.ts';
 import { isGroupChat } from '../../core/transport/protocol.ts';
 import { applyI18n, languageReady, setLanguage, t } from '../../i18n/index.ts';
-import { $, $$, avatar, isDialogOpen, onVisible, toast } from '../kit/dom.ts';
+import { $, $$, avatar, isDialogOpen, onVisible, spaced, toast } from '../kit/dom.ts';
 import { applySettings } from './appearance.ts';
 import { newConversation } from './compose.ts';
 import { renewSearch } from './list-search.ts';
@@ -13,7 +13,6 @@ import { ONGLETS_LISTE } from './tabs.ts';
 import type { Tab } from './types.ts';
 import type { Ui } from './ui.ts';
 
-const REDRAW_PAUSE = 100;
 const NOTICE_PAUSE = 1000;
 
 /** What a click on a fixed control does, by the control's id. */
@@ -121,26 +120,6 @@ function followViewport(): void {
   viewport.addEventListener('resize', fit);
   viewport.addEventListener('scroll', fit);
   fit();
-}
-
-/** Runs at once, then at most once in each pause: a thousand arriving messages do not redraw the list a thousand times. */
-function spaced(redraw: () => void): () => void {
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  let isWaiting = false;
-  const run = () => {
-    if (timer !== undefined) {
-      isWaiting = true;
-      return;
-    }
-    timer = setTimeout(() => {
-      timer = undefined;
-      if (!isWaiting) return;
-      isWaiting = false;
-      run();
-    }, REDRAW_PAUSE);
-    redraw();
-  };
-  return run;
 }
 
 /** Turns the store's events into redraws. */
