@@ -11,10 +11,11 @@ export async function open(view: ChatView, chatId: string, highlightId: string |
   const opening = Symbol(chatId);
   view._opening = opening;
   const isCurrent = () => view._opening === opening;
+  const isAsked = !!ui._opening;
   const loading = app.openChat(chatId);
   await Promise.race([loading.catch(() => {}), new Promise(resolve => setTimeout(resolve, GRACE))]);
   const chat = app.chats.get(chatId);
-  if (!isCurrent() || !chat) return;
+  if (!isCurrent() || !chat || (isAsked && !ui._opening)) return; // a tab was chosen meanwhile
   void view._persisterBrouillon(); // that of the conversation being left
   const unread = chat.unread || 0; // before anything marks it read
   if (view.chatId !== chatId) {

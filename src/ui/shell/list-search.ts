@@ -12,8 +12,9 @@ import type { Ui } from './ui.ts';
 
 const RESULTS = 40;
 const ROWS = 8;
-/** How much of a message stands before what was found in it. */
+/** How much of a message stands before what was found in it, and how much of it a row can show. */
 const LEAD = 16;
+const EXCERPT_MAX = 300;
 
 type Found = { chat: Chat; message: Message };
 
@@ -124,7 +125,7 @@ function messagePiece(ui: Ui, { chat, message }: Found, query: string): Piece {
   const sender = isGroup(chat) && message.senderId !== app.me?.id ? app.contacts.get(message.senderId) : null;
   const who = sender ? `${firstWord(sender.name)}: ` : '';
   const face = faceOf(chat);
-  const excerpt = extraitMessage(message);
+  const excerpt = fromMatch(extraitMessage(message), query).slice(0, EXCERPT_MAX);
   const time = fmtListTime(message.ts || chat.updatedAt);
   const draw = () =>
     listRow({
@@ -136,7 +137,7 @@ function messagePiece(ui: Ui, { chat, message }: Found, query: string): Piece {
         'div',
         { className: 'row__line' },
         who && el('span', { className: 'row__who', text: who }),
-        words(surligne(fromMatch(excerpt, query), query)),
+        words(surligne(excerpt, query)),
       ),
       on: { click: () => ui.openChat(chat.id, message.id) },
     });

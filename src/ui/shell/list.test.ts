@@ -58,6 +58,12 @@ test('a row says what happened last: typing before a draft, a draft before the l
     ['[Capsule]', 'sealed', {}, { kind: 'capsule', text: 'secret', capsule: { texte: 'secret', openAt: Date.now() + DAY } }],
     ['Bravo', 'open', {}, { kind: 'capsule', capsule: { texte: 'Bravo', openAt: Date.now() - DAY } }],
     ['<b>gras</b>', 'markup', {}, { text: '<b>gras</b>' }],
+    [
+      'Vous\u00a0: Contact partagé · Ben',
+      'card',
+      {},
+      { kind: 'contact', senderId: ME, text: '', contact: { id: BEN, name: 'Ben' } },
+    ],
   ];
   contact(BEN, { name: 'Ben Okri' });
   app.typing.set('typing', new Map([[BEN, Date.now() + DAY]]));

@@ -17,6 +17,8 @@ function capsuleText(capsule: LastMessage['capsule'] | null): string {
   return (capsule && capsule.openAt <= Date.now() && capsule.texte) || t('capsule.preview');
 }
 
+const sharedContact = (contact?: LastMessage['contact']) => [t('chat.contactShared'), contact?.name].filter(Boolean).join(' · ');
+
 /** The excerpt of a message found by a search. */
 export function extraitMessage(message: Message | null | undefined): string {
   if (!message) return '';
@@ -27,7 +29,7 @@ export function extraitMessage(message: Message | null | undefined): string {
   if (kind === 'image') return t('chat.photo');
   if (kind === 'voice') return t('chat.voice');
   if (kind === 'file') return attachment?.name || t('chat.file');
-  if (kind === 'contact') return [t('chat.contactShared'), contact?.name].filter(Boolean).join(' · ');
+  if (kind === 'contact') return sharedContact(contact);
   return kind === 'position' ? t('chat.positionShared') : '';
 }
 
@@ -38,6 +40,8 @@ const CONTENT: { [K in Kind]?: (last: LastMessage) => Content } = {
   image: () => ['image', t('chat.photo')],
   voice: () => ['mic', t('chat.voice')],
   file: ({ attachment }) => ['file', attachment?.name || t('chat.file')],
+  contact: ({ text, contact }) => ['', text || sharedContact(contact)],
+  position: ({ text }) => ['', text || t('chat.positionShared')],
   call: ({ text }) => ['phone', text],
   planning: ({ text }) => ['calendar', text || t('planning.title')],
   statut: ({ statut }) => ['bell', statut && statut.expiresAt > Date.now() ? statut.texte : t('statut.expiredNotice')],
