@@ -115,7 +115,11 @@ export class Database {
 
   /** Leaves everything in the one file, without a journal beside it. */
   close(): void {
-    this.file.exec('PRAGMA wal_checkpoint(TRUNCATE)');
+    try {
+      this.file.exec('PRAGMA wal_checkpoint(TRUNCATE)');
+    } catch (error) {
+      log(error); // The journal stays, and the next start reads it.
+    }
     this.file.close();
   }
 

@@ -23,7 +23,9 @@ try {
   console.log(`Kelva is ready: ${settings.tls ? 'https' : 'http'}://localhost:${(server.server.address() as AddressInfo).port}`);
   // A fault in one frame, request or timer is that one's alone: what was acknowledged is on disk, and everybody else goes on.
   process.on('uncaughtException', log);
-  for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, () => server.close().then(() => process.exit(0)));
+  // A terminal that is gone can't be told that it is gone.
+  for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
+  for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, () => server.close().finally(() => process.exit()));
 } catch (error) {
   console.error(sentence(error as Error) ?? error);
   process.exit(1);

@@ -1,3 +1,4 @@
+import { Readable } from 'node:stream';
 import type { FastifyInstance } from 'fastify';
 import type { UserId } from '../src/core/transport/protocol.ts';
 import { fieldsOf, hashOf, isRecord, json, Refusal, text } from './border.ts';
@@ -21,11 +22,10 @@ export function vaultRoutes(app: FastifyInstance, { db, turns }: House): void {
     return { updatedAt, size: sealed.length };
   });
 
-  /** The answer that hands a vault out, as bytes from the database: every step between would hold 60 MB once more. */
-  const vaultOf = (account: UserId): Buffer => {
-    const query = `SELECT CAST('{"blob":' || blob || '}' AS BLOB) AS answer FROM vaults WHERE account = ?`;
-    const vault = db.get<{ answer: ArrayBuffer }>(query, account);
-    return vault ? Buffer.from(vault.answer) : Buffer.from('{}');
+  /** The answer that hands a vault out, as the bytes that are kept: every step between would hold 60 MB once more. */
+  const vaultOf = (account: UserId): Readable | string => {
+    const vault = db.get<{ bytes: ArrayBuffer }>('SELECT CAST(blob AS BLOB) AS bytes FROM vaults WHERE account = ?', account);
+    return vault ? Readable.from(['{"blob":', Buffer.from(vault.bytes), '}']) : '{}';
   };
 
   app.get('/vault', { config: { size: 'vast' } }, async ({ session }, reply) =>
