@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import type {} from '../src/app.ts';
 import { openBrowser } from './support/browser.ts';
 import { TestServer } from './support/server.ts';
+import { Shell } from './support/shell.ts';
 import { introduce, PHONE, Visitor } from './support/visitor.ts';
 
 let server: TestServer;
@@ -42,7 +43,7 @@ test('photos sent together are one album: looked through, liked, passed on, and 
   await introduce(ana, bo);
   await introduce(bo, cleo);
   const open = async (visitor: Visitor, other: Visitor) => {
-    const id = await other.online();
+    const [id] = await Promise.all([other.online(), visitor.online()]);
     await visitor.page.evaluate(id => kelvo.ui!.openChatWithContact(id), id);
   };
   await open(ana, bo);
@@ -82,6 +83,16 @@ test('photos sent together are one album: looked through, liked, passed on, and 
   await open(cleo, bo);
   await cleo.page.locator('.msg--album .galerie-item:nth-child(5) .attach-img[src]').waitFor();
   expect(await cleo.page.locator('.msg--album').count()).toBe(1);
+
+  const shell = await Shell.around(bo.page, { enregistrerMedia: ({ nom }) => ({ ok: nom !== 'IMG_2.jpg' }) });
+  await open(bo, ana);
+  const download = bo.page.waitForEvent('download');
+  await choose(bo, 'Enregistrer');
+  expect((await download).suggestedFilename()).toBe('IMG_2.jpg'); // what the gallery refuses is saved all the same
+  await bo.page.locator('.toast', { hasText: '5 média(s) enregistré(s)' }).waitFor();
+  expect(shell.asked('enregistrerMedia').map(({ nom, mime }) => `${nom} ${mime}`)).toEqual(
+    files.map(({ name }) => `${name} image/jpeg`),
+  );
 
   await choose(ana, 'Supprimer');
   await ana.page.locator('.modal', { hasText: 'dont 5 envoyé(s) par vous' }).locator('.btn--danger').click();
