@@ -1,23 +1,30 @@
 import { createHash, createPrivateKey, createPublicKey, verify } from 'node:crypto';
-import type { CDPSession, Page } from 'playwright';
+import type { Browser, CDPSession, Page } from 'playwright';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import type {} from '../src/app.ts';
 import type * as Passkey from '../src/core/transport/passkey.ts';
-import { Lab } from './support/browser.ts';
+import { Lab, openBrowser } from './support/browser.ts';
 import { TestServer } from './support/server.ts';
+import { Visitor } from './support/visitor.ts';
 
 let server: TestServer;
 let lab: Lab;
+let browser: Browser;
 beforeAll(async () => {
   server = await TestServer.start();
-  lab = await Lab.open(server);
+  [lab, browser] = await Promise.all([Lab.open(server), openBrowser()]);
 });
 afterAll(async () => {
-  await lab?.close();
+  await Promise.all([lab?.close(), browser?.close()]);
   await server?.stop();
 });
 
 async function device(hasPrf: boolean): Promise<{ page: Page; cdp: CDPSession; authenticatorId: string }> {
   const page = await lab.page();
+  return { page, ...(await addAuthenticator(page, hasPrf)) };
+}
+
+async function addAuthenticator(page: Page, hasPrf: boolean): Promise<{ cdp: CDPSession; authenticatorId: string }> {
   const cdp = await page.context().newCDPSession(page);
   await cdp.send('WebAuthn.enable');
   const { authenticatorId } = await cdp.send('WebAuthn.addVirtualAuthenticator', {
@@ -32,7 +39,7 @@ async function device(hasPrf: boolean): Promise<{ page: Page; cdp: CDPSession; a
       hasPrf,
     },
   });
-  return { page, cdp, authenticatorId };
+  return { cdp, authenticatorId };
 }
 
 const challenge = Buffer.from('a challenge of the server').toString('base64url');
@@ -98,4 +105,43 @@ test('an authenticator without a secret still signs in', async () => {
     [challenge, created.credentialId] as const,
   );
   expect([created.prf, ...secrets]).toEqual([false, null, null]);
+});
+
+const says = (page: Page, text: string) => page.locator('.toast', { hasText: text }).first().waitFor();
+
+/** An account with a passkey, on a device that then forgets everything but the passkey. */
+async function forgetful(hasPrf: boolean, before: () => Promise<unknown> = async () => {}) {
+  const ana = await Visitor.arrive(browser, server);
+  const id = await ana.signUp('Ana');
+  await addAuthenticator(ana.page, hasPrf);
+  const { wrap } = await ana.page.evaluate(() => kelvo.app.enrollPasskey());
+  expect(wrap).toBe(hasPrf);
+  await ana.page.evaluate(before);
+  await ana.page.evaluate(() => kelvo.app.wipeAll());
+  await ana.page.reload();
+  await ana.page.click('[data-tab=restore]');
+  return { ana, id };
+}
+
+test('a fingerprint is enough to have the account back', async () => {
+  const { ana, id } = await forgetful(true);
+  await ana.page.click('#btn-passkey-login');
+  await says(ana.page, 'Compte restauré');
+  expect(await ana.online()).toBe(id);
+});
+
+test('a passkey without a secret needs the vault and its password', async () => {
+  const { ana, id } = await forgetful(false, () =>
+    kelvo.app.saveVault('mot de passe', { recoveryCode: '22222-33333-44444-55555-66666' }),
+  );
+  for (const [password, answer] of [
+    ['', 'saisissez le mot de passe du coffre'],
+    ['mauvais mot', 'Passkey refusée'],
+    ['mot de passe', 'Compte restauré'],
+  ] as const) {
+    await ana.page.fill('#restore-password', password);
+    await ana.page.click('#btn-passkey-login');
+    await says(ana.page, answer);
+  }
+  expect(await ana.online()).toBe(id);
 });

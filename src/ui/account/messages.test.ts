@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { setLanguage, t } from '../../i18n/index.ts';
 import { createMessage } from './onboarding.ts';
+import { passkeyMessage } from './passkey-login.ts';
 import { restoreMessage } from './restore.ts';
 
 beforeEach(() => {
@@ -32,4 +33,16 @@ test.each([
   [failure('coffre vide'), 'errRestore'],
 ])('a failed restore (%s) is told as %s', (error, key) => {
   expect(restoreMessage(error)).toBe(t(`onboarding.${key}`, { msg: 'coffre vide' }));
+});
+
+test.each([
+  [new DOMException('', 'NotAllowedError'), 'passkeyCancelled'],
+  [new DOMException('', 'AbortError'), 'passkeyCancelled'],
+  [new DOMException('', 'InvalidStateError'), 'passkeyAlready'],
+  [failure('passkey_unknown', 404), 'passkeyUnknown'],
+  [failure('passkey_invalid_challenge', 400), 'passkeyExpired'],
+  [failure('serveur injoignable'), 'errOffline'],
+  [failure('mot de passe incorrect'), 'passkeyFailed'],
+])('a refused passkey (%s) is told as %s', (error, key) => {
+  expect(passkeyMessage(error)).toBe(t(`onboarding.${key}`, { msg: 'mot de passe incorrect' }));
 });

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { encryptArchive, encryptBackup, newRecoveryCode } from '../../transport/crypto.ts';
 import { db, STORES } from '../../transport/db.ts';
+import { PULL_COMPLETE } from '../clocks.ts';
 import { App } from '../store.ts';
 import type { Chat, Contact, Message } from '../types.ts';
 
@@ -175,6 +176,47 @@ test('an archive brings everything back as it was, and twice changes nothing', a
   expect(file).toMatchObject({ name: 'a.bin', mime: 'image/png', size: bytes.length });
   expect(new Uint8Array(await file!.blob.arrayBuffer())).toEqual(bytes);
 });
+
+test.each(['signed in', 'after signing out'])(
+  'an old archive restored %s brings back what is missing and undoes nothing',
+  async when => {
+    const app = await signUp();
+    await keepRecords(app);
+    const photo = { id: 'm_2', chatId: 'dm_a', ts: 900, attachment: { id: 'att_1', pending: false } } as Message;
+    const secret = { id: 'm_3', chatId: 'dm_a', ts: 800, text: 'oublie', attachment: { id: 'att_3' } } as Message;
+    const later = { id: 'm_4', chatId: 'dm_b', ts: 2000, text: 'perdu' } as Message;
+    await db.putMany(STORES.MESSAGES, [photo, secret, later]);
+    await db.putFile('att_3', new Blob(['effacé depuis']));
+    await db.put(STORES.CHATS, { id: 'dm_b', name: 'Zoé', updatedAt: 2000 } as Chat);
+    const lost = { id: 'kl-BBBB-2222', name: 'Zoé' } as Contact;
+    await app._putContact(lost);
+    await app.saveSettings({ accent: 'rose', appLock: true, appLockHash: 'forgotten' });
+    const archive = await app.exportHistory('mot de passe');
+
+    const blocked = { ...contact, blocked: true, signPub: { x: 'new' } } as unknown as Contact;
+    const deleted = { ...secret, text: '', attachment: null, deleted: true } as Message;
+    const edited = { ...message, text: 'salut, corrigé' };
+    await app._putContact(blocked);
+    await app._deleteContact(lost.id);
+    await db.putMany(STORES.MESSAGES, [edited, deleted, { ...photo, attachment: { ...photo.attachment!, pending: true } }]);
+    await db.del(STORES.MESSAGES, later.id);
+    await db.deleteFile('att_1');
+    await db.deleteFile('att_3');
+    await app.saveSettings({ accent: 'bleu', appLock: false, appLockHash: null });
+    await db.kvSet(PULL_COMPLETE, Date.now());
+    if (when !== 'signed in') await app.logout();
+
+    const restored = await load();
+    const counts = { messages: 2, chats: 0, contacts: 1, files: 1, skippedFiles: 0 };
+    expect(await restored.restoreBackup(archive, 'mot de passe')).toEqual(counts);
+    expect(await db.getAll(STORES.MESSAGES)).toEqual([edited, photo, deleted, later]);
+    expect([await db.getFile('att_1'), await db.getFile('att_3')]).toEqual([expect.anything(), undefined]);
+    expect((await load()).contacts.get(contact.id)).toMatchObject({ blocked: true, signPub: { x: 'new' } });
+    expect((await load()).contacts.has(lost.id)).toBe(true);
+    expect(restored.chats.get('dm_b')?.lastMessage?.text).toBe('perdu');
+    expect(restored.settings).toMatchObject({ accent: 'rose', appLock: false, appLockHash: null });
+  },
+);
 
 test('the vault opens on another device with the code as someone types it', async () => {
   const app = await signUp();
