@@ -5,8 +5,8 @@ import type { TestServer } from '../support/server.ts';
 import { introduce, Visitor } from '../support/visitor.ts';
 import { type Figure, under } from './figure.ts';
 
-const CHATS = 200;
-const MESSAGES = 50_000;
+export const CHATS = 200;
+export const MESSAGES = 50_000;
 const LONGEST = 10_000;
 const TURNS = 7;
 const TEXTS = 31;
@@ -70,7 +70,7 @@ export function watchScreen(): void {
     });
 }
 
-async function arrive(browser: Browser, server: TestServer, name: string): Promise<Visitor> {
+export async function arrive(browser: Browser, server: TestServer, name: string): Promise<Visitor> {
   const visitor = await Visitor.arrive(browser, server);
   await visitor.page.addInitScript(watchScreen);
   await visitor.page.addInitScript(count => {
@@ -83,7 +83,7 @@ async function arrive(browser: Browser, server: TestServer, name: string): Promi
 }
 
 /** Gives the device its conversations; the longest is the newest. */
-async function fill(page: Page): Promise<void> {
+export async function fill(page: Page): Promise<void> {
   await page.evaluate(
     async ([count, total, longest]) => {
       const request = indexedDB.open('kelvo');

@@ -92,7 +92,10 @@ function showCode(done: () => void): void {
 
   const onEtape = (step: PairingStep) => {
     if (hasGivenUp) return;
-    if (step === 'confirme') code.classList.add('hidden');
+    if (step === 'confirme' && !code.classList.contains('hidden')) {
+      dialog.modal.focus({ preventScroll: true }); // what is hidden loses it, and the dialog its keys
+      code.classList.add('hidden');
+    }
     isInstalling = step === 'restauration';
     if (step === 'attente') tracker.maj(1, t('onboarding.pairShowWaiting'));
     else tracker.maj(PLACES[step]!, t(`onboarding.pairEtape.${step}`));

@@ -85,7 +85,11 @@ export function openPairDeviceModal(ui: Ui): ModalHandle {
     ),
   );
 
-  const show = (element: HTMLElement, isShown: boolean) => element.classList.toggle('hidden', !isShown);
+  const show = (element: HTMLElement, isShown: boolean) => {
+    // With the focus gone from the dialog no key would reach it any more
+    if (!isShown && element.contains(document.activeElement)) dialog.modal.focus({ preventScroll: true });
+    element.classList.toggle('hidden', !isShown);
+  };
   /** The tracker has a line of its own. */
   const say = (text: string, look = '') => {
     show(tracker.racine, false);
@@ -199,6 +203,7 @@ export function openPairInverseModal(ui: Ui, secret: string): ModalHandle {
   const transfer = async () => {
     if (!session || authorize.disabled) return;
     authorize.disabled = true;
+    dialog.modal.focus({ preventScroll: true }); // a disabled button loses it, and the dialog its keys
     const key = 'settings.pairReverseAuthorizing';
     const say = (step: number, text: string) => tracker.maj(step, t(text));
     try {
