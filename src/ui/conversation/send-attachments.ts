@@ -222,7 +222,7 @@ export function _zoneEnvoisLocaux(view: ChatView): HTMLElement | null {
   redraw(
     view._localZone,
     el('button', { type: 'button', className: 'btn btn--small', disabled: isCancelled, text, dataset, on: { click: cancel } }),
-    el('ul', { className: 'local-sends__list' }, left.map(bubbleNode)),
+    el('ul', { className: 'local-sends__list', tabIndex: 0, 'aria-label': t('joindre.envoi') }, left.map(bubbleNode)),
   );
   return view._localZone;
 }
