@@ -1,6 +1,10 @@
-import type { UserId } from '../transport/protocol.ts';
+import type { PublicJwk } from '../transport/crypto.ts';
+import type { LIB_TYPES, UserId } from '../transport/protocol.ts';
 
 export type GroupRole = 'admin' | 'moderator' | 'member';
+/** What a role may do in a group with a signed state. */
+export type Capacite =
+  'rename' | 'addMembers' | 'removeMembers' | 'roles' | 'approve' | 'slowMode' | 'pin' | 'library' | 'invite' | 'message';
 export interface GroupPermissions {
   slowModeSeconds: number;
   pinRoles: GroupRole[];
@@ -8,16 +12,151 @@ export interface GroupPermissions {
   inviteRoles: GroupRole[];
   requireApproval: boolean;
 }
-/** The signed document that rules a group; its remaining fields belong to the group's own modules. */
-export interface GroupState {
+/** Thumbprints of the members' signing keys. */
+export type GroupKeys = Record<UserId, string>;
+/** How a group with a signed state began; copied unchanged into each version. */
+export interface GroupGenesis {
+  createdAt: number;
   owner: UserId;
   members: UserId[];
+  keys: GroupKeys;
+}
+/** The signed document that rules a group. Each change makes the next version, signed by whoever made it. */
+export interface GroupState {
+  v: 2;
+  groupId: string;
+  version: number;
+  owner: UserId;
+  name: string;
+  avatar: string | null;
+  members: UserId[];
+  /** Whoever has no entry is a plain member. */
   roles: Record<UserId, GroupRole>;
   permissions: GroupPermissions;
+  /** Newest first. */
   pins: { msgId: string; by: UserId; ts: number }[];
-  [field: string]: unknown;
+  /** Raising it revokes every earlier invitation. */
+  inviteEpoch: number;
+  genesis: GroupGenesis;
+  /** The canonical text of `genesis`; absent in the first version. */
+  genesisHash?: string;
+  /** Of everyone who has ever been a member. */
+  keys: GroupKeys;
+  updatedAt: number;
+  updatedBy: UserId;
+  signer: UserId;
+  signature: string | null;
 }
+/** The fields to replace, or how to work them out on the state as it is when the change has its turn. */
+export type GroupChange = Partial<GroupState> | ((state: GroupState) => Partial<GroupState>);
+/** What differs between two versions. */
+export interface GroupEvolution {
+  updatedBy: UserId | null;
+  renomme: string | null;
+  ajoutes: UserId[];
+  partis: UserId[];
+  roles: { id: UserId; avant: GroupRole; apres: GroupRole }[];
+  lent: number | null;
+  epingles: GroupState['pins'] | null;
+  invitations: number | null;
+  /** Absent when both versions have the same photo. */
+  avatar?: string | null;
+}
+export type RefusEtat =
+  | 'etat_invalide'
+  | 'autre_groupe'
+  | 'cle_absente'
+  | 'signature_invalide'
+  | 'non_administrateur'
+  | 'cle_non_correspondante'
+  | 'genesis_local_absent'
+  | 'autre_genesis'
+  | 'perime'
+  | 'version_sautee';
+export type VerdictEtat = { ok: true; premier?: true } | { ok: false; raison: RefusEtat; erreurs?: string[] };
+
+export interface Invitation {
+  groupId: string;
+  inviterId: UserId;
+  /** UNIX seconds; 0: never. */
+  exp: number;
+  epoch: number;
+}
+export type JetonInvitation =
+  (Invitation & { signature: string; legacy: false }) | { groupId: string; inviterId: UserId; legacy: true };
+export type RefusInvitation =
+  | 'jeton_malforme'
+  | 'autre_groupe'
+  | 'autre_invitant'
+  | 'jeton_non_signe'
+  | 'expire'
+  | 'revoque'
+  | 'cle_absente'
+  | 'signature_invalide';
+export type VerdictInvitation = { ok: true; exp: number; epoch: number } | { ok: false; raison: RefusInvitation; legacy?: true };
+export interface InvitationAttendue {
+  groupId: string;
+  inviterId?: UserId | null;
+  signPublicJwk?: PublicJwk | null;
+  epochAttendue?: number | null;
+  maintenant?: number;
+}
+
+/** A request to join, on the device of whoever was asked. */
+export interface JoinRequest {
+  id: string;
+  fromId: UserId;
+  at: number;
+  jeton: string | null;
+  /** The member who passed it on, when it did not come from the person himself. */
+  via?: UserId;
+}
+/** The same as screens list it. */
+export interface PendingJoinRequest {
+  chatId: string;
+  groupName: string;
+  requestId: string;
+  fromId: UserId;
+  at: number;
+}
+export type JoinOutcome = 'self' | 'invitation_invalide' | 'invitation_expiree' | 'contact-first' | 'sent';
+
+export interface LibraryEntry {
+  id: string;
+  blobId: string;
+  name: string;
+  mime: string;
+  size: number;
+  sha256: string;
+  cle: string;
+  nbBlocs: number;
+  tailleBloc: number;
+  subject: string;
+  type: (typeof LIB_TYPES)[number];
+  tags: string[];
+  author: UserId;
+  ts: number;
+  pinned: boolean;
+}
+/** The signed list of a group's documents. */
 export interface LibraryManifest {
-  entries: { id: string; [field: string]: unknown }[];
-  [field: string]: unknown;
+  v: 1;
+  groupId: string;
+  version: number;
+  updatedAt: number;
+  updatedBy: UserId | null;
+  entries: LibraryEntry[];
+  /** Ids of removed entries: an older manifest must not bring them back. */
+  removed: string[];
+  signer: UserId | null;
+  signature: string | null;
 }
+
+/** What the members of a group tell each other about its signed documents. */
+export type GroupSyncBody = { kind: 'group-sync'; groupId: string } & (
+  | { action: 'hello' | 'state-request' }
+  | { action: 'state'; etat: GroupState }
+  | { action: 'library-update'; manifest: LibraryManifest }
+  /** `who`: whose request it was. */
+  | { action: 'join-denied'; who?: UserId }
+);

@@ -45,6 +45,7 @@ async function load(app: App): Promise<void> {
 function closeLinks(app: App): void {
   app._stopDeliveryWatch();
   app._mail.stop();
+  app._groups.stop();
   app.net?.disconnect();
   app.peers?.closeAll();
   app.net = null;

@@ -1,5 +1,16 @@
 import type { CallLogDetail } from '../calls/types.ts';
-import type { HistoryArchive, PairingSeal, SealedBackup } from '../transport/crypto.ts';
+import type { DureeInvitation } from '../groups/invitations.ts';
+import type {
+  Capacite,
+  GroupChange,
+  GroupEvolution,
+  GroupRole,
+  GroupState,
+  GroupSyncBody,
+  JoinOutcome,
+  PendingJoinRequest,
+} from '../groups/types.ts';
+import type { HistoryArchive, PairingSeal, PublicJwk, SealedBackup } from '../transport/crypto.ts';
 import type { DepositManifest } from '../transport/depot.ts';
 import type { Net } from '../transport/net.ts';
 import { passkeySupport } from '../transport/passkey.ts';
@@ -24,7 +35,12 @@ import * as attachments from './files/attachments.ts';
 import * as deposits from './files/deposits.ts';
 import * as storage from './files/storage.ts';
 import * as transfers from './files/transfers.ts';
+import { GroupRoom } from './groups/group-room.ts';
 import * as groupeLegacy from './groups/groupe-legacy.ts';
+import * as invitations from './groups/invitations.ts';
+import * as publishing from './groups/publishing.ts';
+import * as receiving from './groups/receiving.ts';
+import * as roles from './groups/roles.ts';
 import * as admission from './mail/admission.ts';
 import * as delivery from './mail/delivery.ts';
 import * as handover from './mail/handover.ts';
@@ -85,6 +101,7 @@ import type {
   PairingOptions,
   PairingResult,
   PairingSession,
+  Parcel,
   PasskeyEntry,
   ProfileBody,
   PurgeResult,
@@ -166,10 +183,14 @@ export class App extends TypedEvents<AppEvents> {
   _lastTypingSent = new Map<ChatId, number>();
   /** What sending and reception remember between two envelopes. */
   _mail = new MailRoom();
+  /** The same for what is said about signed groups. */
+  _groups = new GroupRoom();
 
   /** Begins the mail room anew, as for an account that has just come. */
   _forgetMail(): void {
+    this._groups.stop();
     this._mail = new MailRoom();
+    this._groups = new GroupRoom();
   }
 
   get isReady(): boolean {
@@ -1164,5 +1185,168 @@ export class App extends TypedEvents<AppEvents> {
   /** Takes over the name, photo and lists of an update. */
   _applyGroupUpdate(chat: Chat, body: GroupUpdateBody, fromId: UserId): void {
     groupeLegacy._applyGroupUpdate(this, chat, body, fromId);
+  }
+
+  // Groups with a signed state: their changes
+
+  /** Switches a group of the user's own to the signed state. */
+  activerEtatV2(chatId: ChatId): Promise<GroupState> {
+    return publishing.activerEtatV2(this, chatId);
+  }
+
+  /** Signs and sends the next version of a group's state; resolves when everybody has been sent it. */
+  _publierEtat(chat: Chat, changes: GroupChange, options: { capacite?: Capacite | null } = {}): Promise<GroupState> {
+    return publishing._publierEtat(this, chat, changes, options);
+  }
+
+  /** Sends a version to the members, each in the form that he understands. */
+  _diffuserEtat(chat: Chat, etat: GroupState, options: { changements?: GroupEvolution | null } = {}): Promise<void> {
+    return publishing._diffuserEtat(this, chat, etat, options);
+  }
+
+  /** Sends each other member what `prepare` has for him, to eight at a time. The same body object counts as one. */
+  _diffuserAuxMembres(chat: Chat, prepare: (memberId: UserId) => Parcel | Parcel[] | null): Promise<void> {
+    return publishing._diffuserAuxMembres(this, chat, prepare);
+  }
+
+  /** Tells those members who have not heard it yet that this device understands signed states. */
+  _annoncerCapacite(chat: Chat): Promise<void> {
+    return publishing._annoncerCapacite(this, chat);
+  }
+
+  /** Sends one member a version of the state. */
+  _envoyerEtat(chat: Chat, memberId: UserId, etat: GroupState): Promise<void> {
+    return publishing._envoyerEtat(this, chat, memberId, etat);
+  }
+
+  /** The group as an unsigned update. */
+  _etatLegacy(chat: Chat): GroupUpdateBody {
+    return groupeLegacy._etatLegacy(chat);
+  }
+
+  /** Notes that a member understands signed states. */
+  _marquerCapacite(chat: Chat, memberId: UserId, niveau = 2): Promise<void> {
+    return publishing._marquerCapacite(this, chat, memberId, niveau);
+  }
+
+  /** Whether a member is known to understand signed states. */
+  _capableEtat(chat: Chat, memberId: UserId): boolean {
+    return publishing._capableEtat(chat, memberId);
+  }
+
+  /** A person's signing key, or null when nobody can tell it. */
+  _clePubliqueDe(id: UserId): Promise<PublicJwk | null> {
+    return publishing._clePubliqueDe(this, id);
+  }
+
+  /** The thumbprint of that key. */
+  _empreinteDe(id: UserId): Promise<string | null> {
+    return publishing._empreinteDe(this, id);
+  }
+
+  /** Copies the state onto the fields that screens read. */
+  _synchroniserDepuisEtat(chat: Chat): void {
+    publishing._synchroniserDepuisEtat(chat);
+  }
+
+  /** Writes the notes of a change into the conversation. */
+  _systemeEvolution(chat: Chat, changements: GroupEvolution | null): void {
+    publishing._systemeEvolution(this, chat, changements);
+  }
+
+  // Groups with a signed state: what arrives
+
+  /** Handles what a member says of the group's signed documents. */
+  _receiveGroupSync(fromId: UserId, body: GroupSyncBody): Promise<void> {
+    return receiving._receiveGroupSync(this, fromId, body);
+  }
+
+  /** Judges a received version and takes it over; true when it was. */
+  _recevoirEtat(chat: Chat, fromId: UserId, etat: GroupState): Promise<boolean> {
+    return receiving._recevoirEtat(this, chat, fromId, etat);
+  }
+
+  /** Asks the members for a group's state, `firstId` before the others, until this device has it. */
+  _demanderEtat(chat: Chat, firstId?: UserId): void {
+    receiving._demanderEtat(this, chat, firstId);
+  }
+
+  // Roles and admission
+
+  /** Someone's role in a group; "member" without a signed state. */
+  roleDans(chatId: ChatId, id: UserId): GroupRole {
+    return roles.roleDans(this, chatId, id);
+  }
+
+  /** Whether the user may do something in a group; never without a signed state. */
+  peutGerer(chatId: ChatId, capacite: Capacite): boolean {
+    return roles.peutGerer(this, chatId, capacite);
+  }
+
+  /** A group's signed state, or null. */
+  etatDe(chatId: ChatId): GroupState | null {
+    return roles.etatDe(this, chatId);
+  }
+
+  /** Changes a member's role. */
+  setRole(chatId: ChatId, memberId: UserId, role: GroupRole): Promise<GroupState> {
+    return roles.setRole(this, chatId, memberId, role);
+  }
+
+  /** Sets the seconds that a member waits between two messages. */
+  setSlowMode(chatId: ChatId, seconds: number): Promise<GroupState> {
+    return roles.setSlowMode(this, chatId, seconds);
+  }
+
+  /** Adds members to any group. */
+  addGroupMembers(chatId: ChatId, ids: UserId[]): Promise<void> {
+    return roles.addGroupMembers(this, chatId, ids);
+  }
+
+  /** The same; resolves with those who were not members before. */
+  _ajouterMembres(chat: Chat, ids: UserId[], options: { capacite?: 'addMembers' | 'approve' } = {}): Promise<UserId[]> {
+    return roles._ajouterMembres(this, chat, ids, options);
+  }
+
+  /** Requests to join that the user may answer, oldest first. */
+  pendingJoinRequests(): PendingJoinRequest[] {
+    return roles.pendingJoinRequests(this);
+  }
+
+  /** How many they are. */
+  pendingJoinRequestsCount(): number {
+    return roles.pendingJoinRequests(this).length;
+  }
+
+  /** Lets someone in who has asked; false when there is no such request. */
+  approuverAdhesion(chatId: ChatId, requestId: string): Promise<boolean> {
+    return roles.approuverAdhesion(this, chatId, requestId);
+  }
+
+  /** Refuses someone who has asked, and tells him. */
+  refuserAdhesion(chatId: ChatId, requestId: string): Promise<boolean> {
+    return roles.refuserAdhesion(this, chatId, requestId);
+  }
+
+  // Invitations
+
+  /** A signed text that lets whoever holds it ask to join. */
+  creerJetonInvitation(chatId: ChatId, options: { duree?: DureeInvitation } = {}): Promise<string> {
+    return invitations.creerJetonInvitation(this, chatId, options);
+  }
+
+  /** Makes all invitations that were handed out worthless. */
+  revoquerInvitations(chatId: ChatId): Promise<GroupState> {
+    return invitations.revoquerInvitations(this, chatId);
+  }
+
+  /** Asks to join a group. Whoever invited learns the user's id, name and photo, also when he is no contact yet. */
+  requestJoinGroup(groupId: string, inviterId: string, jeton: string | null = null): Promise<{ state: JoinOutcome }> {
+    return invitations.requestJoinGroup(this, groupId, inviterId, jeton);
+  }
+
+  /** Keeps a request to join, or passes it on. */
+  _receiveJoinRequest(fromId: UserId, body: GroupUpdateBody): Promise<void> {
+    return invitations._receiveJoinRequest(this, fromId, body);
   }
 }

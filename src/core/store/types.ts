@@ -2,7 +2,7 @@ import type { CallLogDetail } from '../calls/types.ts';
 import type { Disponibilite, EtatTache, Reunion, Sondage, Tache } from '../coordination/types.ts';
 import type { Capsule } from '../extras/capsule.ts';
 import type { Statut } from '../extras/types.ts';
-import type { GroupPermissions, GroupRole, GroupState, LibraryManifest } from '../groups/types.ts';
+import type { GroupGenesis, GroupPermissions, GroupRole, GroupState, JoinRequest, LibraryManifest } from '../groups/types.ts';
 import type { Live, Position } from '../media/types.ts';
 import type { Devoir, Echeance, Paquet, Planning, Quiz } from '../study/types.ts';
 import type { IdentityKeys, PublicJwk } from '../transport/crypto.ts';
@@ -183,13 +183,13 @@ export interface Chat {
   admins?: UserId[];
   owner?: UserId;
   state?: GroupState;
-  genesis?: object;
+  genesis?: GroupGenesis;
   genesisHash?: string;
   roles?: Record<UserId, GroupRole>;
   permissions?: GroupPermissions;
   caps?: Record<UserId, number>;
   helloEnvoyes?: Record<UserId, number>;
-  joinRequests?: { id: string; fromId: UserId; at: number; jeton: string | null }[];
+  joinRequests?: JoinRequest[];
   library?: LibraryManifest;
 }
 
@@ -367,6 +367,11 @@ export interface EmitOptions {
   mirror?: boolean;
   /** The same when the link has gone down since (false). */
   fallback?: boolean;
+}
+/** A body on its way to one of several people. */
+export interface Parcel {
+  type: EnvelopeType;
+  body: object;
 }
 export type EmitResult = 'p2p' | 'delivered' | 'mailbox' | 'sent' | 'queued' | 'failed' | 'blocked' | `quota_${string}`;
 export interface OutboxEntry {
@@ -578,6 +583,7 @@ export interface GroupSeed {
 export interface GroupUpdateBody extends GroupSeed {
   kind: 'group-update';
   action: 'create' | 'update' | 'member-left' | 'join-request';
+  /** Who leaves, or whose request a member passes on. */
   who?: UserId;
   jeton?: string | null;
   setAt?: number;

@@ -7,9 +7,11 @@ import { type ChatId, canonicalId, chatIdForGroup, randomId, T, type UserId } fr
 import { beginChat, dateSetting, keepChat, settingHolds } from '../chats.ts';
 import { refusal } from '../errors.ts';
 import { tellEveryone } from '../mail/delivery.ts';
-import { nomDe } from '../people/contacts.ts';
 import type { App } from '../store.ts';
 import type { Chat, GroupSeed, GroupUpdateBody } from '../types.ts';
+import { joined, left, renamed } from './notes.ts';
+import { publish, removing } from './publishing.ts';
+import { correctUnsigned, endUnsigned } from './receiving.ts';
 
 const AVATAR_MAX = 200_000;
 /** More than any group has. */
@@ -43,11 +45,15 @@ export function createGroupChat(
   return chat;
 }
 
+/** The group as an update tells it. */
+export function _etatLegacy({ groupId, name, avatar, members, admins = [], setAt }: Chat): GroupUpdateBody {
+  const lists = { name, avatar, members: [...members], admins: [...admins], setAt: setAt?.group };
+  return { kind: 'group-update', action: 'update', groupId: groupId!, ...lists };
+}
+
 /** Without the conversation's id, so that deleting it leaves what still waits. */
 export function _broadcastGroup(app: App, chat: Chat, action: 'create' | 'update' = 'update'): Promise<void> {
-  const { name, avatar, members, admins, setAt } = chat;
-  const lists = { name, avatar, members, admins, setAt: setAt?.group };
-  return tell(app, chat, { kind: 'group-update', action, groupId: chat.groupId!, ...lists });
+  return tell(app, chat, { ...app._etatLegacy(chat), action });
 }
 
 const tell = (app: App, chat: Chat, body: GroupUpdateBody) => tellEveryone(app, chat, T.GROUP_UPDATE, body);
@@ -67,20 +73,21 @@ export async function renameGroup(app: App, chatId: ChatId, name: string): Promi
   const chat = groupOf(app, chatId);
   const chosen = groupNameValide(name);
   if (!chat || !chosen) return;
+  if (chat.state) {
+    await app._publierEtat(chat, { name: chosen }, { capacite: 'rename' });
+    return;
+  }
   chat.name = chosen;
   await keepChange(app, chat);
   app._systemMessage(chat, renamed(app, app.me!.id, chosen));
   await announceAndSend(app, chat);
 }
 
-const renamed = (app: App, id: UserId, name: string) => `${nomDe(app, id)} a renommé le groupe en « ${name} »`;
-const joined = (app: App, id: UserId) => `${nomDe(app, id)} a rejoint le groupe`;
-const left = (app: App, id: UserId) => `${nomDe(app, id)} a quitté le groupe`;
-
 export async function setGroupAvatar(app: App, chatId: ChatId, dataUrl: string | null): Promise<unknown> {
   const chat = groupOf(app, chatId);
   if (!chat) throw refusal('groupe_introuvable');
   if (dataUrl !== null && (typeof dataUrl !== 'string' || dataUrl.length > AVATAR_MAX)) throw refusal('avatar_invalide');
+  if (chat.state) return app._publierEtat(chat, { avatar: dataUrl }, { capacite: 'rename' });
   if (!leads(chat, app.me!.id)) throw refusal('droit_insuffisant');
   chat.avatar = dataUrl;
   await keepChange(app, chat);
@@ -112,6 +119,12 @@ export async function addGroupMembersLegacy(app: App, chat: Chat, ids: UserId[])
 
 export async function removeGroupMember(app: App, chatId: ChatId, id: UserId): Promise<void> {
   const chat = groupOf(app, chatId);
+  if (chat?.state) {
+    if (id === chat.state.owner) throw refusal('proprietaire_immuable');
+    const removed = await publish(app, chat, removing(id), { capacite: 'removeMembers' });
+    await removed?.sent;
+    return;
+  }
   if (!chat?.members.includes(id)) return;
   changeMembers(
     chat,
@@ -127,6 +140,7 @@ export async function leaveGroup(app: App, chatId: ChatId): Promise<void> {
   const chat = groupOf(app, chatId);
   if (!chat) return;
   const who = app.me!.id;
+  if (chat.state) return leaveSigned(app, chat);
   chat.members = chat.members.filter(member => member !== who);
   const { name, members, admins } = chat;
   await tell(app, chat, { kind: 'group-update', action: 'member-left', groupId: chat.groupId!, name, members, admins, who });
@@ -134,16 +148,33 @@ export async function leaveGroup(app: App, chatId: ChatId): Promise<void> {
   app._announce('chats', { chatId, supprime: true });
 }
 
+/** Gone from this device at once; the others hear of it as soon as they can. */
+async function leaveSigned(app: App, chat: Chat): Promise<void> {
+  const { id, state } = chat;
+  const self = app.me!.id;
+  if (state!.owner === self) throw refusal('proprietaire_ne_peut_quitter');
+  const departure = state!.members.includes(self) ? await publish(app, chat, removing(self), { silent: true }) : null;
+  await departure?.noted;
+  await app._purgerConversation(id);
+  app._announce('chats', { chatId: id, supprime: true });
+  await departure?.sent;
+}
+
 export async function _receiveGroupUpdate(app: App, fromId: UserId, body: GroupUpdateBody): Promise<void> {
+  if (body.action === 'join-request') return app._receiveJoinRequest(fromId, body);
   const update = updateValide(body);
   if (!update || (update.action === 'member-left' && update.who !== fromId)) return;
   const held = app.chats.get(chatIdForGroup(update.groupId));
+  // What carries no number may be older than the lists held.
+  if (held?.state) return correctUnsigned(app, held, fromId, body);
   // A group first heard of by a message has no lists yet, and whoever sends them is not in it.
   const unlisted = held && !held.owner && !held.admins?.length && held.members.length < 3;
   const named = update.members?.includes(fromId) ?? false;
   if (!(held?.members.includes(fromId) || ((!held || unlisted) && named))) return;
   if (!held && !app._mail.newGroups.take(fromId)) return;
   const chat = held ?? app._ensureGroupChat(update);
+  if (!held) app._groups.founders.set(chat.id, { id: fromId, at: Date.now() });
+  endUnsigned(app, chat, fromId);
   if (update.action === 'member-left' && !unlisted) {
     if (!departureHolds(chat, fromId, body.sentAt)) return;
     // Whoever leaves may have older lists: those held lose him, and nothing else changes.

@@ -7,7 +7,7 @@ import { type ChatId, type EnvelopeType, randomId, T, type UserId } from '../../
 import { nomDe } from '../people/contacts.ts';
 import { type ContactWithKeys, contactWithKeys } from '../people/directory.ts';
 import type { App } from '../store.ts';
-import type { Chat, EmitOptions, EmitResult, Message, MessageBody, OutboxEntry } from '../types.ts';
+import type { Chat, EmitOptions, EmitResult, Message, MessageBody, OutboxEntry, Parcel } from '../types.ts';
 import {
   type Handover,
   handOverDirectly,
@@ -52,6 +52,9 @@ interface Sending {
   options: Required<EmitOptions>;
 }
 
+/** People whom a group's news is sent to at the same time. */
+const AT_ONCE = 8;
+
 const ORDINARY: Required<EmitOptions> = { chatId: null, msgId: null, queue: true, mirror: false, fallback: false };
 
 /** What an envelope is about: a message, a group, the relation itself. What one person gets about it leaves in order. */
@@ -65,6 +68,7 @@ function subjectOf(type: EnvelopeType, { msgId, targetId, groupId }: { msgId?: u
     case T.REACTION:
       return idOf(targetId);
     case T.GROUP_UPDATE:
+    case T.GROUP_SYNC:
       return idOf(groupId);
     case T.EPHEMERAL:
       return idOf(groupId) ?? 'ephemere';
@@ -274,6 +278,43 @@ export async function tellEveryone(
     void forgetDelivery(id);
   }
   void Promise.resolve(app._mail.copies.get(body)).then(() => forgetDelivery(copy.id));
+}
+
+/** What the account's other devices get no copy of, whoever else is sent it. */
+export function keepFromOwnDevices(app: App, body: object): void {
+  app._mail.copies.set(body, Promise.resolve());
+}
+
+/** Notes on the disk what each of several people is to get, so that the next page sends it if this one is closed. */
+export async function noteForEach(
+  app: App,
+  recipients: readonly UserId[],
+  prepare: (id: UserId) => Parcel[],
+): Promise<OutboxEntry[][]> {
+  await adoptHeritage(app);
+  const deliveries = recipients.map(peerId =>
+    prepare(peerId).map(({ type, body }) =>
+      toSeal(app, { peerId, type, corps: body, refId: subjectOf(type, body), options: ORDINARY }),
+    ),
+  );
+  await noteDelivery(...deliveries.flat());
+  return deliveries;
+}
+
+/** Sends what was noted: to `AT_ONCE` people at a time, and to each of them one thing after the other. */
+export async function deliverNoted(app: App, deliveries: readonly OutboxEntry[][]): Promise<void> {
+  const waiting = deliveries.values();
+  const serve = async () => {
+    for (const entries of waiting) {
+      for (const { id, peerId, type, corps } of entries) {
+        await app._emit(peerId, type, corps!).catch(error => {
+          console.warn('[kelvo] diffusion de groupe impossible', peerId, (error as Error).message);
+        });
+        void forgetDelivery(id);
+      }
+    }
+  };
+  await Promise.all(Array.from({ length: AT_ONCE }, serve));
 }
 
 export function _recipients(app: App, chat: Chat): UserId[] {

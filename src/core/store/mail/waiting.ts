@@ -9,6 +9,8 @@ import type { OutboxEntry } from '../types.ts';
 
 /** Envelopes on their way that the server has not taken yet, in the key-value store: each a ready entry of the outbox. */
 const DELIVERY = 'livraison:';
+/** The body that several of them share, kept once: a photo for a hundred members. */
+const SHARED_BODY = 'livraison-corps:';
 const INTERVAL = 60_000;
 
 /** What memory knows of an entry of the outbox. */
@@ -29,18 +31,47 @@ export function instant(app: App): number {
   return mail.lastInstant;
 }
 
+/** A noted entry; its body may stand in a row of its own. */
+type Noted = OutboxEntry & { corpsDe?: string };
+
+/** Who has still to get each shared body: the last one takes its row away. */
+const sharers = new Map<string, { row: string; left: Set<string> }>();
+
 /** Keeps what is on its way on the disk, in case the page is closed. */
 export async function noteDelivery(...entries: OutboxEntry[]): Promise<void> {
-  const rows = entries.map(entry => ({ k: DELIVERY + entry.id, v: entry }));
+  const byBody = new Map<object | undefined, OutboxEntry[]>();
+  for (const entry of entries) {
+    const theirs = byBody.get(entry.corps);
+    if (theirs) theirs.push(entry);
+    else byBody.set(entry.corps, [entry]);
+  }
+  const rows: { k: string; v: unknown }[] = [];
+  for (const [corps, theirs] of byBody) {
+    const row = SHARED_BODY + theirs[0]!.id;
+    const shared = corps && theirs.length > 1;
+    if (shared) rows.push({ k: row, v: corps });
+    const left = new Set(theirs.map(({ id }) => id));
+    for (const entry of theirs) {
+      if (shared) sharers.set(entry.id, { row, left });
+      rows.push({ k: DELIVERY + entry.id, v: shared ? ({ ...entry, corps: undefined, corpsDe: row } satisfies Noted) : entry });
+    }
+  }
   await db.putMany(STORES.KV, rows).catch(error => console.warn('[kelvo] suivi d’envoi non enregistré', error));
 }
 
 /** The server or the outbox has it now. One that stays is only sent once more. */
 export async function forgetDelivery(id: string): Promise<void> {
-  await db.kvDel(DELIVERY + id).catch(error => console.warn('[kelvo] suivi d’envoi non effacé', error));
+  const { row, left } = sharers.get(id) ?? {};
+  sharers.delete(id);
+  left?.delete(id);
+  const forget = async () => {
+    await db.kvDel(DELIVERY + id);
+    if (row && !left!.size) await db.kvDel(row);
+  };
+  await forget().catch(error => console.warn('[kelvo] suivi d’envoi non effacé', error));
 }
 
-async function notedDeliveries(): Promise<OutboxEntry[]> {
+async function notedDeliveries(): Promise<Noted[]> {
   const rows = await db.getAll(STORES.KV, IDBKeyRange.bound(DELIVERY, `${DELIVERY}\uffff`));
   return rows.map(({ v }) => v);
 }
@@ -89,11 +120,17 @@ export function adoptHeritage(app: App): Promise<void> {
   const mail = app._mail;
   mail.heritage ??= (async () => {
     const watched = new Set([...app._livraisons.values()].map(({ envelope }) => envelope.id));
-    for (const entry of await notedDeliveries()) {
+    const bodies = new Set<string>();
+    for (const { corpsDe, ...entry } of await notedDeliveries()) {
       if (watched.has(entry.id)) continue;
-      await db.put(STORES.OUTBOX, entry);
+      if (corpsDe) {
+        bodies.add(corpsDe);
+        entry.corps = (await db.kvGet<object>(corpsDe)) ?? undefined;
+      }
+      if (entry.envelope || entry.corps) await db.put(STORES.OUTBOX, entry);
       await forgetDelivery(entry.id);
     }
+    for (const row of bodies) await db.kvDel(row);
     await db.scan(STORES.OUTBOX, entry => know(app, entry));
   })().catch(error => {
     mail.heritage = null;

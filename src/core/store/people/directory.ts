@@ -53,11 +53,14 @@ export function askDirectory(app: App, peerId: UserId): Promise<ContactWithKeys>
   return search;
 }
 
-async function lookUp(app: App, peerId: UserId): Promise<ContactWithKeys> {
+const lookUp = async (app: App, peerId: UserId) => keepProfile(app, await readProfile(app, peerId));
+
+/** Asks the directory, unless it has had enough. */
+export async function readProfile(app: App, peerId: UserId): Promise<DirectoryProfile> {
   const mail = app._mail;
   if (Date.now() < mail.directoryClosedUntil) throw new Error('annuaire momentanément fermé');
   try {
-    return await keepProfile(app, await app.lookup(peerId));
+    return await app.lookup(peerId);
   } catch (error) {
     const { status, data } = error as ApiError;
     if (status === 429) mail.directoryClosedUntil = Date.now() + (Number(data?.retryAfter) * 1000 || DIRECTORY_PAUSE);

@@ -1,0 +1,348 @@
+/**
+ * The signed documents of a group: their canonical text, their signatures, what makes a state well formed, and who may change
+ * what in it.
+ */
+import { keyThumbprint, type PublicJwk, sign, verify } from '../transport/crypto.ts';
+import type { UserId } from '../transport/protocol.ts';
+import type {
+  Capacite,
+  GroupEvolution,
+  GroupGenesis,
+  GroupKeys,
+  GroupPermissions,
+  GroupRole,
+  GroupState,
+  LibraryManifest,
+  VerdictEtat,
+} from './types.ts';
+
+type SigningKey = Parameters<typeof sign>[0];
+
+export const ETAT_V = 2;
+export const ROLES: readonly GroupRole[] = ['admin', 'moderator', 'member'];
+// Each text keeps a signature from being taken for one of another document. They never change.
+export const PREFIXE_ETAT = 'kelvo/v2/group:';
+export const PREFIXE_BIBLIOTHEQUE = 'kelvo/v1/library:';
+
+const NAME_MAX = 120;
+const AVATAR_MAX = 200_000;
+const MEMBERS_MAX = 500;
+const PINS_MAX = 50;
+const SLOW_MODE_MAX = 3600;
+const GROUP_ID_MAX = 64;
+
+/** The capabilities that a role has whatever the group's permissions say. */
+export const CAPACITES_PAR_ROLE: Readonly<Record<GroupRole, readonly Capacite[]>> = {
+  admin: ['rename', 'addMembers', 'removeMembers', 'roles', 'approve', 'slowMode', 'message'],
+  moderator: ['approve', 'slowMode', 'message'],
+  member: ['message'],
+};
+const PERMISSION_OF = { pin: 'pinRoles', library: 'libraryRoles', invite: 'inviteRoles' } as const;
+
+const isId = (value: unknown): value is UserId => typeof value === 'string' && /^kl-[0-9A-Z]{4}-[0-9A-Z]{4}$/.test(value);
+const isThumbprint = (value: unknown) => typeof value === 'string' && /^[0-9a-f]{64}$/.test(value);
+const isRole = (value: unknown): value is GroupRole => ROLES.includes(value as GroupRole);
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+const isInteger = (value: unknown, min: number, max = Number.MAX_SAFE_INTEGER): value is number =>
+  Number.isSafeInteger(value) && (value as number) >= min && (value as number) <= max;
+const isText = (value: unknown, max: number): value is string => typeof value === 'string' && value.length <= max;
+const own = <V>(record: Record<string, V>, key: string): V | undefined => (Object.hasOwn(record, key) ? record[key] : undefined);
+
+/** One text for one value, however its members are ordered: what is signed, and what is compared. */
+export function canonicalJson(value: unknown): string {
+  if (Array.isArray(value)) return `[${Array.from(value, canonicalJson).join(',')}]`;
+  if (typeof value !== 'object' || value === null) return JSON.stringify(value) ?? 'null';
+  const members = Object.entries(value).filter(([, member]) => member !== undefined);
+  members.sort(([a], [b]) => (a < b ? -1 : 1));
+  return `{${members.map(([name, member]) => `${JSON.stringify(name)}:${canonicalJson(member)}`).join(',')}}`;
+}
+
+function signedForm(label: string, { signature: _, ...document }: GroupState | LibraryManifest): string {
+  return label + canonicalJson(document);
+}
+
+async function signDocument<D extends GroupState | LibraryManifest>(
+  label: string,
+  document: D,
+  key: SigningKey,
+  signerId?: UserId | null,
+): Promise<D> {
+  const named = { ...document, signer: signerId || document.signer || null };
+  return { ...named, signature: await sign(key, signedForm(label, named as D)) } as D;
+}
+
+async function verifyDocument(
+  label: string,
+  document: GroupState | LibraryManifest | null | undefined,
+  key: PublicJwk | null | undefined,
+): Promise<boolean> {
+  if (!document || typeof document.signature !== 'string' || !key) return false;
+  return verify(key, signedForm(label, document), document.signature);
+}
+
+export const formeSigneeEtat = (state: GroupState): string => signedForm(PREFIXE_ETAT, state);
+export const signerEtat = (state: GroupState, signPrivateJwk: SigningKey, signerId?: UserId | null): Promise<GroupState> =>
+  signDocument(PREFIXE_ETAT, state, signPrivateJwk, signerId);
+export const verifierEtat = (state: GroupState | null | undefined, signPublicJwk?: PublicJwk | null): Promise<boolean> =>
+  verifyDocument(PREFIXE_ETAT, state, signPublicJwk);
+
+export const formeSigneeBibliotheque = (manifest: LibraryManifest): string => signedForm(PREFIXE_BIBLIOTHEQUE, manifest);
+export const signerBibliotheque = (
+  manifest: LibraryManifest,
+  signPrivateJwk: SigningKey,
+  signerId?: UserId | null,
+): Promise<LibraryManifest> => signDocument(PREFIXE_BIBLIOTHEQUE, manifest, signPrivateJwk, signerId);
+export const verifierBibliotheque = (
+  manifest: LibraryManifest | null | undefined,
+  signPublicJwk?: PublicJwk | null,
+): Promise<boolean> => verifyDocument(PREFIXE_BIBLIOTHEQUE, manifest, signPublicJwk);
+
+export const permissionsDefaut = (): GroupPermissions => ({
+  slowModeSeconds: 0,
+  requireApproval: true,
+  libraryRoles: ['admin', 'moderator', 'member'],
+  pinRoles: ['admin', 'moderator'],
+  inviteRoles: ['admin', 'moderator', 'member'],
+});
+
+/** What is wrong with a document, each code once; empty when it is well formed. It says nothing of who may have made it. */
+export function validerEtat(state: unknown): string[] {
+  if (!isRecord(state)) return ['etat_absent'];
+  const errors = new Set<string>();
+  const expect = (holds: boolean, code: string) => holds || errors.add(code);
+  const { v, groupId, version, owner, name, avatar, members, roles, permissions, pins, inviteEpoch } = state;
+  const { updatedBy, signer, updatedAt, signature, keys, genesis } = state;
+  expect(v === ETAT_V, 'format_inconnu');
+  expect(isText(groupId, GROUP_ID_MAX) && groupId !== '', 'groupe_invalide');
+  expect(isInteger(version, 1), 'version_invalide');
+  expect(isId(owner), 'proprietaire_invalide');
+  expect(isText(name, NAME_MAX) && name.trim() !== '', 'nom_invalide');
+  expect(avatar == null || isText(avatar, AVATAR_MAX), 'avatar_invalide');
+
+  const people = Array.isArray(members) ? new Set<unknown>(members) : null;
+  if (!people || !isInteger((members as unknown[]).length, 1, MEMBERS_MAX)) errors.add('membres_invalides');
+  else {
+    expect(people.size === (members as unknown[]).length, 'membres_doublons');
+    expect(people.has(owner), 'proprietaire_absent');
+    expect([...people].every(isId), 'membre_invalide');
+  }
+  if (!isRecord(roles)) errors.add('roles_invalides');
+  else {
+    for (const [id, role] of Object.entries(roles)) {
+      expect(people?.has(id) ?? false, 'role_hors_groupe');
+      expect(isRole(role), 'role_inconnu');
+    }
+  }
+  if (!isRecord(permissions)) errors.add('permissions_invalides');
+  else {
+    expect(isInteger(permissions.slowModeSeconds, 0, SLOW_MODE_MAX), 'mode_lent_invalide');
+    expect(typeof permissions.requireApproval === 'boolean', 'admission_invalide');
+    for (const list of ['libraryRoles', 'pinRoles', 'inviteRoles']) {
+      const allowed = permissions[list];
+      expect(Array.isArray(allowed) && allowed.every(isRole), `${list}_invalides`);
+    }
+  }
+  if (pins !== undefined && !(Array.isArray(pins) && pins.length <= PINS_MAX)) errors.add('epingles_invalides');
+  else {
+    const isPin = (pin: unknown) => isRecord(pin) && typeof pin.msgId === 'string' && isId(pin.by);
+    expect(((pins as unknown[] | undefined) ?? []).every(isPin), 'epingle_invalide');
+  }
+  expect(isInteger(inviteEpoch, 0), 'epoque_invalide');
+  expect(updatedBy === signer && isId(signer), 'signataire_incoherent');
+  expect(Number.isFinite(updatedAt) && (updatedAt as number) > 0, 'date_invalide');
+  expect(typeof signature === 'string' && signature !== '', 'signature_absente');
+  if (!isRecord(keys)) errors.add('cles_absentes');
+  else
+    expect(
+      [...(people ?? [])].every(id => isThumbprint(own(keys, String(id)))),
+      'cle_membre_manquante',
+    );
+  if (!isRecord(genesis)) errors.add('genesis_absent');
+  else {
+    expect(genesis.owner === owner, 'genesis_proprietaire');
+    expect(Array.isArray(genesis.members) && genesis.members.length > 0, 'genesis_membres');
+  }
+  return [...errors];
+}
+
+export function creerEtatGenesis({
+  groupId,
+  owner,
+  members,
+  keys,
+  name,
+  avatar = null,
+  createdAt = Date.now(),
+}: {
+  groupId: string;
+  owner: UserId;
+  members: UserId[];
+  keys: GroupKeys;
+  name?: string;
+  avatar?: string | null;
+  createdAt?: number;
+}): GroupState {
+  const people = [...new Set([owner, ...members])];
+  return {
+    v: ETAT_V,
+    groupId,
+    version: 1,
+    owner,
+    name: String(name || 'Groupe').slice(0, NAME_MAX),
+    avatar,
+    members: people,
+    roles: Object.fromEntries(people.map(id => [id, id === owner ? 'admin' : 'member'])),
+    permissions: permissionsDefaut(),
+    pins: [],
+    inviteEpoch: 0,
+    genesis: { createdAt, owner, members: people, keys },
+    keys,
+    updatedAt: createdAt,
+    updatedBy: owner,
+    signer: owner,
+    signature: null,
+  };
+}
+
+export const empreinteGenesis = (genesis: GroupGenesis | null | undefined): string => canonicalJson(genesis ?? {});
+
+/** The next version, unsigned. Nobody's key ever leaves the table: who has left must still be able to prove it. */
+export function etatSuivant(
+  state: GroupState,
+  changes: Partial<GroupState>,
+  { par, quand = Date.now(), genesis = state.genesis }: { par: UserId; quand?: number; genesis?: GroupGenesis },
+): GroupState {
+  return {
+    ...state,
+    ...changes,
+    v: ETAT_V,
+    version: (state.version || 0) + 1,
+    groupId: state.groupId,
+    owner: state.owner,
+    genesis,
+    genesisHash: empreinteGenesis(genesis),
+    keys: { ...state.keys, ...changes.keys },
+    updatedAt: quand,
+    updatedBy: par,
+    signer: par,
+    signature: null,
+  };
+}
+
+export function roleDe(state: GroupState | null | undefined, id: UserId | null | undefined): GroupRole {
+  if (!state || !id) return 'member';
+  if (id === state.owner) return 'admin';
+  const role = own(state.roles ?? {}, id);
+  return isRole(role) ? role : 'member';
+}
+
+export const adminsDe = (state: GroupState | null | undefined): UserId[] =>
+  (state?.members ?? []).filter(id => roleDe(state, id) === 'admin');
+
+export const permissionsDe = (state: GroupState | null | undefined): GroupPermissions => ({
+  ...permissionsDefaut(),
+  ...state?.permissions,
+});
+
+export function peut(state: GroupState | null | undefined, id: UserId | null | undefined, capacite: Capacite): boolean {
+  const role = roleDe(state, id);
+  const governed = own<(typeof PERMISSION_OF)[keyof typeof PERMISSION_OF]>(PERMISSION_OF, capacite);
+  if (!governed) return CAPACITES_PAR_ROLE[role].includes(capacite);
+  const allowed = permissionsDe(state)[governed];
+  return Array.isArray(allowed) && allowed.includes(role);
+}
+
+const same = (a: unknown, b: unknown) => canonicalJson(a) === canonicalJson(b);
+
+/** Whether all members who stay keep their key, and nobody's key is forgotten. */
+const keepsKeys = (state: GroupState, next: GroupState): boolean =>
+  Object.entries(state.keys).every(([id, key]) => {
+    const kept = own(next.keys, id);
+    return kept === key || (kept !== undefined && !state.members.includes(id) && next.members.includes(id));
+  });
+
+/** What each version says anew. */
+const ABOUT_VERSION = ['version', 'genesisHash', 'updatedAt', 'updatedBy', 'signer', 'signature'];
+
+/** Whether `id` has, in `state`, the capability for everything by which `next` differs from it. */
+function mayMake(state: GroupState, next: GroupState, id: UserId): boolean {
+  if (!state.members.includes(id)) return false;
+  if (roleDe(state, id) === 'admin') return true;
+  const holds = (capacite: Capacite) => peut(state, id, capacite);
+  const added = next.members.filter(member => !state.members.includes(member));
+  const stay = state.members.filter(member => next.members.includes(member));
+  const gone = state.members.filter(member => !next.members.includes(member));
+  const rolesOf = ({ roles }: GroupState) => stay.map(member => own(roles, member));
+  const others = (permissions: GroupPermissions) => ({ ...permissions, slowModeSeconds: 0 });
+  const rules: Record<string, () => boolean> = {
+    members: () =>
+      same(next.members, [...stay, ...added]) &&
+      (!added.length || holds('approve') || holds('addMembers')) &&
+      (gone.every(member => member === id) || holds('removeMembers')),
+    roles: () => same(rolesOf(state), rolesOf(next)) && added.every(member => roleDe(next, member) === 'member'),
+    keys: () => Object.keys(next.keys).every(member => own(state.keys, member) === next.keys[member] || added.includes(member)),
+    permissions: () => holds('slowMode') && same(others(state.permissions), others(next.permissions)),
+    pins: () => holds('pin'),
+  };
+  const fields = Object.keys({ ...state, ...next }).filter(field => !ABOUT_VERSION.includes(field));
+  return fields.every(field => {
+    const name = field as keyof GroupState;
+    return same(state[name], next[name]) || (own(rules, field)?.() ?? false);
+  });
+}
+
+/**
+ * Judges a received version against the one held; changes nothing. `cleSignataire` is the signing key of the member whom the
+ * version names as its signer.
+ */
+export async function appliquerEtat(
+  chat: { groupId?: string; state?: GroupState; genesis?: GroupGenesis },
+  state: GroupState,
+  { cleSignataire }: { cleSignataire: PublicJwk | null },
+): Promise<VerdictEtat> {
+  const erreurs = validerEtat(state);
+  if (erreurs.length) return { ok: false, raison: 'etat_invalide', erreurs };
+  if (String(state.groupId) !== String(chat.groupId)) return { ok: false, raison: 'autre_groupe' };
+  if (!cleSignataire) return { ok: false, raison: 'cle_absente' };
+  if (!(await verifierEtat(state, cleSignataire))) return { ok: false, raison: 'signature_invalide' };
+  const thumbprint = await keyThumbprint(cleSignataire);
+  const { signer, version } = state;
+  const held = chat.state;
+  if (!held) {
+    if (roleDe(state, signer) !== 'admin') return { ok: false, raison: 'non_administrateur' };
+    if (own(state.keys, signer) !== thumbprint) return { ok: false, raison: 'cle_non_correspondante' };
+    return { ok: true, premier: true };
+  }
+  if (!chat.genesis) return { ok: false, raison: 'genesis_local_absent' };
+  if (!same(state.genesis, chat.genesis)) return { ok: false, raison: 'autre_genesis' };
+  const follows = version === held.version + 1;
+  const admin = held.members.includes(signer) && roleDe(held, signer) === 'admin';
+  if (!admin && !(follows && mayMake(held, state, signer))) return { ok: false, raison: 'non_administrateur' };
+  if (own(held.keys, signer) !== thumbprint || own(state.keys, signer) !== thumbprint || !keepsKeys(held, state)) {
+    return { ok: false, raison: 'cle_non_correspondante' };
+  }
+  if (follows) return { ok: true };
+  return { ok: false, raison: version > held.version ? 'version_sautee' : 'perime' };
+}
+
+export function resumeChangements(old: GroupState | null | undefined, next: GroupState): GroupEvolution {
+  const former = old?.members ?? [];
+  const members = next.members ?? [];
+  const slow = (state: GroupState | null | undefined) => state?.permissions?.slowModeSeconds || 0;
+  const [before, after] = [JSON.stringify(old?.pins ?? []), JSON.stringify(next.pins ?? [])];
+  const summary: GroupEvolution = {
+    updatedBy: next.updatedBy ?? null,
+    renomme: old?.name && old.name !== next.name ? next.name : null,
+    ajoutes: members.filter(id => !former.includes(id)),
+    partis: former.filter(id => !members.includes(id)),
+    roles: members
+      .map(id => ({ id, avant: roleDe(old, id), apres: roleDe(next, id) }))
+      .filter(({ avant, apres }) => avant !== apres),
+    lent: slow(old) === slow(next) ? null : slow(next),
+    epingles: before === after ? null : (next.pins ?? []),
+    invitations: (old?.inviteEpoch ?? 0) === (next.inviteEpoch ?? 0) ? null : (next.inviteEpoch ?? 0),
+  };
+  if ((old?.avatar ?? null) !== (next.avatar ?? null)) summary.avatar = next.avatar ?? null;
+  return summary;
+}

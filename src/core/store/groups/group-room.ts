@@ -1,0 +1,38 @@
+/** What the modules of signed groups remember between two changes; one for each `App`. */
+import type { ChatId, UserId } from '../../transport/protocol.ts';
+import { Allowance } from '../limits.ts';
+import { Queues } from '../queues.ts';
+import type { DirectoryProfile } from '../types.ts';
+
+/** A search for the version that a group has reached. */
+export interface Pursuit {
+  /** The number that showed that something is missing here. */
+  wanted: number;
+  asked: Set<UserId>;
+  attempts: number;
+  timer?: ReturnType<typeof setTimeout>;
+}
+
+export class GroupRoom {
+  /** One queue for each group: a version is made or judged when the one before it is stored. */
+  turns = new Queues();
+  /** One queue for each group: the members get its versions in their order. */
+  sendings = new Queues();
+  /** What the directory said of people who are no contacts; null: it knows nobody of that id. */
+  profiles = new Map<UserId, Promise<DirectoryProfile | null>>();
+  pursuits = new Map<ChatId, Pursuit>();
+  /** Whose update made a conversation on this device, and when. */
+  founders = new Map<ChatId, { id: UserId; at: number }>();
+  /** The version that each person was last sent in answer, by group and person. */
+  answers = new Map<string, { version: number; at: number }>();
+  /** Searches that each person may set off. */
+  searches = new Allowance(10, 60_000);
+  /** Refusals of one group that are shown. */
+  denials = new Allowance(1, 60_000);
+
+  /** Ends what would go on by itself. */
+  stop(): void {
+    for (const { timer } of this.pursuits.values()) clearTimeout(timer);
+    this.pursuits.clear();
+  }
+}

@@ -1,0 +1,161 @@
+/**
+ * Coming into a group by an invitation: whoever holds one asks its author, on whose device the request waits for somebody who may
+ * answer it.
+ */
+import { peut } from '../../groups/groupe.ts';
+import {
+  type DureeInvitation,
+  INVITATIONS,
+  parserJetonInvitation,
+  signerInvitation,
+  verifierJetonInvitation,
+} from '../../groups/invitations.ts';
+import { groupIdValide } from '../../groups/names.ts';
+import type { GroupState, GroupSyncBody, JoinOutcome, JoinRequest } from '../../groups/types.ts';
+import { type ChatId, canonicalId, chatIdForGroup, randomId, T, type UserId } from '../../transport/protocol.ts';
+import { keepChat } from '../chats.ts';
+import { refusal } from '../errors.ts';
+import { canonicalUserId, nomDe } from '../people/contacts.ts';
+import type { App } from '../store.ts';
+import type { Chat, GroupUpdateBody } from '../types.ts';
+import { handOverGroup } from './publishing.ts';
+
+const REQUESTS_MAX = 20;
+/** Twice the longest one. */
+const TOKEN_MAX = 512;
+
+export async function creerJetonInvitation(
+  app: App,
+  chatId: ChatId,
+  { duree = '7j' }: { duree?: DureeInvitation },
+): Promise<string> {
+  const chat = app.chats.get(chatId);
+  if (chat?.type !== 'group') throw new Error('groupe inconnu');
+  const { id, identity } = app.me!;
+  if (chat.state && !(chat.state.members.includes(id) && peut(chat.state, id, 'invite'))) throw refusal('droit_insuffisant');
+  const seconds = Object.hasOwn(INVITATIONS, duree) ? INVITATIONS[duree] : INVITATIONS['7j'];
+  const exp = seconds && Math.floor(Date.now() / 1000) + seconds;
+  const invitation = { groupId: chat.groupId!, inviterId: id, exp, epoch: chat.state?.inviteEpoch ?? 0 };
+  return signerInvitation(invitation, identity.sign.private);
+}
+
+export async function revoquerInvitations(app: App, chatId: ChatId): Promise<GroupState> {
+  const chat = app.chats.get(chatId);
+  if (!chat?.state) throw refusal('groupe_non_migre');
+  return app._publierEtat(chat, ({ inviteEpoch }) => ({ inviteEpoch: (inviteEpoch || 0) + 1 }), { capacite: 'roles' });
+}
+
+export async function requestJoinGroup(
+  app: App,
+  groupId: string,
+  inviter: string,
+  jeton: string | null,
+): Promise<{ state: JoinOutcome }> {
+  const inviterId = canonicalUserId(inviter);
+  if (inviterId === app.me!.id) return { state: 'self' };
+  const token = jeton ? parserJetonInvitation(jeton) : null;
+  if (jeton) {
+    if (token?.groupId !== groupId || canonicalUserId(token.inviterId) !== inviterId) return { state: 'invitation_invalide' };
+    const key = token.legacy ? null : await app._clePubliqueDe(inviterId);
+    // Without a key it is for whoever answers the request to judge.
+    const verdict = key && (await verifierJetonInvitation(jeton, { groupId, signPublicJwk: key }));
+    if (verdict && !verdict.ok) {
+      return { state: verdict.raison === 'expire' ? 'invitation_expiree' : 'invitation_invalide' };
+    }
+  }
+  if (!app.findContact(inviterId)?.added) {
+    await app.requestContact(inviterId, `Demande pour rejoindre le groupe ${groupId}`);
+    return { state: 'contact-first' };
+  }
+  const request: GroupUpdateBody = { kind: 'group-update', action: 'join-request', groupId };
+  if (token && !token.legacy) request.jeton = jeton;
+  await app._emit(inviterId, T.GROUP_UPDATE, request);
+  return { state: 'sent' };
+}
+
+// On the devices of members
+
+const mayApprove = ({ state }: Chat, id: UserId) => !state || (state.members.includes(id) && peut(state, id, 'approve'));
+
+/** The other members who may answer requests. */
+const approvers = (app: App, chat: Chat): UserId[] => app._recipients(chat).filter(id => chat.state && mayApprove(chat, id));
+
+export async function _receiveJoinRequest(app: App, fromId: UserId, body: GroupUpdateBody): Promise<void> {
+  const chat = groupIdValide(body.groupId) ? app.chats.get(chatIdForGroup(body.groupId)) : undefined;
+  if (!chat) return;
+  const passedOn = body.who !== undefined;
+  const requester = passedOn ? canonicalId(body.who) : fromId;
+  if (!requester || requester === app.me!.id || (passedOn && !(chat.state && chat.members.includes(fromId)))) return;
+  if (chat.members.includes(requester)) {
+    // He has not got what his admission brought him, or has lost it.
+    if (!passedOn && chat.state) await handOverGroup(app, chat, requester, { newcomer: true });
+    return;
+  }
+  const queue = chat.joinRequests ?? [];
+  if (queue.some(request => request.fromId === requester)) return;
+  if (queue.length >= REQUESTS_MAX) return deny(app, chat, requester, [fromId]);
+  const now = Date.now();
+  const { jeton, sentAt = now } = body;
+  const request: JoinRequest = {
+    id: randomId('req'),
+    fromId: requester,
+    at: passedOn ? Math.min(now, sentAt) : now,
+    jeton: typeof jeton === 'string' && jeton.length <= TOKEN_MAX ? jeton : null,
+    ...(passedOn && { via: fromId }),
+  };
+  chat.joinRequests = [...queue, request];
+  void keepChat(app, chat);
+  if (mayApprove(chat, app.me!.id)) {
+    const { id: chatId, groupId = '' } = chat;
+    app._announce('group-join-request', { chatId, groupId, fromId: requester, name: nomDe(app, requester) });
+  } else if (!passedOn) passOn(app, chat, request);
+  app._announce('chats');
+}
+
+/** Brings a request to those who may answer it. */
+function passOn(app: App, chat: Chat, { fromId, jeton }: JoinRequest): void {
+  const body: GroupUpdateBody = { kind: 'group-update', action: 'join-request', groupId: chat.groupId!, who: fromId, jeton };
+  for (const id of approvers(app, chat)) void app._emit(id, T.GROUP_UPDATE, body);
+}
+
+/** Tells these people that `who` is not let in. */
+async function deny(app: App, chat: Chat, who: UserId, recipients: Iterable<UserId>): Promise<void> {
+  const body: GroupSyncBody = { kind: 'group-sync', action: 'join-denied', groupId: chat.groupId!, who };
+  await Promise.all([...new Set(recipients)].map(id => app._emit(id, T.GROUP_SYNC, body)));
+}
+
+/** Whoever brought a request brings its refusal back; the others who have it take it out of their queue. */
+export function denyRequest(app: App, chat: Chat, { fromId, via }: JoinRequest): Promise<void> {
+  return deny(app, chat, fromId, via ? [via, ...approvers(app, chat)] : [fromId]);
+}
+
+/** A refusal concerns whom it names; anywhere else it takes his request out of the queue. */
+export async function receiveDenial(
+  app: App,
+  fromId: UserId,
+  { groupId, who }: Extract<GroupSyncBody, { action: 'join-denied' }>,
+): Promise<void> {
+  const self = app.me!.id;
+  const own = fromId === self;
+  if (who === undefined || canonicalId(who) === self) {
+    if (!own && app._groups.denials.take(groupId)) app._announce('group-join-denied', { groupId });
+    return;
+  }
+  const chat = app.chats.get(chatIdForGroup(groupId));
+  const request = chat?.joinRequests?.find(one => one.fromId === canonicalId(who));
+  if (!chat || !request || !(own || (chat.state && chat.members.includes(fromId) && mayApprove(chat, fromId)))) return;
+  chat.joinRequests = chat.joinRequests!.filter(one => one !== request);
+  await keepChat(app, chat);
+  app._announce('chats', { chatId: chat.id });
+  if (!own && !request.via) await deny(app, chat, request.fromId, [request.fromId]);
+}
+
+/** Brings the group to those of its new members who had asked this device: they may know nobody else. */
+export function bringAnswers(app: App, chat: Chat, requests: readonly JoinRequest[]): void {
+  for (const { fromId, via } of requests) {
+    if (via || !chat.members.includes(fromId)) continue;
+    handOverGroup(app, chat, fromId, { newcomer: true }).catch((error: Error) =>
+      console.warn('[kelvo] groupe non transmis', fromId, error.message),
+    );
+  }
+}

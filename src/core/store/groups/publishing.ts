@@ -1,0 +1,401 @@
+/**
+ * Changes of a group with a signed state: each is a new version, signed here, kept, shown, and sent to everybody. Versions are
+ * made one at a time for each group, on the state as it then is; sending goes on behind.
+ */
+
+import {
+  adminsDe,
+  creerEtatGenesis,
+  empreinteGenesis,
+  etatSuivant,
+  permissionsDe,
+  peut,
+  resumeChangements,
+  signerBibliotheque,
+  signerEtat,
+  validerEtat,
+} from '../../groups/groupe.ts';
+import { groupNameValide } from '../../groups/names.ts';
+import type { Capacite, GroupChange, GroupEvolution, GroupState, GroupSyncBody } from '../../groups/types.ts';
+import { keyThumbprint, type PublicJwk } from '../../transport/crypto.ts';
+import type { ApiError } from '../../transport/net.ts';
+import { type ChatId, T, type UserId } from '../../transport/protocol.ts';
+import { dateSetting, keepChat } from '../chats.ts';
+import { setPins } from '../conversation/pins.ts';
+import { refusal } from '../errors.ts';
+import { deliverNoted, keepFromOwnDevices, noteForEach } from '../mail/delivery.ts';
+import { nomDe } from '../people/contacts.ts';
+import { readProfile } from '../people/directory.ts';
+import type { App } from '../store.ts';
+import type { Chat, DirectoryProfile, GroupUpdateBody, Parcel } from '../types.ts';
+import { joined, left, renamed } from './notes.ts';
+
+/** Stands in for the signature while a version is checked that has none yet. */
+const UNSIGNED = 'unsigned';
+
+const ROLE_NOTES = {
+  admin: 'est devenu administrateur',
+  moderator: 'est devenu modérateur',
+  member: 'est redevenu membre',
+} as const;
+
+const sync = <B extends GroupSyncBody>(body: B): Parcel => ({ type: T.GROUP_SYNC, body });
+const groupIdOf = (chat: Chat): string => chat.groupId!;
+
+/** Runs when every earlier change of the group is stored. */
+export const inTurn = <R>(app: App, chatId: ChatId, work: () => Promise<R>): Promise<R> =>
+  app._groups.turns.inOrder(chatId, work);
+
+// Keys
+
+async function profileOf(app: App, id: UserId): Promise<DirectoryProfile | null> {
+  const { profiles } = app._groups;
+  const known = profiles.get(id);
+  if (known) return known;
+  const answer = readProfile(app, id).catch((error: ApiError) => {
+    if (error.status !== 404) profiles.delete(id); // asked again when the directory answers
+    return null;
+  });
+  profiles.set(id, answer);
+  return answer;
+}
+
+/** Never through the address book: whoever has a record there sees the user's network address. */
+export async function _clePubliqueDe(app: App, id: UserId): Promise<PublicJwk | null> {
+  if (id === app.me?.id) return app.me.identity.sign.public;
+  return app.findContact(id)?.signPub ?? (await profileOf(app, id))?.signPub ?? null;
+}
+
+export async function _empreinteDe(app: App, id: UserId): Promise<string | null> {
+  const key = await app._clePubliqueDe(id);
+  return key && keyThumbprint(key);
+}
+
+/** Thumbprints of all these people. The directory answers few questions a minute: who is asked about later waits for it. */
+export async function thumbprintsOf(app: App, ids: readonly UserId[]): Promise<Record<UserId, string>> {
+  const keys: Record<UserId, string> = {};
+  for (const id of ids) {
+    let key = await app._empreinteDe(id);
+    const pause = app._mail.directoryClosedUntil - Date.now();
+    if (!key && pause > 0) {
+      await new Promise(resolve => setTimeout(resolve, pause));
+      key = await app._empreinteDe(id);
+    }
+    if (!key) throw Object.assign(refusal('cle_membre_inconnue'), { membre: id });
+    keys[id] = key;
+  }
+  return keys;
+}
+
+// What understands signed states
+
+export const _capableEtat = (chat: Chat, memberId: UserId): boolean => (chat.caps?.[memberId] ?? 0) >= 2;
+
+export function _marquerCapacite(app: App, chat: Chat, memberId: UserId, niveau: number): Promise<void> {
+  chat.caps = { ...chat.caps, [memberId]: niveau };
+  return keepChat(app, chat);
+}
+
+const hello = (chat: Chat) => sync({ kind: 'group-sync', action: 'hello', groupId: groupIdOf(chat) });
+
+/** Notes who has heard that this device understands signed states; returns those who had not. */
+export function greet(chat: Chat, ids: readonly UserId[]): UserId[] {
+  const heard = chat.helloEnvoyes ?? {};
+  const fresh = ids.filter(id => !Object.hasOwn(heard, id));
+  const now = Date.now();
+  if (fresh.length) chat.helloEnvoyes = { ...heard, ...Object.fromEntries(fresh.map(id => [id, now])) };
+  return fresh;
+}
+
+export async function _annoncerCapacite(app: App, chat: Chat, ids = app._recipients(chat)): Promise<void> {
+  const fresh = new Set(greet(chat, ids));
+  if (!fresh.size) return;
+  void keepChat(app, chat);
+  const greeting = hello(chat);
+  keepFromOwnDevices(app, greeting.body);
+  await app._diffuserAuxMembres(chat, id => (fresh.has(id) ? greeting : null));
+}
+
+// One version in the place of another
+
+/** Any other address would be fetched from whoever named it. */
+const photoOf = ({ avatar }: GroupState) => (avatar?.startsWith('data:image/') ? avatar : null);
+
+export function _synchroniserDepuisEtat(chat: Chat): void {
+  const state = chat.state!;
+  Object.assign(chat, {
+    name: groupNameValide(state.name),
+    avatar: photoOf(state),
+    members: [...state.members],
+    admins: adminsDe(state),
+    roles: state.roles,
+    permissions: permissionsDe(state),
+    updatedAt: Math.max(chat.updatedAt || 0, Math.min(state.updatedAt, Date.now())),
+  });
+  setPins(chat, state.pins ?? []);
+  delete chat.formerMembers;
+  dateSetting(chat, 'group');
+}
+
+export function _systemeEvolution(app: App, chat: Chat, changements: GroupEvolution | null): void {
+  if (!changements) return;
+  const { updatedBy, renomme, ajoutes, partis, roles, lent } = changements;
+  const self = app.me!.id;
+  if (renomme) app._systemMessage(chat, renamed(app, updatedBy ?? self, renomme), { silent: true });
+  for (const id of ajoutes) if (id !== self) app._systemMessage(chat, joined(app, id));
+  for (const id of partis) app._systemMessage(chat, left(app, id));
+  for (const { id, apres } of roles) app._systemMessage(chat, `${nomDe(app, id)} ${ROLE_NOTES[apres]}`);
+  if (lent !== null) app._systemMessage(chat, lent ? `Mode lent : ${lent} s` : 'Mode lent désactivé');
+}
+
+/**
+ * Makes a version the group's, on disk and on screen. Called at the group's turn; a failed write leaves the former version.
+ */
+export async function adopt(
+  app: App,
+  chat: Chat,
+  state: GroupState,
+  { silent = false }: { silent?: boolean } = {},
+): Promise<GroupEvolution> {
+  const { genesis, genesisHash, name, avatar, members, admins, roles, permissions, pins, pinnedMessageId, joinRequests } = chat;
+  const former = { state: chat.state, genesis, genesisHash, name, avatar, members, admins, roles, permissions };
+  const changements = resumeChangements(chat.state, state);
+  if (!chat.state) {
+    // The people of the conversation have not just come in, and the group had its name before.
+    Object.assign(changements, { ajoutes: changements.ajoutes.filter(id => !members.includes(id)), roles: [], lent: null });
+    Object.assign(chat, { genesis: state.genesis, genesisHash: empreinteGenesis(state.genesis) });
+  }
+  chat.state = state;
+  app._synchroniserDepuisEtat(chat);
+  if (joinRequests) chat.joinRequests = joinRequests.filter(({ fromId }) => !state.members.includes(fromId));
+  try {
+    await app._persistChat(chat);
+  } catch (error) {
+    Object.assign(chat, former, { pins, pinnedMessageId, joinRequests });
+    throw error;
+  }
+  if (!silent) app._systemeEvolution(chat, changements);
+  app._announce('group-state', { chatId: chat.id });
+  app._announce('chats');
+  return changements;
+}
+
+// Publishing
+
+/** Works a change out on the state as it is; null: there is nothing to change any more. */
+type Change = Partial<GroupState> | ((state: GroupState) => Partial<GroupState> | null);
+interface PublishOptions {
+  capacite?: Capacite | null;
+  /** The new version gets a higher number than this one. */
+  above?: number;
+  /** No notes are written here. */
+  silent?: boolean;
+}
+
+async function nextVersion(
+  app: App,
+  chat: Chat,
+  changes: Change,
+  { capacite = null, above = 0 }: PublishOptions,
+): Promise<GroupState | null> {
+  const { id, identity } = app.me!;
+  for (;;) {
+    const held = chat.state;
+    if (!held) throw refusal('groupe_non_migre');
+    if (!held.members.includes(id) || (capacite && !peut(held, id, capacite))) throw refusal('droit_insuffisant');
+    const fields = typeof changes === 'function' ? changes(held) : changes;
+    if (!fields) return null;
+    const base = { ...held, version: Math.max(held.version, above) };
+    const next = etatSuivant(base, fields, { par: id, genesis: chat.genesis });
+    const details = validerEtat({ ...next, signature: UNSIGNED });
+    if (details.length) throw Object.assign(refusal('etat_invalide'), { details });
+    const signed = await signerEtat(next, identity.sign.private, id);
+    if (chat.state === held) return signed; // else another page of this browser was quicker
+  }
+}
+
+/** A version that is made, stored and shown. */
+interface Published {
+  state: GroupState;
+  /** Settles when nobody can be left out any more, also if the page is closed. */
+  noted: Promise<unknown>;
+  /** Settles when everybody has been sent it. */
+  sent: Promise<void>;
+}
+
+/** Makes the next version; null when there was nothing to change. */
+export function publish(app: App, { id }: Chat, changes: Change, options: PublishOptions = {}): Promise<Published | null> {
+  return inTurn(app, id, async () => {
+    const chat = app.chats.get(id);
+    if (!chat) throw new Error('groupe inconnu');
+    const state = await nextVersion(app, chat, changes, options);
+    if (!state) return null;
+    const changements = await adopt(app, chat, state, options);
+    return { state, ...sendVersion(app, chat, state, changements) };
+  });
+}
+
+export async function _publierEtat(
+  app: App,
+  chat: Chat,
+  changes: GroupChange,
+  { capacite = null }: { capacite?: Capacite | null } = {},
+): Promise<GroupState> {
+  const { state, sent } = (await publish(app, chat, changes, { capacite }))!;
+  await sent;
+  return state;
+}
+
+/** Publishes a change that nobody waits for. */
+export function publishBehind(app: App, chat: Chat, changes: Change, options?: PublishOptions): void {
+  publish(app, chat, changes, options)
+    .then(published => published?.sent)
+    .catch(error => console.warn('[kelvo] état de groupe non publié', chat.id, error));
+}
+
+/** Adds these people, with their keys, to those who are members when the change has its turn. */
+export const adding =
+  (keys: Readonly<Record<UserId, string>>) =>
+  ({ members, roles }: GroupState): Partial<GroupState> | null => {
+    const added = Object.keys(keys).filter(id => !members.includes(id));
+    if (!added.length) return null;
+    return {
+      members: [...members, ...added],
+      roles: { ...roles, ...Object.fromEntries(added.map(id => [id, 'member'])) },
+      keys: Object.fromEntries(added.map(id => [id, keys[id]!])),
+    };
+  };
+
+/** Takes someone off the lists; his key stays in the table. */
+export const removing =
+  (id: UserId) =>
+  ({ members, roles }: GroupState): Partial<GroupState> | null => {
+    if (!members.includes(id)) return null;
+    const { [id]: _, ...others } = roles;
+    return { members: members.filter(member => member !== id), roles: others };
+  };
+
+export async function activerEtatV2(app: App, chatId: ChatId): Promise<GroupState> {
+  const chat = app.chats.get(chatId);
+  if (chat?.type !== 'group') throw new Error('groupe inconnu');
+  if (chat.state) return chat.state;
+  const { id: self, identity, name } = app.me!;
+  // In a group without anyone who leads it, a member would found one of his own and cut himself off.
+  if ((chat.owner ?? chat.admins?.[0]) !== self) throw refusal('createur_attendu');
+  await app.refreshContactKeys({ force: true }).catch(() => {}); // the keys held will do
+  await thumbprintsOf(app, chat.members);
+  const founded = await inTurn(app, chatId, async () => {
+    if (chat.state) return null;
+    const keys = await thumbprintsOf(app, chat.members); // someone may have come in meanwhile
+    const { members, avatar } = chat;
+    const first = creerEtatGenesis({ groupId: groupIdOf(chat), owner: self, members, keys, name: chat.name, avatar });
+    const state = await signerEtat(first, identity.sign.private, self);
+    const details = validerEtat(state);
+    if (details.length) throw Object.assign(refusal('etat_invalide'), { details });
+    await adopt(app, chat, state);
+    app._systemMessage(chat, `${name} a activé les rôles du groupe`, { silent: true });
+    return state;
+  });
+  if (!founded) return chat.state!;
+  // Those who are known to understand it get the state itself; the others ask for it when they are greeted.
+  greet(
+    chat,
+    app._recipients(chat).filter(id => app._capableEtat(chat, id)),
+  );
+  await Promise.all([app._diffuserEtat(chat, founded), app._annoncerCapacite(chat)]);
+  return founded;
+}
+
+// Sending
+
+const stateParcel = (chat: Chat, etat: GroupState) =>
+  sync({ kind: 'group-sync', action: 'state', groupId: groupIdOf(chat), etat });
+
+/** The library as this device has it: whoever passes it on answers for it with his own signature. */
+async function libraryParcels(app: App, { library, groupId }: Pick<Chat, 'library' | 'groupId'>): Promise<Parcel[]> {
+  if (!library?.version) return [];
+  const { id, identity } = app.me!;
+  const manifest = await signerBibliotheque(library, identity.sign.private, id);
+  const parcel = sync({ kind: 'group-sync', action: 'library-update', groupId: groupId!, manifest });
+  keepFromOwnDevices(app, parcel.body);
+  return [parcel];
+}
+
+function updateParcel(app: App, chat: Chat): Parcel {
+  const body: GroupUpdateBody = app._etatLegacy(chat);
+  keepFromOwnDevices(app, body);
+  return { type: T.GROUP_UPDATE, body };
+}
+
+export async function _diffuserEtat(
+  app: App,
+  chat: Chat,
+  etat: GroupState,
+  { changements = null }: { changements?: GroupEvolution | null } = {},
+): Promise<void> {
+  await sendVersion(app, chat, etat, changements).sent;
+}
+
+/** Each member gets what he understands, and the account's other devices the state. */
+function sendVersion(
+  app: App,
+  chat: Chat,
+  etat: GroupState,
+  changements: GroupEvolution | null,
+): Pick<Published, 'noted' | 'sent'> {
+  const ajoutes = changements?.ajoutes ?? [];
+  const structural =
+    changements && (changements.renomme || ajoutes.length || changements.partis.length || 'avatar' in changements);
+  const update = structural ? updateParcel(app, chat) : null;
+  const state = stateParcel(chat, etat);
+  const greeting = hello(chat);
+  for (const { body } of [state, greeting]) keepFromOwnDevices(app, body);
+  greet(chat, ajoutes); // the state says it
+  return send(app, chat, [app.me!.id, ...app._recipients(chat)], async () => {
+    const library = ajoutes.length ? await libraryParcels(app, chat) : [];
+    return id => {
+      if (id === app.me!.id) return [state];
+      if (update && ajoutes.includes(id)) return [update, state, ...library];
+      if (app._capableEtat(chat, id)) return [state];
+      return update ? [update, greeting] : [];
+    };
+  });
+}
+
+/** Its place behind what the group was sent before is taken at once: no version overtakes another. */
+function send(
+  app: App,
+  chat: Chat,
+  recipients: UserId[],
+  preparation: () => Promise<(id: UserId) => Parcel[]>,
+): Pick<Published, 'noted' | 'sent'> {
+  const noted = preparation().then(prepare => noteForEach(app, recipients, prepare));
+  const sent = app._groups.sendings.inOrder(chat.id, async () => deliverNoted(app, await noted));
+  sent.catch(() => {}); // whoever waits for it hears of it
+  return { noted, sent };
+}
+
+export function _diffuserAuxMembres(
+  app: App,
+  chat: Chat,
+  prepare: (memberId: UserId) => Parcel | Parcel[] | null,
+): Promise<void> {
+  return send(app, chat, app._recipients(chat), async () => id => [prepare(id) ?? []].flat()).sent;
+}
+
+export async function _envoyerEtat(app: App, chat: Chat, memberId: UserId, etat: GroupState): Promise<void> {
+  const { type, body } = stateParcel(chat, etat);
+  keepFromOwnDevices(app, body);
+  await app._emit(memberId, type, body);
+}
+
+/** Gives someone the group as it is: to a newcomer as an update first, which makes the conversation on his device. */
+export async function handOverGroup(app: App, chat: Chat, memberId: UserId, { newcomer = false } = {}): Promise<void> {
+  const state = chat.state!;
+  if (newcomer) {
+    const { type, body } = updateParcel(app, chat);
+    await app._emit(memberId, type, body);
+  }
+  await app._envoyerEtat(chat, memberId, state);
+  for (const { type, body } of await libraryParcels(app, chat)) await app._emit(memberId, type, body);
+}

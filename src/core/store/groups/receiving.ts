@@ -1,0 +1,308 @@
+/**
+ * What arrives about a group's signed state. A version that follows the one held is judged by what its signer may change there;
+ * any other counts only when someone answers for it who may, and who lacks a version asks until he has it.
+ */
+import {
+  appliquerEtat,
+  canonicalJson,
+  empreinteGenesis,
+  permissionsDe,
+  peut,
+  roleDe,
+  validerEtat,
+  verifierEtat,
+} from '../../groups/groupe.ts';
+import { groupIdValide } from '../../groups/names.ts';
+import type { GroupState, GroupSyncBody, RefusEtat } from '../../groups/types.ts';
+import { keyThumbprint, type PublicJwk } from '../../transport/crypto.ts';
+import { type ChatId, chatIdForGroup, T, type UserId } from '../../transport/protocol.ts';
+import { keepChat } from '../chats.ts';
+import { welcome } from '../mail/early-actions.ts';
+import type { App } from '../store.ts';
+import type { Chat, GroupUpdateBody } from '../types.ts';
+import type { Pursuit } from './group-room.ts';
+import { bringAnswers, receiveDenial } from './invitations.ts';
+import { adding, adopt, greet, handOverGroup, inTurn, publishBehind, removing } from './publishing.ts';
+
+/** How far a version may be ahead: its number must not use up those that are left. */
+const AHEAD_MAX = 10_000;
+/** How long whoever made a conversation on this device may also say how it is ruled. */
+const FOUNDING = 60_000;
+/** The same version is not sent to the same person again within this time. */
+const ANSWERED = 5000;
+const FIRST_PAUSE = 2000;
+const PAUSE_MAX = 3_600_000;
+const ATTEMPTS_MAX = 16;
+
+const isMember = (state: GroupState, id: UserId) => state.members.includes(id);
+const isAdmin = (state: GroupState, id: UserId) => isMember(state, id) && roleDe(state, id) === 'admin';
+const mayAdd = (state: GroupState, id: UserId) =>
+  isMember(state, id) && (peut(state, id, 'approve') || peut(state, id, 'addMembers'));
+
+export async function _receiveGroupSync(app: App, fromId: UserId, body: GroupSyncBody): Promise<void> {
+  if (body.kind !== 'group-sync' || !groupIdValide(body.groupId)) return;
+  if (body.action === 'join-denied') return receiveDenial(app, fromId, body);
+  const chat = app.chats.get(chatIdForGroup(body.groupId));
+  if (!chat) return;
+  const own = fromId === app.me!.id;
+  const member = own || chat.members.includes(fromId);
+  if (member && !own && !chat.caps?.[fromId]) await app._marquerCapacite(chat, fromId);
+  switch (body.action) {
+    case 'hello':
+      if (member && !own) answerGreeting(app, chat, fromId);
+      return;
+    case 'state-request':
+      if (member) answerRequest(app, chat, fromId);
+      return;
+    case 'state':
+      await app._recevoirEtat(chat, fromId, body.etat);
+  }
+}
+
+function answerGreeting(app: App, chat: Chat, fromId: UserId): void {
+  if (greet(chat, [fromId]).length) {
+    void keepChat(app, chat);
+    void app._emit(fromId, T.GROUP_SYNC, { kind: 'group-sync', action: 'hello', groupId: chat.groupId! } satisfies GroupSyncBody);
+  }
+  if (!chat.state) app._demanderEtat(chat, fromId);
+}
+
+/** Whether someone may be sent what this device holds of a group: not the same again and again, however often he asks. */
+function mayAnswer(app: App, chat: Chat, id: UserId, pause = ANSWERED): boolean {
+  const { answers } = app._groups;
+  const key = `${chat.id} ${id}`;
+  const [version, now] = [chat.state?.version ?? 0, Date.now()];
+  const last = answers.get(key);
+  if (last?.version === version && now - last.at < pause) return false;
+  answers.set(key, { version, at: now });
+  return true;
+}
+
+function answerRequest(app: App, chat: Chat, fromId: UserId): void {
+  if (!mayAnswer(app, chat, fromId)) return;
+  const answer = chat.state ? handOverGroup(app, chat, fromId) : app._emit(fromId, T.GROUP_UPDATE, app._etatLegacy(chat));
+  answer.catch((error: Error) => console.warn('[kelvo] état de groupe non envoyé', fromId, error.message));
+}
+
+/** Someone speaks of a signed group as of one without a state: he lacks it, or has a newer one to send back. */
+export function correctUnsigned(app: App, chat: Chat, fromId: UserId, { action, sentAt = Date.now() }: GroupUpdateBody): void {
+  const state = chat.state!;
+  if (fromId === app.me!.id || !isMember(state, fromId)) return;
+  if (action === 'member-left') {
+    if (!hasLeftBefore(chat, fromId, sentAt)) letLeave(app, chat, fromId);
+    return;
+  }
+  if (roleDe(state, fromId) !== 'member' && mayAnswer(app, chat, fromId)) {
+    app
+      ._envoyerEtat(chat, fromId, state)
+      .catch((error: Error) => console.warn('[kelvo] état de groupe non envoyé', fromId, error.message));
+  }
+}
+
+/** Does on an admin's device what a member's own departure could not: his version was built on an old one. */
+function letLeave(app: App, chat: Chat, id: UserId): void {
+  const self = app.me!.id;
+  if (id !== chat.state!.owner && isAdmin(chat.state!, self))
+    publishBehind(app, chat, removing(id), { capacite: 'removeMembers' });
+}
+
+// A version
+
+/** Who may say how the group is ruled, where the version itself cannot be checked against its predecessor. */
+function answersFor(app: App, chat: Chat, id: UserId, etat: GroupState): boolean {
+  const self = app.me!.id;
+  if (id === self) return true;
+  const { state, owner, admins = [], members } = chat;
+  if (!state) {
+    const founder = app._groups.founders.get(chat.id);
+    if (founder?.id === id && Date.now() - founder.at < FOUNDING) return true;
+    if (owner || admins.length) return owner === id || admins.includes(id);
+    return members.includes(id);
+  }
+  if (isAdmin(state, id)) return true;
+  // Nobody else could bring the only admin up to date.
+  const alone = isAdmin(state, self) && state.members.every(member => member === self || !isAdmin(state, member));
+  return alone && isMember(state, id) && roleDe(state, id) === 'moderator' && givesNoRight(state, etat);
+}
+
+const RANK = { member: 0, moderator: 1, admin: 2 };
+
+function givesNoRight(held: GroupState, next: GroupState): boolean {
+  const rules = (state: GroupState) => canonicalJson({ ...permissionsDe(state), slowModeSeconds: 0 });
+  return (
+    rules(held) === rules(next) &&
+    next.members.every(id => RANK[roleDe(next, id)] <= (isMember(held, id) ? RANK[roleDe(held, id)] : 0)) &&
+    held.members.every(id => !isMember(next, id) || held.keys[id] === next.keys[id])
+  );
+}
+
+/** Whether a version is what it says: of this group, signed by the person it names, with a number that can be right. */
+async function isGenuine(chat: Chat, etat: GroupState, key: PublicJwk | null): Promise<boolean> {
+  const { state, genesis } = chat;
+  const { signer, owner, keys, version } = etat;
+  if (!key || !(await verifierEtat(etat, key)) || keys[signer] !== (await keyThumbprint(key))) return false;
+  if (!etat.genesis.keys || keys[owner] !== etat.genesis.keys[owner]) return false;
+  if (!state) return true;
+  return version <= state.version + AHEAD_MAX && empreinteGenesis(genesis) === empreinteGenesis(etat.genesis);
+}
+
+export async function _recevoirEtat(app: App, chat: Chat, fromId: UserId, etat: GroupState): Promise<boolean> {
+  const refuse = (raison: RefusEtat): false => {
+    console.warn('[kelvo] état de groupe refusé', fromId, raison);
+    return false;
+  };
+  if (validerEtat(etat).length) return refuse('etat_invalide');
+  if (etat.groupId !== chat.groupId) return refuse('autre_groupe');
+  if (etat.signature === chat.state?.signature) return endPursuit(app, chat);
+  const vouched = () => [fromId, etat.signer].some(id => answersFor(app, chat, id, etat));
+  // Nobody is looked up for a stranger's sake.
+  if (!vouched() && !(chat.state && isMember(chat.state, etat.signer))) {
+    lookFurther(app, chat, fromId, etat);
+    return refuse('non_administrateur');
+  }
+  const key = await app._clePubliqueDe(etat.signer);
+  return inTurn(app, chat.id, async () => {
+    if (app.chats.get(chat.id) !== chat) return false; // deleted meanwhile
+    const held = chat.state;
+    const ahead = etat.version - (held?.version ?? 0);
+    const follows = held && ahead === 1 ? await appliquerEtat(chat, etat, { cleSignataire: key }) : null;
+    if (follows?.ok || (ahead > 0 && vouched() && (await isGenuine(chat, etat, key)))) {
+      if (!isMember(etat, etat.signer)) hasLeftBefore(chat, etat.signer, etat.updatedAt);
+      const { joinRequests = [] } = chat;
+      await adopt(app, chat, etat);
+      bringAnswers(app, chat, joinRequests);
+      afterAdoption(app, chat, held);
+      endPursuit(app, chat);
+      return true;
+    }
+    if (held && (await concerns(app, chat, fromId, etat, key))) reconcile(app, chat, fromId, etat);
+    if (ahead <= 0) return endPursuit(app, chat);
+    lookFurther(app, chat, fromId, etat);
+    return refuse(follows && !follows.ok ? follows.raison : 'version_sautee');
+  });
+}
+
+/** What a new version makes possible or necessary. */
+function afterAdoption(app: App, chat: Chat, former: GroupState | undefined): void {
+  const state = chat.state!;
+  const self = app.me!.id;
+  if (!former) {
+    app._annoncerCapacite(chat).catch((error: Error) => console.warn('[kelvo] groupe non salué', chat.id, error.message));
+  }
+  welcome(app);
+  // It came in the place of an own one: whom its author did not know of is added again.
+  if (former?.signer === self && mayAdd(state, self)) addAgain(app, chat, former);
+}
+
+/** Nobody's key ever leaves the table, so whoever has none in a version was unknown to its author. */
+function addAgain(app: App, chat: Chat, other: GroupState, above = 0): boolean {
+  const unknown = other.members.filter(id => !Object.hasOwn(chat.state!.keys, id));
+  if (!unknown.length) return false;
+  const keys = Object.fromEntries(unknown.map(id => [id, other.keys[id]!]));
+  publishBehind(app, chat, adding(keys), { above });
+  return true;
+}
+
+/** Whether a refused version is a member's, who acted on another one than this device, and it is for this account to answer. */
+async function concerns(app: App, chat: Chat, fromId: UserId, etat: GroupState, key: PublicJwk | null): Promise<boolean> {
+  const held = chat.state!;
+  const { signer } = etat;
+  if (signer === app.me!.id || !isMember(held, signer) || held.keys[signer] !== etat.keys[signer]) return false;
+  return (held.signer === app.me!.id || (fromId === signer && !isMember(etat, signer))) && isGenuine(chat, etat, key);
+}
+
+/** Saves what can be saved of such a version. */
+function reconcile(app: App, chat: Chat, fromId: UserId, etat: GroupState): void {
+  const held = chat.state!;
+  const self = app.me!.id;
+  const { signer, version } = etat;
+  if (fromId === signer && !isMember(etat, signer)) {
+    if (!hasLeftBefore(chat, signer, etat.updatedAt)) letLeave(app, chat, signer);
+    return;
+  }
+  const above = isAdmin(held, self) ? version : 0;
+  if (mayAdd(held, signer) && mayAdd(held, self) && addAgain(app, chat, etat, above)) return;
+  if (version < held.version && mayAnswer(app, chat, signer)) {
+    app
+      ._envoyerEtat(chat, signer, held)
+      .catch((error: Error) => console.warn('[kelvo] état de groupe non envoyé', signer, error.message));
+  }
+}
+
+/** Whether a departure is one that has been carried out already: it comes again, and would remove who is back. */
+function hasLeftBefore(chat: Chat, id: UserId, at: number): boolean {
+  if (at <= (chat.leftAt?.[id] ?? 0)) return true;
+  chat.leftAt = { ...chat.leftAt, [id]: at };
+  return false;
+}
+
+// Catching up
+
+/** Asks for what a version shows to be missing here, when it can be right. */
+function lookFurther(app: App, chat: Chat, fromId: UserId, { version }: GroupState): void {
+  const held = chat.state?.version ?? 0;
+  if (version > held && version <= held + AHEAD_MAX) _demanderEtat(app, chat, fromId, version);
+}
+
+/** Whom to ask, the likeliest to answer first. */
+function informants(app: App, { state, admins = [], members }: Chat): UserId[] {
+  const self = app.me!.id;
+  const others = (ids: UserId[]) => ids.filter(id => id !== self);
+  const leading = others(admins);
+  const moderators = others(members.filter(id => roleDe(state, id) === 'moderator'));
+  const known = [leading, moderators, others(members)].find(ids => ids.length) ?? [];
+  return known.toSorted((a, b) => Number(app.isOnline(b)) - Number(app.isOnline(a)));
+}
+
+export function _demanderEtat(app: App, chat: Chat, firstId: UserId = '', wanted = chat.state?.version ?? 0): void {
+  const { pursuits, searches } = app._groups;
+  const running = pursuits.get(chat.id);
+  if (running) running.wanted = Math.max(running.wanted, wanted);
+  if (running || !searches.take(firstId)) return;
+  const pursuit: Pursuit = { wanted, asked: new Set(), attempts: 0 };
+  pursuits.set(chat.id, pursuit);
+  const first = firstId !== app.me!.id && chat.members.includes(firstId) ? [firstId] : [];
+  askNext(app, chat.id, pursuit, first);
+}
+
+/** Asks one person, and another one after a while. A request waits for whoever is away, so nobody need be online now. */
+function askNext(app: App, chatId: ChatId, pursuit: Pursuit, first: UserId[] = []): void {
+  const { pursuits } = app._groups;
+  const chat = app.chats.get(chatId);
+  if (pursuits.get(chatId) !== pursuit) return;
+  const candidates = chat ? [...first, ...informants(app, chat)] : [];
+  let next = candidates.find(id => !pursuit.asked.has(id));
+  if (!next) {
+    pursuit.asked.clear();
+    next = candidates[0];
+  }
+  if (!next || pursuit.attempts >= ATTEMPTS_MAX) {
+    forgetPursuit(app, chatId);
+    return;
+  }
+  pursuit.asked.add(next);
+  const request: GroupSyncBody = { kind: 'group-sync', action: 'state-request', groupId: chat!.groupId! };
+  void app._emit(next, T.GROUP_SYNC, request);
+  const pause = Math.min(PAUSE_MAX, FIRST_PAUSE * 2 ** pursuit.attempts);
+  pursuit.attempts += 1;
+  pursuit.timer = setTimeout(() => askNext(app, chatId, pursuit), pause);
+}
+
+/** Ends the search when this device has what it looked for. */
+function endPursuit(app: App, chat: Chat): false {
+  const pursuit = app._groups.pursuits.get(chat.id);
+  if (pursuit && chat.state && chat.state.version >= pursuit.wanted) forgetPursuit(app, chat.id);
+  return false;
+}
+
+/** Who was asked has answered that the group has no signed state. */
+export function endUnsigned(app: App, chat: Chat, fromId: UserId): void {
+  const pursuit = app._groups.pursuits.get(chat.id);
+  if (pursuit?.asked.has(fromId) && !pursuit.wanted) forgetPursuit(app, chat.id);
+}
+
+function forgetPursuit(app: App, chatId: ChatId): void {
+  const { pursuits } = app._groups;
+  clearTimeout(pursuits.get(chatId)?.timer);
+  pursuits.delete(chatId);
+}
