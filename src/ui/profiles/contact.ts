@@ -4,16 +4,7 @@ import type { Contact, SecurityEntry } from '../../core/store/types.ts';
 import { type ChatId, dmChatId, type UserId } from '../../core/transport/protocol.ts';
 import { LIAISON } from '../../core/transport/trust.ts';
 import { t } from '../../i18n/index.ts';
-import {
-  type Child,
-  confirmDialog,
-  copyAndTell,
-  el,
-  fmtRelative,
-  type ModalHandle,
-  openActionSheet,
-  openModal,
-} from '../kit/dom.ts';
+import { confirmDialog, copyAndTell, el, fmtRelative, type ModalHandle, openActionSheet, openModal } from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
 import { createAvatarSlot, renderAvatarSlot } from './avatar.ts';
 import { profileInfoRow } from './info-row.ts';
@@ -127,15 +118,27 @@ function information({ lastSeen }: Contact, security: SecurityEntry | undefined)
 
 /** The number to compare, and the user's word on it or on a new key. */
 function safety(app: App, id: UserId, { safetyNumber, keyChange, verifiedByUser }: SecurityEntry, change: Change): HTMLElement {
-  const decision = (title: string, hint: Child, label: string, className: string, run: () => Promise<unknown>) =>
+  const press = (label: string, className: string, run: () => Promise<unknown>) =>
+    el('button', { type: 'button', className, text: t(label), on: { click: () => change(run) } });
+  const newKey = () =>
     el(
       'div',
-      { className: `note sheet-decision${keyChange ? ' is-warning' : ''}` },
-      el('strong', { text: title }),
-      hint,
-      el('button', { type: 'button', className, text: label, on: { click: () => change(run) } }),
+      { className: 'sheet-decision note is-warning' },
+      el('strong', { text: t('info.keyChangeTitle') }),
+      el('p', { text: t('info.keyChangeHint') }),
+      press('info.acceptKey', 'btn btn--primary', () => app.acceptKeyChange(id)),
     );
-  const verifiedOn = verifiedByUser && t('info.verifiedOn', { date: new Date(verifiedByUser).toLocaleDateString() });
+  const comparison = () =>
+    el(
+      'div',
+      { className: `sheet-decision${verifiedByUser ? ' is-verified' : ''}` },
+      el('strong', {
+        text: verifiedByUser
+          ? t('info.verifiedOn', { date: new Date(verifiedByUser).toLocaleDateString() })
+          : t('info.notVerified'),
+      }),
+      press(verifiedByUser ? 'info.unmarkVerified' : 'info.markVerified', 'btn', () => app.markKeyVerified(id, !verifiedByUser)),
+    );
   return sheetCard(
     t('info.safetyTitle'),
     el(
@@ -143,21 +146,7 @@ function safety(app: App, id: UserId, { safetyNumber, keyChange, verifiedByUser 
       { className: 'sheet-safety' },
       el('p', { className: 'sheet-safety__number', dir: 'ltr', text: safetyNumber }),
       el('p', { className: 'soft', text: t('info.safetyHint') }),
-      keyChange
-        ? decision(
-            t('info.keyChangeTitle'),
-            el('p', { text: t('info.keyChangeHint') }),
-            t('info.acceptKey'),
-            'btn btn--primary',
-            () => app.acceptKeyChange(id),
-          )
-        : decision(
-            verifiedOn || t('info.notVerified'),
-            null,
-            t(verifiedOn ? 'info.unmarkVerified' : 'info.markVerified'),
-            'btn',
-            () => app.markKeyVerified(id, !verifiedOn),
-          ),
+      keyChange ? newKey() : comparison(),
     ),
   );
 }

@@ -100,6 +100,8 @@ export function openProfileModal(ui: Ui): ModalHandle {
     () => openActionSheet({ title: t('profile.title'), items: Object.values(windows) }),
   );
 
+  top.prepend(el('span', { className: 'sheet-grab' }));
+
   /** The account has changed, perhaps on another device. */
   const follow = () => {
     setChildren(identity, identityLine(app.me!));
@@ -116,7 +118,6 @@ export function openProfileModal(ui: Ui): ModalHandle {
     body: el(
       'div',
       { className: 'sheet' },
-      el('span', { className: 'sheet-grab' }),
       top,
       el(
         'div',
