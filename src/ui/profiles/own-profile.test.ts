@@ -1,6 +1,7 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { eventually } from '../../../tests/support/eventually.ts';
+import { clearPin, setPin } from '../../core/store/people/lock.ts';
 import { App } from '../../core/store/store.ts';
 import { $, $$, closeTopModal, el } from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
@@ -74,6 +75,15 @@ test('what is given up is gone, and what the server refuses is still there', asy
   expect(inputs()[0]!.value).toBe('Cam');
   await userEvent.keyboard('{Escape}');
   expect([$$('.modal').length, app.me!.name]).toEqual([0, 'Camille']);
+});
+
+test('the row of the lock says whether a code is set, also when that changes under the sheet', async () => {
+  const state = () => $('button.settings-item > .settings-item__value')!.textContent;
+  expect(state()).toBe('désactivé');
+  await setPin(app, '2468');
+  expect(state()).toBe('activé');
+  await clearPin(app);
+  expect(state()).toBe('désactivé');
 });
 
 test.each([

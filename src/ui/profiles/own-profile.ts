@@ -1,3 +1,4 @@
+import { lockEnabled } from '../../core/store/people/lock.ts';
 import type { Account } from '../../core/store/types.ts';
 import { getLanguage, t } from '../../i18n/index.ts';
 import { button, copyAndTell, el, isCalm, type ModalHandle, openActionSheet, openModal, setChildren } from '../kit/dom.ts';
@@ -80,7 +81,11 @@ export function openProfileModal(ui: Ui): ModalHandle {
   const form = profileForm(ui, { warning, onChange: paint, onEnd: quitterEdition });
 
   const windows = windowsOf(ui);
-  const { backup, appearance } = windows;
+  const { backup, lock, appearance } = windows;
+  const lockState = el('span', { className: 'settings-item__value' });
+  const showLock = () => {
+    lockState.textContent = t(lockEnabled(app) ? 'settings.enabled' : 'settings.disabled');
+  };
   const view = el(
     'div',
     { className: 'sheet-part' },
@@ -91,6 +96,7 @@ export function openProfileModal(ui: Ui): ModalHandle {
     sheetCard(
       t('settings.group.security'),
       profileInfoRow({ icon: 'lock', label: t('info.security'), value: t('chat.secure') }),
+      profileInfoRow({ ...lock, value: lockState, onClick: lock.onSelect }),
       profileInfoRow({ ...backup, onClick: backup.onSelect }),
     ),
     profileNote(),
@@ -109,12 +115,17 @@ export function openProfileModal(ui: Ui): ModalHandle {
   };
   follow();
   show(false);
+  showLock();
   app.addEventListener('profile', follow);
+  app.addEventListener('settings', showLock);
   const sheet = openModal({
     title: t('profile.title'),
     headless: true,
     className: 'modal--profile',
-    onClose: () => app.removeEventListener('profile', follow),
+    onClose: () => {
+      app.removeEventListener('profile', follow);
+      app.removeEventListener('settings', showLock);
+    },
     body: el(
       'div',
       { className: 'sheet' },
@@ -139,6 +150,14 @@ export function openProfileModal(ui: Ui): ModalHandle {
 const windowsOf = (ui: Ui) => ({
   copyId: { icon: 'copy', label: t('profile.copyId'), onSelect: () => copyAndTell(ui.app.me!.id) },
   backup: { icon: 'download', label: t('profile.backup'), onSelect: () => ui.exportBackup() },
+  lock: {
+    icon: 'lock',
+    label: t('settings.lock'),
+    onSelect: async () => {
+      const { openLockSettings } = await import('../account/lock.ts');
+      openLockSettings(ui);
+    },
+  },
   appearance: { icon: 'settings', label: t('settings.appearance'), onSelect: () => openSettingsModal(ui) },
   storage: {
     icon: 'file',

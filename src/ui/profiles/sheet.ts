@@ -4,6 +4,7 @@ import type { ChatId } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
 import { button, type Child, copyAndTell, el, icon, setChildren } from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
+import { profileInfoRow } from './info-row.ts';
 import { openPhotoGallery, type PhotoTile, photosOf, photoTile } from './photos.ts';
 
 /** Names a button for the eye and for a screen reader. */
@@ -79,18 +80,7 @@ export function photoSection(
   let closed = false;
   const open = () => openPhotoGallery(ui, { chatId, title });
   const count = el('span', { className: 'settings-item__value', text: '…' });
-  const head = el(
-    'button',
-    { type: 'button', className: 'settings-item is-action', on: { click: open } },
-    el('span', { className: 'settings-item__icon' }, icon('image')),
-    el(
-      'span',
-      { className: 'settings-item__body' },
-      el('span', { className: 'settings-item__label', text: t('profile.photos') }),
-    ),
-    count,
-    el('span', { className: 'settings-item__chevron' }, icon('chevron-right')),
-  );
+  const head = profileInfoRow({ icon: 'image', label: t('profile.photos'), value: count, onClick: open }) as HTMLButtonElement;
   const mosaic = el('div', { className: 'photo-mosaic' });
   void newestPhotos(ui.app, chatId).then(({ total, photos }) => {
     if (closed) return;

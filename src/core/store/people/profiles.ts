@@ -6,6 +6,7 @@ import { changeAccount } from './account.ts';
 
 type OwnProfile = Pick<Account, 'name' | 'avatar' | 'bio'>;
 
+const ANSWER_AWAITED = 20_000;
 /** What the server lets people say of themselves: longer texts stop the screen. */
 const PROFILE_MAX = { name: 200, avatar: 400_000, bio: 1000 };
 
@@ -44,7 +45,9 @@ export async function setProfile(
   app: App,
   { broadcast = true, ...changes }: Partial<OwnProfile> & { broadcast?: boolean },
 ): Promise<Account> {
-  const { profile } = await app._net().api<{ profile: ServerProfile }>('/api/me', { method: 'PATCH', body: changes });
+  const { profile } = await app
+    ._net()
+    .api<{ profile: ServerProfile }>('/api/me', { method: 'PATCH', body: changes, answerWithin: ANSWER_AWAITED });
   await app._applyProfile(profile);
   const me = app.me!;
   if (broadcast) {
