@@ -35,6 +35,7 @@ import * as attachments from './files/attachments.ts';
 import * as deposits from './files/deposits.ts';
 import * as storage from './files/storage.ts';
 import * as transfers from './files/transfers.ts';
+import * as announcements from './groups/announcements.ts';
 import { GroupRoom } from './groups/group-room.ts';
 import * as groupeLegacy from './groups/groupe-legacy.ts';
 import * as invitations from './groups/invitations.ts';
@@ -931,6 +932,13 @@ export class App extends TypedEvents<AppEvents> {
   /** Sends any contact card. */
   _envoyerFiche(chatId: ChatId, fiche: { id: UserId; name?: string; bio?: string }): Promise<Message> {
     return sendText._envoyerFiche(this, chatId, fiche);
+  }
+
+  // What groups and their tools send
+
+  /** Publishes an announcement; for admins of a group. */
+  sendAnnonce(chatId: ChatId, texte: string): Promise<Message> {
+    return announcements.sendAnnonce(this, chatId, texte);
   }
 
   // Labels

@@ -3,6 +3,7 @@ export * from './card.ts';
 export * from './dialogs.ts';
 export * from './element.ts';
 export { holdFocus } from './focus.ts';
+export * from './form.ts';
 export * from './format.ts';
 export * from './lightbox.ts';
 export * from './redraw.ts';

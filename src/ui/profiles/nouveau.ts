@@ -5,7 +5,7 @@ import type { Contact } from '../../core/store/types.ts';
 import { hasAmbiguousIdChars, normalizeKelvoId, type UserId } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
 import { openScanModal } from '../account/scan.ts';
-import { avatar, copyAndTell, type ElProps, el, icon, openModal, toast } from '../kit/dom.ts';
+import { avatar, copyAndTell, type ElProps, el, field, icon, openModal, toast } from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
 
 const GROUP_NAME_MAX = 120;
@@ -262,14 +262,6 @@ export function openNewChatModal(ui: Ui, prefill = '', { title = t('compose.newC
   showHint();
   setTimeout(() => idField.focus(), FOCUS_DELAY);
 }
-
-const field = (label: string, input: HTMLInputElement, ...after: HTMLElement[]) =>
-  el(
-    'div',
-    { className: 'field' },
-    el('label', { className: 'field' }, el('span', { className: 'field__label', text: label }), input),
-    after,
-  );
 
 /** Creates a group of accepted contacts and opens it. */
 export function openNewGroupModal(ui: Ui): void {

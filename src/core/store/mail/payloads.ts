@@ -1,4 +1,5 @@
 /** What a message of each kind holds beside its text, and how it is checked when it comes from someone else. */
+import { ANNONCE_MAX } from '../../groups/annonce.ts';
 import type { Kind, UserId } from '../../transport/protocol.ts';
 import { PAYLOAD_MAX, TEXT_MAX } from '../limits.ts';
 import { ficheContact } from '../people/contacts.ts';
@@ -34,7 +35,7 @@ export interface KindRow {
  */
 export const KINDS: { [K in Kind | 'vote-prive']?: KindRow } = {
   contact: { fields: { contact: ficheContact } },
-  annonce: { textMax: 2000, allowed: (chat, senderId) => chat.admins?.includes(senderId) ?? false },
+  annonce: { textMax: ANNONCE_MAX, allowed: (chat, senderId) => chat.admins?.includes(senderId) ?? false },
   // Ballots are counted by the author of a poll, and nobody else has a use for them.
   'vote-prive': { takes: async () => {} },
 };
