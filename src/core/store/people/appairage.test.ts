@@ -1,0 +1,67 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { newPairingSecret } from '../../transport/crypto.ts';
+import { App } from '../store.ts';
+
+const SECRET = newPairingSecret();
+const MINUTE = 60_000;
+/** A server whose clock is hours behind. */
+const SERVER_END = 1_000_000;
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+/** A new device whose server gives these answers to its requests for the archive, the last one again and again, `pace` apart. */
+function device(pace: number, ...answers: (object | Error)[]) {
+  const app = new App();
+  const api = vi.spyOn(app._net(), 'api').mockImplementation(async path => {
+    if (path.endsWith('/join')) return { expireAt: SERVER_END };
+    vi.setSystemTime(Date.now() + pace);
+    const answer = answers.length > 1 ? answers.shift()! : answers[0]!;
+    if (answer instanceof Error) throw answer;
+    return answer;
+  });
+  return { app, api };
+}
+
+test.each<[string, number, (object | Error)[], string]>([
+  ['never sent', MINUTE, [{ etat: 'attente', expireAt: SERVER_END }], 'appairage expiré sans transfert'],
+  ['cut off', 2 * MINUTE, [new Error('serveur injoignable'), { etat: 'attente' }], 'appairage interrompu : serveur injoignable'],
+  ['lost', 1, [{ etat: 'inconnu' }], 'appairage inconnu ou expiré'],
+  // The consent gives it seven more minutes
+  [
+    'cancelled late',
+    MINUTE,
+    [{ etat: 'autorise', expireAt: SERVER_END + 7 * MINUTE }, ...Array(5).fill({ etat: 'depose' }), { etat: 'refuse' }],
+    'appairage annulé sur l’autre appareil',
+  ],
+])('a transfer that is %s ends by this device’s own clock, and says why', async (_, pace, answers, text) => {
+  await expect(device(pace, ...answers).app.joinPairing(SECRET)).rejects.toThrow(text);
+});
+
+test('whoever gives up while a request is held gets nothing that it brings', async () => {
+  let hasGivenUp = false;
+  const { app, api } = device(1, { etat: 'inconnu' });
+  api.mockImplementation(async () => {
+    hasGivenUp = true;
+    return { etat: 'depose', blob: {} };
+  });
+  await expect(app.receivePairing(SECRET, { doitArreter: () => hasGivenUp })).rejects.toThrow('appairage annulé');
+  expect(api).toHaveBeenCalledTimes(1);
+  await expect(app.receivePairing('trop-court')).rejects.toThrow('secret d’appairage invalide');
+  expect(api).toHaveBeenCalledTimes(1);
+});
+
+test('an archive above 64 MiB is refused before it is sent', async () => {
+  const app = new App();
+  Object.assign(app, { me: { id: 'kl-AAAA-2222' } });
+  const archive = (mebibytes: number) => ({ data: 'x'.repeat(mebibytes * 1024 ** 2) }) as never;
+  const exported = vi.spyOn(app, 'exportHistory');
+  exported.mockResolvedValue(archive(47));
+  expect((await app.sealPairingArchive(SECRET)).data.length).toBeGreaterThan(62 * 1024 ** 2);
+  exported.mockResolvedValue(archive(48));
+  await expect(app.sealPairingArchive(SECRET)).rejects.toThrow('archive d’appairage trop volumineuse (64 Mo)');
+});
