@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type * as Store from '../src/core/store/store.ts';
+import { addAuthenticator } from './support/authenticator.ts';
 import { Lab } from './support/browser.ts';
 import { Someone } from './support/people.ts';
 import { TestServer } from './support/server.ts';
@@ -17,20 +18,7 @@ afterAll(async () => {
 
 test('a passkey brings the keys back to an empty device', async () => {
   const page = await lab.page();
-  const cdp = await page.context().newCDPSession(page);
-  await cdp.send('WebAuthn.enable');
-  await cdp.send('WebAuthn.addVirtualAuthenticator', {
-    options: {
-      protocol: 'ctap2',
-      ctap2Version: 'ctap2_1',
-      transport: 'internal',
-      hasResidentKey: true,
-      hasUserVerification: true,
-      isUserVerified: true,
-      automaticPresenceSimulation: true,
-      hasPrf: true,
-    },
-  });
+  await addAuthenticator(page);
   const result = await page.evaluate(async () => {
     const { App } = await load<typeof Store>('/src/core/store/store.ts');
     const app = new App();

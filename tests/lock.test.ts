@@ -98,3 +98,43 @@ test('a borrowed phone stays shut, and its owner types the code and goes on', as
   await page.waitForFunction(() => (globalThis as any).frames.includes('covered'));
   expect(await page.evaluate(() => (globalThis as any).frames)).not.toContain('bare');
 });
+
+test('a forgotten code costs what is on the device, and an archive gives it all back without a lock', async () => {
+  const ana = await Visitor.arrive(browser, server);
+  const { page } = ana;
+  const id = await ana.signUp('Ana');
+  await page.evaluate(async () => {
+    await kelvo.app.sendText(kelvo.app._ensureDmChat('kl-AAAA-2222').id, 'À ne pas perdre');
+    await kelvo.app.saveSettings({ appLockTimeout: 0 });
+  });
+  await page.click('[data-nav=settings]:visible');
+  await page.click('[data-key="settings.lock"]');
+  await page.click('text=Définir un code');
+  await answer(page, '2580', '2580');
+  await page.waitForSelector('text=Verrouillage activé');
+  await page.keyboard.press('Escape');
+
+  await page.click('[data-key="settings.exportHistory"]');
+  await page.click('.modal .btn--primary');
+  await page.waitForSelector('.dialog-status >> text=au moins 8 caractères');
+  expect(await ana.flaws()).toEqual([]);
+  await page.fill('.modal input[type=password]', 'trois petits mots');
+  const [archive] = await Promise.all([page.waitForEvent('download'), page.click('.modal .btn--primary')]);
+  expect(archive.suggestedFilename()).toMatch(new RegExp(`^kelvo-historique-${id}-\\d{4}-\\d\\d-\\d\\d\\.json$`));
+  const file = await archive.path();
+
+  await show(page, 'hidden');
+  await page.click('text=Code oublié ?');
+  await page.keyboard.press('Escape');
+  expect(await page.locator('.lock').isVisible()).toBe(true);
+  await page.click('text=Code oublié ?');
+  await Promise.all([page.waitForEvent('load'), page.click('.lock .btn--danger')]);
+
+  await page.click('[data-tab=restore]');
+  await page.setInputFiles('#restore-file', file);
+  await page.fill('#restore-password', 'trois petits mots');
+  await page.click('#form-restore [type=submit]');
+  expect(await ana.online()).toBe(id);
+  await page.waitForSelector('#list-body >> text=À ne pas perdre');
+  expect(await page.$('.lock')).toBeNull();
+});

@@ -23,6 +23,7 @@ const arrive = (path?: string) => Visitor.arrive(browser, server, {}, path);
 /** Opens the dialog that shows a code, and resolves with the link under it. */
 async function showCode(page: Page): Promise<string> {
   await page.click('[data-nav=settings]:visible');
+  await page.click('[data-key="settings.devices"]');
   await page.click('text=Lier un appareil');
   return page.innerText('.pair-link__text');
 }

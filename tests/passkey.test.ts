@@ -3,6 +3,7 @@ import type { Browser, CDPSession, Page } from 'playwright';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type {} from '../src/app.ts';
 import type * as Passkey from '../src/core/transport/passkey.ts';
+import { addAuthenticator } from './support/authenticator.ts';
 import { Lab, openBrowser } from './support/browser.ts';
 import { TestServer } from './support/server.ts';
 import { Visitor } from './support/visitor.ts';
@@ -22,24 +23,6 @@ afterAll(async () => {
 async function device(hasPrf: boolean): Promise<{ page: Page; cdp: CDPSession; authenticatorId: string }> {
   const page = await lab.page();
   return { page, ...(await addAuthenticator(page, hasPrf)) };
-}
-
-async function addAuthenticator(page: Page, hasPrf: boolean): Promise<{ cdp: CDPSession; authenticatorId: string }> {
-  const cdp = await page.context().newCDPSession(page);
-  await cdp.send('WebAuthn.enable');
-  const { authenticatorId } = await cdp.send('WebAuthn.addVirtualAuthenticator', {
-    options: {
-      protocol: 'ctap2',
-      ctap2Version: 'ctap2_1',
-      transport: 'internal',
-      hasResidentKey: true,
-      hasUserVerification: true,
-      isUserVerified: true,
-      automaticPresenceSimulation: true,
-      hasPrf,
-    },
-  });
-  return { cdp, authenticatorId };
 }
 
 const challenge = Buffer.from('a challenge of the server').toString('base64url');

@@ -198,8 +198,7 @@ export const fr = {
   'settings.deviceNoPush': 'sans notifications',
   'settings.deviceLastSeen': 'vu {date}',
   'settings.deviceRemove': 'Retirer',
-  'settings.deviceRemoveConfirm':
-    'Retirer « {nom} » ? Ses notifications seront coupées ; les autres appareils ne changent pas. Il réapparaîtra à sa prochaine connexion.',
+  'settings.deviceRemoveConfirm': 'Retirer « {nom} » ? Ses notifications seront coupées ; les autres appareils ne changent pas.',
   'settings.deviceRemoved': 'Appareil retiré.',
   'settings.deviceRemovedReconnect': 'Appareil retiré et déconnecté. Les autres appareils devront se reconnecter.',
   'settings.deviceRemoveReconnect':
@@ -537,8 +536,7 @@ export const en: Record<keyof typeof fr, string> = {
   'settings.deviceNoPush': 'no notifications',
   'settings.deviceLastSeen': 'seen {date}',
   'settings.deviceRemove': 'Remove',
-  'settings.deviceRemoveConfirm':
-    'Remove “{nom}”? Its notifications will stop; other devices are unchanged. It reappears on its next connection.',
+  'settings.deviceRemoveConfirm': 'Remove “{nom}”? Its notifications will stop; other devices are unchanged.',
   'settings.deviceRemoved': 'Device removed.',
   'settings.deviceRemovedReconnect': 'Device removed and signed out. Other devices will need to sign in again.',
   'settings.deviceRemoveReconnect':

@@ -1,14 +1,19 @@
 import type { App } from '../../core/store/store.ts';
 import { t } from '../../i18n/index.ts';
-import { downloadBlob, el, openModal, toast } from '../kit/dom.ts';
+import { downloadBlob, el, toast } from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
+import { errorText } from './operation.ts';
+import { cancelling, openSecurityDialog, passwordField } from './security-dialog.ts';
 
 const PASSWORD_MIN = 8;
 
 /** The password that is to protect the keys; null once the person has been told that it is too short. */
-export function chosenPassword(field: HTMLInputElement): string | null {
+export function chosenPassword(
+  field: HTMLInputElement,
+  tell: (text: string) => void = text => toast(text, 'error'),
+): string | null {
   if (field.value.length >= PASSWORD_MIN) return field.value;
-  toast(t('toast.needPassword'), 'error');
+  tell(t('toast.needPassword'));
   field.focus();
   return null;
 }
@@ -20,34 +25,44 @@ export async function saveKeyFile(app: App, password: string): Promise<void> {
   downloadBlob(file, `kelvo-${app.me!.id}.kelvo.json`);
 }
 
+/** Copies a code for the person, and leaves it nowhere in the page. */
+export async function copyCode(code: string): Promise<void> {
+  try {
+    await navigator.clipboard.writeText(code);
+    toast(t('toast.copied'), 'success');
+  } catch {
+    toast(t('toast.copyFailed'), 'error');
+  }
+}
+
 /** Asks for the password of a key file and saves it. */
 export function openBackupModal({ app }: Ui): void {
-  const field = el('input', { type: 'password', placeholder: 'Au moins 8 caractères', autocomplete: 'new-password' });
-  let isSealing = false;
-  const download = async () => {
-    const password = isSealing ? null : chosenPassword(field);
-    if (password === null) return false;
-    isSealing = true;
-    await saveKeyFile(app, password).finally(() => {
-      isSealing = false;
-    });
-    toast(t('toast.backupDownloaded'), 'success');
-    return true;
+  const { input, field } = passwordField('Mot de passe', {
+    placeholder: 'Au moins 8 caractères',
+    autocomplete: 'new-password',
+  });
+  const save = () => {
+    const password = chosenPassword(input);
+    if (password === null) return;
+    return dialog.run(
+      async () => {
+        await saveKeyFile(app, password);
+        toast(t('toast.backupDownloaded'), 'success');
+        dialog.close();
+      },
+      error => t('settings.vaultFailed', { msg: errorText(error) }),
+    );
   };
-  openModal({
-    title: t('settings.export'),
-    body: el(
-      'div',
-      { className: 'dialog-form' },
+  const dialog = openSecurityDialog(
+    t('settings.export'),
+    line => [
       el('p', {
         text: 'Votre sauvegarde contient vos clés privées, chiffrées par ce mot de passe. Sans elle, votre compte ne peut pas être restauré sur un autre appareil.',
       }),
-      el('label', { className: 'field' }, el('span', { className: 'field__label', text: 'Mot de passe' }), field),
-    ),
-    actions: [
-      { label: t('modal.cancel'), className: 'btn--ghost' },
-      { label: t('settings.export'), className: 'btn--primary', onClick: download },
+      field,
+      line,
     ],
-  });
-  field.focus();
+    [cancelling(), { label: t('settings.export'), className: 'btn--primary', keepOpen: true, onClick: save }],
+  );
+  input.focus();
 }

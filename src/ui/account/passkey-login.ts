@@ -51,13 +51,13 @@ const REASONS: [RegExp, string][] = [
   [/passkey_invalid_challenge/i, 'passkeyExpired'],
 ];
 
-/** Why a passkey did not do what was asked of it, for the person. */
-export function passkeyMessage(error: unknown): string {
+/** Why a passkey did not do what was asked of it, for the person; `otherwise` words what is not known here. */
+export function passkeyMessage(error: unknown, otherwise = 'onboarding.passkeyFailed'): string {
   const msg = errorText(error);
   const name = String((error as Error | null)?.name ?? '');
   if (/notallowed|abort/i.test(name)) return t('onboarding.passkeyCancelled');
   const reason = REASONS.find(([pattern]) => pattern.test(msg));
   if (reason) return t(`onboarding.${reason[1]}`);
   if (name === 'InvalidStateError') return t('onboarding.passkeyAlready');
-  return OFFLINE.test(msg) ? t('onboarding.errOffline') : t('onboarding.passkeyFailed', { msg });
+  return OFFLINE.test(msg) ? t('onboarding.errOffline') : t(otherwise, { msg });
 }

@@ -3,7 +3,7 @@ import { newRecoveryCode } from '../../core/transport/crypto.ts';
 import { t } from '../../i18n/index.ts';
 import { $, avatar, toast } from '../kit/dom.ts';
 import { context } from './context.ts';
-import { chosenPassword, saveKeyFile } from './key-backup.ts';
+import { chosenPassword, copyCode, saveKeyFile } from './key-backup.ts';
 import { errorText, whileBusy } from './operation.ts';
 
 /** Shows a new account its id and the two ways to keep its keys, in place of the forms. */
@@ -31,14 +31,7 @@ export function revealIdentity(account: Account): void {
   });
 }
 
-async function copy(id: string): Promise<void> {
-  try {
-    await navigator.clipboard.writeText($(`#${id}`)!.textContent);
-    toast(t('toast.copied'), 'success');
-  } catch {
-    toast(t('toast.copyFailed'), 'error');
-  }
-}
+const copy = (id: string) => copyCode($(`#${id}`)!.textContent);
 
 /** Of both ways. */
 const password = () => chosenPassword($<HTMLInputElement>('#backup-password')!);

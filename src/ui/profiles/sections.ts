@@ -112,7 +112,32 @@ export const SECTIONS: readonly { title: string; rows: readonly Row[] }[] = [
       dataSaverState,
       dataUsage,
       storage,
+      ui =>
+        row({ icon: 'download', label: 'settings.exportHistory', hint: t('settings.exportHistoryHint') }, async () => {
+          const { openHistoryExportModal } = await import('../account/history.ts');
+          openHistoryExportModal(ui);
+        }),
+      ui =>
+        row({ icon: 'refresh', label: 'settings.importHistory', hint: t('settings.importHistoryHint') }, async () => {
+          const { openHistoryImportModal } = await import('../account/history.ts');
+          openHistoryImportModal(ui);
+        }),
       ui => row({ icon: 'lock', label: 'settings.exportKeys', hint: t('settings.exportKeysHint') }, () => ui.exportBackup()),
+      ui =>
+        row({ icon: 'lock', label: 'settings.vault', hint: t('settings.vaultHint') }, async () => {
+          const { openVaultModal } = await import('../account/vault.ts');
+          openVaultModal(ui);
+        }),
+      ui =>
+        row({ icon: 'key', label: 'settings.passkey', hint: t('settings.passkeyHint') }, async () => {
+          const { openPasskeyModal } = await import('../account/passkeys.ts');
+          openPasskeyModal(ui);
+        }),
+      ui =>
+        row({ icon: 'phone', label: 'settings.devices', hint: t('settings.devicesHint') }, async () => {
+          const { openDevicesModal } = await import('../account/devices.ts');
+          openDevicesModal(ui);
+        }),
     ],
   },
   {
@@ -127,11 +152,6 @@ export const SECTIONS: readonly { title: string; rows: readonly Row[] }[] = [
   {
     title: 'settings.group.account',
     rows: [
-      ui =>
-        row({ icon: 'qr', label: 'settings.pairDevice' }, async () => {
-          const { openPairDeviceModal } = await import('../account/pairing.ts');
-          openPairDeviceModal(ui);
-        }),
       ui =>
         row({ icon: 'lock', label: 'settings.revokeOtherDevices', hint: t('settings.revokeOtherDevicesHint') }, () =>
           revokeOtherDevices(ui),

@@ -1,0 +1,125 @@
+// The key backup that the server keeps without being able to open it.
+import type { VaultInfo } from '../../core/store/types.ts';
+import { newRecoveryCode } from '../../core/transport/crypto.ts';
+import type { ApiError } from '../../core/transport/net.ts';
+import { t } from '../../i18n/index.ts';
+import { confirmDialog, el, fmtBytes, fmtRelative, openModal } from '../kit/dom.ts';
+import type { Ui } from '../shell/ui.ts';
+import { chosenPassword, copyCode } from './key-backup.ts';
+import { errorText } from './operation.ts';
+import { closing, openSecurityDialog, passwordField } from './security-dialog.ts';
+
+const failed = (error: unknown) => t('settings.vaultFailed', { msg: errorText(error) });
+
+/** Opens the dialog that deposits the backup, renews its recovery code and deletes it. */
+export function openVaultModal({ app }: Ui): void {
+  const title = t('settings.vault');
+  /** The server has said that it keeps none. Until it has, a new code might replace the one on the user's paper. */
+  let isEmpty = false;
+  /** A code that the server may have taken although its answer was lost: the next deposit settles it. */
+  let unsettled = '';
+
+  const state = el('p', { className: 'soft', role: 'status', text: '…' });
+  const { input, field } = passwordField('Mot de passe de sauvegarde', {
+    placeholder: 'Au moins 8 caractères',
+    autocomplete: 'new-password',
+  });
+  const code = el('strong', { className: 'code-box__text', text: '—' });
+  const copy = el('button', {
+    type: 'button',
+    className: 'btn',
+    text: t('onboarding.copyId'),
+    on: { click: () => copyCode(code.textContent) },
+  });
+  const codeShown = el(
+    'div',
+    { className: 'vault-save__code hidden' },
+    el('p', { role: 'status', text: t('settings.vaultCodeOnce') }),
+    el('div', { className: 'code-box' }, code, copy),
+  );
+
+  const showState = (info: VaultInfo | null) => {
+    isEmpty = !info;
+    const saved = info && { date: fmtRelative(info.updatedAt), size: fmtBytes(info.size) };
+    state.textContent = saved ? t('settings.vaultSavedAt', saved) : t('settings.vaultNone');
+  };
+  const save = async (password: string, recoveryCode: string) => {
+    unsettled = recoveryCode;
+    try {
+      showState(await app.saveVault(password, { recoveryCode }));
+    } catch (error) {
+      if (!(error as ApiError).offline) unsettled = '';
+      throw error;
+    }
+    unsettled = '';
+    if (!recoveryCode) {
+      dialog.say(t('settings.vaultKept'), 'success');
+      return;
+    }
+    code.textContent = recoveryCode;
+    codeShown.classList.remove('hidden');
+    dialog.say('');
+    // It is shown this once: not to somebody who has closed the dialog meanwhile
+    if (!dialog.isOpen()) openModal({ title, body: codeShown, actions: [closing()] });
+  };
+  const deposit = (isNew: boolean) => {
+    const password = chosenPassword(input, text => dialog.say(text, 'danger'));
+    if (password === null) return;
+    return dialog.run(async () => {
+      dialog.say(t('onboarding.vaultSaving'));
+      const recoveryCode = unsettled || (isNew || isEmpty ? newRecoveryCode() : '');
+      try {
+        await save(password, recoveryCode);
+      } catch (error) {
+        if ((error as ApiError).data?.error !== 'recovery_hash_required') throw error;
+        await save(password, newRecoveryCode());
+      }
+    }, failed);
+  };
+  const remove = async () => {
+    const action = t('settings.vaultDelete');
+    const message = t('settings.vaultDeleteConfirm');
+    if (!(await confirmDialog({ title: action, message, confirmLabel: action, danger: true }))) return;
+    await dialog.run(async () => {
+      await app.deleteVault();
+      showState(null);
+      codeShown.classList.add('hidden');
+      dialog.say(t('settings.vaultRemoved'), 'success');
+      removal.remove();
+    }, failed);
+  };
+  const removal = el('button', {
+    type: 'button',
+    className: 'btn vault-removal hidden',
+    text: t('settings.vaultDelete'),
+    on: { click: remove },
+  });
+
+  const dialog = openSecurityDialog(
+    title,
+    line => [
+      el('p', {
+        text: 'La même sauvegarde chiffrée que le fichier .kelvo.json, déposée sur le serveur — qui ne peut pas l’ouvrir. Le code de récupération est la seule chose qui permette de la retrouver depuis un appareil neuf : il ne s’affiche qu’une fois.',
+      }),
+      state,
+      field,
+      line,
+      codeShown,
+      removal,
+    ],
+    [
+      closing(),
+      { label: t('settings.vaultRotate'), keepOpen: true, onClick: () => deposit(true) },
+      { label: t('settings.vaultSave'), className: 'btn--primary', keepOpen: true, onClick: () => deposit(false) },
+    ],
+  );
+  void dialog.run(async () => {
+    try {
+      const info = await app.vaultInfo();
+      showState(info);
+      removal.classList.toggle('hidden', !info);
+    } catch (error) {
+      state.textContent = failed(error);
+    }
+  }, failed);
+}
