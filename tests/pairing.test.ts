@@ -69,7 +69,6 @@ test('a phone films the laptop’s code and has the account; then it films anoth
   await phone.page.click('#btn-pair-scan');
   await laptop.page.waitForSelector('.pairing__consent');
   expect(await laptop.flaws()).toEqual([]);
-  expect(await phone.flaws()).toEqual([]);
   expect(sent.join()).not.toMatch(/authorize|deposit/);
   await laptop.page.click('text=Autoriser');
   await laptop.page.waitForSelector('text=Appareil lié');

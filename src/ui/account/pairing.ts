@@ -41,7 +41,13 @@ async function send(
   });
   if (isOver()) return;
   say(3, 'settings.pairSending');
-  await app.depositPairing(code, blob);
+  try {
+    await app.depositPairing(code, blob);
+  } catch (error) {
+    // Only the answer may have got lost
+    const answer = await app.pairState(code).catch(() => null);
+    if (answer?.etat !== 'depose') throw error;
+  }
 }
 
 /** Shows a code for the new device to scan, and asks before it gets anything. */
