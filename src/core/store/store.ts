@@ -8,6 +8,8 @@ import type {
   GroupState,
   GroupSyncBody,
   JoinOutcome,
+  LibraryEntry,
+  LibraryManifest,
   PendingJoinRequest,
 } from '../groups/types.ts';
 import type { HistoryArchive, PairingSeal, PublicJwk, SealedBackup } from '../transport/crypto.ts';
@@ -39,6 +41,7 @@ import * as announcements from './groups/announcements.ts';
 import { GroupRoom } from './groups/group-room.ts';
 import * as groupeLegacy from './groups/groupe-legacy.ts';
 import * as invitations from './groups/invitations.ts';
+import * as library from './groups/library.ts';
 import * as publishing from './groups/publishing.ts';
 import * as receiving from './groups/receiving.ts';
 import * as roles from './groups/roles.ts';
@@ -109,6 +112,8 @@ import type {
   ReactionBody,
   ReceiptBody,
   ReportDetails,
+  ResourceMeta,
+  ResourceProgress,
   SecurityEntry,
   ServerConfig,
   ServerProfile,
@@ -1277,6 +1282,66 @@ export class App extends TypedEvents<AppEvents> {
   /** Asks the members for a group's state, `firstId` before the others, until this device has it. */
   _demanderEtat(chat: Chat, firstId?: UserId): void {
     receiving._demanderEtat(this, chat, firstId);
+  }
+
+  // The library of a group
+
+  /** A group's list of documents; empty where there is none. */
+  bibliothequeDe(chatId: ChatId): LibraryManifest {
+    return library.bibliothequeDe(this, chatId);
+  }
+
+  /** Adds a document for all members. */
+  async ajouterRessource(
+    chatId: ChatId,
+    blob: Blob,
+    meta: ResourceMeta = {},
+    options: ResourceProgress = {},
+  ): Promise<LibraryEntry> {
+    const { ajouterRessource } = await import('./groups/documents.ts');
+    return ajouterRessource(this, chatId, blob, meta, options);
+  }
+
+  /** Takes a document out of the library, for all members. */
+  async retirerRessource(chatId: ChatId, entryId: string): Promise<true> {
+    const { retirerRessource } = await import('./groups/documents.ts');
+    return retirerRessource(this, chatId, entryId);
+  }
+
+  /** A document's file, fetched when this device does not have it. */
+  async telechargerRessource(chatId: ChatId, entryId: string, options: ResourceProgress = {}): Promise<Blob> {
+    const { telechargerRessource } = await import('./groups/documents.ts');
+    return telechargerRessource(this, chatId, entryId, options);
+  }
+
+  /** Whether a document can be read without network. The digest is that of its entry. */
+  estRessourceTelechargee(entryId: string, sha256: string): Promise<boolean> {
+    return library.estRessourceTelechargee(entryId, sha256);
+  }
+
+  /** A document's file when it is on this device, else null. */
+  fichierRessource(entryId: string, sha256: string): Promise<Blob | null> {
+    return library.fichierRessource(entryId, sha256);
+  }
+
+  /** Signs a list of documents as this account. */
+  _signerManifeste(manifest: LibraryManifest): Promise<LibraryManifest> {
+    return library._signerManifeste(this, manifest);
+  }
+
+  /** Sends the members a list of documents. */
+  _diffuserBibliotheque(chat: Chat, manifest: LibraryManifest): Promise<void> {
+    return library._diffuserBibliotheque(this, chat, manifest);
+  }
+
+  /** Judges a received list of documents and takes it over. */
+  _recevoirBibliotheque(chat: Chat, fromId: UserId, manifest: LibraryManifest): Promise<void> {
+    return library._recevoirBibliotheque(this, chat, fromId, manifest);
+  }
+
+  /** Makes own changes of libraries again that newer ones lack. */
+  _retablirBibliotheques(): Promise<void> {
+    return library._retablirBibliotheques(this);
   }
 
   // Roles and admission

@@ -2,7 +2,15 @@ import type { CallLogDetail } from '../calls/types.ts';
 import type { Disponibilite, EtatTache, Reunion, Sondage, Tache } from '../coordination/types.ts';
 import type { Capsule } from '../extras/capsule.ts';
 import type { Statut } from '../extras/types.ts';
-import type { GroupGenesis, GroupPermissions, GroupRole, GroupState, JoinRequest, LibraryManifest } from '../groups/types.ts';
+import type {
+  GroupGenesis,
+  GroupPermissions,
+  GroupRole,
+  GroupState,
+  JoinRequest,
+  LibraryManifest,
+  LibraryMemory,
+} from '../groups/types.ts';
 import type { Live, Position } from '../media/types.ts';
 import type { Devoir, Echeance, Paquet, Planning, Quiz } from '../study/types.ts';
 import type { IdentityKeys, PublicJwk } from '../transport/crypto.ts';
@@ -191,6 +199,7 @@ export interface Chat {
   helloEnvoyes?: Record<UserId, number>;
   joinRequests?: JoinRequest[];
   library?: LibraryManifest;
+  libraryMemory?: LibraryMemory;
 }
 
 export interface Mention {
@@ -568,6 +577,18 @@ export interface AttachmentMeta {
   caption?: string;
   devoirId?: string | null;
   forcerDepot?: boolean;
+}
+/** What is said of a document that joins a library. */
+export interface ResourceMeta {
+  name?: string;
+  mime?: string;
+  subject?: string;
+  type?: string;
+  tags?: string[];
+}
+export interface ResourceProgress {
+  /** Called with the part of the file that has been moved. */
+  onProgress?: (ratio: number) => void;
 }
 export interface ReportDetails {
   message: Record<string, unknown>;

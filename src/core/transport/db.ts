@@ -22,6 +22,8 @@ export interface StoredFile {
   name: string;
   mime: string;
   size: number;
+  /** Of the documents of libraries: others may have given theirs the same id. */
+  sha256?: string | null;
   /** Time of writing. */
   at: number;
 }
@@ -286,7 +288,11 @@ async function scan<S extends StoreName>(
 }
 
 /** Keeps a file's bytes under `id`. */
-function putFile(id: string, blob: Blob, meta: Partial<Pick<StoredFile, 'name' | 'mime' | 'size'>> = {}): Promise<IDBValidKey> {
+function putFile(
+  id: string,
+  blob: Blob,
+  meta: Partial<Pick<StoredFile, 'name' | 'mime' | 'size' | 'sha256'>> = {},
+): Promise<IDBValidKey> {
   return put(STORES.FILES, { name: '', mime: blob.type, size: blob.size, ...meta, id, blob, at: Date.now() });
 }
 

@@ -11,10 +11,11 @@ import {
   depotValide,
   forgetOneWork,
   manifeste,
+  oublierDepot,
   telecharger,
 } from '../../transport/depot.ts';
 import type { ApiError } from '../../transport/net.ts';
-import type { ChatId } from '../../transport/protocol.ts';
+import { type ChatId, CLASSE_BIBLIOTHEQUE } from '../../transport/protocol.ts';
 import { DEPOSIT_KEPT } from '../clocks.ts';
 import { doitDifferer } from '../economie.ts';
 import { findMessage } from '../messages.ts';
@@ -26,6 +27,7 @@ import { arrivals, keepFile, makeRoom } from './storage.ts';
 /** The waits after the first failures in a row; later ones wait for the next connection. */
 const RETRIES = [10_000, 30_000, 60_000, 120_000, 300_000];
 const FORGOTTEN_SCANNED = 1000;
+const LIBRARY_UPLOAD_MAX = 24 * 3_600_000;
 /** The `erreur` of a download that only a tap begins again. */
 const NO_ROOM = 'espace de stockage saturé';
 
@@ -206,11 +208,12 @@ function _telechargerEnArrierePlan(app: App, job: DepositJob): void {
 
 /** Stores a fetched file and completes its message, if anyone still waits for it. */
 async function store(app: App, job: DepositJob, blob: Blob): Promise<void> {
-  const { id, attachmentId, nom, mime, msgId } = job;
+  const { id, attachmentId, nom, mime, msgId, chatId, sha256 } = job;
   await arrivals.inOrder(attachmentId, async () => {
     // A library's document has one place, and what stands there is the document.
     if (!(await expected(app, job)) || (!msgId && (await db.getFile(attachmentId)))) return;
-    const place = await keepFile(app, attachmentId, blob, { name: nom || 'fichier', mime });
+    const place = await keepFile(app, attachmentId, blob, { name: nom || 'fichier', mime, sha256 });
+    if (!msgId) app._announce('library', { chatId });
     await mark(app, job, { recu: true }, { id: place, pending: false });
   });
   await forgetOneWork(id).catch(() => {}); // the next connection meets it again
@@ -291,7 +294,8 @@ export async function reprendreDepots(app: App): Promise<number> {
   if (!jobs) return 0;
   let resumed = 0;
   for (const job of jobs) {
-    if (job.etat === 'pret' || job.etat === 'recu') {
+    if (job.classe === CLASSE_BIBLIOTHEQUE) await giveUp(app, job);
+    else if (job.etat === 'pret' || job.etat === 'recu') {
       if (!isDownload(job)) await _marquerDepotPret(app, job);
     } else if (job.etat !== 'erreur' && !waitsForGesture(app, job)) {
       restart(app, job);
@@ -300,6 +304,13 @@ export async function reprendreDepots(app: App): Promise<number> {
   }
   await prepareForgetting(app, new Set(jobs.map(({ id }) => id)));
   return resumed;
+}
+
+/** What a library gets is finished by the page that begins it. After a day there is none, and only a listed document is of use. */
+async function giveUp(app: App, { id, cree }: DepositJob): Promise<void> {
+  if (Date.now() - cree < LIBRARY_UPLOAD_MAX) return;
+  const isListed = [...app.chats.values()].some(({ library }) => library?.entries.some(({ blobId }) => blobId === id));
+  await (isListed ? forgetOneWork(id).catch(() => {}) : oublierDepot(app, id));
 }
 
 /** Plans the downloads that were never noted: the page was closed, or the storage full, right after their messages were stored. */

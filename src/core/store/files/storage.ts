@@ -1,7 +1,7 @@
 /** The files that this device keeps: their budget, their deletion, and the upkeep that removes what no message needs. */
-import { db, type Query, STORES } from '../../transport/db.ts';
+import { db, type Query, STORES, type StoredFile } from '../../transport/db.ts';
 import { purgeParts } from '../../transport/depot.ts';
-import { formatBytes, randomId } from '../../transport/protocol.ts';
+import { CLASSE_BIBLIOTHEQUE, formatBytes, randomId } from '../../transport/protocol.ts';
 import { readHistory } from '../history.ts';
 import { Queues } from '../queues.ts';
 import type { App } from '../store.ts';
@@ -24,10 +24,15 @@ export const arrivals = new Queues();
  * Keeps a received file under the id that its message names, or under a new one when a file stands there already: the id is the
  * sender's word. Resolves with the id.
  */
-export function keepFile(app: App, id: string, blob: Blob, { name, mime }: { name: string; mime: string }): Promise<string> {
+export function keepFile(
+  app: App,
+  id: string,
+  blob: Blob,
+  { name, mime, sha256 }: Pick<StoredFile, 'name' | 'mime' | 'sha256'>,
+): Promise<string> {
   return writes.inOrder('', async () => {
     const place = (await db.getFile(id)) ? randomId('att') : id;
-    await db.putFile(place, blob, { name, mime, size: blob.size });
+    await db.putFile(place, blob, { name, mime, sha256, size: blob.size });
     app._octetsFichiers += blob.size;
     return place;
   });
@@ -146,5 +151,8 @@ export async function _fichiersReferencees(app: App): Promise<Set<string>> {
     for (const { attachment } of page) if (attachment?.id) ids.add(attachment.id);
   });
   for (const { library } of app.chats.values()) for (const { id } of library?.entries ?? []) ids.add(id);
+  // A document on its way into a library is in none yet.
+  for (const { classe, attachmentId } of await db.getAll(STORES.DEPOTS))
+    if (classe === CLASSE_BIBLIOTHEQUE) ids.add(attachmentId);
   return ids;
 }

@@ -27,6 +27,8 @@ export class GroupRoom {
   answers = new Map<string, { version: number; at: number }>();
   /** Searches that each person may set off. */
   searches = new Allowance(10, 60_000);
+  /** Libraries sent to someone who has an older one. */
+  libraryAnswers = new Allowance(5, 60_000);
   /** Refusals of one group that are shown. */
   denials = new Allowance(1, 60_000);
 

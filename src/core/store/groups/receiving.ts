@@ -56,6 +56,9 @@ export async function _receiveGroupSync(app: App, fromId: UserId, body: GroupSyn
       return;
     case 'state':
       await app._recevoirEtat(chat, fromId, body.etat);
+      return;
+    case 'library-update':
+      await app._recevoirBibliotheque(chat, fromId, body.manifest);
   }
 }
 

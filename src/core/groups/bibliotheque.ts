@@ -1,0 +1,226 @@
+/** A group's library: one list of documents that every member keeps. Each change makes a new list; nothing is changed in place. */
+import {
+  LIB_ENTREES_MAX,
+  LIB_MANIFESTE_MAX,
+  LIB_MATIERE_MAX,
+  LIB_NOM_MAX,
+  LIB_QUOTA_COMPTE,
+  LIB_TAG_MAX,
+  LIB_TAGS_MAX,
+  LIB_TYPES,
+  LIB_V,
+  type UserId,
+} from '../transport/protocol.ts';
+import { canonicalJson } from './groupe.ts';
+import type { LibraryEntry, LibraryManifest } from './types.ts';
+
+const BLOB_ID = /^[0-9a-f]{32}$/;
+const SHA256 = /^[0-9a-f]{64}$/;
+const CLE_B64 = /^[A-Za-z0-9+/]{43}=$/;
+const ID_MAX = 64;
+const MIME_MAX = 128;
+/** Removed ids that are kept: without an end they would in time leave no room for documents. */
+const REMOVED_MAX = 3000;
+
+type Raw = Record<string, unknown>;
+
+const isRecord = (value: unknown): value is Raw => typeof value === 'object' && value !== null && !Array.isArray(value);
+const isText = (value: unknown, max: number): value is string => typeof value === 'string' && value.length <= max;
+const isName = (value: unknown, max: number): value is string => isText(value, max) && value.trim() !== '';
+const isCount = (value: unknown) => Number.isSafeInteger(value) && (value as number) > 0;
+const isTime = (value: unknown): value is number => Number.isFinite(value) && (value as number) > 0;
+const fits = (value: unknown, pattern: RegExp) => typeof value === 'string' && pattern.test(value);
+
+export const manifesteVide = (groupId?: string): LibraryManifest => ({
+  v: LIB_V,
+  groupId: String(groupId ?? ''),
+  version: 0,
+  updatedAt: 0,
+  updatedBy: null,
+  entries: [],
+  removed: [],
+  signer: null,
+  signature: null,
+});
+
+// Entries
+
+/** What is wrong when a field does not hold, in the order in which faults are told. */
+const ENTRY_CHECKS: readonly [code: string, holds: (entry: Raw) => boolean][] = [
+  ['id_invalide', ({ id }) => isName(id, ID_MAX)],
+  ['blob_invalide', ({ blobId }) => fits(blobId, BLOB_ID)],
+  ['nom_invalide', ({ name }) => isName(name, LIB_NOM_MAX)],
+  ['mime_invalide', ({ mime }) => isText(mime, MIME_MAX) && mime !== ''],
+  ['taille_invalide', ({ size }) => isCount(size)],
+  ['empreinte_invalide', ({ sha256 }) => fits(sha256, SHA256)],
+  ['cle_invalide', ({ cle }) => fits(cle, CLE_B64)],
+  ['blocs_invalides', ({ nbBlocs }) => isCount(nbBlocs)],
+  ['bloc_invalide', ({ tailleBloc }) => isCount(tailleBloc)],
+  ['matiere_invalide', ({ subject }) => isText(subject, LIB_MATIERE_MAX)],
+  ['type_invalide', ({ type }) => isType(type)],
+  ['tags_invalides', ({ tags }) => tags === undefined || (Array.isArray(tags) && tags.length <= LIB_TAGS_MAX)],
+  [
+    'tag_invalide',
+    ({ tags }) => !Array.isArray(tags) || tags.length > LIB_TAGS_MAX || tags.every(tag => isName(tag, LIB_TAG_MAX)),
+  ],
+  ['auteur_invalide', ({ author }) => author === undefined || typeof author === 'string'],
+  ['date_invalide', ({ ts }) => ts === undefined || isTime(ts)],
+  ['epingle_invalide', ({ pinned }) => pinned === undefined || typeof pinned === 'boolean'],
+];
+
+export const isType = (value: unknown): value is LibraryEntry['type'] => LIB_TYPES.includes(value as LibraryEntry['type']);
+
+/** Everything that is wrong with an entry; empty when it is valid. */
+export function validerEntree(entree: unknown): string[] {
+  if (!isRecord(entree)) return ['entree_absente'];
+  return ENTRY_CHECKS.filter(([, holds]) => !holds(entree)).map(([code]) => code);
+}
+
+export const entreeValide = (entree: unknown): boolean => !validerEntree(entree).length;
+
+/** The form in which an entry is kept and sent, or null. It corrects no more than blanks, lengths and case: check it afterwards. */
+export function normaliserEntree(brut: unknown): LibraryEntry | null {
+  if (!isRecord(brut)) return null;
+  const text = (value: unknown, max: number) => (typeof value === 'string' ? value.trim().slice(0, max) : '');
+  const tags = (Array.isArray(brut.tags) ? brut.tags : []).map(tag => text(tag, LIB_TAG_MAX)).filter(Boolean);
+  return {
+    id: text(brut.id, ID_MAX),
+    blobId: text(brut.blobId, 32).toLowerCase(),
+    name: text(brut.name, LIB_NOM_MAX),
+    mime: text(brut.mime, MIME_MAX),
+    size: Number(brut.size),
+    sha256: text(brut.sha256, 64).toLowerCase(),
+    cle: text(brut.cle, 64),
+    nbBlocs: Number(brut.nbBlocs),
+    tailleBloc: Number(brut.tailleBloc),
+    subject: text(brut.subject, LIB_MATIERE_MAX),
+    type: text(brut.type, 16) as LibraryEntry['type'],
+    tags: [...new Set(tags)].slice(0, LIB_TAGS_MAX),
+    author: text(brut.author, ID_MAX),
+    ts: isTime(brut.ts) ? brut.ts : Date.now(),
+    pinned: brut.pinned === true,
+  };
+}
+
+// Manifests
+
+/** What is wrong with a manifest, each code once; empty when it is valid. Its signature is another question. */
+export function manifesteValide(doc: unknown): string[] {
+  if (!isRecord(doc)) return ['manifeste_absent'];
+  const { v, groupId, version, entries, removed = [] } = doc;
+  const errors = new Set<string>();
+  const expect = (holds: boolean, code: string) => holds || errors.add(code);
+  expect(v === LIB_V, 'format_inconnu');
+  expect(typeof groupId === 'string' && groupId !== '', 'groupe_invalide');
+  expect(Number.isSafeInteger(version) && (version as number) >= 0, 'version_invalide');
+  if (!Array.isArray(entries)) errors.add('entrees_invalides');
+  else {
+    expect(entries.length <= LIB_ENTREES_MAX, 'trop_entrees');
+    for (const code of entries.flatMap(validerEntree)) errors.add(code);
+  }
+  expect(Array.isArray(removed) && removed.every(id => typeof id === 'string' && id !== ''), 'tombstones_invalides');
+  expect(canonicalJson(doc).length <= LIB_MANIFESTE_MAX, 'manifeste_trop_gros');
+  return [...errors];
+}
+
+interface Authorship {
+  par?: UserId | null;
+  quand?: number;
+}
+
+/** The next version of a manifest, still unsigned. */
+export function manifesteSuivant(
+  doc: LibraryManifest,
+  changes: Partial<Pick<LibraryManifest, 'entries' | 'removed'>>,
+  { par = null, quand = Date.now() }: Authorship = {},
+): LibraryManifest {
+  const { version, signer } = doc;
+  const authorship = { updatedAt: quand, updatedBy: par, signer: par ?? signer ?? null, signature: null };
+  return { ...doc, ...changes, ...authorship, version: (version || 0) + 1 };
+}
+
+/** Adds an entry, or puts it in the place of the one with its id. */
+export function ajouterEntree(doc: LibraryManifest, entree: LibraryEntry, authorship: Authorship = {}): LibraryManifest {
+  const details = validerEntree(entree);
+  if (details.length) throw Object.assign(new Error('entree_invalide'), { details });
+  const others = (doc.entries ?? []).filter(({ id }) => id !== entree.id);
+  if (others.length >= LIB_ENTREES_MAX) throw new Error('bibliotheque_pleine');
+  const removed = (doc.removed ?? []).filter(id => id !== entree.id);
+  const next = manifesteSuivant(doc, { entries: [...others, entree], removed }, authorship);
+  if (manifesteValide(next).length) throw new Error('manifeste_trop_gros');
+  return next;
+}
+
+export function retirerEntree(doc: LibraryManifest, entreeId: string, authorship: Authorship = {}): LibraryManifest {
+  const entries = (doc.entries ?? []).filter(({ id }) => id !== entreeId);
+  if (entries.length === (doc.entries ?? []).length) throw new Error('entree_inconnue');
+  return manifesteSuivant(doc, { entries, removed: union(doc.removed, [entreeId]) }, authorship);
+}
+
+const union = (some: readonly string[] = [], others: readonly string[] = []) =>
+  [...new Set([...some, ...others])].slice(-REMOVED_MAX);
+
+interface Fusion {
+  manifeste: LibraryManifest;
+  applique: boolean;
+  raison: 'initial' | 'vide' | 'perimee' | 'identique' | 'plus_recent';
+}
+
+/** Which of two manifests holds. The newer one replaces the list; what was removed here stays removed. */
+export function fusionner(local: LibraryManifest | null | undefined, recu: LibraryManifest): Fusion {
+  if (!local) return { manifeste: recu, applique: true, raison: 'initial' };
+  const keep = (raison: Fusion['raison']): Fusion => ({ manifeste: local, applique: false, raison });
+  if (!isRecord(recu)) return keep('vide');
+  const ahead = (recu.version || 0) - (local.version || 0);
+  if (ahead < 0) return keep('perimee');
+  const order = ({ updatedAt, updatedBy }: LibraryManifest) => `${updatedAt || 0}:${updatedBy ?? ''}`;
+  if (ahead === 0 && order(recu) <= order(local)) return keep('identique');
+  const removed = union(local.removed, recu.removed);
+  const gone = new Set(removed);
+  const entries = (recu.entries ?? []).filter(entry => entry && !gone.has(entry.id));
+  return { manifeste: { ...recu, entries, removed }, applique: true, raison: 'plus_recent' };
+}
+
+// Search
+
+/** A text as it is compared: without accents, capitals and outer blanks. */
+export const normaliserTexte = (value: unknown): string =>
+  String(value ?? '')
+    .normalize('NFD')
+    .replace(/[\u0300-\u036f]/g, '')
+    .toLowerCase()
+    .trim();
+
+const byName = new Intl.Collator('fr');
+const ORDERS: Record<string, (a: LibraryEntry, b: LibraryEntry) => number> = {
+  recent: (a, b) => (b.ts || 0) - (a.ts || 0),
+  ancien: (a, b) => (a.ts || 0) - (b.ts || 0),
+  taille: (a, b) => (b.size || 0) - (a.size || 0),
+  nom: (a, b) => byName.compare(a.name, b.name),
+};
+
+export function rechercher(
+  doc: LibraryManifest,
+  { texte = '', matiere = '', type = '', tri = 'recent' }: { texte?: string; matiere?: string; type?: string; tri?: string } = {},
+): LibraryEntry[] {
+  const [query, wanted, kind] = [normaliserTexte(texte), normaliserTexte(matiere), type.trim()];
+  const matches = (entry: LibraryEntry) => {
+    if (!entry || (kind && entry.type !== kind)) return false;
+    const subject = normaliserTexte(entry.subject);
+    if (wanted && subject !== wanted) return false;
+    const tags = Array.isArray(entry.tags) ? entry.tags : [];
+    return !query || [entry.name, subject, ...tags].some(text => normaliserTexte(text).includes(query));
+  };
+  return (doc.entries ?? []).filter(matches).sort(Object.hasOwn(ORDERS, tri) ? ORDERS[tri] : ORDERS.recent);
+}
+
+/** How much the documents of all members take, beside what the server grants an account. */
+export function quotaLocal(
+  doc: LibraryManifest,
+  quota = LIB_QUOTA_COMPTE,
+): { entrees: number; octets: number; quota: number; pourcentage: number } {
+  const entries = Array.isArray(doc.entries) ? doc.entries : [];
+  const octets = entries.reduce((total, { size }) => total + (Number.isFinite(size) ? size : 0), 0);
+  const granted = quota > 0 ? quota : LIB_QUOTA_COMPTE;
+  return { entrees: entries.length, octets, quota: granted, pourcentage: Math.min(100, Math.round((octets / granted) * 100)) };
+}

@@ -1,0 +1,154 @@
+/** What is done with the documents of a library: adding, removing and fetching them. Loaded when somebody does. */
+import { ajouterEntree, isType, normaliserEntree, retirerEntree, validerEntree } from '../../groups/bibliotheque.ts';
+import type { LibraryEntry } from '../../groups/types.ts';
+import { db } from '../../transport/db.ts';
+import {
+  creerTravail,
+  type DepositJob,
+  deposerBlocs,
+  depotValide,
+  forgetOneWork,
+  oublierDepot,
+  telecharger,
+} from '../../transport/depot.ts';
+import type { ApiError } from '../../transport/net.ts';
+import { type ChatId, CLASSE_BIBLIOTHEQUE, LIB_FICHIER_MAX, LIB_NOM_MAX, randomId } from '../../transport/protocol.ts';
+import { refusal } from '../errors.ts';
+import { deleteFiles, keepFile, makeRoom } from '../files/storage.ts';
+import { nomDe } from '../people/contacts.ts';
+import type { App } from '../store.ts';
+import type { ResourceMeta, ResourceProgress } from '../types.ts';
+import { bibliothequeDe, changeLibrary, libraryChat, noteAddition, spread } from './library.ts';
+
+const find = (app: App, chatId: ChatId, entryId: string) => bibliothequeDe(app, chatId).entries.find(({ id }) => id === entryId);
+
+/** The file is on this device, then on the server, and only then in the list: no entry ever names blocks that are missing. */
+export async function ajouterRessource(
+  app: App,
+  chatId: ChatId,
+  blob: Blob,
+  meta: ResourceMeta = {},
+  { onProgress }: ResourceProgress = {},
+): Promise<LibraryEntry> {
+  libraryChat(app, chatId);
+  if (!(blob?.size > 0)) throw refusal('fichier_absent');
+  if (blob.size > LIB_FICHIER_MAX) throw refusal('fichier_trop_gros');
+  const type = meta.type?.trim();
+  if (!isType(type)) throw refusal('type_invalide');
+  const name = (meta.name || (blob as File).name || '').trim().slice(0, LIB_NOM_MAX) || 'document';
+  const mime = (meta.mime || blob.type || 'application/octet-stream').trim();
+  const size = blob.size;
+  const self = app.me!.id;
+
+  const attachmentId = await keepFile(app, randomId('att'), blob, { name, mime });
+  const job = await creerTravail({ attachmentId, chatId, msgId: null, nom: name, mime, classe: CLASSE_BIBLIOTHEQUE, blob });
+  const id = randomId('lib');
+  try {
+    await deposerBlocs(app, job, { onProgress });
+    const { id: blobId, sha256, cle, nbBlocs, tailleBloc } = job;
+    const { subject = '', tags = [] } = meta;
+    const deposit = { blobId, sha256, cle, nbBlocs, tailleBloc };
+    const entry = normaliserEntree({ id, ...deposit, name, mime, size, subject, type, tags, author: self, ts: Date.now() })!;
+    const details = validerEntree(entry);
+    if (details.length) throw Object.assign(refusal('entree_invalide'), { details });
+    const manifest = (await changeLibrary(app, chatId, held => ajouterEntree(held, entry, { par: self })))!;
+    await keepDocument(app, entry, blob);
+    const chat = libraryChat(app, chatId);
+    noteAddition(app, chat, self, entry.name);
+    spread(app, chat, manifest);
+    return entry;
+  } finally {
+    // Once it is listed, the others count on its blocks.
+    await (find(app, chatId, id) ? forgetOneWork(job.id).catch(() => {}) : oublierDepot(app, job.id));
+    await deleteFiles(app, new Map([[attachmentId, size]]));
+  }
+}
+
+/** Keeps a document where its entry looks for it, in the place of whatever stands there. */
+async function keepDocument(app: App, { id, name, mime, sha256 }: LibraryEntry, blob: Blob): Promise<void> {
+  const former = await db.getFile(id);
+  if (former) await deleteFiles(app, new Map([[id, former.size]]));
+  await keepFile(app, id, blob, { name, mime, sha256 });
+}
+
+export async function retirerRessource(app: App, chatId: ChatId, entryId: string): Promise<true> {
+  libraryChat(app, chatId);
+  const self = app.me!.id;
+  let removed: LibraryEntry | undefined;
+  const manifest = await changeLibrary(app, chatId, (held, { admins }) => {
+    removed = held.entries.find(({ id }) => id === entryId);
+    if (removed && removed.author !== self && !admins?.includes(self)) throw refusal('droit_insuffisant');
+    return retirerEntree(held, entryId, { par: self });
+  });
+  const { name, size } = removed!;
+  await deleteFiles(app, new Map([[entryId, size]]), 'document');
+  const chat = libraryChat(app, chatId);
+  app._systemMessage(chat, `${nomDe(app, self)} a retiré « ${name} » de la bibliothèque`, { silent: true });
+  spread(app, chat, manifest!);
+  return true;
+}
+
+export async function telechargerRessource(
+  app: App,
+  chatId: ChatId,
+  entryId: string,
+  { onProgress }: ResourceProgress = {},
+): Promise<Blob> {
+  libraryChat(app, chatId);
+  const entry = find(app, chatId, entryId);
+  if (!entry) throw refusal('entree_inconnue');
+  const running = app._depotsEnCours;
+  // Someone may be fetching it already: then it is here afterwards.
+  const download = Promise.resolve(running.get(entry.blobId)).then(() => fetchDocument(app, chatId, entry, onProgress));
+  const worker = download
+    .catch(() => {}) // told to whoever asked for it
+    .finally(() => {
+      if (running.get(entry.blobId) === worker) running.delete(entry.blobId);
+    });
+  running.set(entry.blobId, worker);
+  return download;
+}
+
+async function fetchDocument(
+  app: App,
+  chatId: ChatId,
+  entry: LibraryEntry,
+  onProgress: ResourceProgress['onProgress'],
+): Promise<Blob> {
+  const { id, blobId, name, mime, size, tailleBloc, nbBlocs, sha256, cle } = entry;
+  const here = await app.fichierRessource(id, sha256);
+  if (here) return here;
+  const deposit = depotValide({ id: blobId, taille: size, tailleBloc, nbBlocs, sha256, cle });
+  if (!deposit) throw refusal('entree_invalide');
+  if (!(await makeRoom(app, size))) {
+    app._toast('error', 'transfer-quota');
+    throw refusal('espace_insuffisant');
+  }
+  const job: DepositJob = {
+    ...deposit,
+    sens: 'reception',
+    chatId,
+    msgId: null,
+    attachmentId: id,
+    nom: name,
+    mime,
+    etat: 'attente',
+    cree: Date.now(),
+  };
+  const step = (ratio: number) => {
+    if (!app.chats.has(chatId)) throw refusal('conversation_effacee');
+    onProgress?.(ratio);
+  };
+  let blob: Blob;
+  try {
+    blob = await telecharger(app, job, { onProgress: step });
+  } catch (error) {
+    // What trying again cannot mend is not taken up at the next connection.
+    if ((error as ApiError).definitive || !app.chats.has(chatId)) await forgetOneWork(blobId).catch(() => {});
+    throw error;
+  }
+  await keepDocument(app, entry, blob);
+  await forgetOneWork(blobId).catch(() => {}); // the next connection meets it again
+  app._announce('library', { chatId });
+  return blob;
+}

@@ -1,0 +1,209 @@
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { Correspondent } from '../../../../tests/support/correspondent.ts';
+import { eventually } from '../../../../tests/support/eventually.ts';
+import { manifesteVide } from '../../groups/bibliotheque.ts';
+import { signerBibliotheque } from '../../groups/groupe.ts';
+import type { GroupState, GroupSyncBody, LibraryEntry, LibraryManifest } from '../../groups/types.ts';
+import { db, STORES } from '../../transport/db.ts';
+import { TAILLE_BLOC } from '../../transport/depot.ts';
+import { App } from '../store.ts';
+import type { Chat } from '../types.ts';
+
+/** The account of this device, on the real server. Ben is in its group, Eve is not. */
+let app: App;
+let ben: Correspondent;
+let eve: Correspondent;
+let chat: Chat;
+/** What left, with its recipient. */
+let sent: [string, LibraryManifest][];
+
+beforeAll(async () => {
+  app = new App();
+  [ben, eve] = await Correspondent.meet(app, 'Ben', 'Eve');
+  app._emit = async (id, _type, body) => {
+    sent.push([id, (body as GroupSyncBody & { manifest: LibraryManifest }).manifest]);
+    return 'sent';
+  };
+});
+beforeEach(async () => {
+  for (const store of [STORES.CHATS, STORES.MESSAGES, STORES.FILES, STORES.DEPOTS]) await db.clear(store);
+  app.chats.clear();
+  app._octetsFichiers = 0;
+  app._forgetMail();
+  chat = app._ensureGroupChat({ groupId: 'g_1', members: [app.me!.id, ben.id], admins: [ben.id] });
+  sent = [];
+});
+
+const pdf = (text: string, name = 'partiel.pdf') => new File([text], name, { type: 'application/pdf' });
+const names = () => app.bibliothequeDe(chat.id).entries.map(({ name }) => name);
+const notes = async () => (await db.getAll(STORES.MESSAGES)).map(({ text }) => text).sort();
+const jobs = () => db.getAll(STORES.DEPOTS);
+const fileCount = () => db.count(STORES.FILES);
+
+/** An entry as any member can write one by hand. */
+const entry = (id: string, fields: Partial<LibraryEntry> = {}): LibraryEntry => ({
+  id,
+  blobId: 'ab'.repeat(16),
+  name: id,
+  mime: 'application/pdf',
+  size: 10,
+  sha256: 'cd'.repeat(32),
+  cle: `${'A'.repeat(43)}=`,
+  nbBlocs: 1,
+  tailleBloc: TAILLE_BLOC,
+  subject: '',
+  type: 'td',
+  tags: [],
+  author: ben.id,
+  ts: Date.now() + 1,
+  pinned: false,
+  ...fields,
+});
+
+/** Has someone send a list that he signed. */
+async function receive(fields: Partial<LibraryManifest>, from = ben, keys = from.keys): Promise<void> {
+  const made = { ...manifesteVide('g_1'), updatedAt: Date.now(), updatedBy: from.id, ...fields };
+  const manifest = await signerBibliotheque(made, keys.sign.private, from.id);
+  await app._receiveGroupSync(from.id, { kind: 'group-sync', action: 'library-update', groupId: 'g_1', manifest });
+}
+
+test('a document is on the server before it is listed, and is then at hand without network', async () => {
+  const steps: number[] = [];
+  const added = await app.ajouterRessource(
+    chat.id,
+    pdf('sujet'),
+    { type: 'annales', subject: 'Analyse' },
+    { onProgress: p => steps.push(p) },
+  );
+  expect(added).toMatchObject({ name: 'partiel.pdf', size: 5, type: 'annales', author: app.me!.id });
+  expect(steps).toEqual([1]);
+  await eventually(() => expect(sent).toEqual([[ben.id, app.bibliothequeDe(chat.id)]]));
+  expect(await notes()).toEqual(['Ana a ajouté « partiel.pdf » à la bibliothèque']);
+  expect([await jobs(), await fileCount(), app._octetsFichiers]).toEqual([[], 1, 5]);
+
+  await db.clear(STORES.FILES);
+  const heard = vi.fn();
+  app.addEventListener('library', heard);
+  const files = await Promise.all([1, 2].map(() => app.telechargerRessource(chat.id, added.id)));
+  expect(await Promise.all(files.map(file => file.text()))).toEqual(['sujet', 'sujet']);
+  expect(heard).toHaveBeenCalledOnce();
+  expect(await app.estRessourceTelechargee(added.id, added.sha256)).toBe(true);
+  expect(await jobs()).toEqual([]);
+
+  await app.retirerRessource(chat.id, added.id);
+  expect([names(), await fileCount()]).toEqual([[], 0]);
+  await expect(app.retirerRessource(chat.id, added.id)).rejects.toThrow('entree_inconnue');
+});
+
+test('what cannot join the library leaves nothing behind', async () => {
+  const file = (size: number) => ({ size, type: '', name: 'x' }) as unknown as Blob;
+  const refused: [Blob, string, string][] = [
+    [pdf(''), 'td', 'fichier_absent'],
+    [file(52_428_801), 'td', 'fichier_trop_gros'],
+    [pdf('x'), 'livre', 'type_invalide'],
+  ];
+  for (const [blob, type, why] of refused) await expect(app.ajouterRessource(chat.id, blob, { type })).rejects.toThrow(why);
+  await expect(app.ajouterRessource('grp_?', pdf('x'), { type: 'td' })).rejects.toThrow('groupe inconnu');
+  await receive({ version: 1, entries: Array.from({ length: 300 }, (_, at) => entry(`lib_${at}`)) });
+  await expect(app.ajouterRessource(chat.id, pdf('x'), { type: 'td' })).rejects.toThrow('bibliotheque_pleine');
+  await expect(app.retirerRessource(chat.id, 'lib_7')).rejects.toThrow('droit_insuffisant');
+  expect([await jobs(), await fileCount(), app.bibliothequeDe(chat.id).version]).toEqual([[], 0, 1]);
+});
+
+test('two documents added at once are both listed', async () => {
+  await Promise.all(['a', 'b', 'c'].map(name => app.ajouterRessource(chat.id, pdf(name, name), { type: 'td' })));
+  expect(names().sort()).toEqual(['a', 'b', 'c']);
+  expect(app.bibliothequeDe(chat.id).version).toBe(3);
+});
+
+test('own changes that a newer list does not know are made again, those of others are theirs to make', async () => {
+  const mine = await app.ajouterRessource(chat.id, pdf('x', 'mine'), { type: 'td' });
+  const other = await app.ajouterRessource(chat.id, pdf('y', 'other'), { type: 'td' });
+  await app.retirerRessource(chat.id, other.id);
+  sent = [];
+  await receive({ version: 4, entries: [entry('lib_ben'), other] });
+  await eventually(() => expect(names()).toEqual(['lib_ben', 'mine']));
+  const last = () => sent.at(-1)![1];
+  await eventually(() => expect(last()).toMatchObject({ version: 5, removed: [other.id] }));
+
+  // Removed by somebody else, it stays so.
+  await receive({ version: 6, entries: [], removed: [mine.id] });
+  await receive({ version: 7, entries: [entry('lib_ben')], removed: [mine.id] });
+  expect(names()).toEqual(['lib_ben']);
+  expect(last().version).toBe(5);
+  const written = ['a ajouté « mine »', 'a ajouté « other »', 'a retiré « other »', 'a ajouté « lib_ben »'];
+  expect((await notes()).map(note => note.replace(/^\S+ | (à|de) la bibliothèque$/g, ''))).toEqual(written);
+});
+
+test('while the mailbox is read, own changes wait for what else it holds', async () => {
+  await app.ajouterRessource(chat.id, pdf('x', 'mine'), { type: 'td' });
+  app._mail.upToDate = false;
+  for (const version of [2, 3]) await receive({ version, entries: [entry('lib_ben')] });
+  expect(names()).toEqual(['lib_ben']);
+  app._mail.upToDate = true;
+  await app._retablirBibliotheques();
+  expect([names(), app.bibliothequeDe(chat.id).version]).toEqual([['lib_ben', 'mine'], 4]);
+});
+
+test('whoever acts on an old list gets the newest from the one who signed it, a few times a minute', async () => {
+  await receive({ version: 3, entries: [entry('lib_ben')] });
+  await receive({ version: 1 });
+  expect(sent).toEqual([]);
+  await app.ajouterRessource(chat.id, pdf('x', 'mine'), { type: 'td' });
+  sent = [];
+  for (let times = 0; times < 9; times++) await receive({ version: 1 });
+  await eventually(() => expect(sent).toHaveLength(5));
+  expect(sent[0]).toEqual([ben.id, expect.objectContaining({ version: 4, signer: app.me!.id })]);
+});
+
+test('nobody else, no other signature and no impossible number changes the library', async () => {
+  const held = { version: 2, entries: [entry('lib_1')] };
+  await receive(held);
+  const next = { version: 3, entries: [entry('lib_2')] };
+  await receive(next, eve);
+  await receive(next, ben, eve.keys);
+  await receive({ ...next, groupId: 'g_2' });
+  await receive({ ...next, version: 10_003 });
+  await receive({ ...next, entries: [entry('lib_2', { cle: '?' })] });
+  chat.state = { owner: app.me!.id, roles: {}, permissions: { libraryRoles: ['admin'] } } as unknown as GroupState;
+  await receive(next);
+  expect(names()).toEqual(['lib_1']);
+  delete chat.state;
+  await receive(next);
+  expect(names()).toEqual(['lib_2']);
+});
+
+test('an entry opens no file but its own', async () => {
+  await db.putFile('att_photo', new Blob(['photo']));
+  const mine = await app.ajouterRessource(chat.id, pdf('x', 'mine'), { type: 'td' });
+  const fake = entry(mine.id, { name: 'fake', author: app.me!.id });
+  await receive({ version: 2, entries: [entry('att_photo'), fake, entry('lib_far', { tailleBloc: 5 })] });
+  expect(names()).toEqual(['fake', 'lib_far']);
+  expect(await app.estRessourceTelechargee(fake.id, fake.sha256)).toBe(false);
+  await expect(app.telechargerRessource(chat.id, 'lib_far')).rejects.toThrow('entree_invalide');
+});
+
+test('a newcomer takes a long history only from someone who lets people in, and hears nothing of it', async () => {
+  const old = [entry('lib_old', { ts: chat.createdAt - 1 })];
+  chat.admins = [app.me!.id];
+  await receive({ version: 20_000, entries: old });
+  expect(names()).toEqual([]);
+  chat.admins = [ben.id];
+  await receive({ version: 20_000, entries: old });
+  expect([names(), await notes()]).toEqual([['lib_old'], []]);
+});
+
+test('the upload of a page that was closed is given up after a day, unless its document is listed', async () => {
+  const { blobId } = await app.ajouterRessource(chat.id, pdf('x'), { type: 'td' });
+  const job = { classe: 'bibliotheque', attachmentId: 'att_1', chatId: chat.id, msgId: null, etat: 'envoi' } as const;
+  const begun = (id: string, hours: number) =>
+    db.put(STORES.DEPOTS, { ...job, id, cree: Date.now() - hours * 3_600_000 } as never);
+  await begun(blobId, 25);
+  await begun('0'.repeat(32), 25);
+  await begun('1'.repeat(32), 23);
+  expect((await app._fichiersReferencees()).has('att_1')).toBe(true);
+  expect(await app.reprendreDepots()).toBe(0);
+  expect((await jobs()).map(({ id }) => id)).toEqual(['1'.repeat(32)]);
+  const answer = await app._net().brut(`/api/blobs/${blobId}`, { method: 'HEAD', token: app.token });
+  expect(answer.ok).toBe(true);
+});
