@@ -97,7 +97,7 @@ test('a large file arrives through the server though this was killed and both pa
   expect(await noe.page.evaluate(async () => (await load('/src/core/transport/db.ts')).db.count('depots'))).toBe(0);
 });
 
-test('a file over a direct link reaches every device of both people, also when the link breaks', async () => {
+test('a file over a direct link reaches every device of both people, also when the link breaks or the page closes', async () => {
   const [ana, noe] = await pair();
   const linked = () => ana.page.waitForFunction(id => app.peers!.bulkConnected(id) && app.peers!.isProven(id), noe.id);
   await linked();
@@ -118,4 +118,12 @@ test('a file over a direct link reaches every device of both people, also when t
   expect(await ana.page.evaluate(() => told.filter(({ toast }) => toast === 'transfer-failed').length)).toBe(1);
   for (const device of [noe, others[1]]) await eventually(async () => expect(await received(device, ana)).toBe(broken));
   await eventually(async () => expect(await received(others[0], noe)).toBe(broken));
+
+  await linked();
+  await ana.page.evaluate(() => {
+    app._sendBlobToPeer = () => new Promise(() => {}); // still on its way when the page is closed
+  });
+  const closed = await sendFile(ana, noe, MEBIBYTE);
+  await ana.reload();
+  await eventually(async () => expect(await received(noe, ana)).toBe(closed));
 });

@@ -183,7 +183,7 @@ test('in slow mode an album counts as one message, and what follows too early st
   await eventually(async () => expect(await held(page, alone)).toEqual(['Ailleurs', 'un', 'deux']));
   await page.setInputFiles('#file-input', await pictures('trois'));
   await page.click('#btn-send');
-  await page.getByText(/Mode lent : encore \d+ s/).waitFor();
+  await page.getByText(/Mode lent\s: encore \d+ s/).waitFor();
   expect(await inTray()).toEqual(['trois']);
   await page.getByText('Tout retirer').click();
 });

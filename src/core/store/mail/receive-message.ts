@@ -164,7 +164,8 @@ async function attachmentOf(app: App, value: unknown, held: Attachment | null): 
 
   const wanted = held?.id ?? given.id;
   const valid = typeof wanted === 'string' && /^att_[a-z0-9]{16}$/.test(wanted);
-  const free = valid && (data !== null || !(await db.getFile(wanted)));
+  // Where the message stands already, a direct link may have just brought the very file
+  const free = valid && (data !== null || held !== null || !(await db.getFile(wanted)));
   const attachment: Attachment = {
     id: free ? wanted : randomId('att'),
     name: fileNameOf(given.name),
