@@ -17,7 +17,7 @@ const block = (iconName: string, title: string, text: string, rest: HTMLElement 
     { className: 'page-empty' },
     el('span', { className: 'page-empty__icon' }, icon(iconName)),
     el('h2', { className: 'page-empty__title', text: title }),
-    el('p', null, text),
+    text && el('p', null, text),
     rest,
   );
 

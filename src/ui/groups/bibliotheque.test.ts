@@ -1,0 +1,68 @@
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { Correspondent } from '../../../tests/support/correspondent.ts';
+import { eventually } from '../../../tests/support/eventually.ts';
+import { App } from '../../core/store/store.ts';
+import { $, $$, closeTopModal, el } from '../kit/dom.ts';
+import type { Ui } from '../shell/ui.ts';
+import { openLibraryModal } from './bibliotheque.ts';
+
+const app = new App();
+const ui = { app } as Ui;
+let chatId: string;
+
+beforeAll(async () => {
+  await Correspondent.meet(app);
+});
+beforeEach(() => {
+  app.chats.clear();
+  chatId = app._ensureGroupChat({ groupId: 'g_1', members: [app.me!.id] }).id;
+  document.body.append(el('div', { id: 'toasts' }));
+});
+afterEach(() => {
+  while ($('.modal-overlay')) closeTopModal();
+  document.body.replaceChildren();
+  vi.restoreAllMocks();
+});
+
+const press = (label: string) =>
+  $$<HTMLButtonElement>('.modal button')
+    .findLast(({ textContent, title }) => [textContent, title].includes(label))!
+    .click();
+const rows = () => $$('.library__row strong').map(({ textContent }) => textContent);
+const toasts = () => $$('.toast').map(({ textContent }) => textContent);
+
+test('a document is chosen, described, found again and removed', async () => {
+  openLibraryModal(ui, chatId);
+  await eventually(() => expect($('.page-empty')?.textContent).toContain('Bibliothèque vide'));
+  press('Ajouter');
+  press('Ajouter');
+  expect(toasts()).toEqual(['Aucun fichier choisi']);
+
+  const picker = $<HTMLInputElement>('input[type="file"]')!;
+  const choice = new DataTransfer();
+  choice.items.add(new File(['sujet'], 'partiel.2025.pdf', { type: 'application/pdf' }));
+  picker.files = choice.files;
+  picker.dispatchEvent(new Event('change'));
+  const [title, , tags] = $$<HTMLInputElement>('.dialog-form .field input');
+  expect(title!.value).toBe('partiel.2025');
+  tags!.value = ' proba,, L2 ,';
+  press('Ajouter');
+  await eventually(() => expect(rows()).toEqual(['partiel.2025']));
+  await eventually(() => expect(toasts()).toContain('Document ajouté à la bibliothèque'));
+  expect(app.bibliothequeDe(chatId).entries[0]!.tags).toEqual(['proba', 'L2']);
+  expect($('.library__row')!.textContent).toContain('Hors ligne');
+
+  const search = $<HTMLInputElement>('.search-bar__input')!;
+  for (const text of ['a', 'analyse']) {
+    search.value = text;
+    search.dispatchEvent(new Event('input'));
+  }
+  await eventually(() => expect($('.page-empty')?.textContent).toContain('Aucun document ne correspond'));
+  search.value = 'PROBA';
+  press('Hors ligne');
+  await eventually(() => expect(rows()).toHaveLength(1));
+  press('Retirer');
+  await eventually(() => expect($('.modal .btn--danger')).not.toBe(null));
+  $('.modal .btn--danger')!.click();
+  await eventually(() => expect(rows()).toEqual([]));
+});

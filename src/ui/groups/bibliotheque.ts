@@ -1,0 +1,194 @@
+import { quotaLocal, rechercher } from '../../core/groups/bibliotheque.ts';
+import type { LibraryEntry } from '../../core/groups/types.ts';
+import { fileNameOf } from '../../core/media/attachment-kinds.ts';
+import { nomDe } from '../../core/store/people/contacts.ts';
+import type { App } from '../../core/store/store.ts';
+import { type ChatId, LIB_TYPES, type UserId } from '../../core/transport/protocol.ts';
+import { t } from '../../i18n/index.ts';
+import { button, confirmDialog, el, fmtBytes, icon, type ModalHandle, openModal, pressOne, redraw, toast } from '../kit/dom.ts';
+import { ouvrirPieceJointe } from '../native/open-attachment.ts';
+import { pageEmpty } from '../shell/list-empty.ts';
+import type { Ui } from '../shell/ui.ts';
+import { libelleType, openAddResourceModal } from './add-document.ts';
+
+const ALL = 'tout';
+const OFFLINE = 'hors-ligne';
+const PROGRESS_SHOWN = 1200;
+
+export const nomAuteur = (app: App, id?: UserId | null): string => (id ? nomDe(app, id) : '');
+
+/** Opens the documents of a group; null when the conversation is none. */
+export function openLibraryModal(ui: Ui, chatId: ChatId): ModalHandle | null {
+  const { app } = ui;
+  if (!app.chats.get(chatId)?.groupId) {
+    toast(t('library.notGroup'), 'error');
+    return null;
+  }
+  let filter = ALL;
+
+  const search = el('input', {
+    type: 'search',
+    className: 'search-bar__input',
+    placeholder: t('library.search'),
+    'aria-label': t('library.search'),
+    on: { input: () => refresh() },
+  });
+  const keys = [ALL, OFFLINE, ...LIB_TYPES];
+  const label = (key: string) =>
+    key === ALL ? t('library.filter.all') : key === OFFLINE ? t('library.filter.offline') : libelleType(key);
+  const chips = keys.map(key => {
+    const choose = () => {
+      filter = key;
+      showFilter();
+      return refresh();
+    };
+    return el('button', { type: 'button', text: label(key), on: { click: choose } });
+  });
+  const showFilter = () => pressOne(chips, (_, at) => keys[at] === filter);
+  const summary = el('p', { className: 'soft' });
+  const list = el('div', { className: 'library__list' });
+
+  const paint = async () => {
+    const manifest = app.bibliothequeDe(chatId);
+    const { entrees, octets, quota } = quotaLocal(manifest);
+    summary.textContent = t('library.summary', { n: entrees, taille: fmtBytes(octets), quota: fmtBytes(quota) });
+    const type = filter === ALL || filter === OFFLINE ? '' : filter;
+    const found = rechercher(manifest, { texte: search.value, type });
+    const here = await Promise.all(found.map(({ id, sha256 }) => app.estRessourceTelechargee(id, sha256)));
+    const rows = found.flatMap((entry, at) =>
+      filter === OFFLINE && !here[at] ? [] : [rendreEntree(app, chatId, entry, here[at]!)],
+    );
+    redraw(list, rows.length ? rows : emptyLibrary(entrees > 0));
+  };
+  const refresh = oneAtATime(paint);
+
+  const onLibrary = () => void refresh();
+  app.addEventListener('library', onLibrary);
+  showFilter();
+  void refresh();
+  return openModal({
+    title: t('library.title'),
+    wide: true,
+    className: 'modal--library',
+    body: el(
+      'div',
+      { className: 'library' },
+      el('label', { className: 'search-bar' }, icon('search'), search),
+      el('div', { className: 'segment' }, chips),
+      summary,
+      list,
+    ),
+    actions: [
+      { label: t('modal.close'), className: 'btn--ghost' },
+      {
+        label: t('library.add'),
+        className: 'btn--primary',
+        keepOpen: true,
+        onClick: () => void openAddResourceModal(ui, chatId, { onAjoute: onLibrary }),
+      },
+    ],
+    onClose: () => app.removeEventListener('library', onLibrary),
+  });
+}
+
+/** Runs `paint`, and once more when it was asked for meanwhile. */
+function oneAtATime(paint: () => Promise<void>): () => Promise<void> {
+  let running = false;
+  let again = false;
+  return async () => {
+    again = true;
+    if (running) return;
+    running = true;
+    while (again) {
+      again = false;
+      await paint().catch(error => console.warn('[kelva] bibliothèque illisible', error)); // the list stays as it was
+    }
+    running = false;
+  };
+}
+
+const emptyLibrary = (isSearch: boolean) =>
+  pageEmpty({
+    iconName: 'book',
+    title: t(isSearch ? 'library.searchEmpty' : 'library.emptyTitle'),
+    text: isSearch ? '' : t('library.emptyText'),
+  });
+
+function rendreEntree(app: App, chatId: ChatId, entry: LibraryEntry, isHere: boolean): HTMLElement {
+  const { id, subject, type, size, author } = entry;
+  const self = app.me!.id;
+  const mayRemove = author === self || app.chats.get(chatId)?.admins?.includes(self);
+  const details = [subject, libelleType(type), fmtBytes(size), nomAuteur(app, author)].filter(Boolean);
+  const action = (pictogram: string, key: string, run: (app: App, chatId: ChatId, entry: LibraryEntry) => unknown, cls = '') => {
+    // The row may have come to show a newer entry of the same id
+    const onClick = () => run(app, chatId, app.bibliothequeDe(chatId).entries.find(known => known.id === id) ?? entry);
+    const control = button(pictogram, t(key), onClick, `icon-btn ${cls}`);
+    control.ariaLabel = t(key);
+    control.dataset.key = key;
+    return control;
+  };
+  return el(
+    'div',
+    { className: 'library__row', dataset: { key: id } },
+    el('span', { className: 'library__picture' }, icon('file')),
+    el(
+      'div',
+      { className: 'library__text' },
+      el('strong', { dir: 'auto', text: fileNameOf(entry.name) }),
+      el('small', { dir: 'auto', text: details.join(' · ') }),
+      isHere && el('span', { className: 'chip is-success', text: t('library.offline') }),
+    ),
+    el(
+      'div',
+      { className: 'library__actions' },
+      action('file', 'library.open', ouvrirDocument),
+      !isHere && action('download', 'library.download', telechargerDocument),
+      mayRemove && action('trash', 'library.remove', retirerDocument, 'is-danger'),
+    ),
+  );
+}
+
+const say = (ratio: number, duration?: number) =>
+  toast(t('library.downloading', { p: Math.round(ratio * 100) }), 'info', duration);
+
+function fetchFile(app: App, chatId: ChatId, { id }: LibraryEntry): Promise<Blob> {
+  say(0);
+  return app.telechargerRessource(chatId, id, { onProgress: ratio => say(ratio, PROGRESS_SHOWN) });
+}
+
+function openFailed(error: unknown): void {
+  console.warn('[kelva] ouverture de document impossible', (error as Error).message);
+  toast(t('library.openFailed'), 'error');
+}
+
+async function ouvrirDocument(app: App, chatId: ChatId, entry: LibraryEntry): Promise<void> {
+  try {
+    const file = (await app.fichierRessource(entry.id, entry.sha256)) ?? (await fetchFile(app, chatId, entry));
+    const opened = await ouvrirPieceJointe(file, { nom: fileNameOf(entry.name), mime: entry.mime });
+    if (!opened) toast(t('library.openFailed'), 'warning');
+  } catch (error) {
+    openFailed(error);
+  }
+}
+
+async function telechargerDocument(app: App, chatId: ChatId, entry: LibraryEntry): Promise<void> {
+  try {
+    await fetchFile(app, chatId, entry);
+    toast(t('library.downloaded'), 'success');
+  } catch (error) {
+    openFailed(error);
+  }
+}
+
+async function retirerDocument(app: App, chatId: ChatId, { id, name }: LibraryEntry): Promise<void> {
+  const title = t('library.remove');
+  const message = t('library.removeConfirm', { nom: fileNameOf(name) });
+  if (!(await confirmDialog({ title, message, confirmLabel: title, danger: true }))) return;
+  try {
+    await app.retirerRessource(chatId, id);
+    toast(t('library.removed'), 'success');
+  } catch (error) {
+    const isDenied = (error as Error).message === 'droit_insuffisant';
+    toast(t(isDenied ? 'library.manageDenied' : 'library.removeFailed'), 'error');
+  }
+}
