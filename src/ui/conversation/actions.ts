@@ -1,3 +1,4 @@
+import { TEXT_MAX } from '../../core/store/limits.ts';
 import type { Message } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';
 import { copyAndTell, el, holdFocus, onEscape, openModal, toast } from '../kit/dom.ts';
@@ -151,9 +152,7 @@ export function _quickReact({ app }: ChatView, { id, chatId, reactions = {} }: M
 /** Opens the editor of an own message. */
 export function _editMessage(view: ChatView, msg: Message): void {
   const field = el('textarea', { value: msg.text, rows: 4, dir: 'auto' });
-  const save = async () => {
-    const text = field.value.trimEnd();
-    if (!text || text === msg.text) return;
+  const save = async (text: string) => {
     try {
       const edited = await view.app.editMessage(msg.chatId, msg.id, text);
       if (edited) toast(t('toast.messageEdited'), 'success');
@@ -166,8 +165,18 @@ export function _editMessage(view: ChatView, msg: Message): void {
     body: el('label', { className: 'field' }, el('span', { className: 'field__label', text: 'Nouveau texte' }), field),
     actions: [
       { label: t('modal.cancel'), className: 'btn--ghost' },
-      // Closed at once: the text still has to reach everyone
-      { label: t('modal.save'), className: 'btn--primary', onClick: () => void save() },
+      {
+        label: t('modal.save'),
+        className: 'btn--primary',
+        onClick: () => {
+          const text = field.value.trimEnd();
+          if (text.length > TEXT_MAX) {
+            toast(t('chat.tooLong'), 'error');
+            return false;
+          }
+          if (text && text !== msg.text) void save(text); // closed at once: it still has to reach everyone
+        },
+      },
     ],
   });
   field.focus();
