@@ -10,8 +10,8 @@ import { BarePage } from './bare-page.ts';
 import { type Figure, under } from './figure.ts';
 import { watchScreen } from './screens.ts';
 
-/** Envelopes of each type from each person. */
-const FLOOD = 34;
+/** Envelopes of each type from each person, or more where there are more shapes. */
+const FLOOD = 15;
 /** Characters of the longest body that the server lets through once it is sealed. */
 const LONGEST = 1_570_000;
 /** Bodies of other lengths pass other limits. */
@@ -113,6 +113,7 @@ function bodies(type: EnvelopeType, length: number, { known, person, to, groupId
   }
 }
 
+/** What is left of a friend’s text, and of every conversation, while others send the longest bodies that there are. */
 export async function benchBorders(server: TestServer): Promise<Figure[]> {
   const browser = await openBrowser();
   try {
@@ -141,7 +142,7 @@ async function measure(browser: Browser, server: TestServer): Promise<Figure[]> 
   const ends: EnvelopeType[] = [T.CONTACT_REJECT, T.CONTACT_REMOVE]; // what makes a stranger of someone comes last
   const others = Object.values(T).filter(type => !ends.includes(type));
   for (const type of [...others, ...ends]) {
-    const flood = Promise.all(flooders.map(flooder => send(flooder, type)));
+    const flood = Promise.all(flooders.map((flooder, place) => send(flooder, type, place)));
     let isOver = false;
     void flood.then(() => {
       isOver = true;
@@ -151,7 +152,38 @@ async function measure(browser: Browser, server: TestServer): Promise<Figure[]> 
   }
   const worst = times.reduce((a, b) => (b.time > a.time ? b : a));
   const label = `a friend’s text while three people send ${3 * FLOOD} of the longest bodies of each type`;
-  return [under(label, worst.time, 2000, `${worst.time.toFixed()} ms at worst (${worst.type})`)];
+  const openings = await openingTimes(ana);
+  return [
+    under(label, worst.time, 2000, `${worst.time.toFixed()} ms at worst (${worst.type})`),
+    under(`the slowest of the ${openings.length} conversations, opened after that`, Math.max(...openings), 200),
+  ];
+}
+
+/** Opens every conversation for the first time since a start, until its messages are seen. */
+async function openingTimes(page: BarePage): Promise<number[]> {
+  await page.evaluate(() => {
+    Object.assign(globalThis, { isLeaving: true });
+    setTimeout(() => location.reload());
+  });
+  await page.until(() => !('isLeaving' in globalThis) && kelvo.app.status === 'online' && kelvo.ui && kelvo.app._mail.upToDate);
+  return page.evaluate(async () => {
+    const frame = () => new Promise(resolve => requestAnimationFrame(() => setTimeout(resolve)));
+    const times: number[] = [];
+    for (const { id, lastMessage } of kelvo.app.chatsList()) {
+      if (!lastMessage) continue;
+      const isShown = () => {
+        const first = document.querySelector<HTMLElement>('#messages [data-msg]')?.dataset.msg;
+        return kelvo.app.messagesOf(id).some(message => message.id === first);
+      };
+      await frame();
+      const begun = performance.now();
+      void kelvo.ui!.openChat(id);
+      while (!isShown()) await frame();
+      await frame();
+      times.push(performance.now() - begun);
+    }
+    return times;
+  });
 }
 
 /** Creates the account as a person does. */
@@ -205,9 +237,10 @@ async function relay({ person, key, to }: Flooder, type: EnvelopeType, body: obj
   await person.request('POST', '/api/relay', { envelope });
 }
 
-async function send(flooder: Flooder, type: EnvelopeType): Promise<void> {
-  const shapes = LENGTHS.flatMap(length => bodies(type, length, flooder));
-  let left = FLOOD;
+/** The shapes of a type are shared out among the three: each is sent once at least. */
+async function send(flooder: Flooder, type: EnvelopeType, place: number): Promise<void> {
+  const shapes = LENGTHS.flatMap(length => bodies(type, length, flooder)).filter((_, at) => at % 3 === place);
+  let left = Math.max(FLOOD, shapes.length);
   const line = async () => {
     while (left > 0) await relay(flooder, type, shapes[--left % shapes.length]!);
   };

@@ -3,7 +3,8 @@
  *
  * A work that waits for a queue held by one that waits for it would never end. So inside a work only queues further down may be taken:
  *
- * 1. what arrives: `senders` (mail/mail-room.ts), the files of `files/transfers.ts`, the changes of other pages (pages.ts)
+ * 1. what arrives: `senders` (mail/mail-room.ts), the files of `files/transfers.ts`, the downloads of `files/deposits.ts`, the changes
+ *    of other pages (pages.ts)
  * 2. `targets` (mail/mail-room.ts): a message that is arriving or acted upon
  * 3. `lanes` (mail/mail-room.ts): what one person gets about one message
  * 4. `states` (mail/mail-room.ts): the changes of one message
