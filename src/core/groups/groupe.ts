@@ -78,7 +78,11 @@ async function verifyDocument(
   key: PublicJwk | null | undefined,
 ): Promise<boolean> {
   if (!document || typeof document.signature !== 'string' || !key) return false;
-  return verify(key, signedForm(label, document), document.signature);
+  try {
+    return await verify(key, signedForm(label, document), document.signature);
+  } catch {
+    return false; // nested more deeply than anything can be read
+  }
 }
 
 export const formeSigneeEtat = (state: GroupState): string => signedForm(PREFIXE_ETAT, state);
@@ -255,12 +259,9 @@ export function peut(state: GroupState | null | undefined, id: UserId | null | u
 
 const same = (a: unknown, b: unknown) => canonicalJson(a) === canonicalJson(b);
 
-/** Whether all members who stay keep their key, and nobody's key is forgotten. */
+/** Whether everybody who stays keeps his key. */
 const keepsKeys = (state: GroupState, next: GroupState): boolean =>
-  Object.entries(state.keys).every(([id, key]) => {
-    const kept = own(next.keys, id);
-    return kept === key || (kept !== undefined && !state.members.includes(id) && next.members.includes(id));
-  });
+  state.members.every(id => !next.members.includes(id) || own(next.keys, id) === own(state.keys, id));
 
 /** What each version says anew. */
 const ABOUT_VERSION = ['version', 'genesisHash', 'updatedAt', 'updatedBy', 'signer', 'signature'];
@@ -273,14 +274,15 @@ function mayMake(state: GroupState, next: GroupState, id: UserId): boolean {
   const added = next.members.filter(member => !state.members.includes(member));
   const stay = state.members.filter(member => next.members.includes(member));
   const gone = state.members.filter(member => !next.members.includes(member));
-  const rolesOf = ({ roles }: GroupState) => stay.map(member => own(roles, member));
   const others = (permissions: GroupPermissions) => ({ ...permissions, slowModeSeconds: 0 });
   const rules: Record<string, () => boolean> = {
+    // Their order tells nothing: two people may have added the same ones.
     members: () =>
-      same(next.members, [...stay, ...added]) &&
       (!added.length || holds('approve') || holds('addMembers')) &&
       (gone.every(member => member === id) || holds('removeMembers')),
-    roles: () => same(rolesOf(state), rolesOf(next)) && added.every(member => roleDe(next, member) === 'member'),
+    roles: () =>
+      stay.every(member => roleDe(state, member) === roleDe(next, member)) &&
+      added.every(member => roleDe(next, member) === 'member'),
     keys: () => Object.keys(next.keys).every(member => own(state.keys, member) === next.keys[member] || added.includes(member)),
     permissions: () => holds('slowMode') && same(others(state.permissions), others(next.permissions)),
     pins: () => holds('pin'),

@@ -1,7 +1,7 @@
 /** The messages of a conversation: the loaded ones in memory, all of them on disk. */
 import type { CallLogDetail } from '../calls/types.ts';
 import { db, STORES } from '../transport/db.ts';
-import { type ChatId, randomId } from '../transport/protocol.ts';
+import { type ChatId, randomId, type UserId } from '../transport/protocol.ts';
 import { keepChat } from './chats.ts';
 import { Queues } from './queues.ts';
 import type { App } from './store.ts';
@@ -319,6 +319,15 @@ export async function findMessage(app: App, chatId: ChatId | null, msgId: string
   if (held) return held;
   const stored = await db.get(STORES.MESSAGES, msgId);
   return stored && (loaded(stored.chatId) ?? stored);
+}
+
+/** Parts the id of a message from its author's, where another author's had taken the id: all members of a group know it. */
+export const ASIDE = '~';
+
+/** The message that its author calls `msgId`. */
+export async function messageBy(app: App, authorId: UserId, msgId: string): Promise<Message | undefined> {
+  const message = await findMessage(app, null, msgId);
+  return message && message.senderId !== authorId ? findMessage(app, null, msgId + ASIDE + authorId) : message;
 }
 
 /** Changes a message after reading it, one change after the other: what two of them add is never lost. */

@@ -84,6 +84,7 @@ import type {
   ContactAcceptBody,
   ContactRequestBody,
   DeleteBody,
+  DeletedGroup,
   DeliveryWatch,
   DeviceIdentity,
   DirectoryProfile,
@@ -179,8 +180,8 @@ export class App extends TypedEvents<AppEvents> {
   _keysRefreshedAt = 0;
   _verifications = new Map<UserId, number>();
   _alertesCles = new Map<UserId, number>();
-  /** The lists of groups whose conversation was deleted here: the user is still a member of them. */
-  _deletedGroups = new Map<ChatId, Pick<GroupSeed, 'avatar' | 'members' | 'admins'>>();
+  /** Groups whose conversation was deleted here: the user is still a member of them. */
+  _deletedGroups = new Map<ChatId, DeletedGroup>();
   _batterie: { level: number; charging: boolean } | null = null;
   _ecoSuivi = false;
   _minuteurEphemeres?: ReturnType<typeof setInterval>;

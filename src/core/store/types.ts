@@ -594,6 +594,11 @@ export interface ReportDetails {
   message: Record<string, unknown>;
   context: Record<string, unknown>[];
 }
+/** What stays of a group whose conversation was deleted here. */
+export type DeletedGroup = Pick<
+  Chat,
+  'avatar' | 'members' | 'admins' | 'owner' | 'state' | 'genesis' | 'genesisHash' | 'caps' | 'helloEnvoyes'
+>;
 export interface GroupSeed {
   groupId: string;
   name?: string;

@@ -82,6 +82,8 @@ export async function _receiveEdit(app: App, fromId: UserId, body: EditBody): Pr
   await changeMessage(app, null, targetId, message => {
     const { senderId, deleted, chatId, kind } = message;
     if (senderId !== fromId || deleted || editedAt < (message.editedAt ?? 0)) return null;
+    const { state, members = [] } = app.chats.get(chatId) ?? {};
+    if (state && fromId !== app.me?.id && !members.includes(fromId)) return null; // new words of someone removed
     const change: Partial<Message> = { editedAt };
     if (typeof text === 'string') change.text = text.slice(0, textMaxOf(kind));
     const payloads: MessageBody = { kind, position, live };

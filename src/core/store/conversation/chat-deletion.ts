@@ -52,9 +52,14 @@ export async function _purgerConversation(app: App, chatId: ChatId): Promise<voi
   for (const { id } of chat?.library?.entries ?? []) await db.deleteFile(id).catch(() => {});
 }
 
-/** Keeps the lists of a group that the user has not left: an answer to its next message must reach everyone. */
-function rememberGroup(app: App, { id, avatar, members, admins }: Chat): void {
-  if (members.includes(app.me!.id)) app._deletedGroups.set(id, { avatar, members, admins });
+/**
+ * Keeps what rules a group that the user has not left: an answer to its next message must reach everyone, and a signed group must
+ * not come back unsigned.
+ */
+function rememberGroup(app: App, chat: Chat): void {
+  const { id, avatar, members, admins, owner, state, genesis, genesisHash, caps, helloEnvoyes } = chat;
+  const kept = { avatar, members, admins, owner, state, genesis, genesisHash, caps, helloEnvoyes };
+  if (members.includes(app.me!.id)) app._deletedGroups.set(id, kept);
   else app._deletedGroups.delete(id);
   db.kvSet(DELETED_GROUPS, app._deletedGroups).catch(error => console.warn('[kelvo] membres du groupe non retenus', id, error));
 }

@@ -15,11 +15,21 @@ export function setPins(chat: Chat, pins: Pin[]): void {
 
 export async function pinMessage(app: App, chatId: ChatId, msgId: string | null = null): Promise<string | null> {
   const chat = app.chats.get(chatId);
-  if (!chat || (msgId && !app.messagesOf(chatId).some(({ id }) => id === msgId))) return null;
-  const former = pinsOf(app, chat);
-  const others = msgId ? former.filter(pin => pin.msgId !== msgId) : [];
-  const pinned = msgId && others.length === former.length ? msgId : null;
-  setPins(chat, pinned ? [{ msgId: pinned, by: app.me!.id, ts: Date.now() }, ...others] : others);
+  if (!chat) return null;
+  const isLoaded = app.messagesOf(chatId).some(({ id }) => id === msgId);
+  let pinned: string | null = null;
+  const toggle = (former: Pin[]): Pin[] => {
+    const others = msgId ? former.filter(pin => pin.msgId !== msgId) : [];
+    pinned = msgId && others.length === former.length ? msgId : null;
+    return pinned ? [{ msgId: pinned, by: app.me!.id, ts: Date.now() }, ...others] : others;
+  };
+  // One that is pinned can be taken down though its message is not loaded.
+  if (msgId && !isLoaded && !pinsOf(app, chat).some(pin => pin.msgId === msgId)) return null;
+  if (chat.state) {
+    await app._publierEtat(chat, ({ pins }) => ({ pins: toggle(pins ?? []) }), { capacite: 'pin' });
+    return pinned;
+  }
+  setPins(chat, toggle(pinsOf(app, chat)));
   await app._persistChat(chat);
   app._announce('chats', { chatId });
   return pinned;

@@ -2,7 +2,7 @@
 import { db, STORES } from '../../transport/db.ts';
 import { type ChatId, T, TYPING_TTL, type UserId } from '../../transport/protocol.ts';
 import { RECEIPT_IDS_MAX } from '../limits.ts';
-import { changeMessage } from '../messages.ts';
+import { ASIDE, changeMessage } from '../messages.ts';
 import type { App } from '../store.ts';
 import type { Chat, Message, ReceiptBody, TypingBody } from '../types.ts';
 
@@ -47,7 +47,8 @@ export async function _sendReceipt(
   mail.receiptsSent = next.then(() => former);
   // A long history that is read at once takes several.
   for (let at = 0; at < ids.length; at += RECEIPT_IDS_MAX) {
-    const body: ReceiptBody = { kind: 'receipt', state, ids: ids.slice(at, at + RECEIPT_IDS_MAX), chatId: chat.id };
+    const named = ids.slice(at, at + RECEIPT_IDS_MAX).map(id => id.split(ASIDE)[0]!);
+    const body: ReceiptBody = { kind: 'receipt', state, ids: named, chatId: chat.id };
     await app._emit(peerId, T.RECEIPT, body, { queue: true, mirror: true });
   }
 }

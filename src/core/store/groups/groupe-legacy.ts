@@ -167,6 +167,9 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: GroupU
   const held = app.chats.get(chatIdForGroup(update.groupId));
   // What carries no number may be older than the lists held.
   if (held?.state) return correctUnsigned(app, held, fromId, body);
+  if (!held && app._deletedGroups.get(chatIdForGroup(update.groupId))?.state) {
+    return app._demanderEtat(app._ensureGroupChat(update), fromId);
+  }
   // A group first heard of by a message has no lists yet, and whoever sends them is not in it.
   const unlisted = held && !held.owner && !held.admins?.length && held.members.length < 3;
   const named = update.members?.includes(fromId) ?? false;
@@ -220,7 +223,10 @@ export function _ensureGroupChat(app: App, { groupId, name, avatar = null, membe
   const id = chatIdForGroup(groupId);
   const held = app.chats.get(id);
   if (held) return held;
-  const chat = beginChat(app, { id, type: 'group', groupId, name: name || 'Groupe', avatar, members, admins });
+  const { owner, state, genesis, genesisHash, caps, helloEnvoyes } = app._deletedGroups.get(id) ?? {};
+  const kept = { ...(owner && { owner }), ...(state && { state, genesis, genesisHash, caps, helloEnvoyes }) };
+  const chat = beginChat(app, { id, type: 'group', groupId, name: name || 'Groupe', avatar, members, admins, ...kept });
+  if (state) app._synchroniserDepuisEtat(chat);
   app._announce('chats');
   return chat;
 }

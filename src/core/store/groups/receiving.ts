@@ -95,11 +95,14 @@ export function correctUnsigned(app: App, chat: Chat, fromId: UserId, { action, 
     if (!hasLeftBefore(chat, fromId, sentAt)) letLeave(app, chat, fromId);
     return;
   }
-  if (roleDe(state, fromId) !== 'member' && mayAnswer(app, chat, fromId)) {
-    app
-      ._envoyerEtat(chat, fromId, state)
-      .catch((error: Error) => console.warn('[kelvo] état de groupe non envoyé', fromId, error.message));
-  }
+  if (roleDe(state, fromId) !== 'member') bringUpToDate(app, chat, fromId);
+}
+
+/** Sends the state to a member who has shown that he holds another one. */
+function bringUpToDate(app: App, chat: Chat, id: UserId): void {
+  const state = chat.state!;
+  if (id === app.me!.id || !isMember(state, id) || !mayAnswer(app, chat, id)) return;
+  app._envoyerEtat(chat, id, state).catch((error: Error) => console.warn('[kelvo] état de groupe non envoyé', id, error.message));
 }
 
 /** Does on an admin's device what a member's own departure could not: his version was built on an old one. */
@@ -112,41 +115,41 @@ function letLeave(app: App, chat: Chat, id: UserId): void {
 // A version
 
 /** Who may say how the group is ruled, where the version itself cannot be checked against its predecessor. */
-function answersFor(app: App, chat: Chat, id: UserId, etat: GroupState): boolean {
-  const self = app.me!.id;
-  if (id === self) return true;
-  const { state, owner, admins = [], members } = chat;
-  if (!state) {
-    const founder = app._groups.founders.get(chat.id);
-    if (founder?.id === id && Date.now() - founder.at < FOUNDING) return true;
-    if (owner || admins.length) return owner === id || admins.includes(id);
-    return members.includes(id);
-  }
-  if (isAdmin(state, id)) return true;
-  // Nobody else could bring the only admin up to date.
-  const alone = isAdmin(state, self) && state.members.every(member => member === self || !isAdmin(state, member));
-  return alone && isMember(state, id) && roleDe(state, id) === 'moderator' && givesNoRight(state, etat);
+function answersFor(app: App, { id: chatId, state, owner, admins = [], members }: Chat, id: UserId): boolean {
+  if (id === app.me!.id) return true;
+  if (state) return isAdmin(state, id);
+  const founder = app._groups.founders.get(chatId);
+  if (founder?.id === id && Date.now() - founder.at < FOUNDING) return true;
+  return owner || admins.length ? owner === id || admins.includes(id) : members.includes(id);
 }
 
 const RANK = { member: 0, moderator: 1, admin: 2 };
 
-function givesNoRight(held: GroupState, next: GroupState): boolean {
+/**
+ * A moderator brings the group's only admin up to date, as nobody else could, with a version that gives no one a right. Whom he
+ * may not have removed is added again.
+ */
+function informsAdmin(app: App, { state: held }: Chat, id: UserId, next: GroupState): boolean {
+  const self = app.me!.id;
+  if (!held || !isAdmin(held, self) || held.members.some(member => member !== self && isAdmin(held, member))) return false;
+  if (!isMember(held, id) || roleDe(held, id) !== 'moderator' || next.version < held.version + 2) return false;
   const rules = (state: GroupState) => canonicalJson({ ...permissionsDe(state), slowModeSeconds: 0 });
-  return (
-    rules(held) === rules(next) &&
-    next.members.every(id => RANK[roleDe(next, id)] <= (isMember(held, id) ? RANK[roleDe(held, id)] : 0)) &&
-    held.members.every(id => !isMember(next, id) || held.keys[id] === next.keys[id])
-  );
+  const rankIn = (state: GroupState, member: UserId) => (isMember(state, member) ? RANK[roleDe(state, member)] : 0);
+  return rules(held) === rules(next) && next.members.every(member => rankIn(next, member) <= rankIn(held, member));
 }
 
-/** Whether a version is what it says: of this group, signed by the person it names, with a number that can be right. */
-async function isGenuine(chat: Chat, etat: GroupState, key: PublicJwk | null): Promise<boolean> {
-  const { state, genesis } = chat;
+/** Whether a version is what it says: of this group, signed by the person it names, with a number and keys that can be right. */
+async function isGenuine(app: App, { state, genesis }: Chat, etat: GroupState, key: PublicJwk | null): Promise<boolean> {
   const { signer, owner, keys, version } = etat;
   if (!key || !(await verifierEtat(etat, key)) || keys[signer] !== (await keyThumbprint(key))) return false;
   if (!etat.genesis.keys || keys[owner] !== etat.genesis.keys[owner]) return false;
   if (!state) return true;
-  return version <= state.version + AHEAD_MAX && empreinteGenesis(genesis) === empreinteGenesis(etat.genesis);
+  if (version > state.version + AHEAD_MAX || empreinteGenesis(genesis) !== empreinteGenesis(etat.genesis)) return false;
+  // Someone may have gone and come back with another key: then it is the one that everybody can look up.
+  for (const id of state.members) {
+    if (isMember(etat, id) && keys[id] !== state.keys[id] && keys[id] !== (await app._empreinteDe(id))) return false;
+  }
+  return true;
 }
 
 export async function _recevoirEtat(app: App, chat: Chat, fromId: UserId, etat: GroupState): Promise<boolean> {
@@ -157,7 +160,9 @@ export async function _recevoirEtat(app: App, chat: Chat, fromId: UserId, etat: 
   if (validerEtat(etat).length) return refuse('etat_invalide');
   if (etat.groupId !== chat.groupId) return refuse('autre_groupe');
   if (etat.signature === chat.state?.signature) return endPursuit(app, chat);
-  const vouched = () => [fromId, etat.signer].some(id => answersFor(app, chat, id, etat));
+  const witnesses = [fromId, etat.signer];
+  const informed = () => witnesses.some(id => informsAdmin(app, chat, id, etat));
+  const vouched = () => witnesses.some(id => answersFor(app, chat, id)) || informed();
   // Nobody is looked up for a stranger's sake.
   if (!vouched() && !(chat.state && isMember(chat.state, etat.signer))) {
     lookFurther(app, chat, fromId, etat);
@@ -169,20 +174,30 @@ export async function _recevoirEtat(app: App, chat: Chat, fromId: UserId, etat: 
     const held = chat.state;
     const ahead = etat.version - (held?.version ?? 0);
     const follows = held && ahead === 1 ? await appliquerEtat(chat, etat, { cleSignataire: key }) : null;
-    if (follows?.ok || (ahead > 0 && vouched() && (await isGenuine(chat, etat, key)))) {
+    if (follows?.ok || (ahead > 0 && vouched() && (await isGenuine(app, chat, etat, key)))) {
+      const thrownOut = !follows?.ok && held && !witnesses.some(id => answersFor(app, chat, id)) ? unexplained(chat, etat) : {};
       if (!isMember(etat, etat.signer)) hasLeftBefore(chat, etat.signer, etat.updatedAt);
       const { joinRequests = [] } = chat;
       await adopt(app, chat, etat);
       bringAnswers(app, chat, joinRequests);
       afterAdoption(app, chat, held);
+      if (Object.keys(thrownOut).length) publishBehind(app, chat, adding(thrownOut));
       endPursuit(app, chat);
       return true;
     }
-    if (held && (await concerns(app, chat, fromId, etat, key))) reconcile(app, chat, fromId, etat);
+    const settled = held !== undefined && (await concerns(app, chat, fromId, etat, key)) && reconcile(app, chat, fromId, etat);
+    // One account tells him who acts on an old version, not everybody.
+    if (held && ahead < 0 && !settled && held.signer === app.me!.id) bringUpToDate(app, chat, fromId);
     if (ahead <= 0) return endPursuit(app, chat);
     lookFurther(app, chat, fromId, etat);
     return refuse(follows && !follows.ok ? follows.raison : 'version_sautee');
   });
+}
+
+/** Those, with their keys, who are missing in a version and have not said themselves that they leave. */
+function unexplained({ state, leftAt }: Chat, etat: GroupState): Record<UserId, string> {
+  const gone = state!.members.filter(id => !isMember(etat, id) && !leftAt?.[id]);
+  return Object.fromEntries(gone.map(id => [id, state!.keys[id]!]));
 }
 
 /** What a new version makes possible or necessary. */
@@ -192,7 +207,7 @@ function afterAdoption(app: App, chat: Chat, former: GroupState | undefined): vo
   if (!former) {
     app._annoncerCapacite(chat).catch((error: Error) => console.warn('[kelvo] groupe non salué', chat.id, error.message));
   }
-  welcome(app);
+  void welcome(app).catch(error => console.warn('[kelvo] nouveaux membres non accueillis', error));
   // It came in the place of an own one: whom its author did not know of is added again.
   if (former?.signer === self && mayAdd(state, self)) addAgain(app, chat, former);
 }
@@ -211,25 +226,20 @@ async function concerns(app: App, chat: Chat, fromId: UserId, etat: GroupState, 
   const held = chat.state!;
   const { signer } = etat;
   if (signer === app.me!.id || !isMember(held, signer) || held.keys[signer] !== etat.keys[signer]) return false;
-  return (held.signer === app.me!.id || (fromId === signer && !isMember(etat, signer))) && isGenuine(chat, etat, key);
+  return (held.signer === app.me!.id || (fromId === signer && !isMember(etat, signer))) && isGenuine(app, chat, etat, key);
 }
 
-/** Saves what can be saved of such a version. */
-function reconcile(app: App, chat: Chat, fromId: UserId, etat: GroupState): void {
+/** Saves what can be saved of such a version; returns whether a new one follows from it. */
+function reconcile(app: App, chat: Chat, fromId: UserId, etat: GroupState): boolean {
   const held = chat.state!;
   const self = app.me!.id;
   const { signer, version } = etat;
   if (fromId === signer && !isMember(etat, signer)) {
     if (!hasLeftBefore(chat, signer, etat.updatedAt)) letLeave(app, chat, signer);
-    return;
+    return true;
   }
   const above = isAdmin(held, self) ? version : 0;
-  if (mayAdd(held, signer) && mayAdd(held, self) && addAgain(app, chat, etat, above)) return;
-  if (version < held.version && mayAnswer(app, chat, signer)) {
-    app
-      ._envoyerEtat(chat, signer, held)
-      .catch((error: Error) => console.warn('[kelvo] état de groupe non envoyé', signer, error.message));
-  }
+  return mayAdd(held, signer) && mayAdd(held, self) && addAgain(app, chat, etat, above);
 }
 
 /** Whether a departure is one that has been carried out already: it comes again, and would remove who is back. */
@@ -261,8 +271,10 @@ export function _demanderEtat(app: App, chat: Chat, firstId: UserId = '', wanted
   const { pursuits, searches } = app._groups;
   const running = pursuits.get(chat.id);
   if (running) running.wanted = Math.max(running.wanted, wanted);
-  if (running || !searches.take(firstId)) return;
-  const pursuit: Pursuit = { wanted, asked: new Set(), attempts: 0 };
+  // Whoever leads the group is not kept waiting because of what others have set off.
+  if ((running && !chat.admins?.includes(firstId)) || !searches.take(firstId)) return;
+  forgetPursuit(app, chat.id);
+  const pursuit: Pursuit = { wanted: running?.wanted ?? wanted, asked: new Set(), attempts: 0 };
   pursuits.set(chat.id, pursuit);
   const first = firstId !== app.me!.id && chat.members.includes(firstId) ? [firstId] : [];
   askNext(app, chat.id, pursuit, first);

@@ -4,6 +4,7 @@
  */
 import { db, STORES } from '../../transport/db.ts';
 import { type ChatId, type Envelope, type EnvelopeType, T, type UserId } from '../../transport/protocol.ts';
+import { messageBy } from '../messages.ts';
 import { canonicalUserId } from '../people/contacts.ts';
 import type { App } from '../store.ts';
 import { instant } from './waiting.ts';
@@ -18,6 +19,10 @@ const SIZE_MAX = 16_384;
 const KEPT = 7 * 86_400_000;
 /** How much later than a new member’s first words the update that names him may come. */
 const UPDATE_AWAITED = 60_000;
+/** Envelopes of people whom a signed group does not know yet wait on the disk: each is a record under this and its id. */
+const STRANGER_KEY = 'inconnu:';
+/** Characters of all such envelopes together. */
+const STRANGERS_MAX = 20 * 1024 * 1024;
 
 /** An edit, a deletion or a reaction that arrived before its message. `size` is that of the sealed body. */
 interface EarlyAction {
@@ -42,7 +47,12 @@ function surplus<A>(waiting: Iterable<A>, authorOf: (one: A) => UserId): A {
   return [...byAuthor.values()].reduce((a, b) => (b.length > a.length ? b : a))[0]!;
 }
 
-function apply(app: App, { from, type, body }: EarlyAction): Promise<void> {
+/** The message that an action is about. Nobody edits or deletes but his own. */
+const targetOf = (app: App, { from, type, body }: EarlyAction) =>
+  type === T.REACTION ? db.get(STORES.MESSAGES, body.targetId) : messageBy(app, from, body.targetId);
+
+function apply(app: App, { from, type, body: sent }: EarlyAction, targetId: string): Promise<void> {
+  const body = { ...sent, targetId };
   if (type === T.EDIT) return app._receiveEdit(from, body);
   if (type === T.DELETE) return app._receiveDelete(from, body);
   return app._receiveReaction(from, body);
@@ -83,7 +93,8 @@ export async function actOnMessage(app: App, action: EarlyAction): Promise<void>
   const { targetId } = action.body;
   if (typeof targetId !== 'string') return;
   await app._mail.targets.inOrder(targetId, async () => {
-    if (await db.get(STORES.MESSAGES, targetId)) return apply(app, action);
+    const target = await targetOf(app, action);
+    if (target) return apply(app, action, target.id);
     if (size > SIZE_MAX) return;
     const waiting = await waitingActions(app);
     const key = `${KEY}${from} ${envId}`;
@@ -100,7 +111,9 @@ export function adopt(app: App, msgId: string): Promise<void> {
     for (const [key, { targetId }] of [...waiting]) {
       if (targetId !== msgId) continue;
       const action = await db.kvGet<EarlyAction>(key);
-      if (action) await apply(app, action);
+      const target = action && (await targetOf(app, action));
+      if (action && !target) continue; // the message that has come under this id is somebody else's
+      if (target) await apply(app, action, target.id);
       await forget(waiting, key);
     }
   });
@@ -111,28 +124,74 @@ export interface Unlisted {
   env: Envelope;
   chatId: ChatId;
   at: number;
+  /** It is on the disk too, and waits as long as a version may hang in a closed page. */
+  kept?: true;
 }
 
 const isListed = (app: App, env: Envelope, chatId: ChatId) =>
   app.chats.get(chatId)?.members.includes(canonicalUserId(env.from)) ?? false;
 
-/** Keeps an envelope until the lists of its group name its sender. */
-export function awaitLists(app: App, env: Envelope, chatId: ChatId): void {
-  const { unlisted } = app._mail;
-  if (env.body.ct.length > SIZE_MAX || isListed(app, env, chatId)) return;
-  unlisted.push({ env, chatId, at: Date.now() });
-  if (unlisted.length <= WAITING_MAX) return;
-  unlisted.splice(unlisted.indexOf(surplus(unlisted, one => one.env.from)), 1);
+/** Those that wait; what a former page kept is read once. */
+async function unlistedOnes(app: App): Promise<Unlisted[]> {
+  const mail = app._mail;
+  mail.unlistedRead ??= (async () => {
+    const rows = await db.getAll(STORES.KV, IDBKeyRange.bound(STRANGER_KEY, `${STRANGER_KEY}\uffff`));
+    const known = new Set(mail.unlisted.map(({ env }) => env.id));
+    mail.unlisted.push(...rows.map(({ v }) => v).filter(({ env }) => !known.has(env.id)));
+  })().catch(error => {
+    mail.unlistedRead = null;
+    throw error;
+  });
+  await mail.unlistedRead;
+  return mail.unlisted;
 }
 
-/** Takes in what has just been written by those whom the lists of a group now name. */
-export function welcome(app: App): void {
+const forgetStranger = ({ env, kept }: Unlisted) => (kept ? db.kvDel(STRANGER_KEY + env.id) : undefined);
+
+/**
+ * Keeps an envelope until the lists of its group name its sender. In a group with a signed state this device then asks for the
+ * version that does.
+ */
+export async function awaitLists(app: App, env: Envelope, chatId: ChatId): Promise<void> {
+  if (isListed(app, env, chatId)) return;
+  const from = canonicalUserId(env.from);
+  const chat = app.chats.get(chatId);
+  const kept = chat?.state && !Object.hasOwn(chat.state.keys, from); // never a member, as far as this device knows
+  const size = env.body.ct.length;
+  if (!kept && size > SIZE_MAX) return;
+  const unlisted = await unlistedOnes(app);
+  const one: Unlisted = { env, chatId, at: Date.now(), ...(kept && { kept }) };
+  if (kept) await db.kvSet(STRANGER_KEY + env.id, one);
+  unlisted.push(one);
+  const isTooMuch = () =>
+    unlisted.length > WAITING_MAX ||
+    unlisted.reduce((total, { env }) => total + (env.body.ct.length > SIZE_MAX ? env.body.ct.length : 0), 0) > STRANGERS_MAX;
+  while (isTooMuch()) {
+    const [gone] = unlisted.splice(unlisted.indexOf(surplus(unlisted, ({ env }) => env.from)), 1);
+    await forgetStranger(gone!);
+  }
+  if (chat?.state) app._demanderEtat(chat, from);
+}
+
+/** Takes in what has been written by those whom the lists of a group now name. */
+export async function welcome(app: App): Promise<void> {
   const mail = app._mail;
-  const recentOnes = mail.unlisted.filter(({ at }) => Date.now() - at < UPDATE_AWAITED);
-  const admitted = recentOnes.filter(({ env, chatId }) => isListed(app, env, chatId));
-  mail.unlisted = recentOnes.filter(one => !admitted.includes(one));
-  for (const { env } of admitted) {
-    app._envelopeSeen.delete(env.id);
-    app._traiterEnveloppe(env).catch(error => console.warn('[kelvo] message d’un nouveau membre non repris', error));
+  await unlistedOnes(app);
+  const now = Date.now();
+  const isOver = ({ at, kept }: Unlisted) => now - at >= (kept ? KEPT : UPDATE_AWAITED);
+  const isAdmitted = ({ env, chatId }: Unlisted) => isListed(app, env, chatId);
+  const leaving = mail.unlisted.filter(one => isOver(one) || isAdmitted(one));
+  if (!leaving.length) return;
+  mail.unlisted = mail.unlisted.filter(one => !leaving.includes(one));
+  for (const one of leaving) {
+    if (isOver(one)) {
+      await forgetStranger(one);
+      continue;
+    }
+    app._envelopeSeen.delete(one.env.id);
+    app
+      ._traiterEnveloppe(one.env)
+      .then(() => forgetStranger(one))
+      .catch(error => console.warn('[kelvo] message d’un nouveau membre non repris', error));
   }
 }

@@ -57,6 +57,8 @@ export class MailRoom {
   targets = new Queues();
   earlyActions: Promise<EarlyActions> | null = null;
   unlisted: Unlisted[] = [];
+  /** Settled when `unlisted` also holds what former pages kept. */
+  unlistedRead: Promise<void> | null = null;
   /** Messages that the next receipt acknowledges, by sender, conversation and state; there is one while it is awaited. */
   receipts = new Map<string, string[]>();
   /** Settled when the receipts that wait now have left: until then their messages must be read again if the page closes. */

@@ -5,6 +5,7 @@ import { TAILLE_BLOC } from '../../transport/depot.ts';
 import { bytesToB64, createEnvelope, dmChatId } from '../../transport/protocol.ts';
 import type { App } from '../store.ts';
 import type { Message, MessageBody } from '../types.ts';
+import { actOnMessage, adopt } from './early-actions.ts';
 import { KINDS } from './payloads.ts';
 
 const CHAT = dmChatId(ANA, BEN);
@@ -85,7 +86,6 @@ test.each([
 });
 
 test.each<[string, object]>([
-  ['another member’s message', text('m_ana', 'faux', { groupId: 'g_1' })],
   ['a message of another conversation', text('m_ben', 'faux')],
   ['an announcement without being an admin', { ...text('m_x', 'faux', { groupId: 'g_1' }), kind: 'annonce' }],
   ['a private ballot', { kind: 'vote-prive', sondageId: 'm_x', choix: ['o1'] }],
@@ -100,6 +100,18 @@ test.each<[string, object]>([
   await receive(BEN, body);
   expect(await db.getAll(STORES.MESSAGES)).toEqual(before);
   expect([receipts, events]).toEqual([[], []]);
+});
+
+test('whoever is quicker than the author to use a message’s id does not keep the message away, nor what becomes of it', async () => {
+  app._ensureGroupChat({ groupId: 'g_1', members: [ANA, BEN, CLEO], admins: [CLEO] });
+  const texts = async () => (await db.getAll(STORES.MESSAGES)).map(({ text }) => text).sort();
+  await receive(CLEO, text('m_1', 'faux', { groupId: 'g_1' }));
+  const edit = { kind: 'edit', targetId: 'm_1', text: 'corrigé', groupId: 'g_1', sentAt: Date.now() };
+  await actOnMessage(app, { envId: 'env_1', from: BEN, type: 'edit', body: edit, size: 1 });
+  for (let n = 0; n < 2; n++) await receive(BEN, text('m_1', 'vrai', { groupId: 'g_1' }));
+  expect(await texts()).toEqual(['faux', 'vrai']);
+  await adopt(app, 'm_1');
+  expect(await texts()).toEqual(['corrigé', 'faux']);
 });
 
 test('what was edited or deleted here does not come back with its envelope', async () => {

@@ -20,7 +20,7 @@ import {
 import { AHEAD_MAX } from '../clocks.ts';
 import { keepFile } from '../files/storage.ts';
 import { ID_MAX, QUOTE_MAX } from '../limits.ts';
-import { findMessage } from '../messages.ts';
+import { ASIDE, findMessage } from '../messages.ts';
 import { nomDe } from '../people/contacts.ts';
 import { isSeen, isVisible } from '../sight.ts';
 import type { App } from '../store.ts';
@@ -40,17 +40,21 @@ export async function _receiveMessage(app: App, fromId: UserId, body: MessageBod
   const chat = () => chatOf(app, fromId, body);
   const chatId = chat()?.id;
   if (!chatId) return;
-  // Someone else who is not on the lists may be new: the message can be quicker than the update that names its sender.
-  if (!own && chat()!.formerMembers?.includes(fromId)) return awaitLists(app, env, chatId);
+  // Whoever is not on the lists may be new: the message can be quicker than the update that names its sender.
+  if (!own && !mayWrite(chat()!, fromId)) return awaitLists(app, env, chatId);
   const messages = await app.openChat(chatId);
   const kind = kindOf(body.kind);
   const row = kindRow(kind);
   if (row.takes) return row.takes(app, chat()!, fromId, body);
 
-  const id = isText(body.msgId, ID_MAX) ? body.msgId : randomId('m');
-  const known = (await findMessage(app, chatId, id)) ?? null;
-  // All members know the ids: a message comes again only from its author, and only where it stands.
-  if (known && (known.senderId !== fromId || known.chatId !== chatId)) return;
+  let id = isText(body.msgId, ID_MAX) && !body.msgId.includes(ASIDE) ? body.msgId : randomId('m');
+  let known = (await findMessage(app, chatId, id)) ?? null;
+  // All members know the ids: one of them may have been quicker than the author to use this one.
+  if (known && known.senderId !== fromId) {
+    id += ASIDE + fromId;
+    known = (await findMessage(app, chatId, id)) ?? null;
+  }
+  if (known && known.chatId !== chatId) return;
   // Another device of the account has nothing to add to it but the file, where that was not to be had before.
   if (known && own && !(known.attachment?.pending && !known.attachment.depot)) return;
   if (!own && row.allowed && !row.allowed(chat()!, fromId)) return;
@@ -128,6 +132,10 @@ const kindOf = (value: unknown) =>
 /** A time that a clock can show. One far ahead would keep the message below all that are written until then. */
 const isTime = (value: unknown): value is number => typeof value === 'number' && value > 0 && value <= Date.now() + AHEAD_MAX;
 
+/** In a group with a signed state only its members write; elsewhere nobody can vouch for the lists. */
+const mayWrite = ({ state, members, formerMembers }: Chat, id: UserId): boolean =>
+  state ? members.includes(id) : !formerMembers?.includes(id);
+
 /** The conversation that a message belongs to, created when missing; null when nothing says which. */
 function chatOf(app: App, fromId: UserId, { chatId, groupId, chatName }: MessageBody): Chat | null {
   const self = app.me!.id;
@@ -141,7 +149,9 @@ function chatOf(app: App, fromId: UserId, { chatId, groupId, chatName }: Message
     if (!own && !app._mail.newGroups.take(fromId)) return null;
     const members = [...new Set([self, fromId])];
     const lists = { members, ...app._deletedGroups.get(chatIdForGroup(groupId)) };
-    return app._ensureGroupChat({ groupId, name: groupNameValide(chatName), ...lists });
+    const chat = app._ensureGroupChat({ groupId, name: groupNameValide(chatName), ...lists });
+    app._demanderEtat(chat, fromId); // this device knows two of its members, or what it knew is old
+    return chat;
   }
   if (!own) return app._ensureDmChat(fromId);
   const peerId = isText(chatId) && chatId.startsWith('dm_') ? peerFromDmChat(chatId, self) : self;

@@ -72,7 +72,7 @@ async function handle(app: App, env: Envelope, viaP2P: UserId | null, arrival: n
   if (!own && (!contact || (asker && group))) {
     try {
       if (!(await isAdmitted(app, from, env.type, body, key, arrival))) {
-        if (group && !isUrgent(env)) awaitLists(app, env, group);
+        if (group && !isUrgent(env)) await awaitLists(app, env, group);
         return app._drop(env, 'expediteur_inconnu');
       }
     } catch (error) {
@@ -126,6 +126,8 @@ async function dispatch(app: App, from: UserId, env: Envelope, body: any): Promi
     case T.GROUP_UPDATE:
       await app._receiveGroupUpdate(from, body);
       return welcome(app);
+    case T.GROUP_SYNC:
+      return app._receiveGroupSync(from, body);
     case T.PROFILE:
       return app._receiveProfile(from, body);
     case T.EPHEMERAL:

@@ -1,0 +1,263 @@
+import { expect, test, vi } from 'vitest';
+import { forge, groupOn, Village } from '../../../../tests/support/village.ts';
+import type { GroupState } from '../../groups/types.ts';
+import { chatIdForGroup, T } from '../../transport/protocol.ts';
+import type { App } from '../store.ts';
+import type { Message } from '../types.ts';
+import { adding } from './publishing.ts';
+
+vi.spyOn(console, 'warn').mockImplementation(() => {});
+
+const idOf = (app: App) => app.me!.id;
+const ids = (people: App[]) => people.map(idOf).sort();
+
+/** A group whose roles are switched on; the second person is a moderator. */
+async function signedGroup(count: number, options = {}) {
+  const made = await Village.of(count, options);
+  const chatId = chatIdForGroup(made.groupId);
+  const [founder, moderator] = made.people as [App, App];
+  await founder.activerEtatV2(chatId);
+  await made.village.quiet();
+  await founder.setRole(chatId, idOf(moderator), 'moderator');
+  await made.village.quiet();
+  const stateOn = (app: App) => app.chats.get(chatId)!.state!;
+  const membersOn = (app: App) => [...(app.chats.get(chatId)?.members ?? [])].sort();
+  return { ...made, chatId, founder, moderator, stateOn, membersOn };
+}
+
+test('switching the roles on in a group of 20 brings everybody the state, with one greeting for each pair', async () => {
+  const { village, people, groupId } = await Village.of(20);
+  await people[0]!.activerEtatV2(chatIdForGroup(groupId));
+  await village.quiet();
+  expect(people.map(app => groupOn(app, groupId).state?.version)).toEqual(Array(20).fill(1));
+  const sync = village.sent.filter(({ type, from, to }) => type === T.GROUP_SYNC && from !== to).map(({ body }) => body.action);
+  const count = (action: string) => sync.filter(one => one === action).length;
+  expect(count('hello')).toBeLessThanOrEqual(380);
+  expect(count('state')).toBeLessThanOrEqual(19);
+});
+
+test.each([
+  ['at the same time, as fast as they can', false],
+  ['while one of them is away', true],
+])('two who let people in %s lose nobody', async (_when, away) => {
+  const { village, people, groupId, chatId, founder, moderator, membersOn } = await signedGroup(5, { outsiders: 20 });
+  for (const newcomer of people.slice(5)) {
+    for (const approver of [founder, moderator]) {
+      await approver._receiveJoinRequest(idOf(newcomer), { kind: 'group-update', action: 'join-request', groupId });
+    }
+  }
+  village.delay = 40;
+  if (away) village.leave(moderator);
+  const requests = founder.pendingJoinRequests().map(({ fromId }) => fromId);
+  const approve = (app: App, fromId: string) => {
+    const { requestId } = app.pendingJoinRequests().find(one => one.fromId === fromId)!;
+    return app.approuverAdhesion(chatId, requestId);
+  };
+  const slowly = async () => {
+    for (const fromId of requests.slice(0, 10)) await approve(founder, fromId);
+  };
+  await Promise.all([slowly(), ...requests.slice(10).map(fromId => approve(moderator, fromId))]);
+  if (away) await village.comeBack(moderator);
+  await vi.waitFor(() => expect(people.map(membersOn)).toEqual(people.map(() => ids(people))), { timeout: 20_000 });
+  expect([founder, moderator].map(app => app.pendingJoinRequestsCount())).toEqual([0, 0]);
+});
+
+type Forged = (group: Awaited<ReturnType<typeof signedGroup>>) => Promise<GroupState>;
+const crown = (id: string) => (state: GroupState) => ({ roles: { ...state.roles, [id]: 'admin' as const } });
+
+test.each<[string, Forged]>([
+  [
+    'of an outsider who names himself admin',
+    async ({ people, founder, stateOn }) => {
+      const outsider = people[4]!;
+      const held = stateOn(founder);
+      const keys = { [idOf(outsider)]: (await founder._empreinteDe(idOf(outsider)))! };
+      return forge(outsider, held, { ...adding(keys)(held), ...{ roles: { ...held.roles, [idOf(outsider)]: 'admin' } } });
+    },
+  ],
+  [
+    'of a plain member who names himself admin',
+    async ({ people, stateOn }) => forge(people[2]!, stateOn(people[2]!), crown(idOf(people[2]!))(stateOn(people[2]!))),
+  ],
+  [
+    'of a moderator who names an admin',
+    async ({ moderator, people, stateOn }) => forge(moderator, stateOn(moderator), crown(idOf(people[2]!))(stateOn(moderator))),
+  ],
+  [
+    'of a moderator who names an admin, with a number further ahead',
+    async ({ moderator, people, stateOn }) =>
+      forge(moderator, stateOn(moderator), crown(idOf(people[2]!))(stateOn(moderator)), 9),
+  ],
+  [
+    'of a moderator who removes someone',
+    async ({ moderator, people, stateOn }) =>
+      forge(moderator, stateOn(moderator), {
+        members: stateOn(moderator).members.filter(id => id !== idOf(people[2]!)),
+        roles: {},
+      }),
+  ],
+  [
+    'of an admin who gives another member his own key',
+    async ({ founder, people, stateOn }) => {
+      const held = stateOn(founder);
+      return forge(founder, held, { keys: { [idOf(people[2]!)]: held.keys[idOf(founder)]! } });
+    },
+  ],
+  [
+    'of an admin who uses the numbers up',
+    async ({ founder, stateOn }) => forge(founder, stateOn(founder), { name: 'x' }, Number.MAX_SAFE_INTEGER - 1),
+  ],
+])('a version %s changes nothing', async (_whose, make) => {
+  const group = await signedGroup(4, { outsiders: 1 });
+  const { people, village, chatId, stateOn, groupId } = group;
+  const forged = await make(group);
+  const signer = forged.signer;
+  const others = people.slice(0, 4).filter(app => idOf(app) !== signer);
+  const before = stateOn(others[0]!);
+  for (const app of others) {
+    await app._receiveGroupSync(signer, { kind: 'group-sync', action: 'state', groupId, etat: structuredClone(forged) });
+  }
+  await village.quiet();
+  for (const app of others) expect(app.chats.get(chatId)!.state).toEqual(before);
+});
+
+test('who was removed or demoted rules no more, and an old version brings nothing back', async () => {
+  const { people, village, chatId, groupId, founder, moderator, stateOn, membersOn } = await signedGroup(5);
+  const [, , admin, removed, plain] = people as [App, App, App, App, App];
+  await founder.setRole(chatId, idOf(admin), 'admin');
+  await village.quiet();
+  const old = stateOn(founder);
+  await founder.removeGroupMember(chatId, idOf(removed));
+  await founder.setRole(chatId, idOf(admin), 'member');
+  await village.quiet();
+  const now = stateOn(founder);
+  const forged = [
+    old,
+    await forge(admin, now, { name: 'Pris' }),
+    await forge(removed, now, { members: [...now.members, idOf(removed)] }),
+    await forge(moderator, now, { name: 'Pris' }),
+  ];
+  for (const etat of forged) {
+    for (const from of [admin, removed, moderator]) {
+      await plain._receiveGroupSync(idOf(from), { kind: 'group-sync', action: 'state', groupId, etat: structuredClone(etat) });
+    }
+  }
+  const lists = { name: 'Pris', members: [...old.members], admins: [idOf(admin)] };
+  for (const from of [founder, admin]) {
+    await plain._receiveGroupUpdate(idOf(from), { kind: 'group-update', action: 'update', groupId, ...lists });
+  }
+  await village.quiet();
+  expect(stateOn(plain)).toEqual(now);
+  expect(membersOn(plain)).toEqual(ids([founder, moderator, admin, plain]));
+  expect(membersOn(removed)).toHaveLength(5); // he was sent nothing
+});
+
+test('whom a moderator has thrown out by a version far ahead is in again when an admin hears of it', async () => {
+  const { people, village, groupId, founder, moderator, stateOn, membersOn } = await signedGroup(4);
+  const held = stateOn(moderator);
+  const members = held.members.filter(id => id !== idOf(people[2]!));
+  const etat = await forge(moderator, held, { members, roles: { [idOf(moderator)]: 'moderator' } }, 9);
+  for (const app of people) {
+    await app._receiveGroupSync(idOf(moderator), { kind: 'group-sync', action: 'state', groupId, etat: structuredClone(etat) });
+  }
+  await village.quiet();
+  expect(people.map(membersOn)).toEqual(people.map(() => ids(people)));
+  expect(stateOn(people[2]!)).toEqual(stateOn(founder));
+});
+
+test('pins are shared, by those who may pin, and come down whether their message is loaded or not', async () => {
+  const { people, village, chatId, founder, moderator } = await signedGroup(3);
+  const member = people[2]!;
+  moderator.messages.set(chatId, [{ id: 'm_1' } as Message]);
+  expect(await moderator.pinMessage(chatId, 'm_1')).toBe('m_1');
+  await village.quiet();
+  expect(member.chats.get(chatId)!.pins).toMatchObject([{ msgId: 'm_1', by: idOf(moderator) }]);
+  await expect(member.pinMessage(chatId, 'm_1')).rejects.toMatchObject({ code: 'droit_insuffisant' });
+  expect(await founder.pinMessage(chatId, 'm_1')).toBeNull();
+  await village.quiet();
+  expect(member.chats.get(chatId)!.pins).toEqual([]);
+});
+
+test('before the creator does, nobody switches the roles on', async () => {
+  const { people, village, groupId } = await Village.of(4);
+  const [founder, attacker, victim] = people as [App, App, App];
+  const chatId = chatIdForGroup(groupId);
+  await expect(attacker.activerEtatV2(chatId)).rejects.toMatchObject({ code: 'createur_attendu' });
+  groupOn(attacker, groupId).owner = idOf(attacker);
+  await attacker.activerEtatV2(chatId);
+  await village.quiet();
+  expect(groupOn(victim, groupId).state).toBeUndefined();
+  await founder.activerEtatV2(chatId);
+  await village.quiet();
+  expect(groupOn(victim, groupId).state?.owner).toBe(idOf(founder));
+});
+
+test('whoever missed ten versions catches up: a member, and the only admin by a moderator', async () => {
+  const { people, village, chatId, founder, moderator, stateOn } = await signedGroup(4);
+  const member = people[2]!;
+  for (const [lost, author] of [
+    [member, founder],
+    [founder, moderator],
+  ] as const) {
+    const hear = lost._receiveGroupSync;
+    lost._receiveGroupSync = async () => {}; // longer than the mailbox keeps anything
+    for (let n = 0; n < 10; n++) await author.setSlowMode(chatId, 10 + n);
+    await village.quiet();
+    lost._receiveGroupSync = hear;
+    await author.setSlowMode(chatId, 0);
+    await vi.waitFor(() => expect(stateOn(lost)).toEqual(stateOn(author)), { timeout: 10_000 });
+  }
+});
+
+test('who leaves without network is gone when he is back, also when his version was built on an old one', async () => {
+  const { people, village, chatId, founder, membersOn } = await signedGroup(4);
+  const leaver = people[2]!;
+  await expect(founder.leaveGroup(chatId)).rejects.toMatchObject({ code: 'proprietaire_ne_peut_quitter' });
+  village.leave(leaver);
+  await leaver.leaveGroup(chatId);
+  expect(leaver.chats.has(chatId)).toBe(false);
+  for (const seconds of [10, 20]) await founder.setSlowMode(chatId, seconds);
+  await village.comeBack(leaver);
+  const rest = people.filter(app => app !== leaver);
+  await vi.waitFor(() => expect(rest.map(membersOn)).toEqual(rest.map(() => ids(rest))), { timeout: 10_000 });
+});
+
+test('a request reaches a moderator through a plain member, and so does the answer on its way back', async () => {
+  const { people, village, chatId, groupId, founder, moderator, stateOn, membersOn } = await signedGroup(4, { outsiders: 2 });
+  const inviter = people[2]!;
+  const [guest, unwanted] = people.slice(4) as [App, App];
+  const jeton = await inviter.creerJetonInvitation(chatId, { duree: '30min' });
+  for (const app of [guest, unwanted]) {
+    for (const [id] of app.contacts) if (id !== idOf(inviter)) app.contacts.delete(id); // he knows nobody else
+    const refused = vi.fn();
+    app.addEventListener('group-join-denied', refused);
+    Object.assign(app, { refused });
+    expect(await app.requestJoinGroup(groupId, idOf(inviter), jeton)).toEqual({ state: 'sent' });
+  }
+  await village.quiet();
+  expect([founder, moderator, inviter].map(app => app.pendingJoinRequestsCount())).toEqual([2, 2, 0]);
+  const requestOf = (app: App, from: App) => app.pendingJoinRequests().find(({ fromId }) => fromId === idOf(from))!.requestId;
+  await moderator.approuverAdhesion(chatId, requestOf(moderator, guest));
+  await founder.refuserAdhesion(chatId, requestOf(founder, unwanted));
+  await village.quiet();
+  expect(stateOn(guest)).toEqual(stateOn(founder));
+  expect(membersOn(guest)).toEqual(ids(people.slice(0, 5)));
+  expect(people.slice(0, 4).map(app => app.chats.get(chatId)!.joinRequests ?? [])).toEqual(Array(4).fill([]));
+  expect([guest, unwanted].map(app => (app as any).refused.mock.calls.length)).toEqual([0, 1]);
+});
+
+test('another device of the account, and one that had deleted the conversation, have the group as it is', async () => {
+  const { people, village, chatId, groupId, founder, stateOn } = await signedGroup(3);
+  const member = people[2]!;
+  const second = village.otherDevice(founder);
+  await member.deleteChat(chatId);
+  await founder.renameGroup(chatId, 'Examens');
+  await village.quiet();
+  for (const app of [second, member]) {
+    const chat = app._ensureGroupChat({ groupId, name: 'x', members: [idOf(app), idOf(people[1]!)] });
+    app._demanderEtat(chat, idOf(people[1]!));
+  }
+  await vi.waitFor(() => expect([second, member].map(stateOn)).toEqual([stateOn(founder), stateOn(founder)]), {
+    timeout: 10_000,
+  });
+});
