@@ -52,6 +52,14 @@ test('a document is chosen, described, found again and removed', async () => {
   expect(app.bibliothequeDe(chatId).entries[0]!.tags).toEqual(['proba', 'L2']);
   expect($('.library__row')!.textContent).toContain('Hors ligne');
 
+  // Its title has lost the ending by which the system knows what opens it
+  const saved: string[] = [];
+  vi.spyOn(HTMLAnchorElement.prototype, 'click').mockImplementation(function (this: HTMLAnchorElement) {
+    saved.push(this.download);
+  });
+  press('Ouvrir');
+  await eventually(() => expect(saved).toEqual(['partiel.2025.pdf']));
+
   const search = $<HTMLInputElement>('.search-bar__input')!;
   for (const text of ['a', 'analyse']) {
     search.value = text;

@@ -148,6 +148,28 @@ function rendreEntree(app: App, chatId: ChatId, entry: LibraryEntry, isHere: boo
   );
 }
 
+const OFFICE = 'application/vnd.openxmlformats-officedocument';
+const ENDINGS: Record<string, string> = {
+  'application/pdf': '.pdf',
+  'application/zip': '.zip',
+  'application/x-zip-compressed': '.zip',
+  'application/msword': '.doc',
+  'application/vnd.ms-powerpoint': '.ppt',
+  'application/vnd.ms-excel': '.xls',
+  [`${OFFICE}.wordprocessingml.document`]: '.docx',
+  [`${OFFICE}.presentationml.presentation`]: '.pptx',
+  [`${OFFICE}.spreadsheetml.sheet`]: '.xlsx',
+  'application/vnd.oasis.opendocument.text': '.odt',
+  'application/vnd.oasis.opendocument.presentation': '.odp',
+};
+
+/** A document's title has lost the ending by which the system knows what opens it. */
+function savedName({ name, mime }: LibraryEntry): string {
+  const title = fileNameOf(name);
+  const ending = Object.hasOwn(ENDINGS, mime) ? ENDINGS[mime]! : '';
+  return title.toLowerCase().endsWith(ending) ? title : title + ending;
+}
+
 const say = (ratio: number, duration?: number) =>
   toast(t('library.downloading', { p: Math.round(ratio * 100) }), 'info', duration);
 
@@ -164,7 +186,7 @@ function openFailed(error: unknown): void {
 async function ouvrirDocument(app: App, chatId: ChatId, entry: LibraryEntry): Promise<void> {
   try {
     const file = (await app.fichierRessource(entry.id, entry.sha256)) ?? (await fetchFile(app, chatId, entry));
-    const opened = await ouvrirPieceJointe(file, { nom: fileNameOf(entry.name), mime: entry.mime });
+    const opened = await ouvrirPieceJointe(file, { nom: savedName(entry), mime: entry.mime });
     if (!opened) toast(t('library.openFailed'), 'warning');
   } catch (error) {
     openFailed(error);
