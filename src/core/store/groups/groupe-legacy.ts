@@ -10,7 +10,7 @@ import { tellEveryone } from '../mail/delivery.ts';
 import type { App } from '../store.ts';
 import type { Chat, GroupSeed, GroupUpdateBody } from '../types.ts';
 import { joined, left, renamed } from './notes.ts';
-import { publish, removing } from './publishing.ts';
+import { handOverLibrary, publish, removing } from './publishing.ts';
 import { correctUnsigned, endUnsigned } from './receiving.ts';
 
 const AVATAR_MAX = 200_000;
@@ -115,6 +115,7 @@ export async function addGroupMembersLegacy(app: App, chat: Chat, ids: UserId[])
   await keepChange(app, chat);
   for (const id of added) app._systemMessage(chat, joined(app, id));
   await announceAndSend(app, chat);
+  await handOverLibrary(app, chat, added);
 }
 
 export async function removeGroupMember(app: App, chatId: ChatId, id: UserId): Promise<void> {

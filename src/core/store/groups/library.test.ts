@@ -110,6 +110,13 @@ test('what cannot join the library leaves nothing behind', async () => {
   expect([await jobs(), await fileCount(), app.bibliothequeDe(chat.id).version]).toEqual([[], 0, 1]);
 });
 
+test('whoever comes in gets the library, signed by the one who let him in', async () => {
+  await receive({ version: 3, entries: [entry('lib_ben')] });
+  await app.addGroupMembers(chat.id, [eve.id]);
+  const manifests = sent.filter(([, manifest]) => manifest);
+  expect(manifests).toEqual([[eve.id, expect.objectContaining({ version: 3, signer: app.me!.id, updatedBy: ben.id })]]);
+});
+
 test('two documents added at once are both listed', async () => {
   await Promise.all(['a', 'b', 'c'].map(name => app.ajouterRessource(chat.id, pdf(name, name), { type: 'td' })));
   expect(names().sort()).toEqual(['a', 'b', 'c']);

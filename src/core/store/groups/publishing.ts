@@ -321,6 +321,12 @@ async function libraryParcels(app: App, { library, groupId }: Pick<Chat, 'librar
   return [parcel];
 }
 
+/** Gives the library to people who have just come, or come back. */
+export async function handOverLibrary(app: App, chat: Chat, ids: readonly UserId[]): Promise<void> {
+  const parcels = await libraryParcels(app, chat);
+  if (parcels.length) await app._diffuserAuxMembres(chat, id => (ids.includes(id) ? parcels : null));
+}
+
 function updateParcel(app: App, chat: Chat): Parcel {
   const body: GroupUpdateBody = app._etatLegacy(chat);
   keepFromOwnDevices(app, body);

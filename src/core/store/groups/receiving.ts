@@ -22,7 +22,7 @@ import type { App } from '../store.ts';
 import type { Chat, GroupUpdateBody } from '../types.ts';
 import type { Pursuit } from './group-room.ts';
 import { bringAnswers, receiveDenial } from './invitations.ts';
-import { adding, adopt, greet, handOverGroup, inTurn, publishBehind, removing } from './publishing.ts';
+import { adding, adopt, greet, handOverGroup, handOverLibrary, inTurn, publishBehind, removing } from './publishing.ts';
 
 /** How far a version may be ahead: its number must not use up those that are left. */
 const AHEAD_MAX = 10_000;
@@ -81,9 +81,14 @@ function mayAnswer(app: App, chat: Chat, id: UserId, pause = ANSWERED): boolean 
   return true;
 }
 
+async function handOverUnsigned(app: App, chat: Chat, memberId: UserId): Promise<void> {
+  await app._emit(memberId, T.GROUP_UPDATE, app._etatLegacy(chat));
+  await handOverLibrary(app, chat, [memberId]);
+}
+
 function answerRequest(app: App, chat: Chat, fromId: UserId): void {
   if (!mayAnswer(app, chat, fromId)) return;
-  const answer = chat.state ? handOverGroup(app, chat, fromId) : app._emit(fromId, T.GROUP_UPDATE, app._etatLegacy(chat));
+  const answer = chat.state ? handOverGroup(app, chat, fromId) : handOverUnsigned(app, chat, fromId);
   answer.catch((error: Error) => console.warn('[kelvo] état de groupe non envoyé', fromId, error.message));
 }
 
