@@ -7,6 +7,7 @@ import { t } from '../../i18n/index.ts';
 import { openScanModal } from '../account/scan.ts';
 import { avatar, copyAndTell, type ElProps, el, field, icon, openModal, toast } from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
+import { inviteLink, openInviteModal, ownIdBox } from './invitations.ts';
 
 const GROUP_NAME_MAX = 120;
 const FOCUS_DELAY = 40;
@@ -108,25 +109,6 @@ function requestFailure(ui: Ui, id: UserId, error: { status?: number; message?: 
   );
 }
 
-function ownIdBox(id: UserId): HTMLElement {
-  return el(
-    'div',
-    { className: 'field' },
-    el('span', { className: 'field__label', text: t('compose.yourId') }),
-    el(
-      'div',
-      { className: 'code-box' },
-      el('span', { className: 'code-box__text', text: id }),
-      el(
-        'button',
-        { type: 'button', className: 'btn btn--small', on: { click: () => copyAndTell(id) } },
-        icon('copy'),
-        t('chat.copy'),
-      ),
-    ),
-  );
-}
-
 function otherWays(ui: Ui): HTMLElement {
   const row = (iconName: string, label: string, hint: string, run: () => unknown) =>
     el(
@@ -144,6 +126,10 @@ function otherWays(ui: Ui): HTMLElement {
       'div',
       { className: 'contact-choices' },
       row('camera', 'scan.open', 'compose.scanHint', () => openScanModal(ui)),
+      row('qr', 'compose.myQr', 'compose.myQrHint', () => openInviteModal(ui)),
+      row('copy', 'compose.copyInvite', 'compose.copyInviteHint', () =>
+        copyAndTell(inviteLink(ui.app.me!.id), 'Lien d’invitation copié — envoyez-le à votre contact'),
+      ),
     ),
   );
 }

@@ -6,6 +6,7 @@ import type { Ui } from '../shell/ui.ts';
 import { openSettingsModal } from './appearance.ts';
 import { createAvatarSlot, isPhotoAvatar, renderAvatarSlot } from './avatar.ts';
 import { profileInfoRow } from './info-row.ts';
+import { inviteLink, openInviteModal } from './invitations.ts';
 import { profileForm, profileNote } from './own-form.ts';
 import { idButton, nameButton, sheetActions, sheetCard, sheetTop } from './sheet.ts';
 
@@ -81,7 +82,7 @@ export function openProfileModal(ui: Ui): ModalHandle {
   const form = profileForm(ui, { warning, onChange: paint, onEnd: quitterEdition });
 
   const windows = windowsOf(ui);
-  const { backup, lock, appearance } = windows;
+  const { qr, backup, lock, appearance } = windows;
   const lockState = el('span', { className: 'settings-item__value' });
   const showLock = () => {
     lockState.textContent = t(lockEnabled(app) ? 'settings.enabled' : 'settings.disabled');
@@ -91,6 +92,12 @@ export function openProfileModal(ui: Ui): ModalHandle {
     { className: 'sheet-part' },
     sheetActions([
       { icon: 'edit', label: t('profile.edit'), run: entrerEdition },
+      { icon: 'qr', label: t('profile.qr'), run: qr.onSelect },
+      {
+        icon: 'user-plus',
+        label: t('profile.invite'),
+        run: () => copyAndTell(inviteLink(app.me!.id), 'Lien copié — votre contact n’aura qu’à l’ouvrir'),
+      },
       { icon: 'settings', label: t('settings.appearance'), run: appearance.onSelect },
     ]),
     sheetCard(
@@ -149,6 +156,7 @@ export function openProfileModal(ui: Ui): ModalHandle {
 /** What the sheet leads to, in the order of its menu. */
 const windowsOf = (ui: Ui) => ({
   copyId: { icon: 'copy', label: t('profile.copyId'), onSelect: () => copyAndTell(ui.app.me!.id) },
+  qr: { icon: 'qr', label: t('profile.qr'), onSelect: () => openInviteModal(ui) },
   backup: { icon: 'download', label: t('profile.backup'), onSelect: () => ui.exportBackup() },
   lock: {
     icon: 'lock',

@@ -2,7 +2,7 @@ import { t } from '../../i18n/index.ts';
 import { ligneVersionLegale, openLegal } from '../account/legal.ts';
 import { copyAndTell, fmtBytes, toast } from '../kit/dom.ts';
 import { directLinks } from '../shell/badges.ts';
-import { openOwnSheet } from '../shell/sheets.ts';
+import { openOwnSheet, showOwnCode } from '../shell/sheets.ts';
 import { grilleAccents } from '../shell/themes.ts';
 import type { Ui } from '../shell/ui.ts';
 import { askPermission, deleteAccount, downloadAndroidApp, permissionLabel, revokeOtherDevices } from './account.ts';
@@ -17,7 +17,13 @@ const choices = <V extends string>(prefix: string, values: readonly V[]) =>
 
 /** The page from top to bottom. */
 export const SECTIONS: readonly { title: string; rows: readonly Row[] }[] = [
-  { title: 'profile.title', rows: [ui => row({ icon: 'edit', label: 'profile.editTitle' }, () => openOwnSheet(ui))] },
+  {
+    title: 'profile.title',
+    rows: [
+      ui => row({ icon: 'edit', label: 'profile.editTitle' }, () => openOwnSheet(ui)),
+      ui => row({ icon: 'qr', label: 'discover.qr' }, () => showOwnCode(ui)),
+    ],
+  },
   {
     title: 'settings.appearance',
     rows: [

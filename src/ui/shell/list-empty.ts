@@ -2,6 +2,7 @@ import { t } from '../../i18n/index.ts';
 import { el, icon } from '../kit/dom.ts';
 import { newConversation } from './compose.ts';
 import type { Piece } from './list-drawing.ts';
+import { showOwnCode } from './sheets.ts';
 import type { Ui } from './ui.ts';
 
 interface EmptyPage {
@@ -54,6 +55,7 @@ export function homeEmpty(ui: Ui): HTMLElement {
     { className: 'tiles' },
     tile('edit', 'compose.new', () => newConversation(ui)),
     tile('user-plus', 'compose.addContact', () => ui.openAddContact('')),
+    tile('qr', 'profile.qr', () => showOwnCode(ui)),
   );
   return block('chat', t('home.welcomeTitle'), t(known ? 'home.welcomeBack' : 'home.welcomeText'), tiles);
 }

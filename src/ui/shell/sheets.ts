@@ -17,6 +17,12 @@ export async function openContactSheet(ui: Ui, id: UserId): Promise<void> {
   await openContactInfo(ui, id);
 }
 
+/** Shows the code by which others add this account. */
+export async function showOwnCode(ui: Ui): Promise<void> {
+  const { openInviteModal } = await import('../profiles/invitations.ts');
+  openInviteModal(ui);
+}
+
 export async function openOwnSheet(ui: Ui): Promise<void> {
   const { openProfileModal } = await import('../profiles/own-profile.ts');
   openProfileModal(ui);

@@ -8,7 +8,7 @@ import { newConversation } from './compose.ts';
 import { renewSearch } from './list-search.ts';
 import { FILE_LABELS } from './message-words.ts';
 import { goToTab, isChatInSight, onePane } from './navigation.ts';
-import { openOwnSheet } from './sheets.ts';
+import { openOwnSheet, showOwnCode } from './sheets.ts';
 import { ONGLETS_LISTE } from './tabs.ts';
 import type { Tab } from './types.ts';
 import type { Ui } from './ui.ts';
@@ -27,6 +27,8 @@ const CLICKS: Record<string, (ui: Ui) => unknown> = {
   'selection-delete': ui => ui.deleteSelection(),
   'empty-new-chat': newConversation,
   'empty-add-contact': ui => ui.openAddContact(''),
+  'empty-qr': showOwnCode,
+  'list-invite': showOwnCode,
 };
 
 /** Wires the fixed controls, the keyboard and the platform's signals. */
