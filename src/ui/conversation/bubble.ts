@@ -1,8 +1,7 @@
 import { segmentsMentions } from '../../core/conversation/mentions.ts';
 import { decouperTexteEmojis, estEmojiSegment, estEmojiSeul } from '../../core/media/emoji-texte.ts';
 import type { Message } from '../../core/store/types.ts';
-import { unbroken } from '../../i18n/index.ts';
-import { el, surligne } from '../kit/dom.ts';
+import { breakable, el, endOf, surligne } from '../kit/dom.ts';
 import type { ChatView } from './chat.ts';
 import { rowOf } from './kinds.ts';
 
@@ -14,17 +13,6 @@ const END_OF_SENTENCE = /(?<![.,;:!?)\]])[.,;:!?)\]]+$/;
 const RICH_MAX = 4000;
 /** No emoji is longer. */
 const EMOJI_MAX = 64;
-
-/** Some scripts take seconds to be broken into lines when a longer run of text is one node. */
-const RUN_MAX = 1000;
-
-/** Where so much of a text ends: between two words, or at least between two characters. */
-function endOf(text: string, max = RICH_MAX): number {
-  if (text.length <= max) return text.length;
-  const space = text.lastIndexOf(' ', max);
-  if (space > max / 2) return space;
-  return /[\uD800-\uDBFF]/.test(text[max - 1] ?? '') ? max - 1 : max;
-}
 
 /** What stands in a message's bubble. */
 export function _bubbleContent(view: ChatView, msg: Message): HTMLElement {
@@ -42,17 +30,6 @@ export function words(view: ChatView, className: string, text: string, ...pieces
   return breakable(element);
 }
 
-/** Makes someone's words quick to break into lines, and gives them the direction of their script. */
-export function breakable<E extends HTMLElement>(element: E): E {
-  const nodes = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);
-  for (let node = nodes.nextNode() as Text | null; node; node = nodes.nextNode() as Text | null) {
-    if (node.data !== unbroken(node.data)) node.data = unbroken(node.data);
-    if (node.length > RUN_MAX) node.splitText(endOf(node.data, RUN_MAX));
-  }
-  element.dir = 'auto'; // last: it is worked out anew with each piece that comes
-  return element;
-}
-
 /** Whether an id is the user's own, however a peer writes it. */
 export function cites({ app }: ChatView, id: string): boolean {
   return id.toLowerCase() === app.me?.id.toLowerCase();
@@ -60,7 +37,7 @@ export function cites({ app }: ChatView, id: string): boolean {
 
 function _mentionContent(view: ChatView, msg: Message): HTMLElement {
   const { text, mentions = [] } = msg;
-  const end = endOf(text);
+  const end = endOf(text, RICH_MAX);
   // Of two people with one name both are meant
   const mine = new Set(mentions.filter(({ id }) => cites(view, id)).map(({ nom }) => nom.toLowerCase()));
   const pieces = segmentsMentions(text.slice(0, end), mentions).map(({ texte, mention }) =>
@@ -73,7 +50,7 @@ function _mentionContent(view: ChatView, msg: Message): HTMLElement {
 
 /** The addresses that stand out in a text. */
 export function* addresses(text: string): Generator<{ address: string; index: number }> {
-  const limit = endOf(text);
+  const limit = endOf(text, RICH_MAX);
   for (const { 0: found, index } of text.slice(0, limit).matchAll(LINK)) {
     if (index + found.length === limit && /^\S/.test(text.slice(limit))) return; // half an address leads elsewhere
     const address = found.replace(END_OF_SENTENCE, '');

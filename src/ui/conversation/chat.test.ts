@@ -50,6 +50,18 @@ test('a flood draws no more than a screen needs, whatever its times and lengths;
   expect([drawn(), !!element(messages[500]!), view._isAtBottom()]).toEqual([around, true, false]);
 });
 
+test('a text of 25,000 lines has every word, and the height that they will have in view', () => {
+  const lines = Array.from({ length: 25_000 }, (_, n) => `${n % 10}`);
+  const lineHeight = (text: string, count: number) => {
+    const msg = say({ text });
+    view._renderMessages();
+    const shown = $('.bubble__texte', element(msg))!;
+    expect(shown.textContent).toBe(text);
+    return shown.getBoundingClientRect().height / count;
+  };
+  expect(lineHeight(lines.join('\n'), 25_000)).toBeCloseTo(lineHeight(lines.slice(0, 50).join('\n'), 50), 0);
+});
+
 test('the focus and a press stay on their control while a message changes around it', () => {
   const msg = say({ text: 'Salut', reactions: { '👍': [BEN] } });
   view._renderMessages();

@@ -1,9 +1,8 @@
 import { filDe } from '../../core/conversation/fil.ts';
 import type { AppEvents, Message, StoreError } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';
-import { el, fmtTime, icon, type ModalHandle, openModal, redraw, spaced, toast } from '../kit/dom.ts';
+import { breakable, el, fmtTime, icon, type ModalHandle, openModal, redraw, spaced, toast } from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
-import { breakable } from './bubble.ts';
 
 /** Replies drawn at first, and added at once: so many, or fewer where they are long. */
 const PAGE = 40;

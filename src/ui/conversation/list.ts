@@ -18,7 +18,7 @@ const PAUSE_SHARE = 4;
 /** Messages drawn at first. */
 const DRAWN = 40;
 /** Characters that are added to a drawing at once, beside one message: however much people write, it takes no longer. */
-const ADDED_TEXT = 60_000;
+const ADDED_TEXT = 20_000;
 /** A long way through the history does not slow every redraw: what is left far behind goes, and comes back by scrolling. */
 const DRAWN_MAX = 300;
 const DRAWN_TEXT_MAX = 300_000;

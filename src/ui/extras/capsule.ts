@@ -1,7 +1,7 @@
 import { capsuleOuverte, libelleRestantCapsule, restantCapsule } from '../../core/extras/capsule.ts';
 import type { Message } from '../../core/store/types.ts';
 import { getLanguage, t } from '../../i18n/index.ts';
-import { card, cardHead, el } from '../kit/dom.ts';
+import { breakable, card, cardHead, el } from '../kit/dom.ts';
 
 /** A time capsule in its bubble. While it is sealed nothing of it shows, not even its length. */
 export function capsuleCard({ capsule }: Message): HTMLElement {
@@ -14,7 +14,7 @@ export function capsuleCard({ capsule }: Message): HTMLElement {
     title,
     cardHead(isOpen ? 'eye' : 'lock', title),
     isOpen && el('small', { text: t('capsule.opensAt', { date: date() }) }),
-    isOpen && el('p', { dir: 'auto', text: capsule?.texte }),
+    isOpen && breakable(el('p', { text: capsule?.texte })),
     restant > 0 && el('small', { text: t('capsule.opensIn', { restant: libelleRestantCapsule(restant) }) }),
     !isOpen && el('p', { text: t('capsule.sealedContent') }),
   );

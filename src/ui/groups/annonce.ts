@@ -3,14 +3,14 @@ import { peutAnnoncer } from '../../core/store/groups/announcements.ts';
 import type { Message } from '../../core/store/types.ts';
 import type { ChatId } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
-import { card, cardHead, el, field, type ModalHandle, openForm, toast } from '../kit/dom.ts';
+import { breakable, card, cardHead, el, field, type ModalHandle, openForm, toast } from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
 
 const QUOTED = 120;
 
 /** An announcement in its bubble. */
 export function annonceCard({ text }: Message): HTMLElement {
-  return card('annonce', t('annonce.label'), cardHead('bell', t('annonce.label')), el('p', { dir: 'auto', text }));
+  return card('annonce', t('annonce.label'), cardHead('bell', t('annonce.label')), breakable(el('p', { text })));
 }
 
 /** The beginning of an announcement. */

@@ -6,6 +6,7 @@ export { holdFocus } from './focus.ts';
 export * from './form.ts';
 export * from './format.ts';
 export * from './lightbox.ts';
+export * from './long-text.ts';
 export * from './redraw.ts';
 export * from './spaced.ts';
 export * from './surligne.ts';

@@ -1,7 +1,7 @@
 import type { Message } from '../../core/store/types.ts';
 import { echeancePassee, libelleEcheance } from '../../core/study/echeance.ts';
 import { t } from '../../i18n/index.ts';
-import { card, cardHead, el, startOfDay } from '../kit/dom.ts';
+import { breakable, card, cardHead, el, startOfDay } from '../kit/dom.ts';
 
 /** A deadline in its bubble. */
 export function echeanceCard({ echeance, text }: Message): HTMLElement {
@@ -14,7 +14,7 @@ export function echeanceCard({ echeance, text }: Message): HTMLElement {
     title,
     cardHead('clock', title),
     texte && el('small', { text: texte }),
-    echeance?.details && el('p', { dir: 'auto', text: echeance.details }),
+    echeance?.details && breakable(el('p', { text: echeance.details })),
     isPast && el('span', { className: 'chip is-warning', text: t('echeance.passee') }),
   );
 }
