@@ -5,7 +5,7 @@
 import { type CategoriePieceJointe, categoriePieceJointe, etiquettePieceJointe } from '../../core/media/attachment-kinds.ts';
 import type { Attachment, Message } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';
-import { $$, el, fmtBytes, fmtDuration, icon, toast } from '../kit/dom.ts';
+import { $$, el, fmtBytes, fmtDuration, icon, isWithinReach, toast } from '../kit/dom.ts';
 import { ouvrirPieceJointe } from '../native/open-attachment.ts';
 import type { ChatView } from './chat.ts';
 
@@ -76,9 +76,6 @@ export function _attachmentContent(view: ChatView, msg: Message): HTMLElement {
   return category === 'audio' ? _audioContent(view, msg) : _documentContent(view, msg);
 }
 
-/** A few kilobytes can hold more pixels than a phone has memory for: the page would end whenever the conversation opens. */
-const PIXELS_MAX = 100_000_000;
-
 /** The room of a photo, in pixels, whatever size it claims. */
 const PHOTO = { width: 280, height: 340, least: 120 };
 
@@ -110,10 +107,9 @@ function _imageContent(view: ChatView, msg: WithFile): HTMLElement {
     view._undrawable.add(attachment.id);
     view.renderMessages();
   };
-  /** Its pixels are worked out when it is seen, not before. */
-  const onLoad = ({ naturalWidth, naturalHeight, classList }: HTMLImageElement) => {
-    if (naturalWidth * naturalHeight > PIXELS_MAX) onError();
-    else classList.add('is-loaded');
+  const onLoad = (loaded: HTMLImageElement) => {
+    if (isWithinReach(loaded)) loaded.classList.add('is-loaded');
+    else onError();
   };
   const image = el('img', {
     className: 'attach-img',

@@ -14,6 +14,7 @@ import {
   fmtDuration,
   fmtTime,
   icon,
+  isDrawable,
   moveThroughTabs,
   openLightbox,
   openModal,
@@ -295,7 +296,7 @@ function tile(view: ChatView, recent: RecentItem, category: Category): HTMLEleme
     const src = addressOf(file);
     view._urlsAttachSources.push(src);
     if (isVideo) image.replaceWith(el('video', { src, muted: true, playsInline: true, preload: 'metadata' }));
-    else image.src = src;
+    else if (await isDrawable(src)) image.src = src;
   };
   // Forty films at once are more than a phone can open
   const sight = new IntersectionObserver(([entry]) => {
@@ -327,7 +328,7 @@ export async function _previsualiserPiece(_view: ChatView, fichier: File, catego
     const isVideo = categorie === 'video';
     const player = el(isVideo ? 'video' : 'audio', { src: url, controls: true, autoplay: true, playsInline: true });
     openModal({ title: label, body: player, wide: isVideo, className: 'modal--player', onClose: release });
-  } else if (categorie === 'photo' && (await isPicture(url))) {
+  } else if (categorie === 'photo' && (await isDrawable(url))) {
     openLightbox(url, label);
     setTimeout(release, PREVIEWED);
   } else {
@@ -335,12 +336,3 @@ export async function _previsualiserPiece(_view: ChatView, fichier: File, catego
     await ouvrirPieceJointe(fichier, { nom: label, mime: fichier.type || UNTYPED });
   }
 }
-
-/** Whether this browser can draw it. */
-const isPicture = (src: string) =>
-  el('img', { src })
-    .decode()
-    .then(
-      () => true,
-      () => false,
-    );

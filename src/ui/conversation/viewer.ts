@@ -28,7 +28,7 @@ export async function _ouvrirMediaDuFil(view: ChatView, msg: Message, groupe: re
     const url = objectUrls.get(id);
     return url ? [{ url, alt, message }] : [];
   });
-  const start = entries.find(({ message }) => message === msg) ?? entries[0];
+  const start = entries.find(({ message }) => message.id === msg.id) ?? entries[0];
   if (!start) return;
   const sauvegarder = (entry: LightboxEntry) => view._enregistrerMedia(entry.message as Message);
   openLightbox(start.url, start.alt, false, entries, { sauvegarder });

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
+import { eventually } from '../../../tests/support/eventually.ts';
 import { $, closeTopModal, openLightbox, openModal } from './dom.ts';
 
 const photo = (n: number) => `data:image/svg+xml,<svg xmlns="http://www.w3.org/2000/svg" id="p${n}"/>`;
@@ -38,6 +39,18 @@ test('a gallery opens on the photo clicked and goes round', async () => {
   expect(isOpen()).toBe(false);
   openLightbox('elsewhere', '', false, gallery);
   expect(counter()).toBe('1 sur 5');
+});
+
+test('a photo with more pixels than a phone has memory for is named, not drawn', async () => {
+  const image = $<HTMLImageElement>('#lightbox-img')!;
+  openLightbox(photo(1), '', false, gallery);
+  vi.spyOn(HTMLImageElement.prototype, 'naturalWidth', 'get').mockReturnValue(20_000);
+  vi.spyOn(HTMLImageElement.prototype, 'naturalHeight', 'get').mockReturnValue(20_000);
+  $('#lightbox-next')!.click();
+  await eventually(() => expect([image.hasAttribute('src'), image.alt]).toEqual([false, 'Photo 2']));
+  vi.restoreAllMocks();
+  $('#lightbox-next')!.click();
+  await eventually(() => expect(image.getAttribute('src')).toBe(photo(3)));
 });
 
 test('only a horizontal swipe moves, and the click that follows it does not close', () => {

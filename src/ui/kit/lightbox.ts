@@ -1,6 +1,7 @@
 import { t } from '../../i18n/index.ts';
 import { $ } from './element.ts';
 import { holdFocus } from './focus.ts';
+import { isDrawable } from './picture.ts';
 
 export interface LightboxEntry {
   url: string;
@@ -43,7 +44,6 @@ export function openLightbox(
   const show = () => {
     const entry = entries[position];
     const several = entries.length > 1;
-    if (entry) image.src = entry.url;
     image.alt = entry?.alt ?? '';
     box.setAttribute('aria-label', entry?.alt || 'Photo');
     previous.classList.toggle('hidden', !several);
@@ -54,6 +54,14 @@ export function openLightbox(
     if (entries.length < 2) return;
     position = (position + step + entries.length) % entries.length;
     show();
+    void draw(entries[position]!);
+  };
+  /** Nobody has seen this one yet: it may be more than the page can draw. */
+  const draw = async (entry: LightboxEntry) => {
+    const drawable = await isDrawable(entry.url);
+    if (signal.aborted || entries[position] !== entry) return;
+    if (drawable) image.src = entry.url;
+    else image.removeAttribute('src');
   };
 
   const listeners = new AbortController();
@@ -96,6 +104,7 @@ export function openLightbox(
     if (lightboxFermer === close) lightboxFermer = null;
   };
   lightboxFermer = close;
+  image.src = entries[position]?.url ?? '';
   show();
 
   onButton(previous, () => move(-1));

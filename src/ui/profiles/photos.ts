@@ -2,7 +2,7 @@ import type { App } from '../../core/store/store.ts';
 import type { Message } from '../../core/store/types.ts';
 import { KIND } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
-import { el, icon, openLightbox, openModal, setChildren } from '../kit/dom.ts';
+import { el, icon, isWithinReach, openLightbox, openModal, setChildren } from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
 
 const GALLERY_MAX = 80;
@@ -19,7 +19,15 @@ export function photoTile(
   let url: string | null = null;
   let closed = false;
   const placeholder = icon('image');
-  const image = el('img', { alt: '', loading: 'lazy', decoding: 'async' });
+  let file: string | null = null;
+  /** Only a photo that can be drawn is offered. */
+  const onLoad = () => {
+    if (!isWithinReach(image)) return;
+    url = file;
+    tile.classList.add('is-ready');
+    placeholder.remove();
+  };
+  const image = el('img', { alt: '', loading: 'lazy', decoding: 'async', on: { load: onLoad } });
   const chat = app.chats.get(msg.chatId)?.name;
   const tile = el(
     'button',
@@ -34,19 +42,17 @@ export function photoTile(
     image,
     overlay > 0 && el('span', { className: 'photo-tile__more', text: `+${overlay}` }),
   );
-  const show = (file: Blob | null) => {
-    if (!file || closed) return;
-    url = URL.createObjectURL(file);
-    image.src = url;
-    tile.classList.add('is-ready');
-    placeholder.remove();
+  const show = (blob: Blob | null) => {
+    if (!blob || closed) return;
+    file = URL.createObjectURL(blob);
+    image.src = file;
   };
   // Without its file the photo stays a placeholder
   app.getAttachmentBlob(msg).then(show, () => {});
   return Object.assign(tile, {
     _revoke: () => {
       closed = true;
-      if (url) URL.revokeObjectURL(url);
+      if (file) URL.revokeObjectURL(file);
       url = null;
     },
   });
