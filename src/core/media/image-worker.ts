@@ -2,4 +2,4 @@ import { drawImage } from './image-drawing.ts';
 
 export type Drawing = Parameters<typeof drawImage>;
 
-addEventListener('message', async ({ data }: MessageEvent<Drawing>) => postMessage(await drawImage(...data)));
+addEventListener('message', ({ data }: MessageEvent<Drawing>) => drawImage(...data).then(postMessage, reportError));

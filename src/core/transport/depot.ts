@@ -33,7 +33,7 @@ export interface DepositJob extends DepositManifest {
 }
 
 /** Only an upload takes longer to be answered. */
-const ANSWER_AWAITED = 20_000;
+export const ANSWER_AWAITED = 20_000;
 
 /** Plaintext bytes of one block; the server counts in the same blocks. */
 export const TAILLE_BLOC = 8 * 1024 * 1024;

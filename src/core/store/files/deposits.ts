@@ -4,6 +4,7 @@
  */
 import { db, STORES } from '../../transport/db.ts';
 import {
+  ANSWER_AWAITED,
   creerTravail,
   type DepositJob,
   type DepositManifest,
@@ -70,7 +71,7 @@ async function isDepositAlive(app: App, { depot }: Attachment): Promise<DepositM
   if (job) return job.etat === 'erreur' ? null : depot;
   return app
     ._net()
-    .brut(`/api/blobs/${depot.id}`, { method: 'HEAD', token: app.token })
+    .brut(`/api/blobs/${depot.id}`, { method: 'HEAD', token: app.token, answerWithin: ANSWER_AWAITED })
     .then(
       () => depot,
       ({ status }: ApiError) => (status === 404 ? null : depot),
