@@ -25,6 +25,15 @@ async function answer(page: Page, ...codes: string[]): Promise<void> {
   }
 }
 
+async function setCode(page: Page): Promise<void> {
+  await page.click('[data-nav=settings]:visible');
+  await page.click('[data-key="settings.lock"]');
+  await page.click('text=Définir un code');
+  await answer(page, '2580', '2580');
+  await page.waitForSelector('text=Verrouillage activé');
+  await page.keyboard.press('Escape');
+}
+
 /** What a browser says when its window is covered or shown. */
 const show = (page: Page, state: 'visible' | 'hidden') =>
   page.evaluate(state => {
@@ -39,12 +48,7 @@ test('a borrowed phone stays shut, and its owner types the code and goes on', as
   await introduce(ana, noe);
   const { page } = ana;
 
-  await page.click('[data-nav=settings]:visible');
-  await page.click('[data-key="settings.lock"]');
-  await page.click('text=Définir un code');
-  await answer(page, '2580', '2580');
-  await page.waitForSelector('text=Verrouillage activé');
-  await page.keyboard.press('Escape');
+  await setCode(page);
   await page.waitForSelector('[data-key="settings.lock"] >> text=activé');
 
   await page.evaluate(id => kelvo.ui!.openChatWithContact(id), friend);
@@ -107,11 +111,24 @@ test('a forgotten code costs what is on the device, and an archive gives it all 
     await kelvo.app.sendText(kelvo.app._ensureDmChat('kl-AAAA-2222').id, 'À ne pas perdre');
     await kelvo.app.saveSettings({ appLockTimeout: 0 });
   });
-  await page.click('[data-nav=settings]:visible');
+  const other = await page.context().newPage();
+  await other.goto(server.url);
+  await other.waitForFunction(() => globalThis.kelvo?.ui);
+  await setCode(page);
+  // A page that was open before locks too
+  await other.waitForFunction(() => kelvo.app.settings.appLockHash);
+  await eventually(async () => {
+    await show(other, 'hidden');
+    expect(await other.$('.lock')).not.toBeNull();
+  });
+  await other.close();
+
+  // Whoever holds the open phone does not know the code
   await page.click('[data-key="settings.lock"]');
-  await page.click('text=Définir un code');
-  await answer(page, '2580', '2580');
-  await page.waitForSelector('text=Verrouillage activé');
+  await page.click('text=Changer le code');
+  await answer(page, '0000');
+  await page.waitForSelector('.toast >> text=Code incorrect');
+  expect(await page.locator('.modal').count()).toBe(1);
   await page.keyboard.press('Escape');
 
   await page.click('[data-key="settings.exportHistory"]');

@@ -1,6 +1,6 @@
 // The whole history as a file, and back.
 import { t } from '../../i18n/index.ts';
-import { downloadBlob, el, toast } from '../kit/dom.ts';
+import { downloadBlob, el, field as labelled, toast } from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
 import { chosenPassword } from './key-backup.ts';
 import { errorText } from './operation.ts';
@@ -86,7 +86,7 @@ export function openHistoryImportModal(ui: Ui): void {
   const dialog = openSecurityDialog(
     'Restaurer un historique',
     line => [
-      el('label', { className: 'field' }, el('span', { className: 'field__label', text: 'Archive (.json)' }), archive),
+      labelled('Archive (.json)', archive),
       field,
       line,
       el('p', {

@@ -1,7 +1,7 @@
 // The screen that hides the application until its code is typed, when it comes, and the dialog that sets the code.
 import { clearPin, lockEnabled, PIN_LENGTH, setPin, verifyPin } from '../../core/store/people/lock.ts';
 import { t } from '../../i18n/index.ts';
-import { $$, button, el, holdFocus, icon, leave, openModal, openWithin, promptDialog, toast } from '../kit/dom.ts';
+import { $$, button, el, field, holdFocus, icon, leave, openModal, openWithin, promptDialog, toast } from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
 
 /** Lets the last dot be seen. */
@@ -221,7 +221,7 @@ function delayField({ app }: Ui): HTMLElement {
     { on: { change: () => app.saveSettings({ appLockTimeout: Number(choice.value) }) } },
     DELAYS.map(([value, text]) => el('option', { value, text, selected: value === current })),
   );
-  return el('label', { className: 'field' }, el('span', { className: 'field__label', text: 'Redemander le code après' }), choice);
+  return field('Redemander le code après', choice);
 }
 
 /** Opens the dialog that sets, changes and removes the code. It stays as it opened, so each of its buttons asks what is set by now. */

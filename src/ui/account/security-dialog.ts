@@ -1,6 +1,6 @@
 // The frame of the dialogs that keep the account safe and take it along.
 import { t } from '../../i18n/index.ts';
-import { $$, type Child, el, type ModalAction, type ModalHandle, openModal, toast } from '../kit/dom.ts';
+import { $$, type Child, el, field, type ModalAction, type ModalHandle, openModal, toast } from '../kit/dom.ts';
 
 type Look = '' | 'danger' | 'success';
 
@@ -66,7 +66,7 @@ export const closing = (): ModalAction => ({ label: t('modal.close'), className:
 /** A password, masked. */
 export const passwordField = (label: string, props: { placeholder?: string; autocomplete: string }) => {
   const input = el('input', { type: 'password', ...props });
-  return { input, field: el('label', { className: 'field' }, el('span', { className: 'field__label', text: label }), input) };
+  return { input, field: field(label, input) };
 };
 
 /** One of the account's passkeys or devices. */
