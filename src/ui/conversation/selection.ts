@@ -171,9 +171,10 @@ function _selectionReact(view: ChatView): void {
   const messages = view._messagesSelectionnes();
   if (!messages.length) return;
   const react = async (emoji: string) => {
+    const { _selectionMedia: selection } = view;
     await reactToAll(view, messages, emoji);
     toast(`${t('selection.react')} ${emoji}`, 'success');
-    view._sortirSelection();
+    if (view._selectionMedia === selection) view._sortirSelection();
   };
   const items = QUICK_REACTIONS.map(emoji => ({ label: emoji, onSelect: () => react(emoji) }));
   openActionSheet({ title: t('selection.count', { n: messages.length }), items });
