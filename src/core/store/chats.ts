@@ -42,6 +42,31 @@ export function keepChat(app: App, chat: Chat): Promise<void> {
   return app._persistChat(chat).catch(error => console.warn('[kelvo] conversation non enregistrée', chat.id, error));
 }
 
+/** Conversations under way to the disk; true: they have changed since. */
+const writing = new WeakMap<Chat, boolean>();
+
+/** How long a record rests after a write that took 1 ms, and at most. */
+const REST = 6;
+const REST_MAX = 250;
+
+/**
+ * The same for what changes often: at once, then one more write for all that has changed meanwhile. A group's record holds its photo,
+ * its state and its library, and whatever else is to be stored waits for it.
+ */
+export async function keepChatSoon(app: App, chat: Chat): Promise<void> {
+  const isRunning = writing.has(chat);
+  writing.set(chat, true);
+  if (isRunning) return;
+  while (writing.get(chat) && app.chats.get(chat.id) === chat) {
+    writing.set(chat, false);
+    const begun = performance.now();
+    await keepChat(app, chat);
+    const rest = Math.min(REST_MAX, (performance.now() - begun) * REST);
+    await new Promise(resolve => setTimeout(resolve, rest));
+  }
+  writing.delete(chat);
+}
+
 /** Begins a conversation. */
 export function beginChat(app: App, fields: Omit<Chat, 'createdAt' | 'updatedAt' | 'unread'>): Chat {
   const now = Date.now();

@@ -2,7 +2,7 @@
 import type { CallLogDetail } from '../calls/types.ts';
 import { db, STORES } from '../transport/db.ts';
 import { type ChatId, randomId, type UserId } from '../transport/protocol.ts';
-import { keepChat } from './chats.ts';
+import { keepChatSoon } from './chats.ts';
 import { Queues } from './queues.ts';
 import type { App } from './store.ts';
 import type { Chat, LastMessage, Message, MessageState } from './types.ts';
@@ -210,7 +210,7 @@ export async function _appendMessage(app: App, message: Message, change?: (chat:
       chat.lastMessage = previewOf(stored);
     }
     change?.(chat);
-    void keepChat(app, chat); // the next message of a full mailbox need not wait for this one's preview
+    void keepChatSoon(app, chat); // the next message of a full mailbox need not wait for this one's preview
   }
   app._announce('message', { chatId, message: stored });
   app._announce('chats');
