@@ -6,6 +6,9 @@ export const fr = {
   'group.joinUnknown': 'Cet appareil ne connaît pas encore ce groupe — demandez à un membre de vous y ajouter.',
   'group.joinSelf': 'Cette invitation est la vôtre.',
   'group.joinContactFirst': 'Demande de contact envoyée — rouvrez l’invitation une fois qu’elle aura été acceptée.',
+  'group.joinStranger':
+    '{id} vous invite dans un groupe et n’est pas dans vos contacts. Pour demander à entrer, vous lui envoyez une demande de contact : cette personne verra votre identifiant, votre nom et votre photo.',
+  'group.joinAsk': 'Envoyer la demande',
   'group.accept': 'Accepter',
   'group.alreadyMember': 'Vous êtes déjà membre de ce groupe',
   'group.invite': 'Inviter par QR code ou lien',
@@ -132,6 +135,9 @@ export const en: Record<keyof typeof fr, string> = {
   'group.joinUnknown': 'This device does not know this group yet — ask a member to add you.',
   'group.joinSelf': 'This invitation is your own.',
   'group.joinContactFirst': 'Contact request sent — open the invitation again once it has been accepted.',
+  'group.joinStranger':
+    '{id} invites you to a group and is not one of your contacts. To ask to join, you send them a contact request: they will see your ID, your name and your photo.',
+  'group.joinAsk': 'Send request',
   'group.accept': 'Accept',
   'group.alreadyMember': 'You are already a member of this group',
   'group.invite': 'Invite by QR code or link',

@@ -101,6 +101,9 @@ async function searchIn(ui: Ui, id: UserId): Promise<void> {
   if (ui.chat?.chatId === dmChatIdFor(ui.app, id)) ui.chat.toggleSearch();
 }
 
+/** What is known of the link between someone's key and identity, as a dictionary key. */
+export const keyBinding = (binding?: string): string => BINDINGS[binding ?? ''] ?? 'contacts.keysLegacy';
+
 const BINDINGS: Record<string, string> = { [LIAISON.VALIDE]: 'contacts.keysBound', [LIAISON.INVALIDE]: 'contacts.keysInvalid' };
 
 function information({ lastSeen }: Contact, security: SecurityEntry | undefined): HTMLElement {
@@ -110,7 +113,7 @@ function information({ lastSeen }: Contact, security: SecurityEntry | undefined)
     profileInfoRow({
       icon: 'check',
       label: t('profile.keys'),
-      value: t(BINDINGS[security?.binding ?? ''] ?? 'contacts.keysLegacy'),
+      value: t(keyBinding(security?.binding)),
     }),
     profileInfoRow({ icon: 'eye', label: t('profile.lastSeen'), value: fmtRelative(lastSeen) || '—' }),
   );

@@ -249,10 +249,9 @@ export function openNewChatModal(ui: Ui, prefill = '', { title = t('compose.newC
   setTimeout(() => idField.focus(), FOCUS_DELAY);
 }
 
-/** Creates a group of accepted contacts and opens it. */
-export function openNewGroupModal(ui: Ui): void {
+/** Contacts to tick. `selection` holds the ids in the order in which they were ticked. */
+export function contactChoices(contacts: Contact[]): { list: HTMLElement; selection: Set<UserId> } {
   const selection = new Set<UserId>();
-  const name = el('input', { dir: 'auto', placeholder: t('compose.groupName'), maxLength: GROUP_NAME_MAX });
   const row = (contact: Contact) => {
     const onChange: ElProps['on'] = {
       change: ({ target }: { target: HTMLInputElement }) => {
@@ -268,7 +267,14 @@ export function openNewGroupModal(ui: Ui): void {
       contactText(contact.name || contact.id, contact.id),
     );
   };
+  return { list: el('div', { className: 'contact-choices' }, contacts.map(row)), selection };
+}
+
+/** Creates a group of accepted contacts and opens it. */
+export function openNewGroupModal(ui: Ui): void {
+  const name = el('input', { dir: 'auto', placeholder: t('compose.groupName'), maxLength: GROUP_NAME_MAX });
   const contacts = acceptedContacts(ui);
+  const { list, selection } = contactChoices(contacts);
 
   openModal({
     title: t('compose.newGroup'),
@@ -280,9 +286,7 @@ export function openNewGroupModal(ui: Ui): void {
         'div',
         { className: 'field', role: 'group', 'aria-label': t('compose.chooseMembers') },
         el('span', { className: 'field__label', text: t('compose.chooseMembers') }),
-        contacts.length
-          ? el('div', { className: 'contact-choices' }, contacts.map(row))
-          : el('p', { className: 'soft', text: 'Ajoutez d’abord des contacts.' }),
+        contacts.length ? list : el('p', { className: 'soft', text: 'Ajoutez d’abord des contacts.' }),
       ),
     ),
     actions: [

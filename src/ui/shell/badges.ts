@@ -8,7 +8,10 @@ import type { Ui } from './ui.ts';
 /** Redraws the unread and request counts. */
 export function renderBadges(ui: Ui): void {
   const unread = ui.app.unreadTotal();
-  const totals: Record<string, number> = { chats: unread, contacts: ui.app.pendingRequests().length };
+  const totals: Record<string, number> = {
+    chats: unread,
+    contacts: ui.app.pendingRequests().length + ui.app.pendingJoinRequestsCount(),
+  };
   for (const badge of $$('[data-badge]')) {
     const total = totals[badge.dataset.badge!] ?? 0;
     badge.textContent = total > 99 ? '99+' : String(total);

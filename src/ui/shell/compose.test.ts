@@ -69,16 +69,26 @@ test.each([
   await eventually(() => expect($<HTMLInputElement>('.modal input')!.value).toBe(shown));
 });
 
-test('an invitation leads a member to the group, and nobody else', async () => {
+test('an invitation leads a member to the group, and tells a stranger nothing without a yes', async () => {
   const chat = { id: 'grp_g1', groupId: 'g1', members: ['kl-AAAA-2222'] } as Chat;
   ui.app.chats.set(chat.id, chat);
+  const ask = vi.spyOn(ui.app, 'requestJoinGroup').mockResolvedValue({ state: 'contact-first' });
   await joinGroupFromLink(ui, 'g1', 'kl-BBBB-2222');
   expect(ui.openChat).toHaveBeenCalledExactlyOnceWith('grp_g1');
   chat.members = [];
-  await joinGroupFromLink(ui, 'g1', 'KL-AAAA-2222');
-  await joinGroupFromLink(ui, 'g1', 'KL-BBBB-2222');
-  expect(ui.openChat).toHaveBeenCalledTimes(1);
+  const answer = async (button: string) => {
+    const followed = joinGroupFromLink(ui, 'g1', 'KL-BBBB-2222', 'jeton');
+    expect($('.modal__body')!.textContent).toContain('kl-BBBB-2222');
+    $(`.modal__foot > ${button}`)!.click();
+    await followed;
+  };
+  await answer('.btn--ghost');
+  expect(ask).not.toHaveBeenCalled();
+  await answer('.btn--primary');
+  expect(ask).toHaveBeenCalledExactlyOnceWith('g1', 'kl-BBBB-2222', 'jeton');
+  ask.mockRejectedValue(new Error('offline'));
+  await answer('.btn--primary');
   expect($$('.toast').map(toast => toast.textContent)).toEqual(
-    ['group.alreadyMember', 'group.joinSelf', 'group.joinUnknown'].map(key => t(key)),
+    ['group.alreadyMember', 'group.joinContactFirst', 'group.inviteFailed'].map(key => t(key)),
   );
 });

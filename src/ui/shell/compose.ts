@@ -1,7 +1,8 @@
+import type { JoinOutcome } from '../../core/groups/types.ts';
 import { canonicalUserId } from '../../core/store/people/contacts.ts';
 import { normalizeKelvoId } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
-import { $, type SheetItem, toast } from '../kit/dom.ts';
+import { $, confirmDialog, type SheetItem, toast } from '../kit/dom.ts';
 import { floatingMenu } from './floating-menu.ts';
 import type { Tab } from './types.ts';
 import type { Ui } from './ui.ts';
@@ -47,6 +48,12 @@ export async function newGroup(ui: Ui): Promise<void> {
 export async function scan(ui: Ui): Promise<void> {
   const { openScanModal } = await import('../account/scan.ts');
   openScanModal(ui);
+}
+
+/** Shows the code by which others add this account. */
+export async function showOwnCode(ui: Ui): Promise<void> {
+  const { openInviteModal } = await import('../profiles/invitations.ts');
+  openInviteModal(ui);
 }
 
 const groupItem = (ui: Ui, iconName: string): SheetItem => ({
@@ -134,15 +141,42 @@ export function closeFabMenu(ui: Ui): void {
 }
 
 /** Follows the invitation to a group: to its conversation, for who is a member. */
-export async function joinGroupFromLink(ui: Ui, groupId: string, inviterId: string, _jeton: string | null = null): Promise<void> {
-  const { chats, me } = ui.app;
+export async function joinGroupFromLink(ui: Ui, groupId: string, inviterId: string, jeton: string | null = null): Promise<void> {
+  const { app } = ui;
+  const { chats, me } = app;
   const joined = [...chats.values()].find(chat => chat.groupId === groupId && chat.members.includes(me!.id));
   if (joined) {
     toast(t('group.alreadyMember'));
     await ui.openChat(joined.id);
-  } else if (canonicalUserId(inviterId) === me!.id) toast(t('group.joinSelf'), 'warning');
-  else toast(t('group.joinUnknown'), 'info', 7000);
+    return;
+  }
+  // Any page can open such a link: a stranger learns nothing of who follows it without a yes
+  const inviter = canonicalUserId(inviterId);
+  const isKnown = inviter === me!.id || app.findContact(inviter)?.added;
+  if (!isKnown && !(await confirmInviter(inviter))) return;
+  try {
+    const { state } = await app.requestJoinGroup(groupId, inviter, jeton);
+    toast(...OUTCOMES[state]());
+  } catch (error) {
+    console.warn('[kelva] invitation non suivie', (error as Error).message);
+    toast(t('group.inviteFailed'), 'error');
+  }
 }
+
+const confirmInviter = (id: string) =>
+  confirmDialog({
+    title: t('group.joinRequest'),
+    message: t('group.joinStranger', { id }),
+    confirmLabel: t('group.joinAsk'),
+  });
+
+const OUTCOMES: Record<JoinOutcome, () => Parameters<typeof toast>> = {
+  self: () => [t('group.joinSelf'), 'warning'],
+  invitation_expiree: () => [t('group.invitationExpiree'), 'error', 7000],
+  invitation_invalide: () => [t('group.invitationInvalide'), 'error', 7000],
+  'contact-first': () => [t('group.joinContactFirst'), 'info', 9000],
+  sent: () => [t('group.joinSent'), 'success', 7000],
+};
 
 /** Opens the dialog that adds a contact, with the id in the form in which it was sent. */
 export function openAddContact(ui: Ui, id: string): void {

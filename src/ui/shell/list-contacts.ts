@@ -1,8 +1,11 @@
+import type { PendingJoinRequest } from '../../core/groups/types.ts';
 import { cleEtiquette, ETIQUETTES, etiquetteDe } from '../../core/store/etiquettes.ts';
+import { nomDe } from '../../core/store/people/contacts.ts';
 import type { App } from '../../core/store/store.ts';
 import type { Contact } from '../../core/store/types.ts';
 import { alerteCles } from '../../core/transport/trust.ts';
 import { t } from '../../i18n/index.ts';
+import { changeGroup, settled } from '../groups/errors.ts';
 import { avatar, el, moveThroughTabs, surligne } from '../kit/dom.ts';
 import { chatPiece } from './chat-row.ts';
 import { newGroup, scan } from './compose.ts';
@@ -153,8 +156,9 @@ export function renderContactsEtiquettes(app: App, ui: Ui, body: Piece[]): void 
 /** The groups, for the tab of the rail and the inner tab alike. */
 export function renderGroupesContenu(app: App, ui: Ui, body: Piece[]): void {
   const groups = groupsOf(app);
-  body.push(...groups.map(chat => chatPiece(app, ui, chat)));
-  if (!groups.length) {
+  const requests = app.pendingJoinRequests().map(request => joinRequestPiece(app, ui, request));
+  body.push(...section('groups.pending', requests), ...groups.map(chat => chatPiece(app, ui, chat)));
+  if (!groups.length && !requests.length) {
     const actions = [
       { icon: 'plus', label: t('compose.newGroup'), primary: true, onClick: () => newGroup(ui) },
       { icon: 'qr', label: t('compose.joinGroup'), onClick: () => scan(ui) },
@@ -285,9 +289,11 @@ function requestPiece(ui: Ui, contact: Contact): Piece {
   return { key: `request ${id}`, view: [name, picture, requestMessage], draw: () => requestRow(ui.app, ui, contact) };
 }
 
-/** A received contact request with its two answers. */
-export function requestRow(_app: App, ui: Ui, { id, name, avatar: picture, requestMessage }: Contact): HTMLElement {
-  const answer = (label: string, className: string, run: () => Promise<void>) => {
+type Answer = [label: string, run: () => Promise<unknown>];
+
+/** The two answers to a request: yes and no. */
+function answers(...both: [Answer, Answer]): HTMLElement {
+  const answer = ([label, run]: Answer, at: number) => {
     const press = async () => {
       if (actions.ariaBusy) return; // the first answer is still on its way
       actions.ariaBusy = 'true';
@@ -295,14 +301,43 @@ export function requestRow(_app: App, ui: Ui, { id, name, avatar: picture, reque
         actions.ariaBusy = null;
       });
     };
-    return el('button', { type: 'button', className: `btn btn--small ${className}`, text: t(label), on: { click: press } });
+    const className = `btn btn--small ${at ? '' : 'btn--primary'}`;
+    return el('button', { type: 'button', className, text: t(label), on: { click: press } });
   };
-  const actions: HTMLElement = el(
-    'div',
-    { className: 'row__actions' },
-    answer('contacts.accept', 'btn--primary', () => ui.acceptContact(id)),
-    answer('contacts.reject', '', () => ui.rejectContact(id)),
-  );
+  const actions: HTMLElement = el('div', { className: 'row__actions' }, both.map(answer));
+  return actions;
+}
+
+function joinRequestPiece(app: App, ui: Ui, request: PendingJoinRequest): Piece {
+  const { requestId, groupName, fromId } = request;
+  const view = [groupName, nomDe(app, fromId)];
+  return { key: `join ${requestId}`, view, draw: () => joinRequestRow(app, ui, request) };
+}
+
+/** Someone who asks to join a group, with the two answers. */
+export function joinRequestRow(app: App, ui: Ui, { chatId, groupName, requestId, fromId }: PendingJoinRequest): HTMLElement {
+  const name = nomDe(app, fromId);
+  const settle = async (run: () => Promise<boolean>, done: string) => {
+    await changeGroup(() => settled(run()), done);
+    ui.renderList();
+    ui.renderBadges();
+  };
+  return listRow({
+    className: 'row--request',
+    dataset: { requestId },
+    picture: avatar({ id: fromId, name }),
+    title: words(name),
+    line: el('div', { className: 'row__line' }, words(groupName)),
+    actions: answers(
+      ['group.accept', () => settle(() => app.approuverAdhesion(chatId, requestId), t('group.joinAccepted', { name }))],
+      ['group.refuse', () => settle(() => app.refuserAdhesion(chatId, requestId), t('group.requestRefused'))],
+    ),
+  });
+}
+
+/** A received contact request with its two answers. */
+export function requestRow(_app: App, ui: Ui, { id, name, avatar: picture, requestMessage }: Contact): HTMLElement {
+  const actions = answers(['contacts.accept', () => ui.acceptContact(id)], ['contacts.reject', () => ui.rejectContact(id)]);
   return listRow({
     className: 'row--request',
     dataset: { contactId: id },

@@ -1,8 +1,7 @@
 import { t } from '../../i18n/index.ts';
 import { el, icon } from '../kit/dom.ts';
-import { newConversation } from './compose.ts';
+import { newConversation, showOwnCode } from './compose.ts';
 import type { Piece } from './list-drawing.ts';
-import { showOwnCode } from './sheets.ts';
 import type { Ui } from './ui.ts';
 
 interface EmptyPage {

@@ -19,6 +19,12 @@ const PAGES: { [K in Tab]?: (ui: Ui, body: Piece[]) => void } = {
   groups: (ui, body) => renderGroupesContenu(ui.app, ui, body),
 };
 
+/** The tabs that fill the window, loaded when they are first shown. */
+const WHOLE_PAGES: { [K in Tab]?: () => Promise<(ui: Ui, body: HTMLElement) => void> } = {
+  settings: async () => (await import('../profiles/settings.ts')).renderSettings,
+  discover: async () => (await import('./decouvrir.ts')).renderDecouvrir,
+};
+
 /**
  * Draws the list pane from the store's state. It runs after nearly every event: it reads only what is in memory, changes only
  * what differs and leaves the reader's place, the focus and unchanged rows as they are.
@@ -30,7 +36,7 @@ export function renderList(ui: Ui): void {
   ui._rechercheJeton++;
   const query = searchText(ui);
   markOutdated(body, query);
-  if (ui.nav === 'settings') void renderSettingsPage(ui, body);
+  if (ui.nav in WHOLE_PAGES) void renderWholePage(ui, body);
   const page = PAGES[ui.nav];
   if (!page) return;
 
@@ -44,11 +50,11 @@ export function renderList(ui: Ui): void {
   showPieces(body, ui.nav === 'contacts' ? `contacts ${ui.contactsTab}` : ui.nav, pieces);
 }
 
-async function renderSettingsPage(ui: Ui, body: HTMLElement): Promise<void> {
+async function renderWholePage(ui: Ui, body: HTMLElement): Promise<void> {
   const drawing = ui._rechercheJeton;
-  if (pageShown(body) !== 'settings') showPage(body, 'settings', () => {});
-  const { renderSettings } = await import('../profiles/settings.ts');
-  if (drawing === ui._rechercheJeton) renderSettings(ui, body);
+  if (pageShown(body) !== ui.nav) showPage(body, ui.nav, () => {});
+  const render = await WHOLE_PAGES[ui.nav]!();
+  if (drawing === ui._rechercheJeton) render(ui, body);
 }
 
 const count = (key: string, n: number) => t(`list.${key}${n === 1 ? 'One' : 'Many'}`, { n });

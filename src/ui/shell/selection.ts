@@ -2,6 +2,7 @@ import { cleDuree, DUREES } from '../../core/store/ephemere.ts';
 import { cleEtiquette, ETIQUETTES } from '../../core/store/etiquettes.ts';
 import type { Chat } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';
+import { changeGroup } from '../groups/errors.ts';
 import { $, confirmDialog, openActionSheet, type SheetItem, toast } from '../kit/dom.ts';
 import { chatActions } from './chat-actions.ts';
 import { floatingMenu } from './floating-menu.ts';
@@ -201,8 +202,7 @@ async function leave(ui: Ui, chatId: string): Promise<void> {
     danger: true,
   });
   if (!confirmed) return;
-  await ui.app.leaveGroup(chatId);
-  ui.renderAll();
+  if (await changeGroup(() => ui.app.leaveGroup(chatId))) ui.renderAll();
 }
 
 /** Lets the user choose how long messages live. */

@@ -3,8 +3,8 @@ import type { Chat } from '../../core/store/types.ts';
 import type { ChatId, UserId } from '../../core/transport/protocol.ts';
 import type { Ui } from './ui.ts';
 
-/** Only who is in the address book has a sheet. */
-export const hasSheet = ({ app }: Ui, { type, peerId }: Chat): boolean => type === 'dm' && app.contacts.has(peerId ?? '');
+/** Every group has a sheet; of people, those in the address book. */
+export const hasSheet = ({ app }: Ui, { type, peerId }: Chat): boolean => type === 'group' || app.contacts.has(peerId ?? '');
 
 /** Opens the details of a conversation. */
 export async function openChatSheet(ui: Ui, chatId: ChatId): Promise<void> {
@@ -15,12 +15,6 @@ export async function openChatSheet(ui: Ui, chatId: ChatId): Promise<void> {
 export async function openContactSheet(ui: Ui, id: UserId): Promise<void> {
   const { openContactInfo } = await import('../profiles/contact.ts');
   await openContactInfo(ui, id);
-}
-
-/** Shows the code by which others add this account. */
-export async function showOwnCode(ui: Ui): Promise<void> {
-  const { openInviteModal } = await import('../profiles/invitations.ts');
-  openInviteModal(ui);
 }
 
 export async function openOwnSheet(ui: Ui): Promise<void> {

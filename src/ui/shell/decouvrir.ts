@@ -1,0 +1,121 @@
+import type { ChatId } from '../../core/transport/protocol.ts';
+import { t } from '../../i18n/index.ts';
+import { el, icon, openActionSheet, redraw, toast } from '../kit/dom.ts';
+import { scan, showOwnCode } from './compose.ts';
+import { groupsOf } from './list-contacts.ts';
+import type { Ui } from './ui.ts';
+
+const GROUPS_MAX = 12;
+
+interface Entry {
+  icon: string;
+  label: string;
+  open: (ui: Ui) => unknown;
+}
+
+/** A tool that belongs to one group. */
+const ofGroup = (open: (ui: Ui, chatId: ChatId) => unknown) => (ui: Ui) => choisirGroupe(ui, chatId => open(ui, chatId));
+
+const contacts = (tab: string) => (ui: Ui) => {
+  ui.setNav('contacts');
+  ui.setContactsTab(tab);
+};
+
+/** The page from top to bottom. */
+const SECTIONS: readonly { title: string; entries: readonly Entry[] }[] = [
+  {
+    title: 'discover.inviteSection',
+    entries: [
+      { icon: 'qr', label: 'discover.qr', open: showOwnCode },
+      { icon: 'camera', label: 'discover.scan', open: scan },
+      {
+        icon: 'key',
+        label: 'discover.pair',
+        open: async ui => {
+          const { openPairDeviceModal } = await import('../account/pairing.ts');
+          openPairDeviceModal(ui);
+        },
+      },
+      {
+        icon: 'clock',
+        label: 'discover.session',
+        open: ofGroup(async (ui, chatId) => {
+          const { openGroupInviteModal } = await import('../profiles/invitations.ts');
+          await openGroupInviteModal(ui, chatId, { session: true });
+        }),
+      },
+    ],
+  },
+  {
+    title: 'discover.studySection',
+    entries: [
+      {
+        icon: 'book',
+        label: 'discover.library',
+        open: ofGroup(async (ui, chatId) => {
+          const { openLibraryModal } = await import('../groups/bibliotheque.ts');
+          openLibraryModal(ui, chatId);
+        }),
+      },
+    ],
+  },
+  {
+    title: 'discover.followSection',
+    entries: [
+      { icon: 'pin', label: 'discover.favorites', open: contacts('favoris') },
+      { icon: 'user-plus', label: 'discover.requests', open: contacts('demandes') },
+    ],
+  },
+  {
+    title: 'discover.appSection',
+    entries: [{ icon: 'settings', label: 'discover.settings', open: ui => ui.setNav('settings') }],
+  },
+];
+
+/** Draws the page that gathers the ways to the tools. */
+export function renderDecouvrir(ui: Ui, body: HTMLElement): void {
+  const row = ({ icon: pictogram, label, open }: Entry) =>
+    el(
+      'button',
+      { type: 'button', className: 'settings-item is-action', dataset: { key: label }, on: { click: () => open(ui) } },
+      el('span', { className: 'settings-item__icon' }, icon(pictogram)),
+      el('span', { className: 'settings-item__body' }, el('span', { className: 'settings-item__label', text: t(label) })),
+      el('span', { className: 'settings-item__chevron' }, icon('chevron-right')),
+    );
+  const section = ({ title, entries }: (typeof SECTIONS)[number]) =>
+    el(
+      'section',
+      { className: 'settings-group', dataset: { key: title } },
+      el('h3', { className: 'settings-group__title', text: t(title) }),
+      el('div', { className: 'settings-card' }, entries.map(row)),
+    );
+  redraw(
+    body,
+    el(
+      'div',
+      { className: 'settings settings-page' },
+      el('div', { className: 'settings-head' }, el('h2', { className: 'settings-page__title', text: t('nav.discover') })),
+      SECTIONS.map(section),
+    ),
+  );
+}
+
+/** Asks which group is meant, of those that were active last. */
+export function choisirGroupe(ui: Ui, action: (chatId: ChatId) => unknown): void {
+  const groups = groupsOf(ui.app)
+    .sort((a, b) => (b.updatedAt ?? 0) - (a.updatedAt ?? 0))
+    .slice(0, GROUPS_MAX);
+  if (!groups.length) {
+    toast(t('discover.noGroup'), 'error');
+    return;
+  }
+  openActionSheet({
+    title: t('discover.groupPickerTitle'),
+    items: groups.map(({ id, name, members }) => ({
+      icon: 'group',
+      label: name || t('nav.groups'),
+      hint: t('chat.members', { n: members.length }),
+      onSelect: () => action(id),
+    })),
+  });
+}
