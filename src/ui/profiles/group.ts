@@ -58,6 +58,7 @@ interface GroupSheet {
 function openSheet(ui: Ui, chat: Chat, security: SecurityEntry[]): ModalHandle {
   const { app } = ui;
   const { id: chatId } = chat;
+  let sheet: ModalHandle | null = null;
   const photos = photoSection(ui, chatId, { title: t('profile.photosGroup'), none: t('profile.noPhotosGroup') });
   const portrait = createAvatarSlot();
   const heading = el('h2', { dir: 'auto' });
@@ -67,6 +68,7 @@ function openSheet(ui: Ui, chat: Chat, security: SecurityEntry[]): ModalHandle {
   const change = async (run: () => Promise<unknown>, done?: string) => {
     if (!(await changeGroup(run, done))) return;
     paint();
+    if (document.activeElement === document.body) sheet?.modal.focus({ preventScroll: true }); // the last button is gone
     ui.renderAll();
   };
   const paint = () => {
@@ -82,7 +84,6 @@ function openSheet(ui: Ui, chat: Chat, security: SecurityEntry[]): ModalHandle {
   };
   paint();
 
-  let sheet: ModalHandle | null = null;
   const close = () => sheet?.close();
   const group: GroupSheet = { ui, chat, close, paint };
   const add = button('plus', t('info.addMember'), () => openAddMemberModal(ui, chatId, paint));

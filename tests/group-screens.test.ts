@@ -1,0 +1,69 @@
+import type { Browser } from 'playwright';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { openBrowser } from './support/browser.ts';
+import { eventually } from './support/eventually.ts';
+import { TestServer } from './support/server.ts';
+import { introduce, PHONE, Visitor } from './support/visitor.ts';
+
+let server: TestServer;
+let browser: Browser;
+beforeAll(async () => {
+  server = await TestServer.start();
+  browser = await openBrowser();
+});
+afterAll(async () => {
+  await browser?.close();
+  await server?.stop();
+});
+
+test('a group gets its roles, a friend follows its link and is let in, and is removed again', async () => {
+  const camille = await Visitor.arrive(browser, server);
+  const dominique = await Visitor.arrive(browser, server, PHONE);
+  await camille.signUp('Camille');
+  await dominique.signUp('Dominique');
+  await introduce(camille, dominique);
+  const { page } = camille;
+
+  // Founded alone, with roles
+  await page.evaluate(async () => {
+    const { id } = kelvo.app.createGroupChat({ name: 'Promo', memberIds: [] });
+    await kelvo.ui!.openChat(id);
+  });
+  await page.click('#btn-chat-info');
+  expect(await camille.flaws()).toEqual([]);
+  await page.click('text=Tous les outils…');
+  await page.click('.sheet-item >> text=Gérer le groupe');
+  await page.click('text=Activer les rôles (v2)');
+  await page.waitForSelector('text=État signé, version 1');
+  expect(await camille.flaws()).toEqual([]);
+  await page.click('.modal__foot >> text=Fermer');
+
+  // The link, as the dialog shows it
+  await page.click('#btn-chat-info');
+  await page.click('.sheet-actions >> text=Inviter');
+  await page.waitForSelector('.pair-link__code > svg');
+  expect(await camille.flaws()).toEqual([]);
+  const link = new URL((await page.textContent('.pair-link__text'))!);
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('Escape');
+
+  await dominique.page.evaluate(hash => {
+    const [groupId = '', inviterId = ''] = hash.slice('#join='.length).split('.');
+    return kelvo.ui!.joinGroupFromLink(groupId, inviterId, hash.slice('#join='.length));
+  }, link.hash);
+  await page.waitForSelector('.rail [data-badge=contacts]:text-is("1")');
+  await page.click('.rail [data-nav=groups]');
+  await page.click('.row--request >> text=Accepter');
+  await eventually(async () =>
+    expect(
+      await dominique.page.evaluate(() => [...kelvo.app.chats.values()].some(chat => chat.state?.members.length === 2)),
+    ).toBe(true),
+  );
+
+  await page.click('.row:has-text("Promo")');
+  await page.click('#btn-chat-info');
+  await page.click('.group-row >> [title="Retirer du groupe"]');
+  await page.click('.modal__foot >> text=Retirer du groupe');
+  await eventually(async () => expect(await page.locator('.group-row').count()).toBe(1));
+  expect([...camille.complaints, ...dominique.complaints]).toEqual([]);
+});
