@@ -1,0 +1,56 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { App } from '../../core/store/store.ts';
+import type { Account, Chat } from '../../core/store/types.ts';
+import { t } from '../../i18n/index.ts';
+import { $, $$, closeTopModal, el } from '../kit/dom.ts';
+import type { Ui } from '../shell/ui.ts';
+import { openGroupInviteModal } from './invitations.ts';
+
+const NOW = 1_800_000_000_000;
+let ui: Ui;
+beforeEach(() => {
+  vi.useFakeTimers({ now: NOW });
+  const app = new App();
+  app.me = { id: 'kl-AAAA-2222', name: 'Ana' } as Account;
+  app.chats.set('grp_g1', { id: 'grp_g1', groupId: 'g1', type: 'group', name: 'Promo', members: ['kl-AAAA-2222'] } as Chat);
+  ui = { app } as unknown as Ui;
+  document.body.append(el('div', { id: 'toasts' }));
+});
+afterEach(() => {
+  while ($('.modal-overlay:not(.is-leaving)')) closeTopModal();
+  document.body.replaceChildren();
+  vi.useRealTimers();
+});
+
+const time = () => $('.invitation__time')!.textContent;
+const foot = () => $$<HTMLButtonElement>('.modal__foot > .btn');
+
+test('a session counts down to the expiry that the link carries, and then hands out nothing more', async () => {
+  vi.spyOn(ui.app, 'creerJetonInvitation').mockResolvedValue(`g1.kl-AAAA-2222.${NOW / 1000 + 61}.0.sig`);
+  await openGroupInviteModal(ui, 'grp_g1', { session: true, duree: '7j' });
+  expect(ui.app.creerJetonInvitation).toHaveBeenCalledWith('grp_g1', { duree: '30min' });
+  expect(time()).toBe(t('session.expire', { restant: '1:01' }));
+  vi.advanceTimersByTime(61_000);
+  expect(time()).toBe(t('session.expired'));
+  expect(foot().map(({ disabled }) => disabled)).toEqual([true, true, false]);
+});
+
+test('a session that cannot be ended goes on, and says why', async () => {
+  vi.spyOn(ui.app, 'creerJetonInvitation').mockResolvedValue(`g1.kl-AAAA-2222.${NOW / 1000 + 1800}.0.sig`);
+  await openGroupInviteModal(ui, 'grp_g1', { session: true });
+  foot()[1]!.click();
+  await vi.waitFor(() => expect($('.toast')?.textContent).toBe(t('group.err.groupe_non_migre')));
+  expect([foot()[1]!.disabled, time()]).toEqual([false, t('session.expire', { restant: '30:00' })]);
+});
+
+test('without a link there is nothing to copy, and the dialog says so', async () => {
+  vi.spyOn(ui.app, 'creerJetonInvitation').mockRejectedValue(Object.assign(new Error('no'), { code: 'droit_insuffisant' }));
+  const copied = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue();
+  await openGroupInviteModal(ui, 'grp_g1');
+  foot()[1]!.click();
+  await vi.waitFor(() =>
+    expect($$('.toast').map(toast => toast.textContent)).toEqual([t('group.err.droit_insuffisant'), t('group.inviteFailed')]),
+  );
+  expect(copied).not.toHaveBeenCalled();
+  expect(foot()).toHaveLength(4);
+});
