@@ -42,6 +42,7 @@ export async function benchLinking(server: TestServer): Promise<Figure[]> {
 /** From the consent until the new device shows the whole list. */
 async function linkingTime(browser: Browser, server: TestServer, laptop: Page): Promise<number> {
   await laptop.click('.rail [data-nav=settings]');
+  await laptop.click('[data-key="settings.devices"]');
   await laptop.click('text=Lier un appareil');
   const { page } = await Visitor.arrive(browser, server, {}, `/${new URL(await laptop.innerText('.pair-link__text')).hash}`);
   await page.evaluate(watchScreen);

@@ -77,8 +77,8 @@ export function _renderPinned(view: ChatView, chat: Chat): void {
     banner,
     msg && pinnedMessage(view, msg),
     pins.length > 1 && pinSteps(view, pins.length),
-    // Those of a signed group are not the device's own
-    msg && !chat.state && unpinButton(view),
+    // Those of a signed group are everybody's, and not everybody may take them down
+    msg && (!chat.state || view.app.peutGerer(chat.id, 'pin')) && unpinButton(view),
   );
   if (hadFocus && !msg) messages.focus({ preventScroll: true });
 }
