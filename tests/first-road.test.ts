@@ -220,7 +220,7 @@ test('the keyboard alone goes the same way', async () => {
 
   await page.keyboard.press('Control+k');
   await page.keyboard.type('ana');
-  await page.locator('.search-hit').waitFor();
+  await page.locator('.search-hit', { hasText: 'Ana' }).waitFor(); // each letter marks its own
   await choose('#list-body .row__title');
   await page.waitForSelector('#composer-input:focus');
   await choose('#btn-theme');
