@@ -161,9 +161,11 @@ function isOutdated(contact: Contact | null | undefined, sentAt = Date.now()): b
 }
 
 export async function _receiveContactRequest(app: App, fromId: UserId, body: ContactRequestBody): Promise<void> {
-  if (isOutdated(app.findContact(fromId), body.sentAt)) return;
-  const { contact, enAttente } = await app._adopterClesDuMessage(app.findContact(fromId), fromId, body);
+  const held = app.findContact(fromId);
+  if (isOutdated(held, body.sentAt)) return;
+  const { contact, enAttente } = await app._adopterClesDuMessage(held, fromId, body);
   const accepted = contact.added === true;
+  if (!held && !accepted && !contact.incomingRequest) return; // refused already, while the keys were judged
   Object.assign(contact, presentation(enAttente ? {} : body, contact), {
     added: accepted,
     incomingRequest: !accepted,

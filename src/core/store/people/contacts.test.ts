@@ -85,6 +85,24 @@ test('a request is answered before its record changes: a page closed too early s
   await app._deleteContact(id);
 });
 
+test('who is refused while his keys are still being judged stays refused', async () => {
+  const { id, keys } = await Correspondent.of(app, 'Dominique');
+  vi.spyOn(app, '_emit').mockResolvedValue('mailbox');
+  let refusal: Promise<void> | undefined;
+  const judge = app._appliquerCles.bind(app);
+  vi.spyOn(app, '_appliquerCles').mockImplementation((...args) => {
+    refusal = app.rejectContact(id);
+    return judge(...args);
+  });
+  await app._receiveContactRequest(id, {
+    kind: 'contact-request',
+    signPub: keys.sign.public,
+    ecdhPub: keys.ecdh.public,
+  } as ContactRequestBody);
+  await refusal;
+  expect([app.contacts.has(id), await db.get(STORES.CONTACTS, id)]).toEqual([false, undefined]);
+});
+
 test('whoever asks and accepts again and again sets off a few answers, notices and questions to the server', async () => {
   const id = 'kl-ABCD-2345';
   await app._putContact({ id, name: 'Noé', avatar: null, bio: '', added: true });
