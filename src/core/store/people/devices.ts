@@ -13,15 +13,14 @@ async function adoptToken(app: App, token: string): Promise<void> {
   app.token = token;
   if (app.net) app.net.token = token;
   await db.kvSet('token', token);
+  // Its "ready" gives the token to the Android shell's standby service, which would be refused with the old one
+  if (app.net?._manualClose === false) app.net._open({ force: true });
 }
 
 export async function removeDevice(app: App, deviceId: string): Promise<{ token?: string; devices?: LinkedDevice[] }> {
   const body = { deviceId };
   const answer = await app._net().api('/api/me/devices/remove', { method: 'POST', body, token: app.token });
-  if (answer?.token) {
-    await adoptToken(app, answer.token);
-    app.net?._reconnectNow('appareil retiré');
-  }
+  if (answer?.token) await adoptToken(app, answer.token);
   return answer;
 }
 
