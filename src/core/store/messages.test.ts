@@ -136,6 +136,7 @@ test('search finds names, texts, files, people and places, newest first, up to i
     message('m_3', 3, { contact: { id: BEN, name: 'Edgar E.', bio: '' } }),
     message('m_4', 4, { position: { label: 'Gare du Nord' } as any }),
     message('m_5', 5, { chatId: 'dm_gone', text: 'gare' }),
+    message('m_6', 6, { kind: 'vote', text: 'La gare ?' }), // the words of its question
   ]);
   const found = async (query: string, limit?: number) =>
     (await app.search(query, limit)).map(({ message: one }) => one?.id ?? 'name').join(' ');

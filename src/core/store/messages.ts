@@ -59,7 +59,7 @@ export async function openChat(app: App, chatId: ChatId): Promise<Message[]> {
       if (loaded) return loaded;
       const { page, first } = await readPage(chatId, Infinity, PAGE);
       if (first) complete.add(page);
-      unreadBefore.set(page, (app.chats.get(chatId)?.unread ?? 0) - page.filter(message => isReceived(app, message)).length);
+      unreadBefore.set(page, (app.chats.get(chatId)?.unread ?? 0) - page.filter(message => app.isNews(message)).length);
       app.messages.set(chatId, page);
       return page;
     })
@@ -92,8 +92,8 @@ function markAsRead(app: App, list: Message[], older: Message[]): void {
   let unread = unreadBefore.get(list) ?? 0;
   for (const message of older.toReversed()) {
     if (!isReceived(app, message)) continue;
-    if (unread > 0) unread -= 1;
-    else message.readByMe = true;
+    if (unread <= 0) message.readByMe = true;
+    else if (app.isNews(message)) unread -= 1;
   }
   unreadBefore.set(list, unread);
 }
@@ -119,24 +119,6 @@ function putInFront(app: App, list: Message[], page: readonly Message[]): number
   // A call takes only so many arguments
   for (let end = older.length; end > 0; end -= ARGUMENTS) list.unshift(...older.slice(Math.max(0, end - ARGUMENTS), end));
   return older.length;
-}
-
-export async function search(app: App, query: string, limit = 60): Promise<{ chat: Chat; message: Message | null }[]> {
-  const wanted = query.trim().toLowerCase();
-  const found: { chat: Chat; message: Message | null }[] = [];
-  if (!wanted) return found;
-  for (const chat of app.chats.values()) {
-    if (!chat.name.toLowerCase().includes(wanted)) continue;
-    found.push({ chat, message: null });
-    if (found.length >= limit) return found;
-  }
-  const look = (message: Message) => {
-    const chat = holds(message, wanted) && app.chats.get(message.chatId);
-    if (chat) found.push({ chat, message });
-    return found.length < limit;
-  };
-  await db.scan(STORES.MESSAGES, look, { reverse: true, indexName: 'ts' });
-  return found;
 }
 
 /** Whether a message shows this text, given in lower case. */

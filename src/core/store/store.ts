@@ -30,6 +30,7 @@ import * as ephemereStore from './conversation/ephemere-store.ts';
 import * as pins from './conversation/pins.ts';
 import * as receipts from './conversation/receipts.ts';
 import * as report from './conversation/report.ts';
+import { search } from './conversation/search.ts';
 import * as sendText from './conversation/send-text.ts';
 import * as slowMode from './conversation/slow-mode.ts';
 import * as economie from './economie.ts';
@@ -51,6 +52,7 @@ import * as handover from './mail/handover.ts';
 import { MailRoom } from './mail/mail-room.ts';
 import * as mailbox from './mail/mailbox.ts';
 import * as outbox from './mail/outbox.ts';
+import { isNews } from './mail/payloads.ts';
 import * as receiveMessage from './mail/receive-message.ts';
 import * as reception from './mail/reception.ts';
 import * as retry from './mail/retry.ts';
@@ -385,7 +387,12 @@ export class App extends TypedEvents<AppEvents> {
 
   /** Searches conversation names and all stored messages. */
   search(query: string, limit = 60): Promise<{ chat: Chat; message: Message | null }[]> {
-    return messages.search(this, query, limit);
+    return search(this, query, limit);
+  }
+
+  /** Whether a message is one that its reader has yet to see when it comes. */
+  isNews(message: Pick<Message, 'senderId' | 'system' | 'kind'>): boolean {
+    return isNews(this, message);
   }
 
   /** Adds or replaces a message, refreshes its conversation and announces it; `change` alters the conversation in the same write. */

@@ -67,7 +67,7 @@ export async function open(view: ChatView, chatId: string, highlightId: string |
 /** The received message with which the unread ones begin. */
 function firstUnread({ app, chatId }: ChatView, unread: number): string | null {
   if (!unread) return null;
-  const received = app.messagesOf(chatId!).filter(({ senderId, system }) => senderId !== app.me?.id && !system);
+  const received = app.messagesOf(chatId!).filter(message => app.isNews(message));
   return (received.at(-unread) ?? received[0])?.id ?? null;
 }
 

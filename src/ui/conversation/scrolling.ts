@@ -73,7 +73,7 @@ export function _updateScrollDown(view: ChatView): void {
     return;
   }
   const seen = view._bottomSeenTs ?? 0;
-  const count = messages.filter(({ ts, senderId, system }) => ts > seen && senderId !== app.me?.id && !system).length;
+  const count = messages.filter(message => message.ts > seen && app.isNews(message)).length;
   const badge = nodes.scrollDownCount;
   if (!badge) return;
   badge.textContent = count > 99 ? '99+' : count ? String(count) : '';

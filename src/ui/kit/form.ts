@@ -66,3 +66,96 @@ export const field = (label: string, control: HTMLElement, ...after: HTMLElement
     el('label', { className: 'field' }, el('span', { className: 'field__label', text: label }), control),
     after,
   );
+
+interface RowListOptions {
+  /** How many there are at first. */
+  start: number;
+  /** Without it, none goes. */
+  min?: number;
+  max: number;
+  /** What the button says that adds row n. */
+  add: (n: number) => string;
+  /** One more; it places the button that removes it. */
+  draw: (rows: readonly HTMLElement[], remove: HTMLButtonElement) => HTMLElement;
+  number: (row: HTMLElement, n: number) => void;
+}
+
+/** Rows that are added, taken away and numbered anew: options, slots, questions and their answers, lessons. A new one gets the focus. */
+export function rowList({ start, min, max, add, draw, number }: RowListOptions): HTMLElement {
+  const rows: { element: HTMLElement; remove: HTMLButtonElement }[] = [];
+  const renew = () => {
+    for (const [at, { element, remove }] of rows.entries()) {
+      number(element, at + 1);
+      remove.disabled = rows.length <= (min ?? max);
+    }
+    more.textContent = add(rows.length + 1);
+    more.disabled = rows.length >= max;
+  };
+  const addRow = () => {
+    const remove = el('button', { type: 'button', className: 'icon-btn row-list__remove', text: '−' });
+    const row = {
+      element: draw(
+        rows.map(({ element }) => element),
+        remove,
+      ),
+      remove,
+    };
+    remove.addEventListener('click', () => {
+      const at = rows.indexOf(row);
+      rows.splice(at, 1);
+      row.element.remove();
+      renew();
+      // Whoever removes several goes on pressing
+      const next = rows[Math.min(at, rows.length - 1)]?.remove;
+      (next && !next.disabled ? next : more).focus({ preventScroll: true });
+    });
+    rows.push(row);
+    more.before(row.element);
+    renew();
+    return row.element;
+  };
+  const more = el('button', {
+    type: 'button',
+    className: 'btn btn--small row-list__add',
+    on: {
+      click: () => addRow().querySelector<HTMLElement>('input, textarea, select')?.focus(),
+    },
+  });
+  const list = el('div', { className: 'row-list' }, more);
+  renew();
+  for (let n = 0; n < start; n++) addRow();
+  return list;
+}
+
+const pad = (value: number, length = 2) => String(value).padStart(length, '0');
+
+/** A date and a time field; `read` gives 0 for what the local clock never shows. */
+export function momentFields(
+  instant: number,
+  [dateLabel, timeLabel]: [date: string, time: string],
+): { date: HTMLInputElement; time: HTMLInputElement; read: () => number } {
+  const at = new Date(instant);
+  const isTime = !Number.isNaN(at.getTime());
+  const date = el('input', { type: 'date', 'aria-label': dateLabel, max: '9999-12-31' });
+  const time = el('input', { type: 'time', 'aria-label': timeLabel });
+  if (isTime) {
+    date.value = `${pad(at.getFullYear(), 4)}-${pad(at.getMonth() + 1)}-${pad(at.getDate())}`;
+    time.value = `${pad(at.getHours())}:${pad(at.getMinutes())}`;
+  }
+  return { date, time, read: () => localInstant(date.value, time.value) };
+}
+
+/** The instant at which the local clock shows this date and time, or 0: some dates do not exist, and some hours are skipped in spring. */
+function localInstant(date: string, time: string): number {
+  const fields = /^(\d{4})-(\d\d)-(\d\d) (\d\d):(\d\d)$/.exec(`${date} ${time}`);
+  if (!fields) return 0;
+  const [year, month, day, hour, minute] = fields.slice(1).map(Number) as [number, number, number, number, number];
+  const at = new Date(year, month - 1, day, hour, minute);
+  const isSame =
+    at.getFullYear() === year &&
+    at.getMonth() === month - 1 &&
+    at.getDate() === day &&
+    at.getHours() === hour &&
+    at.getMinutes() === minute;
+  return isSame ? at.getTime() : 0;
+}

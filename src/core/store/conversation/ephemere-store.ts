@@ -6,11 +6,12 @@ import { PULL_COMPLETE, SKEW_MAX } from '../clocks.ts';
 import { bornes, dureeValide, texteChangement } from '../ephemere.ts';
 import { deleteFiles, deleteMessages } from '../files/storage.ts';
 import { tellEveryone } from '../mail/delivery.ts';
+import { isNews } from '../mail/payloads.ts';
 import { sharedChat } from '../mail/reception.ts';
 import { previewOf } from '../messages.ts';
 import { nomDe } from '../people/contacts.ts';
 import type { App } from '../store.ts';
-import type { Chat, EphemeralBody, Message } from '../types.ts';
+import type { Chat, EphemeralBody } from '../types.ts';
 import { pinsOf, setPins } from './pins.ts';
 
 const BACKOFF_MAX = 7 * 86_400_000;
@@ -96,7 +97,7 @@ async function purge(app: App, chat: Chat, now: number): Promise<number> {
   const range = IDBKeyRange.bound([chat.id, debut], [chat.id, fin]);
   const files = await deleteMessages('chatTs', range, message => {
     vanished.add(message.id);
-    if (isReceived(app, message)) received += 1;
+    if (isNews(app, message)) received += 1;
   });
   if (!vanished.size) return 0;
   await deleteFiles(app, files, 'pièce jointe éphémère');
@@ -118,10 +119,8 @@ async function purge(app: App, chat: Chat, now: number): Promise<number> {
   return vanished.size;
 }
 
-const isReceived = (app: App, { senderId, system }: Message) => senderId !== app.me?.id && !system;
-
 /** How many received messages are newer: the unread ones are the newest of them all. */
 async function receivedAfter(app: App, chatId: ChatId, ts: number): Promise<number> {
   const later = IDBKeyRange.bound([chatId, ts], [chatId, Number.MAX_SAFE_INTEGER], true);
-  return (await db.range(STORES.MESSAGES, 'chatTs', later)).filter(message => isReceived(app, message)).length;
+  return (await db.range(STORES.MESSAGES, 'chatTs', later)).filter(message => isNews(app, message)).length;
 }

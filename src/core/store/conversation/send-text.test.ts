@@ -64,3 +64,9 @@ test('slow mode holds texts back, but neither contact cards nor admins', async (
   state.owner = ANA;
   expect(wait(0)).toBe(0);
 });
+
+test('an answer starts no pause', async () => {
+  Object.assign(group, { state: { owner: BEN, roles: {} }, permissions: { slowModeSeconds: 30 } });
+  app.messages.set(group.id, [{ id: 'm_1', senderId: ANA, kind: 'vote', ts: Date.now() } as Message]);
+  expect(app.secondesAvantEnvoi(group.id)).toBe(0);
+});

@@ -19,15 +19,28 @@ export type MessageContent = { kind: Kind; text: string } & MessagePayloads &
  * of it later shows in its state. A sender waits for nothing before it calls this, so that the next one sees the message.
  */
 export async function postMessage(app: App, chat: Chat, content: MessageContent): Promise<Message> {
+  const { message, sent } = await post(app, chat, content);
+  await sent;
+  return message;
+}
+
+/** The same for whoever waits only until the message stands in the conversation. */
+export async function storeMessage(app: App, chat: Chat, content: MessageContent, ts?: number): Promise<Message> {
+  const { message, sent } = await post(app, chat, content, ts);
+  sent.catch(error => console.error('[kelvo] envoi impossible', message.kind, error));
+  return message;
+}
+
+async function post(app: App, chat: Chat, content: MessageContent, ts = Date.now()) {
   const message = await app._appendMessage({
     ...ownMessage(app, chat.id),
+    ts,
     mentions: [],
     threadId: null,
     replyTo: null,
     ...content,
   });
-  await app._dispatchMessage(chat, message, { ...content, msgId: message.id });
-  return message;
+  return { message, sent: app._dispatchMessage(chat, message, { ...content, msgId: message.id }) };
 }
 
 /** Nobody takes in more: the rest would be missing at the other end. */

@@ -1,6 +1,7 @@
 /** The time that a member of a group waits between two messages. */
 import type { ChatId } from '../../transport/protocol.ts';
 import { refusal } from '../errors.ts';
+import { kindRow } from '../mail/payloads.ts';
 import type { App } from '../store.ts';
 import type { Chat } from '../types.ts';
 
@@ -13,8 +14,13 @@ export function secondesAvantEnvoi(app: App, chatId: ChatId): number {
   return last ? Math.max(0, Math.ceil((pause * 1000 - (Date.now() - last.ts)) / 1000)) : 0;
 }
 
+/** The last message with which the user has spoken: votes and other answers are none. */
 const lastOwn = (app: App, chatId: ChatId) =>
-  app.messagesOf(chatId).findLast(({ senderId, kind, deleted }) => senderId === app.me!.id && kind !== 'system' && !deleted);
+  app
+    .messagesOf(chatId)
+    .findLast(
+      ({ senderId, kind, deleted }) => senderId === app.me!.id && kind !== 'system' && !deleted && !kindRow(kind).answers,
+    );
 
 /** The pieces of one album count as one message. */
 export function _verifierModeLent(app: App, chat: Chat, groupe: string | null = null): void {

@@ -25,6 +25,17 @@ export interface KindRow {
   allowed?: (chat: Chat, senderId: UserId) => boolean;
   /** What a new one from someone else sets going. */
   announces?: readonly ('rappels' | 'echeance')[];
+  /** How the user makes one. What is sent passes the field's own check, or a stricter one named here. */
+  creation?: {
+    field: keyof MessagePayloads;
+    check?: (value: unknown) => object | null;
+    refusal: [code: string, text: string];
+    text: (payload: any) => string;
+  };
+  /** The kind of message that it answers. */
+  answers?: Kind;
+  /** Written by the device, not by its owner: nobody is told of it, nobody counts it as new. */
+  silent?: true;
   /** Takes the received body over: it never becomes a message. */
   takes?: (app: App, chat: Chat, senderId: UserId, body: MessageBody) => Promise<void>;
 }
@@ -36,12 +47,24 @@ export interface KindRow {
 export const KINDS: { [K in Kind | 'vote-prive']?: KindRow } = {
   contact: { fields: { contact: ficheContact } },
   annonce: { textMax: ANNONCE_MAX, allowed: (chat, senderId) => chat.admins?.includes(senderId) ?? false },
+  vote: { answers: 'sondage' },
+  'sondage-clos': { answers: 'sondage' },
+  'sondage-agregat': { answers: 'sondage', silent: true },
+  'quiz-reponse': { answers: 'quiz' },
+  'disponibilite-reponse': { answers: 'disponibilite' },
+  'tache-maj': { answers: 'tache' },
+  'reunion-decision': { answers: 'reunion' },
+  presence: { answers: 'reunion' },
   // Ballots are counted by the author of a poll, and nobody else has a use for them.
   'vote-prive': { takes: async () => {} },
 };
 
 /** The row of a kind as a peer named it. */
 export const kindRow = (kind: string): KindRow => (Object.hasOwn(KINDS, kind) ? KINDS[kind as Kind]! : {});
+
+/** Whether a message is one that its reader has yet to see when it comes: someone else's own words or doing. */
+export const isNews = (app: App, { senderId, system, kind }: Pick<Message, 'senderId' | 'system' | 'kind'>): boolean =>
+  senderId !== app.me?.id && !system && !kindRow(kind).silent;
 
 /** The longest text that a message of this kind holds. */
 export const textMaxOf = (kind: string): number => kindRow(kind).textMax ?? TEXT_MAX;

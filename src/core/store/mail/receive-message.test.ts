@@ -217,3 +217,10 @@ test('a message that outlived its time in the mailbox is acknowledged and goes',
   await receive(BEN, text('m_2', 'neuf', { sentAt: Date.now() }));
   expect(await stored('m_2')).toBeDefined();
 });
+
+test('totals that a device publishes by itself ring nowhere, and nobody counts them as new', async () => {
+  await receive(BEN, text('m_1', 'Qui vient ?'));
+  await receive(BEN, { ...text('m_2', 'Qui vient ?'), kind: 'sondage-agregat' });
+  expect([app.unreadTotal(), events]).toEqual([1, ['notify']]);
+  expect(app.messagesOf(CHAT).map(message => app.isNews(message))).toEqual([true, false]);
+});

@@ -26,7 +26,7 @@ import { isSeen, isVisible } from '../sight.ts';
 import type { App } from '../store.ts';
 import type { Attachment, Chat, Message, MessageBody, ReplyQuote } from '../types.ts';
 import { awaitLists } from './early-actions.ts';
-import { kindRow, type PayloadContext, receivedPayloads, textMaxOf } from './payloads.ts';
+import { isNews, kindRow, type PayloadContext, receivedPayloads, textMaxOf } from './payloads.ts';
 
 const MIME_MAX = 128;
 /** What comes over a direct link is announced again, for the other devices, when the last of it may still be on its way. */
@@ -71,7 +71,7 @@ export async function _receiveMessage(app: App, fromId: UserId, body: MessageBod
     chat();
     if (!message || bringsMore(message, received)) {
       message = await app._appendMessage(received, held => {
-        if (!known) held.unread = own || active() ? 0 : (held.unread || 0) + 1;
+        if (!known) held.unread = own || active() ? 0 : (held.unread || 0) + (row.silent ? 0 : 1);
       });
     }
   }
@@ -218,7 +218,7 @@ function acknowledge(app: App, chat: Chat, message: Message, fresh: boolean, act
     if (!message.readByMe) send('read'); // else the screen that shows it has told the sender
     message.readByMe = true;
     message.receipts = { ...message.receipts, [senderId]: 'read' };
-  } else if (fresh) {
+  } else if (fresh && isNews(app, message)) {
     app._announce('notify', { chatId: chat.id, message });
   }
 }
