@@ -1,3 +1,5 @@
+import type { ChatId, UserId } from '../transport/protocol.ts';
+
 /** The `call` field of a call-log message, written when a call ends. */
 export interface CallLogDetail {
   outcome: 'ended' | 'busy' | 'missed';
@@ -7,3 +9,37 @@ export interface CallLogDetail {
   participants: number | null;
   duration: number;
 }
+
+/** What one participant's device sends another's. `callId` names the call on both sides. */
+export type CallPayload = { callId: string } & (
+  | {
+      action: 'invite';
+      chatId: ChatId;
+      groupId: string | null;
+      /** Everyone in the call, the caller included. */
+      members: UserId[];
+      video: boolean;
+      name: string;
+      /** The caller can send its offer before anyone answers. */
+      preOffre: boolean;
+    }
+  | { action: 'accept'; appareil: string }
+  | { action: 'reject' | 'busy' | 'leave' | 'need-offer' | 'pre-offer-ready' }
+  | { action: 'offer'; sdp: string; video: boolean; preOffre?: true }
+  | { action: 'answer'; sdp: string; appareil: string }
+  | { action: 'ice'; candidate?: RTCIceCandidateInit; candidates?: RTCIceCandidateInit[] }
+  | { action: 'media'; muted: boolean; cameraOff: boolean; screen: boolean; speaking: false }
+  | { action: 'perdu'; pour: string }
+);
+
+/** What a device tells the account's other devices of a call. */
+export interface OwnDeviceNotice {
+  action: 'taken' | 'declined' | 'ended';
+  callId: string;
+  video: boolean;
+  chatId: ChatId | null;
+}
+
+export type CallSignal = (CallPayload | OwnDeviceNotice) & { from: UserId; sentAt?: number };
+/** The signals of one action. */
+export type Signal<Action extends CallSignal['action']> = Extract<CallSignal, { action: Action }>;

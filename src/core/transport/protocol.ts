@@ -21,7 +21,7 @@ export interface Envelope {
   video?: true; // type "call" only, in clear
   via?: string; // only if the server adds it on delivery
 }
-type VideoPath = 'local' | 'nat' | 'relais' | 'inconnu';
+export type VideoPath = 'local' | 'nat' | 'relais' | 'inconnu';
 
 export const PROTOCOL_VERSION = 1;
 export const APP_BUILD = '1.203.6';
