@@ -1,5 +1,5 @@
 import { t } from '../../i18n/index.ts';
-import { $$, confirmDialog, toast } from '../kit/dom.ts';
+import { $$, confirmDialog, holdPage, toast } from '../kit/dom.ts';
 import { context } from './context.ts';
 
 export const OFFLINE = /injoignable|failed to fetch|networkerror|load failed/i;
@@ -19,6 +19,7 @@ export async function whileBusy(button: HTMLButtonElement, working: string, oper
     button.dataset.i18n = key;
     button.textContent = t(key);
   };
+  const release = holdPage();
   for (const control of controls) control.disabled = true;
   show(working);
   try {
@@ -27,6 +28,7 @@ export async function whileBusy(button: HTMLButtonElement, working: string, oper
     for (const control of controls) control.disabled = false;
     show(label);
     if (hadFocus && document.activeElement === document.body) button.focus();
+    release();
   }
 }
 

@@ -2,6 +2,7 @@
 import { t } from '../../i18n/index.ts';
 import { $, button, type ElProps, el, icon } from './element.ts';
 import { holdFocus } from './focus.ts';
+import { holdPage } from './hold-page.ts';
 
 export type ToastLevel = 'info' | 'success' | 'warning' | 'error';
 
@@ -162,6 +163,7 @@ export function openModal(options: ModalOptions = {}): ModalHandle {
     }
     if (!modalStack.some(other => root.contains(other.overlay))) root.classList.add('hidden');
     releaseFocus();
+    releasePage();
     onClose?.();
   }
 
@@ -169,6 +171,7 @@ export function openModal(options: ModalOptions = {}): ModalHandle {
   root.append(overlay);
   modalStack.push(entry);
   const releaseFocus = holdFocus(overlay);
+  const releasePage = holdPage();
   modal.focus({ preventScroll: true });
   return { close, body, modal };
 }

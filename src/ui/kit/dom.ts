@@ -5,6 +5,7 @@ export * from './element.ts';
 export { holdFocus } from './focus.ts';
 export * from './form.ts';
 export * from './format.ts';
+export { holdPage } from './hold-page.ts';
 export * from './lightbox.ts';
 export * from './long-text.ts';
 export * from './picture.ts';

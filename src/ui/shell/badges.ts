@@ -4,6 +4,7 @@ import { $, $$, el, icon, toast } from '../kit/dom.ts';
 import { setPublicOrigin } from './origin.ts';
 import type { PublicConfig } from './types.ts';
 import type { Ui } from './ui.ts';
+import { loadNewVersion } from './update.ts';
 
 /** Redraws the unread and request counts. */
 export function renderBadges(ui: Ui): void {
@@ -110,7 +111,10 @@ function renderVersionBanner(ui: Ui, build: string | null, serverBehind: boolean
         `${build === APP_BUILD ? '' : `Cette page tourne en v${APP_BUILD}, le serveur en v${build}. `}Des correctifs ne sont pas actifs.`,
         'Recharger',
         'btn btn--small btn--primary',
-        () => location.reload(),
+        ({ currentTarget }: Event) => {
+          (currentTarget as HTMLButtonElement).disabled = true; // on a slow line the new files take their time
+          return loadNewVersion();
+        },
       ] as const);
   const banner = el(
     'div',

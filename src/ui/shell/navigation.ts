@@ -92,11 +92,14 @@ export function showPane(ui: Ui, pane: Pane): void {
   ui._syncActiveChat();
 }
 
-/** Whether the open conversation's messages can be seen, and not behind the list, a full-width page or the lock. */
-export function isChatInSight(ui: Ui): boolean {
-  if (ui.isLocked || !ui.chat?.chatId || ui.nav === 'settings' || ui.nav === 'discover') return false;
+/** Whether a conversation is open, and not behind the list or a full-width page. */
+export function isChatOnTop(ui: Ui): boolean {
+  if (!ui.chat?.chatId || ui.nav === 'settings' || ui.nav === 'discover') return false;
   return !onePane.matches || ui.pane === 'chat';
 }
+
+/** Whether the open conversation's messages can be seen: the lock covers them too. */
+export const isChatInSight = (ui: Ui): boolean => !ui.isLocked && isChatOnTop(ui);
 
 /** Tells the store which conversation can be seen: only what arrives there is read by arriving. */
 export function _syncActiveChat(ui: Ui): void {

@@ -1,0 +1,142 @@
+/**
+ * Keeps the installed application up to date. The background worker serves one build whole; a newer one waits until a page asks it to
+ * take over, and every page then loads itself anew. That waits for whatever a reload would destroy: a call, and what holds the page.
+ */
+import { doitActiverMiseAJour, MESSAGE_ACTIVATION } from '../../core/shell/coquille.ts';
+import { t } from '../../i18n/index.ts';
+import { onVisible, toast } from '../kit/dom.ts';
+import { isChatOnTop } from './navigation.ts';
+import type { Ui } from './ui.ts';
+
+/** Held by each page that is in a call: an update would take away the files it still has to load. */
+const CALL_LOCK = 'kelvo-appel';
+/** Some platforms show the new worker as waiting only after they have told that it is installed. */
+const WAITING_DELAY = 1000;
+const INSTALL_HINT = 6000;
+const OPEN_CHAT = 'kelvo-conversation';
+
+let registration: ServiceWorkerRegistration | undefined;
+/** A worker controls this page: the next one brings another build. */
+let avaitControleur = false;
+/** The new worker has taken over while the page could not be loaded anew. */
+let rechargementDiffere = false;
+/** The person has asked for the new version, and gives up for it whatever else holds the page. */
+let isWanted = false;
+let endCall: (() => Promise<unknown>) | null = null;
+
+const isInCall = () => document.body.classList.contains('in-call');
+const isHeld = () => isInCall() || (!isWanted && document.body.classList.contains('is-busy'));
+
+/** Registers the worker and follows its versions for the life of the page. */
+export async function registerServiceWorker(): Promise<void> {
+  if (!('serviceWorker' in navigator) || location.protocol === 'file:') return;
+  avaitControleur = !!navigator.serviceWorker.controller;
+  navigator.serviceWorker.addEventListener('controllerchange', onTakeOver);
+  new MutationObserver(onFreedom).observe(document.body, { attributeFilter: ['class'] });
+  void onFreedom();
+  addEventListener('beforeinstallprompt', event => {
+    event.preventDefault();
+    toast(t('toast.installHint'), 'info', INSTALL_HINT);
+  });
+  // An application that is reopened from memory loads no page, and would never hear of an update
+  onVisible(visible => visible && lookForUpdate());
+  try {
+    registration = await navigator.serviceWorker.register('/sw.js');
+  } catch (error) {
+    console.warn('[kelvo] service worker non enregistré', error);
+  }
+  if (!registration) return;
+  registration.addEventListener('updatefound', followInstallation);
+  followInstallation();
+  await activate();
+  await lookForUpdate(); // the browser's own look comes seconds later
+}
+
+async function lookForUpdate(): Promise<void> {
+  await registration?.update().catch(() => {}); // the next return to the page looks again
+  await activate();
+}
+
+function followInstallation(): void {
+  const worker = registration?.installing;
+  worker?.addEventListener('statechange', () => {
+    if (worker.state === 'installed') setTimeout(activate, registration?.waiting ? 0 : WAITING_DELAY);
+  });
+}
+
+/** Has the version that waits take over, unless someone is in a call, here or in another page. What is put off is tried again. */
+async function activate(): Promise<void> {
+  if (!registration?.waiting || isHeld()) return;
+  const { held = [], pending = [] } = await navigator.locks.query();
+  const enAppel = isHeld() || [...held, ...pending].some(({ name }) => name === CALL_LOCK);
+  const { waiting } = registration;
+  if (doitActiverMiseAJour({ attente: !!waiting, enAppel })) waiting!.postMessage({ type: MESSAGE_ACTIVATION });
+}
+
+function onTakeOver(): void {
+  const isFirst = !avaitControleur;
+  avaitControleur = true;
+  // The first worker of a browser serves the build that the page already is
+  if (isFirst && !isWanted) return;
+  if (isHeld()) rechargementDiffere = true;
+  else reload();
+}
+
+/** Follows the body's classes: they tell of calls and of what holds the page. */
+async function onFreedom(): Promise<void> {
+  if (isInCall()) {
+    endCall ??= announceCall();
+    return;
+  }
+  const end = endCall;
+  endCall = null;
+  await end?.();
+  if (isHeld()) return;
+  if (rechargementDiffere) reload();
+  else await activate();
+}
+
+/** Lets the other pages know of a call here, until the returned function is called. */
+function announceCall(): () => Promise<unknown> {
+  let end = () => {};
+  const over = new Promise<void>(resolve => {
+    end = resolve;
+  });
+  const released = navigator.locks.request(CALL_LOCK, { mode: 'shared' }, () => over);
+  return () => {
+    end();
+    return released;
+  };
+}
+
+function reload(): void {
+  const ui = globalThis.kelvo?.ui;
+  if (ui && isChatOnTop(ui)) sessionStorage.setItem(OPEN_CHAT, ui.chat!.chatId!);
+  location.reload();
+}
+
+/** Opens the conversation again that an update's reload has closed. */
+export function openChatAgain(ui: Ui): void {
+  const chatId = sessionStorage.getItem(OPEN_CHAT);
+  sessionStorage.removeItem(OPEN_CHAT);
+  if (chatId && ui.app.chats.has(chatId)) void ui.openChat(chatId);
+}
+
+/** Loads the server's version of the application, as the person has asked; only a call makes that wait. */
+export async function loadNewVersion(): Promise<void> {
+  isWanted = true;
+  await registration?.update().catch(() => {}); // what is there already can be loaded all the same
+  await installed(registration?.installing);
+  if (registration?.waiting) await activate();
+  else if (isHeld()) rechargementDiffere = true;
+  else reload();
+}
+
+/** Resolves once the worker is installed, or has failed to be. */
+function installed(worker?: ServiceWorker | null): Promise<void> {
+  return new Promise(resolve => {
+    const look = () => worker?.state !== 'installing' && resolve();
+    worker?.addEventListener('statechange', look);
+    look();
+  });
+}
