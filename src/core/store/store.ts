@@ -862,8 +862,8 @@ export class App extends TypedEvents<AppEvents> {
   }
 
   /** Checks, opens and dispatches an envelope. */
-  _traiterEnveloppe(env: Envelope, viaP2P: UserId | null = null, arrival = Date.now()): Promise<void> {
-    return reception._traiterEnveloppe(this, env, viaP2P, arrival);
+  _traiterEnveloppe(env: Envelope, viaP2P: UserId | null = null, pulledAt: number | null = null): Promise<void> {
+    return reception._traiterEnveloppe(this, env, viaP2P, pulledAt);
   }
 
   /** Moves this device's position in the mailbox forward. */

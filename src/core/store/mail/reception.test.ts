@@ -260,6 +260,32 @@ test('whoever writes without end pushes nothing out that others have waiting', a
   for (const { id } of [flood, lou]) await app._deleteContact(id);
 });
 
+test('a call rings whatever the two clocks show, and not for someone who has only asked to be a contact', async () => {
+  const rung = vi.fn();
+  app.onCallSignal = async signal => rung(signal.callId, Math.round((Date.now() - (signal.sentAt as number)) / 60_000));
+  const invite = (callId: string, minutesAgo: number) =>
+    noe.seal(T.CALL, { kind: 'call', action: 'invite', callId, sentAt: Date.now() - minutesAgo * 60_000 });
+  for (const minutes of [-3, 0, 4, 11]) await app._onEnvelope(await invite(`live ${minutes}`, minutes));
+  await app._traiterEnveloppe(await invite('waited', 4), null, Date.now());
+  expect(rung.mock.calls).toEqual([
+    ['live -3', 0],
+    ['live 0', 0],
+    ['live 4', 0],
+    ['live 11', 11],
+    ['waited', 4],
+  ]);
+
+  nobodyListed();
+  await app._putContact({ id: noe.id, name: 'Noé', incomingRequest: true, ecdhPub: noe.keys.ecdh.public } as Contact);
+  await app._onEnvelope(await invite('from a stranger', 0));
+  expect(drops()).toEqual(['expediteur_inconnu']);
+  // Accepted on another device
+  app._mail.serverList!.answer = Promise.resolve(new Map([[noe.id, { ecdhPub: noe.keys.ecdh.public }]])) as never;
+  await app._onEnvelope(await invite('from a contact', 0));
+  expect(rung.mock.lastCall).toEqual(['from a contact', 0]);
+  expect(rung).toHaveBeenCalledTimes(6);
+});
+
 test('the position passes only what is handled, and comes back to what could not be stored', async () => {
   const position = app.mailboxSeq;
   let release = () => {};

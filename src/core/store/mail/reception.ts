@@ -11,6 +11,7 @@ import {
   type UserId,
   validateEnvelope,
 } from '../../transport/protocol.ts';
+import { SKEW_MAX } from '../clocks.ts';
 import { hasUsualFields, hasUsualSize, ID_MAX } from '../limits.ts';
 import { receiveEnd } from '../people/contact-requests.ts';
 import { canonicalUserId } from '../people/contacts.ts';
@@ -32,10 +33,15 @@ export class ToRead extends Error {}
 export const isUrgent = (env: Envelope | undefined): boolean => env?.type === T.CALL || env?.type === T.TYPING;
 
 /**
- * Takes in one envelope that came at `arrival`; resolves when it is handled, be it by another copy of it. What one person sends
- * is handled in the order in which it came. Fails with `ToRead` when it must be read again.
+ * Takes in one envelope that comes live, or waited in the mailbox until `pulledAt`; resolves when it is handled, be it by another copy
+ * of it. What one person sends is handled in the order in which it came. Fails with `ToRead` when it must be read again.
  */
-export async function _traiterEnveloppe(app: App, env: Envelope, viaP2P: UserId | null, arrival: number): Promise<void> {
+export async function _traiterEnveloppe(
+  app: App,
+  env: Envelope,
+  viaP2P: UserId | null,
+  pulledAt: number | null,
+): Promise<void> {
   const { inProgress, senders } = app._mail;
   if (!validateEnvelope(env) || !hasUsualSize(env)) return app._drop(env, 'enveloppe_invalide');
   // The server vouches for the sender of what it relays; on a direct link only the link itself does.
@@ -45,7 +51,7 @@ export async function _traiterEnveloppe(app: App, env: Envelope, viaP2P: UserId 
   app._envelopeSeen.add(env.id);
   if (app._envelopeSeen.size > SEEN_MAX) app._envelopeSeen = new Set([env.id]);
 
-  const work = () => handle(app, env, viaP2P, arrival);
+  const work = () => handle(app, env, viaP2P, pulledAt);
   const handling = isUrgent(env) ? work() : senders.inOrder(env.from.toLowerCase(), work);
   inProgress.set(env.id, handling);
   try {
@@ -55,7 +61,8 @@ export async function _traiterEnveloppe(app: App, env: Envelope, viaP2P: UserId 
   }
 }
 
-async function handle(app: App, env: Envelope, viaP2P: UserId | null, arrival: number): Promise<void> {
+async function handle(app: App, env: Envelope, viaP2P: UserId | null, pulledAt: number | null): Promise<void> {
+  const arrival = pulledAt ?? Date.now();
   if (!app.me) return fail(app, env, new Error('compte fermé'));
   const self = app.me.id;
   // In another spelling, the user's own id or a contact's would pass for somebody new.
@@ -67,9 +74,9 @@ async function handle(app: App, env: Envelope, viaP2P: UserId | null, arrival: n
   const { body, key } = opened;
   if (!hasUsualFields(body) || !isSincere(env, body, self)) return app._drop(env, 'enveloppe_invalide');
   const group = groupOfBody(env.type, body);
-  // Who has only asked to be a contact speaks for himself: to a group he is a stranger, and brings nobody else in.
+  // Who has only asked to be a contact speaks for himself: to a group he is a stranger, brings nobody else in, and does not ring.
   const asker = contact?.incomingRequest && !contact.added && !contact.outgoingRequest;
-  if (!own && (!contact || (asker && group))) {
+  if (!own && (!contact || (asker && (group || env.type === T.CALL)))) {
     try {
       if (!(await isAdmitted(app, from, env.type, body, key, arrival))) {
         if (group && !isUrgent(env)) await awaitLists(app, env, group);
@@ -86,6 +93,7 @@ async function handle(app: App, env: Envelope, viaP2P: UserId | null, arrival: n
   if (own && env.type !== T.CALL && !TYPES_SYNCHRONISES.has(env.type)) return;
 
   app._announce('envelope-in', { from, type: env.type, via: viaP2P ?? 'relay' });
+  if (env.type === T.CALL && pulledAt === null) countAsSentNow(body, arrival);
   try {
     await dispatch(app, contact?.id ?? from, env, body);
   } catch (error) {
@@ -93,6 +101,14 @@ async function handle(app: App, env: Envelope, viaP2P: UserId | null, arrival: n
     return fail(app, env, error);
   }
   app._mail.failures.delete(env.id);
+}
+
+/**
+ * Between two clocks that differ by minutes a call that comes live would seem to be over, and the phone stay silent. A page that was
+ * frozen gets its frames late: those are as old as they say.
+ */
+function countAsSentNow(body: { sentAt?: unknown }, arrival: number): void {
+  if (!(Number(body.sentAt) < arrival - SKEW_MAX)) body.sentAt = arrival;
 }
 
 export function _drop(app: App, env: Envelope, reason: EnvelopeDrop['reason'], extra = ''): void {
