@@ -1,11 +1,10 @@
 /** The messages of a conversation: the loaded ones in memory, all of them on disk. */
-import type { CallLogDetail } from '../calls/types.ts';
 import { db, STORES } from '../transport/db.ts';
 import { type ChatId, randomId, type UserId } from '../transport/protocol.ts';
 import { keepChatSoon } from './chats.ts';
 import { Queues } from './queues.ts';
 import type { App } from './store.ts';
-import type { Chat, LastMessage, Message, MessageState } from './types.ts';
+import type { Chat, LastMessage, Message, MessageState, SystemMessageOptions } from './types.ts';
 
 /** Messages read when a conversation is opened. */
 const PAGE = 400;
@@ -251,10 +250,10 @@ export function _systemMessage(
   app: App,
   chat: Chat,
   text: string,
-  { silent = false, kind = 'system', call }: { silent?: boolean; kind?: 'system' | 'call'; call?: CallLogDetail } = {},
+  { silent = false, kind = 'system', call, id = randomId(kind === 'call' ? 'call' : 'sys') }: SystemMessageOptions = {},
 ): Message {
   const note: Message = {
-    id: randomId(kind === 'call' ? 'call' : 'sys'),
+    id,
     chatId: chat.id,
     senderId: app.me!.id,
     ts: Date.now(),

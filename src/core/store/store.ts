@@ -1,4 +1,3 @@
-import type { CallLogDetail } from '../calls/types.ts';
 import type { DureeInvitation } from '../groups/invitations.ts';
 import type {
   Capacite,
@@ -122,6 +121,7 @@ import type {
   ServerProfile,
   Settings,
   StorageSummary,
+  SystemMessageOptions,
   TermsAcceptance,
   TextOptions,
   ToastLevel,
@@ -406,11 +406,7 @@ export class App extends TypedEvents<AppEvents> {
   }
 
   /** Writes a local note into a conversation. */
-  _systemMessage(
-    chat: Chat,
-    text: string,
-    options: { silent?: boolean; kind?: 'system' | 'call'; call?: CallLogDetail } = {},
-  ): Message {
+  _systemMessage(chat: Chat, text: string, options: SystemMessageOptions = {}): Message {
     return messages._systemMessage(this, chat, text, options);
   }
 

@@ -34,6 +34,15 @@ export interface Account {
   restoredAt?: number;
 }
 export type AppStatus = 'idle' | 'connecting' | 'online' | 'offline' | 'unauthenticated';
+export interface SystemMessageOptions {
+  /** Stored, but not shown now. */
+  silent?: boolean;
+  kind?: 'system' | 'call';
+  call?: CallLogDetail;
+  /** A second message of this id takes the place of the first. */
+  id?: string;
+}
+
 export interface Settings {
   theme: 'system' | 'light' | 'dark';
   language: 'fr' | 'en';

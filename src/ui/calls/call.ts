@@ -1,4 +1,4 @@
-import type { CallPayload, CallSignal, OwnDeviceNotice, Signal } from '../../core/calls/types.ts';
+import type { CallLogDetail, CallPayload, CallSignal, OwnDeviceNotice, Signal } from '../../core/calls/types.ts';
 import type { Subscription } from '../../core/native/plugin.ts';
 import type { App } from '../../core/store/store.ts';
 import type { Chat, EmitResult } from '../../core/store/types.ts';
@@ -32,7 +32,6 @@ import type {
   CallNodes,
   CallState,
   DeviceKind,
-  EarlyLeave,
   LatencyMark,
   LevelWatch,
   LinkOptions,
@@ -104,8 +103,10 @@ export class CallManager {
   _repondants = new Map<UserId, string>();
   /** Devices that were told that another one was faster, as "call id|device id". */
   _perdants = new Map<string, number>();
-  /** Calls whose end was heard before their invitation, by call id. */
-  _earlyLeaves = new Map<string, EarlyLeave>();
+  /** When each "leave" came that belongs to no call here, as "caller|call id": its invitation may still be on the way. */
+  _earlyLeaves = new Map<string, number>();
+  /** The call that this device has said goodbye to. */
+  _leftCall: string | null = null;
   iceServers: RTCIceServer[] | null = null;
   _preparationIce: Promise<RTCIceServer[]> | null = null;
   /** The log says once that there is no relay. */
@@ -290,6 +291,11 @@ export class CallManager {
     return placing.start(this, chatId, video);
   }
 
+  /** Sends the invitation of the current call. */
+  _invite(peerId: UserId): Promise<EmitResult> {
+    return placing._invite(this, peerId);
+  }
+
   /** Repeats the invitation to those who have not answered. */
   _startInviteRetry(): void {
     placing._startInviteRetry(this);
@@ -320,6 +326,11 @@ export class CallManager {
   /** Lets the phone ring for an invitation. */
   _onInvite(from: UserId, detail: Signal<'invite'>): Promise<void> {
     return incoming._onInvite(this, from, detail);
+  }
+
+  /** Takes somebody out of the call who has declined, is busy or has gone; ends it when nobody is left. */
+  _memberGone(from: UserId, how: 'reject' | 'busy' | 'leave'): void {
+    incoming._memberGone(this, from, how);
   }
 
   /** Shows the system notification of the call that rings. */
@@ -379,6 +390,11 @@ export class CallManager {
   /** Ends the call: releases all it held and writes its entry into the conversation. */
   _teardown(reason: TeardownReason): void {
     ending._teardown(this, reason);
+  }
+
+  /** Writes what became of a call into its conversation; two pages of one browser write one entry. */
+  _noterAppel(chatId: ChatId, callId: string, detail: CallLogDetail): void {
+    ending._noterAppel(this, chatId, callId, detail);
   }
 
   // Pre-offer

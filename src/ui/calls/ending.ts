@@ -1,7 +1,185 @@
-// biome-ignore-all lint/correctness/noUnusedFunctionParameters: à construire
+import type { CallLogDetail } from '../../core/calls/types.ts';
+import { logCall } from '../../core/native/log.ts';
+import { arreterServiceAppel, marquerAppelTraite, oublierPrechargementAppel } from '../../core/native/native-calls.ts';
+import type { ChatId } from '../../core/transport/protocol.ts';
+import { t } from '../../i18n/index.ts';
+import { clear, fmtDuration } from '../kit/dom.ts';
 import type { CallManager } from './call.ts';
-import type { TeardownReason } from './types.ts';
+import type { TeardownReason, Timer } from './types.ts';
+
+/** Ends that the account's other devices have caused: they write the entry, and know. */
+const ELSEWHERE: ReadonlySet<TeardownReason> = new Set(['perdu', 'ailleurs', 'refuse-ailleurs', 'termine-ailleurs']);
+/** The service waits for a permission, and may start after the call. */
+const LATE_SERVICE = 1500;
+
+const SCREEN_CLASSES = [
+  'call-root--reduit',
+  'call-root--capsule',
+  'is-ringing',
+  'is-inviting',
+  'is-inviting-audio',
+  'is-inviting-video',
+];
 
 export function _teardown(calls: CallManager, reason: TeardownReason): void {
-  throw new Error('à construire');
+  const { callId, chatId, role, state, startedAt, isGroup, video } = calls;
+  const wasConnected = state === 'connected';
+  const isCallee = role === 'callee';
+  const duration = startedAt ? Math.round((Date.now() - startedAt) / 1000) : 0;
+  const detail: CallLogDetail = {
+    outcome: wasConnected ? 'ended' : reason === 'refused' || reason === 'busy' ? 'busy' : 'missed',
+    role,
+    video,
+    group: isGroup,
+    participants: isGroup ? calls.peers.size + Number(wasConnected) : null,
+    duration: wasConnected ? duration : 0,
+  };
+  logCall('fin d’appel', {
+    raison: reason,
+    duree: duration,
+    etat: state,
+    liens: calls.peers.size,
+    groupe: isGroup,
+    video,
+    ecran: calls.screenSharing,
+  });
+
+  void marquerAppelTraite(callId);
+  if (!ELSEWHERE.has(reason) && (wasConnected || state === 'connecting')) void calls._prevenirMesAppareils('ended');
+  if (callId && calls._leftCall !== callId) {
+    // Whoever was invited and has not answered would go on ringing
+    for (const peerId of calls.pendingInvites) void calls._signal(peerId, { action: 'leave', callId });
+  }
+
+  stopTimers(calls);
+  calls._stopLiveness();
+  setTimeout(() => calls.callId || arreterServiceAppel(), LATE_SERVICE);
+  calls._stopRingtone();
+  calls._stopMicWatch();
+  calls._libererPrechargementAudio();
+  calls._fermerPreOffres();
+  calls._releaseWakeLock();
+  closeLinks(calls);
+  releaseMedia(calls);
+  forget(calls);
+  hideScreen(calls);
+
+  if (callId && chatId && !ELSEWHERE.has(reason)) calls._noterAppel(chatId, callId, detail);
+  if (isCallee) void oublierPrechargementAppel(callId);
+  calls.callId = null;
+  calls.chatId = null;
+  calls.groupId = null;
+  calls.peerId = null;
+  calls.invitedBy = null;
+  calls.startedAt = null;
+  calls.members = [];
+  if (calls._latence.clic && !wasConnected) calls._journaliserLatence(); // how far it got explains the failure
+  calls._latence = {};
+  calls.muted = false;
+  calls.cameraOff = false;
+  calls.state = 'idle';
+}
+
+function stopTimers(calls: CallManager): void {
+  const timers = [
+    calls.timer,
+    calls.tileTimer,
+    calls.statsTimer,
+    calls._latenceAudioTimer,
+    calls._controlsTimer,
+    calls.timeoutId,
+    calls._inviteRetry,
+    calls._orateurTimer,
+  ];
+  for (const timer of timers) clearTimeout(timer as Timer); // one function ends both kinds
+  calls.timer = null;
+  calls.tileTimer = null;
+  calls.statsTimer = null;
+  calls._latenceAudioTimer = null;
+  calls._controlsTimer = null;
+  calls.timeoutId = null;
+  calls._inviteRetry = null;
+  calls._orateurTimer = null;
+}
+
+function closeLinks(calls: CallManager): void {
+  for (const link of calls.peers.values()) {
+    for (const timer of [link.watchdog, link.iceTimer, link.budgetTimer]) clearTimeout(timer!);
+    link.niveauWatch?.stop();
+    link.pc.close();
+  }
+  calls._orateurActif = null;
+  const held = [
+    calls.niveauxDistants,
+    calls.peers,
+    calls.pendingPeers,
+    calls.pendingOffers,
+    calls.pendingInvites,
+    calls.pendingAccepts,
+    calls.appelants,
+    calls.preIce,
+    calls.remoteMedia,
+    calls.quality,
+    calls.recoveries,
+    calls._repondants,
+    calls._perdants,
+  ];
+  for (const one of held) one.clear();
+  calls.audioBlocked = false;
+  calls._clearCallPeers();
+}
+
+function releaseMedia(calls: CallManager): void {
+  // Stopping its track alone would leave the system's capture and its notification
+  void calls._ecranNatif?.arreter();
+  calls._ecranNatif = null;
+  for (const stream of [calls.localStream, calls.screenStream]) {
+    for (const track of stream?.getTracks() ?? []) track.stop();
+  }
+  calls.localStream = null;
+  calls.screenStream = null;
+}
+
+/** What the next call must not find. */
+function forget(calls: CallManager): void {
+  calls.screenSharing = false;
+  calls.speakerOn = false;
+  calls.outputDeviceId = '';
+  calls.facingMode = 'user';
+  calls.state = 'ended';
+  calls._scaffold = false;
+  calls._accepting = false;
+  calls.reduit = false;
+  calls.enCapsule = false;
+  calls._serviceDemarre = false;
+  calls._accepteAt = 0;
+  calls._preparationIce = null;
+  calls._preOffreAttendue = false;
+}
+
+function hideScreen(calls: CallManager): void {
+  const { root } = calls;
+  calls._arreterPastille();
+  calls._afficherNoticeAppel(false);
+  calls._abonnementCapsule?.remove();
+  calls._abonnementCapsule = null;
+  root.classList.remove(...SCREEN_CLASSES);
+  root.classList.add('hidden');
+  document.body.classList.remove('in-call');
+  clear(root);
+  calls.nodes = null;
+}
+
+export function _noterAppel({ app, ui }: CallManager, chatId: ChatId, callId: string, call: CallLogDetail): void {
+  const chat = app.chats.get(chatId);
+  if (!chat) return;
+  app._systemMessage(chat, textOf(call), { kind: 'call', call, id: `call_${chatId}_${callId}` });
+  ui.chat?.renderMessages();
+}
+
+function textOf({ outcome, group, video, participants, duration }: CallLogDetail): string {
+  if (outcome === 'busy') return t('toast.callBusy');
+  if (outcome === 'missed') return t('call.missed');
+  const label = group ? t('call.group', { n: participants! }) : t(video ? 'call.video' : 'call.audio');
+  return `${label} · ${t('call.duration', { d: fmtDuration(duration) })}`;
 }

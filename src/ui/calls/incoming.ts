@@ -1,16 +1,270 @@
-// biome-ignore-all lint/correctness/noUnusedFunctionParameters: à construire
-import type { Signal } from '../../core/calls/types.ts';
-import type { UserId } from '../../core/transport/protocol.ts';
+import { CANDIDATES_MAX, INVITATION_MAX_AGE_MS, PRE_OFFRE_ACTIVE, readSignal } from '../../core/calls/signals.ts';
+import type { CallSignal, Signal } from '../../core/calls/types.ts';
+import { logCall } from '../../core/native/log.ts';
+import type { Chat } from '../../core/store/types.ts';
+import { chatIdForGroup, dmChatId, type UserId } from '../../core/transport/protocol.ts';
+import { t } from '../../i18n/index.ts';
+import { toast } from '../kit/dom.ts';
 import type { CallManager } from './call.ts';
 
-export function onSignal(calls: CallManager, detail: unknown): Promise<void> {
-  throw new Error('à construire');
+const RING_SECONDS = 45;
+const EARLY_LEAVES_MAX = 50;
+const NEED_OFFER_PAUSE = 2000;
+const NEED_OFFER_MAX = 3;
+
+export async function onSignal(calls: CallManager, detail: unknown): Promise<void> {
+  const signal = readSignal(detail);
+  if (!signal) return calls._trace('ignore', '?', 'illisible');
+  const { from, action, callId, sentAt = Date.now() } = signal;
+  const ignore = (why: string) => calls._trace('ignore', from, action, why);
+  calls._trace('in', from, action);
+  if (from === calls.app.me?.id) return calls._onOwnDeviceSignal(signal);
+
+  const age = Math.round((Date.now() - sentAt) / 1000);
+  if (age * 1000 > INVITATION_MAX_AGE_MS) {
+    logCall('signal d’appel périmé ignoré', { de: from, action, age });
+    return ignore(`périmé de ${age} s`);
+  }
+  if (signal.action === 'ice' && !calls.peers.has(from) && !calls._preOffres.has(from)) return keepCandidates(calls, signal);
+
+  if (calls.active && callId !== calls.callId) {
+    if (signal.action !== 'invite') return ignore('autre appel');
+    const answer = answerToAnother(calls, signal);
+    if (answer === 'mine') {
+      // Both call each other: one call is enough, and this device's stays
+      void calls._invite(from);
+      return ignore('appels croisés');
+    }
+    if (answer === 'busy') {
+      await calls._signal(from, { action: 'busy', callId });
+      return;
+    }
+  }
+  if (calls.active && !calls.members.includes(from)) return ignore('hors de l’appel');
+  if (signal.action === 'invite') {
+    if (calls.active && (calls.state !== 'ringing' || calls._accepting)) {
+      return ignore(calls._accepting ? 'décrochage en cours' : 'appel déjà en cours');
+    }
+    return calls._onInvite(from, signal);
+  }
+  if (calls.active) return dispatch(calls, signal);
+  outsideOfCalls(calls, signal);
 }
 
-export function _onInvite(calls: CallManager, from: UserId, detail: Signal<'invite'>): Promise<void> {
-  throw new Error('à construire');
+/** Candidates leave at once and may come before the link that they are for. */
+function keepCandidates({ preIce }: CallManager, { from, candidates = [] }: Signal<'ice'>): void {
+  preIce.set(from, [...(preIce.get(from) ?? []), ...candidates].slice(-CANDIDATES_MAX));
 }
 
-export function _notifyIncoming(calls: CallManager, video: boolean): void {
-  throw new Error('à construire');
+/** What an invitation to another call meets: a call that goes on, one that has the same purpose, or one that gives way and is closed. */
+function answerToAnother(calls: CallManager, invitation: Signal<'invite'>): 'busy' | 'mine' | 'ring' {
+  const { app, peers, state } = calls;
+  const { from } = invitation;
+  if (calls._accepting) return 'busy';
+  if (peers.size || calls.pendingOffers.size || calls.pendingPeers.size) {
+    // The other one's page has gone and calls again: what is left of the former call only stands in the way
+    if (calls.isGroup || peers.get(from)?.state !== 'reconnecting') return 'busy';
+    calls._teardown('remote');
+    return 'ring';
+  }
+  const self = app.me!.id;
+  const chatId = groupOf(calls, invitation)?.id ?? dmChatId(self, from);
+  if (state === 'inviting' && chatId === calls.chatId && self < from) return 'mine';
+  logCall('appel fantôme refermé par une nouvelle invitation', { etat: state, de: from });
+  calls._teardown('fantome');
+  return 'ring';
+}
+
+/** The group that an invitation belongs to, if its sender is one of it here; otherwise it is a call between two. */
+function groupOf({ app }: CallManager, { from, groupId }: Signal<'invite'>): Chat | null {
+  const group = groupId ? app.chats.get(chatIdForGroup(groupId)) : undefined;
+  return group?.members.includes(from) && group.members.includes(app.me!.id) ? group : null;
+}
+
+function outsideOfCalls(calls: CallManager, { from, action, callId }: CallSignal): void {
+  if (action === 'accept') calls.pendingAccepts.set(from, callId);
+  else if (action === 'busy') toast(t('toast.callBusy'), 'info', 5000);
+  else {
+    // It may have overtaken its invitation, which is still being read from the mailbox
+    if (action === 'leave') noteEarlyLeave(calls, from, callId);
+    calls._trace('ignore', from, action, 'hors appel');
+  }
+}
+
+function noteEarlyLeave({ _earlyLeaves: leaves }: CallManager, from: UserId, callId: string): void {
+  leaves.set(`${from}|${callId}`, Date.now());
+  if (leaves.size > EARLY_LEAVES_MAX) leaves.delete(leaves.keys().next().value!);
+}
+
+function hasLeft({ _earlyLeaves: leaves }: CallManager, from: UserId, callId: string): boolean {
+  return Date.now() - (leaves.get(`${from}|${callId}`) ?? 0) < INVITATION_MAX_AGE_MS;
+}
+
+/** A signal of this call, from one of its members. */
+async function dispatch(calls: CallManager, signal: CallSignal): Promise<void> {
+  const { from, callId, action } = signal;
+  /** Nobody has answered here: nothing that comes now may open a connection or send anything. */
+  const onlyRings = calls.state === 'ringing' && !calls._accepting;
+  switch (signal.action) {
+    case 'accept':
+      if (!isFromCarrier(calls, signal)) return;
+      calls.pendingInvites.delete(from);
+      if (onlyRings) {
+        calls.pendingPeers.add(from);
+        return;
+      }
+      if (calls.state === 'inviting') {
+        calls._stopRingtone();
+        calls._startTimeout(calls.ringTimeoutSeconds);
+      }
+      calls._touchPeer(from);
+      calls._libererCandidats(from);
+      return;
+    case 'reject':
+    case 'busy':
+    case 'leave':
+      return calls._memberGone(from, signal.action);
+    case 'offer':
+      return calls._onOffer(from, signal);
+    case 'answer':
+      if (!onlyRings && isFromCarrier(calls, signal)) await calls._onAnswer(from, signal);
+      return;
+    case 'perdu':
+      return giveWay(calls, signal);
+    case 'need-offer':
+      if (calls.role === 'caller' && mayAskForOffer(calls, from)) await calls._renvoyerOffre(from);
+      return;
+    case 'pre-offer-ready':
+      if (calls.role === 'caller') void calls._preparerOffreAnticipee(from);
+      return;
+    case 'ice':
+      return calls._onIce(from, signal);
+    case 'media':
+      return calls._onRemoteMedia(from, signal);
+    default:
+      calls._trace('ignore', from, action, `inattendu dans l’appel ${callId}`);
+  }
+}
+
+/** Of a person's devices, the first to answer carries the call. */
+function isFromCarrier(calls: CallManager, { from, appareil, callId }: Signal<'accept' | 'answer'>): boolean {
+  const { retenu } = calls._appareilRetenu(from, appareil);
+  if (!retenu) calls._ecarterAppareil(from, appareil, callId);
+  return retenu;
+}
+
+function mayAskForOffer({ peers, _preOffres }: CallManager, from: UserId): boolean {
+  const link = peers.get(from) ?? _preOffres.get(from);
+  if (!link) return true;
+  if (link.needOfferCount >= NEED_OFFER_MAX || Date.now() - link.needOfferAt < NEED_OFFER_PAUSE) return false;
+  link.needOfferAt = Date.now();
+  link.needOfferCount += 1;
+  return true;
+}
+
+/** The caller has chosen another device of this account. */
+function giveWay(calls: CallManager, { from, callId, pour }: Signal<'perdu'>): void {
+  if (from !== calls.invitedBy || pour !== calls._monAppareil()) return;
+  if (calls.state !== 'ringing' && calls.state !== 'connecting') return;
+  calls._memoriserTraiteAilleurs(callId, 'taken');
+  logCall('appareil écarté : l’appel est porté sur un autre appareil', { appel: callId });
+  toast(t('call.takenElsewhere'), 'info', 4500);
+  calls._teardown('perdu');
+}
+
+export function _memberGone(calls: CallManager, from: UserId, how: 'reject' | 'busy' | 'leave'): void {
+  const { callId, state } = calls;
+  for (const waiting of [calls.pendingInvites, calls.pendingPeers, calls.pendingOffers, calls._repondants]) waiting.delete(from);
+  calls._dropPeer(from);
+  if (how === 'busy') toast(t('toast.callBusy'), 'info', 5000);
+  // One device has spoken; the person's others may still ring, or be answering
+  if (how !== 'leave' && calls.role === 'caller' && callId) void calls._signal(from, { action: 'leave', callId });
+
+  if (state === 'ringing') {
+    if (how !== 'leave' || from !== calls.invitedBy) return;
+    toast(t('call.cancelled'), 'info', 5000);
+    calls._teardown('cancelled');
+    return;
+  }
+  const isAlone = !calls.peers.size && !calls.pendingPeers.size && !calls.pendingOffers.size;
+  if (state === 'connected' ? isAlone : isAlone && !calls.pendingInvites.size) {
+    if (state === 'connected') toast('Tous les participants ont quitté l’appel');
+    calls._teardown(how === 'reject' ? 'refused' : how === 'busy' ? 'busy' : 'remote');
+    return;
+  }
+  calls._render();
+}
+
+export async function _onInvite(calls: CallManager, from: UserId, invitation: Signal<'invite'>): Promise<void> {
+  const { app } = calls;
+  const { callId, video } = invitation;
+  const ignore = (why: string) => calls._trace('ignore', from, 'invite', why);
+  if (calls.active) {
+    if (from === calls.invitedBy) calls._annoncerPreOffre(from, invitation);
+    return ignore('déjà en cours');
+  }
+  const elsewhere = calls._traiteAilleurs(callId);
+  if (elsewhere) {
+    logCall('invitation en retard : appel déjà traité sur un autre appareil', { de: from, appel: callId, action: elsewhere });
+    return ignore(`déjà ${elsewhere} ailleurs`);
+  }
+  const group = groupOf(calls, invitation);
+  if (!group && !app.contacts.has(from)) return ignore('ni contact ni membre');
+  const chat = group ?? app._ensureDmChat(from);
+  const isGroup = group !== null;
+  if (hasLeft(calls, from, callId)) {
+    calls._noterAppel(chat.id, callId, {
+      outcome: 'missed',
+      role: 'callee',
+      video,
+      group: isGroup,
+      participants: isGroup ? 0 : null,
+      duration: 0,
+    });
+    return ignore('déjà annulé');
+  }
+
+  const self = app.me!.id;
+  // Nobody outside the group gets in by an invitation that names him
+  const invited = isGroup ? invitation.members.filter(id => chat.members.includes(id)) : [];
+  calls._placing = null;
+  calls.peerId = from;
+  calls.invitedBy = from;
+  calls.appelants.add(from);
+  calls.callId = callId;
+  calls.chatId = chat.id;
+  calls.groupId = isGroup ? chat.groupId! : null;
+  calls.members = [...new Set([self, from, ...invited])];
+  calls.video = video;
+  calls._preOffreAttendue = PRE_OFFRE_ACTIVE && invitation.preOffre;
+  calls.role = 'callee';
+  calls.state = 'ringing';
+
+  calls.marquerLatence('invite');
+  calls._registerCallPeers(calls.members);
+  calls._demarrerServiceAppel();
+  calls._render();
+  calls._requestWakeLock();
+  calls._notifyIncoming(video);
+  calls._startTimeout(RING_SECONDS);
+
+  clearTimeout(calls._prechargementTimer!);
+  calls._preparationAppel = null;
+  void calls._preparerAppelEntrant({ detail: invitation });
+  calls._annoncerPreOffre(from, invitation);
+
+  const intent = app.takeCallIntent(callId);
+  if (intent === 'answer') {
+    logCall('réponse depuis la notification : décrochage immédiat', { de: from, appel: callId });
+    void calls.accept();
+  } else if (intent === 'decline') {
+    logCall('refus depuis la notification', { de: from, appel: callId });
+    void calls.reject();
+  } else calls._startRingtone('incoming');
+}
+
+export function _notifyIncoming({ app, ui, peerId, chatId, isGroup }: CallManager, video: boolean): void {
+  const caller = app.contacts.get(peerId!)?.name || peerId!;
+  const group = isGroup ? ` · ${app.chats.get(chatId!)?.name}` : '';
+  void ui.notify(t(video ? 'call.incomingVideo' : 'call.incoming'), caller + group, null, { chatId, call: true });
 }

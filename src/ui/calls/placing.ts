@@ -1,23 +1,158 @@
-// biome-ignore-all lint/correctness/noUnusedFunctionParameters: à construire
+import { PRE_OFFRE_ACTIVE } from '../../core/calls/signals.ts';
+import { logCall } from '../../core/native/log.ts';
+import type { EmitResult } from '../../core/store/types.ts';
 import type { ChatId, UserId } from '../../core/transport/protocol.ts';
+import { t } from '../../i18n/index.ts';
+import { fmtDuration, toast } from '../kit/dom.ts';
 import type { CallManager } from './call.ts';
+import { settledWithin } from './clock.ts';
 
-export function start(calls: CallManager, chatId: ChatId, video: boolean): Promise<void> {
-  throw new Error('à construire');
+const INVITE_INTERVAL = 4000;
+const INVITE_REPEATS = 4;
+const RING_SECONDS = 45;
+/** A device that a push has to wake needs longer. Still less than what an invitation is valid for. */
+const RING_SECONDS_ASLEEP = 90;
+const SERVERS_AWAITED = 2000;
+/** As many others make a video call heavy for the one who sends the same picture to each. */
+const MANY = 4;
+
+export async function start(calls: CallManager, chatId: ChatId, video: boolean): Promise<void> {
+  const { app } = calls;
+  const chat = app.chats.get(chatId);
+  if (!chat) return;
+  if (calls.active || calls._placing) {
+    toast('Un appel est déjà en cours', 'warning');
+    return;
+  }
+  const members = calls._membersOf(chat);
+  const others = members.filter(id => id !== app.me!.id);
+  if (!others.length) {
+    toast('Aucun destinataire dans cette conversation.', 'warning');
+    return;
+  }
+  const placing = Symbol('call being placed');
+  calls._placing = placing;
+  try {
+    if (!(await openMedia(calls, others, video))) return;
+    // An invitation has begun to ring meanwhile: this call gives up
+    if (calls._placing !== placing || calls.active) {
+      if (!calls.active && !calls._placing) releaseMedia(calls);
+      return;
+    }
+  } finally {
+    if (calls._placing === placing) calls._placing = null;
+  }
+
+  const callId = Math.random().toString(36).slice(2, 10);
+  Object.assign(calls, { chatId, groupId: chat.type === 'group' ? chat.groupId! : null, members, callId });
+  calls.role = 'caller';
+  calls.state = 'inviting';
+  calls.ringTimeoutSeconds = RING_SECONDS;
+  calls.pendingInvites = new Set(others);
+  calls._registerCallPeers(members);
+  calls._demarrerServiceAppel();
+  calls._render();
+  calls._startMicWatch();
+  calls._startRingtone('outgoing');
+  calls._requestWakeLock();
+  calls._unlockAudio();
+
+  let asleep = false;
+  for (const peerId of others) {
+    const status = await calls._invite(peerId);
+    if (calls.callId !== callId) return;
+    asleep ||= status === 'mailbox' || status === 'queued';
+  }
+  calls._startInviteRetry();
+  if (asleep) calls.ringTimeoutSeconds = RING_SECONDS_ASLEEP;
+  calls._startTimeout(calls.ringTimeoutSeconds);
+  if (video && others.length >= MANY) {
+    toast(
+      `Appel vidéo à ${others.length + 1} : votre connexion envoie la même image à chacun. Qualité d’image réduite automatiquement pour protéger le son.`,
+      'warning',
+      9000,
+    );
+  }
 }
 
+async function openMedia(calls: CallManager, others: UserId[], video: boolean): Promise<boolean> {
+  const { app } = calls;
+  calls._libererPrechargementAudio();
+  calls._preparationIce = null;
+  calls._fermerPreOffres();
+  calls._preOffreAttendue = false;
+  calls._latence = {};
+  if (!others.some(id => app.isOnline(id) || app.peers?.isConnected(id))) {
+    toast(
+      'Le correspondant a l’application fermée : il reçoit une notification, et la sonnerie durera plus longtemps pour lui laisser le temps de l’ouvrir.',
+      'info',
+      7000,
+    );
+  }
+  calls.video = video;
+  const [isOpen] = await Promise.all([calls._openMedia(video), settledWithin([calls._prepareIce()], SERVERS_AWAITED)]);
+  return isOpen;
+}
+
+function releaseMedia(calls: CallManager): void {
+  for (const track of calls.localStream?.getTracks() ?? []) track.stop();
+  calls.localStream = null;
+}
+
+export function _invite(calls: CallManager, peerId: UserId): Promise<EmitResult> {
+  const { callId, chatId, groupId, members, video, app } = calls;
+  return calls._signal(peerId, {
+    action: 'invite',
+    callId: callId!,
+    chatId: chatId!,
+    groupId,
+    members,
+    video,
+    name: app.me!.name,
+    preOffre: PRE_OFFRE_ACTIVE,
+  });
+}
+
+/** A direct link can seem open long after it has broken: another envelope makes the phone ring. */
 export function _startInviteRetry(calls: CallManager): void {
-  throw new Error('à construire');
+  clearInterval(calls._inviteRetry!);
+  let count = 0;
+  calls._inviteRetry = setInterval(() => {
+    count += 1;
+    if (!calls.pendingInvites.size || count > INVITE_REPEATS) clearInterval(calls._inviteRetry!);
+    else for (const peerId of calls.pendingInvites) void calls._invite(peerId);
+  }, INVITE_INTERVAL);
 }
 
 export function _startTimeout(calls: CallManager, seconds: number): void {
-  throw new Error('à construire');
+  clearTimeout(calls.timeoutId!);
+  calls.timeoutId = setTimeout(async () => {
+    const { state, callId } = calls;
+    if (!calls.active || state === 'connected' || calls._accepting || !callId) return;
+    // A device that merely rings says nothing: the call may have been answered on another one
+    if (state !== 'ringing') await calls._announceLeave(callId);
+    if (calls.callId === callId) calls._teardown('timeout');
+  }, seconds * 1000);
 }
 
-export function onServerDecline(calls: CallManager, detail: { callId: string; from: UserId }): void {
-  throw new Error('à construire');
+export function onServerDecline(calls: CallManager, { callId, from }: { callId: string; from: UserId }): void {
+  if (!callId) return;
+  if (from === calls.app.me?.id) {
+    calls._onOwnDeviceSignal({ action: 'declined', callId, from, video: false, chatId: null });
+    return;
+  }
+  if (calls.role !== 'caller' || calls.callId !== callId || !calls.members.includes(from)) return;
+  logCall('appel refusé par le correspondant (serveur)', { de: from, appel: callId });
+  if (!calls.isGroup) toast(t('call.declinedByPeer'), 'info', 4500);
+  calls._memberGone(from, 'reject');
 }
 
 export function _startTimer(calls: CallManager): void {
-  throw new Error('à construire');
+  clearInterval(calls.timer!);
+  const show = () => {
+    const { nodes, startedAt } = calls;
+    if (nodes && startedAt) nodes.duration.textContent = fmtDuration(Math.floor((Date.now() - startedAt) / 1000));
+  };
+  show();
+  calls.timer = setInterval(show, 1000);
 }

@@ -1,24 +1,42 @@
-// biome-ignore-all lint/correctness/noUnusedFunctionParameters: à construire
 import type { CallPayload, OwnDeviceNotice } from '../../core/calls/types.ts';
 import type { Chat, EmitResult } from '../../core/store/types.ts';
 import type { UserId } from '../../core/transport/protocol.ts';
 import type { CallManager } from './call.ts';
+import { settledWithin } from './clock.ts';
 import type { TraceEntry } from './types.ts';
 
-export function _signal(calls: CallManager, peerId: UserId, payload: CallPayload): Promise<EmitResult> {
-  throw new Error('à construire');
+const TRACE_MAX = 120;
+/** They still concern a peer who was away when they were sent. */
+const KEPT_FOR_LATER: ReadonlySet<string> = new Set(['leave', 'reject', 'busy']);
+
+export async function _signal(calls: CallManager, peerId: UserId, payload: CallPayload): Promise<EmitResult> {
+  const { action } = payload;
+  const status = await calls.app.sendCall(peerId, payload, { queue: KEPT_FOR_LATER.has(action), mirror: action !== 'ice' });
+  calls._trace('out', peerId, action, status);
+  if (status !== 'p2p' && status !== 'delivered') {
+    console.warn('[kelvo] signal d’appel non délivré en direct :', action, '→', peerId, status);
+  }
+  return status;
 }
 
-export function _prevenirMesAppareils(
+export async function _prevenirMesAppareils(
   calls: CallManager,
   action: OwnDeviceNotice['action'],
   callId: string | null,
 ): Promise<void> {
-  throw new Error('à construire');
+  if (!callId) return;
+  const { app, video, chatId } = calls;
+  try {
+    await app.notifyMyDevices({ action, callId, video, chatId } satisfies OwnDeviceNotice);
+    calls._trace('out', app.me!.id, `${action} (mes appareils)`);
+  } catch (error) {
+    console.warn('[kelvo] mes autres appareils n’ont pas été prévenus', (error as Error).message);
+  }
 }
 
 export function _announceLeave(calls: CallManager, callId: string): Promise<void> {
-  throw new Error('à construire');
+  calls._leftCall = callId;
+  return settledWithin(calls._peerIds().map(peerId => calls._signal(peerId, { action: 'leave', callId })));
 }
 
 export function _trace(
@@ -28,21 +46,22 @@ export function _trace(
   action: string,
   detail: string,
 ): void {
-  throw new Error('à construire');
+  calls.log.push({ direction, peerId, action, detail, at: Date.now() });
+  if (calls.log.length > TRACE_MAX) calls.log.shift();
 }
 
-export function _registerCallPeers(calls: CallManager, ids: Iterable<UserId>): void {
-  throw new Error('à construire');
+export function _registerCallPeers({ app }: CallManager, ids: Iterable<UserId>): void {
+  app.callPeers = new Set([...ids].filter(id => id && id !== app.me!.id));
 }
 
-export function _clearCallPeers(calls: CallManager): void {
-  throw new Error('à construire');
+export function _clearCallPeers({ app }: CallManager): void {
+  app.callPeers = new Set();
 }
 
-export function _membersOf(calls: CallManager, chat: Chat): UserId[] {
-  throw new Error('à construire');
+export function _membersOf({ app }: CallManager, { type, members, peerId }: Chat): UserId[] {
+  return type === 'group' ? [...members] : [app.me!.id, peerId!];
 }
 
-export function _peerIds(calls: CallManager): UserId[] {
-  throw new Error('à construire');
+export function _peerIds({ app, peers, members }: CallManager): UserId[] {
+  return [...new Set([...peers.keys(), ...members.filter(id => id !== app.me!.id)])];
 }

@@ -171,12 +171,6 @@ export interface SettledElsewhere {
   at: number;
 }
 
-/** Who has left a call whose invitation this device has not read yet. */
-export interface EarlyLeave {
-  from: string;
-  at: number;
-}
-
 export interface CallButtonOptions {
   icon: string;
   title: string;

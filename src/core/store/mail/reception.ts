@@ -36,12 +36,7 @@ export const isUrgent = (env: Envelope | undefined): boolean => env?.type === T.
  * Takes in one envelope that comes live, or waited in the mailbox until `pulledAt`; resolves when it is handled, be it by another copy
  * of it. What one person sends is handled in the order in which it came. Fails with `ToRead` when it must be read again.
  */
-export async function _traiterEnveloppe(
-  app: App,
-  env: Envelope,
-  viaP2P: UserId | null,
-  pulledAt: number | null,
-): Promise<void> {
+export async function _traiterEnveloppe(app: App, env: Envelope, viaP2P: UserId | null, pulledAt: number | null): Promise<void> {
   const { inProgress, senders } = app._mail;
   if (!validateEnvelope(env) || !hasUsualSize(env)) return app._drop(env, 'enveloppe_invalide');
   // The server vouches for the sender of what it relays; on a direct link only the link itself does.
