@@ -27,6 +27,7 @@ declare global {
 const LINK_DELAY = 400;
 const PERMISSION_DELAY = 4000;
 const UNREACHABLE_PAUSE = 10_000;
+const SWEEP_INTERVAL = 600_000;
 
 const app = new App();
 context.app = app;
@@ -109,6 +110,12 @@ async function boot(): Promise<Ui> {
   } catch (error) {
     explainRefusal(error as ApiError);
   }
+
+  const sweep = async () => {
+    if (await app.purgerStatutsExpires()) ui.renderAll();
+  };
+  void sweep();
+  setInterval(sweep, SWEEP_INTERVAL);
 
   if (app.settings.notifications && 'Notification' in window && Notification.permission === 'default') {
     setTimeout(() => Notification.requestPermission().catch(() => {}), PERMISSION_DELAY);

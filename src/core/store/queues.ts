@@ -7,9 +7,10 @@
  *    of other pages (pages.ts)
  * 2. `turns` (groups/group-room.ts): the versions of one group
  * 3. `targets` (mail/mail-room.ts): a message that is arriving or acted upon
- * 4. `lanes` (mail/mail-room.ts): what one person gets about one message
- * 5. `states` (mail/mail-room.ts): the changes of one message
- * 6. `rows` (messages.ts): the stored messages of one conversation; and the files written by `files/storage.ts`
+ * 4. `publications` (conversation/polls.ts): the totals of one poll; what arrives never waits for them
+ * 5. `lanes` (mail/mail-room.ts): what one person gets about one message
+ * 6. `states` (mail/mail-room.ts): the changes of one message
+ * 7. `rows` (messages.ts): the stored messages of one conversation; and the files written by `files/storage.ts`
  */
 export class Queues {
   private readonly last = new Map<string, Promise<void>>();

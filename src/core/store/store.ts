@@ -1,3 +1,5 @@
+import type { Disponibilite, Sondage } from '../coordination/types.ts';
+import type { Statut } from '../extras/types.ts';
 import type { DureeInvitation } from '../groups/invitations.ts';
 import type {
   Capacite,
@@ -27,11 +29,14 @@ import * as actions from './conversation/actions.ts';
 import * as chatDeletion from './conversation/chat-deletion.ts';
 import * as ephemereStore from './conversation/ephemere-store.ts';
 import * as pins from './conversation/pins.ts';
+import * as polls from './conversation/polls.ts';
 import * as receipts from './conversation/receipts.ts';
 import * as report from './conversation/report.ts';
 import { search } from './conversation/search.ts';
+import * as sendFeatures from './conversation/send-features.ts';
 import * as sendText from './conversation/send-text.ts';
 import * as slowMode from './conversation/slow-mode.ts';
+import * as statuses from './conversation/statuses.ts';
 import * as economie from './economie.ts';
 import * as attachments from './files/attachments.ts';
 import * as deposits from './files/deposits.ts';
@@ -944,6 +949,56 @@ export class App extends TypedEvents<AppEvents> {
   }
 
   // What groups and their tools send
+
+  /** Asks a conversation to choose. */
+  sendSondage(chatId: ChatId, sondage: Omit<Sondage, 'closesAt'>): Promise<Message> {
+    return sendFeatures.create(this, chatId, 'sondage', sondage);
+  }
+
+  /** Casts a ballot, or replaces the one cast before. */
+  voterSondage(chatId: ChatId, sondageId: string, choix: readonly string[]): Promise<Message | polls.PrivateVote> {
+    return polls.voterSondage(this, chatId, sondageId, choix);
+  }
+
+  /** Ends an own poll; resolves with it. */
+  cloturerSondage(chatId: ChatId, sondageId: string): Promise<Message> {
+    return polls.cloturerSondage(this, chatId, sondageId);
+  }
+
+  /** Casts a ballot that only the author of the poll sees. */
+  _voterSondageAnonyme(chat: Chat, creation: Message, bulletin: { choix: string[] }): Promise<polls.PrivateVote> {
+    return polls._voterSondageAnonyme(this, chat, creation, bulletin);
+  }
+
+  /** Sends everyone the totals of an own anonymous poll; null when they would change nothing. */
+  _publierAgregatSondage(chat: Chat, creation: Message, options: { clos?: boolean } = {}): Promise<Message | null> {
+    return polls._publierAgregatSondage(this, chat, creation, options);
+  }
+
+  /** Takes in a ballot that only the author of the poll sees. */
+  _recevoirBulletinPrive(chat: Chat, fromId: UserId, body: MessageBody): Promise<void> {
+    return polls._recevoirBulletinPrive(this, chat, fromId, body);
+  }
+
+  /** Asks a conversation which dates suit. */
+  sendDisponibilite(chatId: ChatId, dispo: Disponibilite): Promise<Message> {
+    return sendFeatures.create(this, chatId, 'disponibilite', dispo);
+  }
+
+  /** Says which dates suit the user: once. */
+  repondreDisponibilite(chatId: ChatId, disponibiliteId: string, creneaux: readonly string[]): Promise<Message> {
+    return sendFeatures.repondreDisponibilite(this, chatId, disponibiliteId, creneaux);
+  }
+
+  /** Publishes a status. */
+  envoyerStatut(chatId: ChatId, statut: Statut): Promise<Message> {
+    return sendFeatures.create(this, chatId, 'statut', statut);
+  }
+
+  /** Deletes expired statuses from this device; resolves with their number. */
+  purgerStatutsExpires(maintenant = Date.now()): Promise<number> {
+    return statuses.purgerStatutsExpires(this, maintenant);
+  }
 
   /** Publishes an announcement; for admins of a group. */
   sendAnnonce(chatId: ChatId, texte: string): Promise<Message> {

@@ -1,5 +1,6 @@
 /** How the tools of a conversation leave: polls, dates, meetings, tasks. What makes each kind different stands in its row of `KINDS`. */
-import type { ChatId, Kind } from '../../transport/protocol.ts';
+import { choixCreneauxValide } from '../../coordination/disponibilite.ts';
+import { type ChatId, KIND, type Kind } from '../../transport/protocol.ts';
 import { targetChat } from '../chats.ts';
 import { refusal } from '../errors.ts';
 import { kindRow } from '../mail/payloads.ts';
@@ -32,19 +33,38 @@ export function isQuestion(message: Message | undefined, kind: Kind): message is
   return !!message && message.kind === kind && !message.deleted && !!message[kindRow(kind).creation!.field];
 }
 
-/**
- * Sends an answer, and resolves once it is stored. It is dated after the loaded ones that it replaces: whichever device has written
- * them, the last press holds.
- */
+/** Now, or later than what a message replaces: whichever clock has dated that, the last press holds. */
+export function dateAfter(messages: readonly Message[], isReplaced: (message: Message) => boolean): number {
+  let ts = Date.now();
+  for (const message of messages) if (message.ts >= ts && isReplaced(message)) ts = message.ts + 1;
+  return ts;
+}
+
+/** Sends an answer, dated after the loaded ones that it replaces. It resolves once it is stored. */
 export function answer(
   app: App,
   chat: Chat,
   content: MessageContent,
-  replaces: (message: Message) => boolean = () => false,
+  isReplaced: (message: Message) => boolean = () => false,
 ): Promise<Message> {
-  let ts = Date.now();
-  for (const message of app.messagesOf(chat.id)) {
-    if (message.kind === content.kind && message.ts >= ts && replaces(message)) ts = message.ts + 1;
-  }
-  return storeMessage(app, chat, content, ts);
+  const isFormer = (message: Message) => message.kind === content.kind && isReplaced(message);
+  return storeMessage(app, chat, content, dateAfter(app.messagesOf(chat.id), isFormer));
+}
+
+/** Says which slots suit the user: once. */
+export async function repondreDisponibilite(
+  app: App,
+  chatId: ChatId,
+  disponibiliteId: string,
+  creneaux: readonly string[],
+): Promise<Message> {
+  const chat = targetChat(app, chatId);
+  const poll = answered(app, chatId, 'disponibilite', disponibiliteId, ['dispo_introuvable', 'sondage introuvable']);
+  const choix = choixCreneauxValide(poll.disponibilite, creneaux);
+  if (!choix) throw refusal('creneaux_invalides', 'créneaux invalides');
+  const kind = KIND.DISPONIBILITE_REPONSE;
+  const isOwnAnswer = (message: Message) =>
+    message.kind === kind && message.disponibiliteId === disponibiliteId && message.senderId === app.me!.id && !message.deleted;
+  if (app.messagesOf(chatId).some(isOwnAnswer)) throw refusal('dispo_deja_repondu', 'déjà répondu');
+  return answer(app, chat, { kind, text: poll.text, disponibiliteId, creneaux: choix });
 }

@@ -18,8 +18,8 @@ export type MessageContent = { kind: Kind; text: string } & MessagePayloads &
  * How every message leaves: stored and shown, then sent to each recipient. Fails only when it could not be stored; what becomes
  * of it later shows in its state. A sender waits for nothing before it calls this, so that the next one sees the message.
  */
-export async function postMessage(app: App, chat: Chat, content: MessageContent): Promise<Message> {
-  const { message, sent } = await post(app, chat, content);
+export async function postMessage(app: App, chat: Chat, content: MessageContent, ts?: number): Promise<Message> {
+  const { message, sent } = await post(app, chat, content, ts);
   await sent;
   return message;
 }

@@ -58,11 +58,12 @@ const AT_ONCE = 8;
 const ORDINARY: Required<EmitOptions> = { chatId: null, msgId: null, queue: true, mirror: false, fallback: false };
 
 /** What an envelope is about: a message, a group, the relation itself. What one person gets about it leaves in order. */
-function subjectOf(type: EnvelopeType, { msgId, targetId, groupId }: { msgId?: unknown; targetId?: unknown; groupId?: unknown }) {
+function subjectOf(type: EnvelopeType, body: { [field in 'msgId' | 'sondageId' | 'targetId' | 'groupId']?: unknown }) {
+  const { msgId, sondageId, targetId, groupId } = body;
   const idOf = (id: unknown) => (typeof id === 'string' ? id : null);
   switch (type) {
     case T.MESSAGE:
-      return idOf(msgId);
+      return idOf(msgId ?? sondageId); // a private ballot has no id of its own, and the last one holds
     case T.EDIT:
     case T.DELETE:
     case T.REACTION:

@@ -1,7 +1,12 @@
 /** What a message of each kind holds beside its text, and how it is checked when it comes from someone else. */
+import { creneauxRecus, disponibiliteValide } from '../../coordination/disponibilite.ts';
+import { agregatRecu, sondageValide, voteValide } from '../../coordination/sondage.ts';
+import type { Disponibilite, Sondage } from '../../coordination/types.ts';
+import { statutValide } from '../../extras/statuts.ts';
+import type { Statut } from '../../extras/types.ts';
 import { ANNONCE_MAX } from '../../groups/annonce.ts';
 import type { Kind, UserId } from '../../transport/protocol.ts';
-import { PAYLOAD_MAX, TEXT_MAX } from '../limits.ts';
+import { ID_MAX, PAYLOAD_MAX, TEXT_MAX } from '../limits.ts';
 import { ficheContact } from '../people/contacts.ts';
 import type { App } from '../store.ts';
 import type { Chat, Message, MessageBody, MessagePayloads } from '../types.ts';
@@ -36,9 +41,12 @@ export interface KindRow {
   answers?: Kind;
   /** Written by the device, not by its owner: nobody is told of it, nobody counts it as new. */
   silent?: true;
-  /** Takes the received body over: it never becomes a message. */
+  /** Takes the received body over: it never becomes a message, and begins no conversation. */
   takes?: (app: App, chat: Chat, senderId: UserId, body: MessageBody) => Promise<void>;
 }
+
+/** The id of the message that an answer is about. */
+const idOf = (value: unknown): string | null => (typeof value === 'string' && value.length <= ID_MAX ? value : null);
 
 /**
  * The one table of message kinds: all that reception asks about a kind stands in its row. Kinds without a row are messages
@@ -47,16 +55,37 @@ export interface KindRow {
 export const KINDS: { [K in Kind | 'vote-prive']?: KindRow } = {
   contact: { fields: { contact: ficheContact } },
   annonce: { textMax: ANNONCE_MAX, allowed: (chat, senderId) => chat.admins?.includes(senderId) ?? false },
-  vote: { answers: 'sondage' },
+  sondage: {
+    fields: { sondage: value => sondageValide(value), sondageId: idOf },
+    creation: {
+      field: 'sondage',
+      // A poll made here closes when its author says so
+      check: value => sondageValide({ ...(value as Sondage), closesAt: null }),
+      refusal: ['sondage_invalide', 'sondage invalide'],
+      text: ({ question }: Sondage) => question,
+    },
+  },
+  vote: { fields: { vote: value => voteValide(value) }, answers: 'sondage' },
   'sondage-clos': { answers: 'sondage' },
-  'sondage-agregat': { answers: 'sondage', silent: true },
+  'sondage-agregat': { fields: { agregat: value => agregatRecu(value) }, answers: 'sondage', silent: true },
+  disponibilite: {
+    fields: { disponibilite: value => disponibiliteValide(value), disponibiliteId: idOf },
+    creation: {
+      field: 'disponibilite',
+      refusal: ['dispo_invalide', 'sondage invalide'],
+      text: ({ titre }: Disponibilite) => titre,
+    },
+  },
+  'disponibilite-reponse': { fields: { creneaux: value => creneauxRecus(value) }, answers: 'disponibilite' },
+  statut: {
+    fields: { statut: value => statutValide(value) },
+    creation: { field: 'statut', refusal: ['statut_invalide', 'statut invalide'], text: ({ texte }: Statut) => texte },
+  },
   'quiz-reponse': { answers: 'quiz' },
-  'disponibilite-reponse': { answers: 'disponibilite' },
   'tache-maj': { answers: 'tache' },
   'reunion-decision': { answers: 'reunion' },
   presence: { answers: 'reunion' },
-  // Ballots are counted by the author of a poll, and nobody else has a use for them.
-  'vote-prive': { takes: async () => {} },
+  'vote-prive': { takes: (app, chat, senderId, body) => app._recevoirBulletinPrive(chat, senderId, body) },
 };
 
 /** The row of a kind as a peer named it. */

@@ -27,6 +27,7 @@ import type { App } from '../store.ts';
 import type { Attachment, Chat, Message, MessageBody, ReplyQuote } from '../types.ts';
 import { awaitLists } from './early-actions.ts';
 import { isNews, kindRow, type PayloadContext, receivedPayloads, textMaxOf } from './payloads.ts';
+import { sharedChat } from './reception.ts';
 
 const MIME_MAX = 128;
 /** What comes over a direct link is announced again, for the other devices, when the last of it may still be on its way. */
@@ -36,6 +37,9 @@ const PEAKS_MAX = 200;
 
 export async function _receiveMessage(app: App, fromId: UserId, body: MessageBody, env: Envelope): Promise<void> {
   const own = fromId === app.me!.id;
+  const kind = kindOf(body.kind);
+  const row = kindRow(kind);
+  if (row.takes && !sharedChat(app, fromId, body)) return;
   // Asked for again after each wait: a conversation deleted meanwhile begins anew with this message.
   const chat = () => chatOf(app, fromId, body);
   const chatId = chat()?.id;
@@ -43,8 +47,6 @@ export async function _receiveMessage(app: App, fromId: UserId, body: MessageBod
   // Whoever is not on the lists may be new: the message can be quicker than the update that names its sender.
   if (!own && !mayWrite(chat()!, fromId)) return awaitLists(app, env, chatId);
   const messages = await app.openChat(chatId);
-  const kind = kindOf(body.kind);
-  const row = kindRow(kind);
   if (row.takes) return row.takes(app, chat()!, fromId, body);
 
   let id = isText(body.msgId, ID_MAX) && !body.msgId.includes(ASIDE) ? body.msgId : randomId('m');
