@@ -468,12 +468,12 @@ export class CallManager {
 
   /** Asks for relay credentials once connected, if a call is expected. */
   preparerReseauAppelEntrant(): void {
-    preparation.preparerReseauAppelEntrant(this);
+    void preparation.preparerReseauAppelEntrant(this);
   }
 
   /** Gets microphone and relays ready for the call that rings. */
-  _preparerAppelEntrant(options?: { detail?: Signal<'invite'>; depuisDemarrage?: boolean }): Promise<MediaStream | null> {
-    return preparation._preparerAppelEntrant(this, options);
+  _preparerAppelEntrant(invitation: Signal<'invite'>): Promise<MediaStream | null> {
+    return preparation._preparerAppelEntrant(this, invitation);
   }
 
   /** Opens the microphone, its tracks disabled. */
@@ -502,7 +502,7 @@ export class CallManager {
   }
 
   /** Notes when a step of the answer happened; the first time counts. */
-  marquerLatence(step: LatencyMark, at?: number): void {
+  marquerLatence(step: LatencyMark, at = Date.now()): void {
     preparation.marquerLatence(this, step, at);
   }
 

@@ -250,7 +250,7 @@ export async function _onInvite(calls: CallManager, from: UserId, invitation: Si
 
   clearTimeout(calls._prechargementTimer!);
   calls._preparationAppel = null;
-  void calls._preparerAppelEntrant({ detail: invitation });
+  void calls._preparerAppelEntrant(invitation);
   calls._annoncerPreOffre(from, invitation);
 
   const intent = app.takeCallIntent(callId);
