@@ -1,6 +1,7 @@
 import type { App } from '../../core/store/store.ts';
 import type { Chat, Message } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';
+import * as pollCard from '../coordination/poll-card.ts';
 import { capsuleCard } from '../extras/capsule.ts';
 import { annonceCard } from '../groups/annonce.ts';
 import { toast } from '../kit/dom.ts';
@@ -531,6 +532,31 @@ export class ChatView {
   /** A deadline. */
   _echeanceContent(msg: Message): HTMLElement {
     return echeanceCard(msg);
+  }
+
+  /** A poll. */
+  _sondageContent(msg: Message): HTMLElement {
+    return pollCard._sondageContent(this, msg);
+  }
+
+  /** A poll of which everybody sees the totals alone. */
+  _sondageAnonymeContent(msg: Message): HTMLElement {
+    return pollCard._sondageAnonymeContent(this, msg);
+  }
+
+  /** A press on an option of a public poll. */
+  _voterSondage(msg: Message, optionId: string): Promise<void> {
+    return pollCard._voterSondage(this, msg, optionId);
+  }
+
+  /** A press on an option of an anonymous poll. */
+  _voterSondageAnonyme(msg: Message, optionId: string): Promise<void> {
+    return pollCard._voterSondageAnonyme(this, msg, optionId);
+  }
+
+  /** Ends an own poll. */
+  _cloreSondage(msg: Message): Promise<void> {
+    return pollCard._cloreSondage(this, msg);
   }
 
   /** An announcement. */

@@ -9,6 +9,7 @@
 import type { Message } from '../../core/store/types.ts';
 import type { Kind } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
+import { carteDisponibilite } from '../coordination/disponibilite.ts';
 import { capsuleQuote } from '../extras/capsule.ts';
 import { annonceQuote } from '../groups/annonce.ts';
 import { echeanceChange } from '../study/echeance.ts';
@@ -61,13 +62,18 @@ export const KINDS: { [K in Kind]?: KindRow } = {
     isKept: true,
     changesAt: echeanceChange,
   },
-  sondage: { quote: textOr(({ sondage }) => sondage?.question || t('sondage.title')), staysHere: true },
+  sondage: {
+    card: (view, msg) => view._sondageContent(msg),
+    quote: textOr(({ sondage }) => sondage?.question || t('sondage.title')),
+    staysHere: true,
+    changesAt: ({ sondage }) => sondage?.closesAt,
+  },
   vote: { line: notice('sondage.voteLine'), quote: textOr(() => t('sondage.title')), staysHere: true },
   'sondage-clos': { line: notice('sondage.closedLine'), quote: textOr(() => t('sondage.title')), staysHere: true },
   'sondage-agregat': { isHidden: true },
   quiz: { quote: textOr(({ quiz }) => quiz?.titre || t('quiz.title')) },
   'quiz-reponse': { line: notice('quiz.responseLine'), quote: textOr(() => '') },
-  disponibilite: { quote: textOr(({ disponibilite }) => disponibilite?.titre || t('dispo.title')) },
+  disponibilite: { card: carteDisponibilite, quote: textOr(({ disponibilite }) => disponibilite?.titre || t('dispo.title')) },
   'disponibilite-reponse': { line: notice('dispo.responseLine'), quote: textOr(() => '') },
   planning: { quote: textOr(({ planning }) => planning?.titre || t('planning.title')) },
   statut: { quote: textOr(({ statut }) => statut?.texte || t('statut.title')) },

@@ -252,6 +252,22 @@ function manage(group: GroupSheet): void {
     { icon: 'edit', label: t('info.rename'), onSelect: () => rename(group) },
     { icon: 'user-plus', label: t('info.addMember'), onSelect: () => openAddMemberModal(ui, id, paint) },
     {
+      icon: 'checks',
+      label: t('sondage.menu'),
+      onSelect: leaveTo(group, async () => {
+        const { openSondageModal } = await import('../coordination/sondage.ts');
+        openSondageModal(ui, id);
+      }),
+    },
+    {
+      icon: 'clock',
+      label: t('dispo.menu'),
+      onSelect: leaveTo(group, async () => {
+        const { ouvrirDisponibiliteModal } = await import('../coordination/disponibilite.ts');
+        ouvrirDisponibiliteModal(ui, id);
+      }),
+    },
+    {
       icon: 'bell',
       label: t('annonce.menu'),
       onSelect: leaveTo(group, async () => {
