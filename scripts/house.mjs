@@ -9,6 +9,7 @@ const SERVER_MAY_USE = [
   'src/core/transport/octets.ts',
   'src/core/store/poignee.ts',
   'src/core/account/legal.ts',
+  'src/core/native/versions.ts',
 ];
 
 const IMPORT =

@@ -61,6 +61,13 @@ export function requireNoSanction(db: Database, id: UserId, sending = true): voi
   if (sending && row.until && row.until > Date.now()) throw new Refusal(403, 'account_limited', { reason, until: row.until });
 }
 
+/** Refuses a device that another one of the account has removed; it may hold a valid token again. */
+export function requireNotRemoved(db: Database, account: UserId, device: unknown): void {
+  if (typeof device !== 'string') return;
+  const removed = db.get('SELECT 1 FROM removed_devices WHERE account = ? AND id = ?', account, device);
+  if (removed) throw new Refusal(403, 'device_removed');
+}
+
 export function newToken(db: Database, account: UserId): string {
   const token = secret();
   db.run('INSERT INTO tokens SELECT ?, id, token_version, ? FROM accounts WHERE id = ?', ...[hashOf(token), Date.now(), account]);
@@ -79,7 +86,7 @@ export function sessionOf(db: Database, token: unknown): Session | null {
 }
 
 /** Refuses every token so far; the caller goes on with the one returned. */
-function renewTokens({ db, links }: House, { account, token }: Session, meanwhile = () => {}): string {
+function renewTokens({ db, links, wake }: House, { account, token }: Session, meanwhile = () => {}): string {
   const successor = db.transaction(() => {
     meanwhile();
     db.run('UPDATE accounts SET token_version = token_version + 1 WHERE id = ?', account);
@@ -87,13 +94,14 @@ function renewTokens({ db, links }: House, { account, token }: Session, meanwhil
     return newToken(db, account);
   });
   links.renew(account, token, hashOf(successor));
+  wake.release(account);
   return successor;
 }
 
 /** Deletes everything but the line that keeps the id from being given to someone else. Answers whether there was an account. */
 export function deleteAccount({ db, blobs }: Pick<House, 'db' | 'blobs'>, account: UserId): boolean {
   const deleted = db.transaction(() => {
-    for (const table of ['tokens', 'devices', 'removed_devices', 'mailbox', 'vaults', 'passkeys', 'blobs']) {
+    for (const table of ['tokens', 'devices', 'removed_devices', 'mailbox', 'vaults', 'passkeys', 'blobs', 'pushes', 'calls']) {
       db.run(`DELETE FROM ${table} WHERE account = ?`, account);
     }
     db.run('DELETE FROM requests WHERE sender = ? OR recipient = ?', account, account);
@@ -148,7 +156,7 @@ function requireAccount(row: Known | undefined): Known {
 }
 
 export function accountRoutes(app: FastifyInstance, house: House): void {
-  const { db, links, settings } = house;
+  const { db, links, pushes, settings, wake } = house;
   const nonces = new Challenges<UserId>();
   const open = { config: { open: true } } as const;
   const known = (id: UserId | null) =>
@@ -251,13 +259,15 @@ export function accountRoutes(app: FastifyInstance, house: House): void {
     return {};
   });
 
-  const devices = (account: UserId) =>
-    db
+  const devices = (account: UserId) => {
+    const reached = pushes.devices(account);
+    return db
       .all<{ id: string; nom: string; plateforme: string; lastSeen: number }>(
         'SELECT id, nom, plateforme, last_seen AS lastSeen FROM devices WHERE account = ? ORDER BY last_seen DESC',
         account,
       )
-      .map(({ id, nom, plateforme, lastSeen }) => ({ id, nom, plateforme, lastSeen, push: false, fcm: false }));
+      .map(({ id, nom, plateforme, lastSeen }) => ({ id, nom, plateforme, lastSeen, push: reached.includes(id), fcm: false }));
+  };
 
   app.get('/me/devices', async ({ session }) => ({ devices: devices(session.account) }));
 
@@ -266,6 +276,7 @@ export function accountRoutes(app: FastifyInstance, house: House): void {
     // Any device of the account can sign in again by itself, so this one is also kept in mind.
     const token = renewTokens(house, session, () => {
       db.run('DELETE FROM devices WHERE account = ? AND id = ?', session.account, device);
+      pushes.remove(session.account, device);
       db.run('INSERT OR IGNORE INTO removed_devices VALUES (?, ?)', session.account, device);
     });
     return { token, devices: devices(session.account) };
@@ -278,6 +289,7 @@ export function accountRoutes(app: FastifyInstance, house: House): void {
     if (canonicalId(fieldsOf(body).confirm) !== account) throw new Refusal(400, 'confirmation_required');
     deleteAccount(house, account);
     links.end(account, token);
+    wake.release(account);
     return {};
   });
 }

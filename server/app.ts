@@ -1,6 +1,7 @@
 import type { Server } from 'node:http';
 import Fastify, { type FastifyInstance, type FastifyReply, type FastifyRequest } from 'fastify';
 import { accountRoutes, expireTokens, requireNoSanction, type Session, sessionOf } from './accounts.ts';
+import { publishedApk } from './apk.ts';
 import { Blobs, blobRoutes } from './blobs.ts';
 import { fieldsOf, Refusal } from './border.ts';
 import { Database } from './database.ts';
@@ -12,11 +13,13 @@ import { pairingRoutes } from './pairing.ts';
 import { passkeyRoutes } from './passkeys.ts';
 import { peopleRoutes } from './people.ts';
 import { previewRoutes } from './previews.ts';
+import { Pushes, pushRoutes } from './push.ts';
 import type { Settings } from './settings.ts';
 import { openSockets } from './sockets.ts';
 import { log } from './trouble.ts';
 import { type Size, Turns } from './turns.ts';
 import { vaultRoutes } from './vault.ts';
+import { Wake, wakeRoutes } from './wake.ts';
 
 declare module 'fastify' {
   interface FastifyRequest {
@@ -65,7 +68,7 @@ function apiRoutes(api: FastifyInstance, house: House): void {
   });
 
   api.get('/config', { config: { open: true } }, async request => configuration(house, !!sessionOf(db, tokenOf(request))));
-  api.get('/apk', { config: { open: true } }, async () => ({ disponible: false }));
+  api.get('/apk', { config: { open: true } }, async () => publishedApk(house.settings.data));
   api.post('/relay', { bodyLimit: 8 * 1024 * 1024, config: { size: 'large' } }, async ({ body, session }) => ({
     status: await mailbox.relay(session.account, fieldsOf(body).envelope),
   }));
@@ -81,19 +84,25 @@ function apiRoutes(api: FastifyInstance, house: House): void {
   blobRoutes(api, house);
   pairingRoutes(api, house);
   previewRoutes(api);
+  pushRoutes(api, house);
+  wakeRoutes(api, house);
 }
 
 /** The whole server, ready to listen. */
 export async function createServer(settings: Settings): Promise<FastifyInstance> {
   const db = new Database(settings.data);
   const links = new Links(db);
+  const pushes = new Pushes(db, settings);
+  const wake = new Wake(db, links, pushes);
   const house: House = {
     settings,
     db,
     links,
-    mailbox: new Mailbox(db, links),
+    mailbox: new Mailbox(db, links, wake),
     blobs: new Blobs(db, settings.data),
     turns: new Turns(),
+    pushes,
+    wake,
   };
 
   const app = Fastify({
@@ -119,11 +128,11 @@ export async function createServer(settings: Settings): Promise<FastifyInstance>
     return reply.code(500).send({ error: 'server_error' });
   });
   await app.register(async api => apiRoutes(api, house), { prefix: '/api' });
-  await app.register(fileRoutes);
+  await app.register(fileRoutes, settings);
 
   const expire = () => {
     // Files first: on a full disk the others need the room.
-    for (const step of [() => house.blobs.sweep(), () => house.mailbox.expire(), () => expireTokens(db)]) {
+    for (const step of [() => house.blobs.sweep(), () => house.mailbox.expire(), () => wake.expire(), () => expireTokens(db)]) {
       try {
         step();
       } catch (error) {
@@ -137,6 +146,7 @@ export async function createServer(settings: Settings): Promise<FastifyInstance>
   app.addHook('preClose', async () => {
     clearInterval(expiry);
     closeSockets();
+    wake.release();
   });
   app.addHook('onClose', async () => db.close());
   return app;

@@ -43,6 +43,14 @@ CREATE TABLE IF NOT EXISTS passkeys (
 CREATE TABLE IF NOT EXISTS blobs (
   id TEXT PRIMARY KEY, account TEXT NOT NULL, size INTEGER NOT NULL, blocks INTEGER NOT NULL, class TEXT NOT NULL, expires INTEGER NOT NULL
 );
+CREATE TABLE IF NOT EXISTS pushes (
+  account TEXT NOT NULL, device TEXT NOT NULL, endpoint TEXT NOT NULL UNIQUE, p256dh TEXT NOT NULL, auth TEXT NOT NULL,
+  PRIMARY KEY (account, device)
+);
+CREATE TABLE IF NOT EXISTS push_keys (public TEXT NOT NULL, private TEXT NOT NULL);
+CREATE TABLE IF NOT EXISTS calls (             -- who has met a call, and who called them
+  account TEXT NOT NULL, call TEXT NOT NULL, caller TEXT, at INTEGER NOT NULL, PRIMARY KEY (account, call)
+);
 CREATE TABLE IF NOT EXISTS reports (id TEXT PRIMARY KEY, reporter TEXT NOT NULL, received INTEGER NOT NULL, payload TEXT NOT NULL, signature TEXT NOT NULL);
 `;
 

@@ -4,6 +4,8 @@ import { constants } from 'node:zlib';
 import compress from '@fastify/compress';
 import files from '@fastify/static';
 import type { FastifyInstance } from 'fastify';
+import { packageRoutes } from './apk.ts';
+import type { Settings } from './settings.ts';
 
 const TILES = 'https://tile.openstreetmap.org https://*.tile.openstreetmap.org';
 
@@ -29,7 +31,7 @@ export const PROTECTION = {
 };
 
 /** What the build made. A missing file is a 404, never the application page. */
-export async function fileRoutes(app: FastifyInstance): Promise<void> {
+export async function fileRoutes(app: FastifyInstance, { data }: Pick<Settings, 'data'>): Promise<void> {
   const root = join(import.meta.dirname, '..', 'dist');
   mkdirSync(root, { recursive: true });
   await app.register(compress, { brotliOptions: { params: { [constants.BROTLI_PARAM_QUALITY]: 5 } } });
@@ -42,4 +44,5 @@ export async function fileRoutes(app: FastifyInstance): Promise<void> {
       response.header('cache-control', lasting ? 'public, max-age=31536000, immutable' : 'no-cache');
     },
   });
+  packageRoutes(app, data);
 }

@@ -13,6 +13,8 @@ export interface Link {
   readonly device: string | null;
   /** Hash of the token that it is signed in with. */
   token: string;
+  /** When it last sent a frame, in `performance.now()`: a page that the system has frozen keeps its socket. */
+  heard: number;
   readonly watched: Set<UserId>;
   /** The one device of each other account that it exchanges signals with. */
   readonly partners: Map<UserId, Link>;
@@ -67,8 +69,8 @@ export class Links {
     this.db = db;
   }
 
-  open(fields: Omit<Link, 'watched' | 'partners'>): Link {
-    const link: Link = { ...fields, watched: new Set(), partners: new Map() };
+  open(fields: Omit<Link, 'heard' | 'watched' | 'partners'>): Link {
+    const link: Link = { ...fields, heard: performance.now(), watched: new Set(), partners: new Map() };
     const { account } = link;
     const links = this.accounts.get(account) ?? new Set();
     if (links.size >= LINKS_MAX) [...links][0]?.socket.terminate();
@@ -97,6 +99,20 @@ export class Links {
   /** Finds out who is still there. */
   probeAll(): void {
     for (const link of this.all()) probe(link);
+  }
+
+  /** Finds out which pages of an account are still there. */
+  probe(account: UserId): void {
+    for (const link of this.accounts.get(account) ?? []) probe(link);
+  }
+
+  /** When a page of a device last spoke. Without an id on either side the account counts as one device. */
+  heard(account: UserId, device: string): number {
+    let latest = Number.NEGATIVE_INFINITY;
+    for (const link of this.accounts.get(account) ?? []) {
+      if (!device || !link.device || link.device === device) latest = Math.max(latest, link.heard);
+    }
+    return latest;
   }
 
   isOnline(account: UserId): boolean {

@@ -4,6 +4,7 @@ import { join, part } from './acquaintance.ts';
 import { canonicalId, json, Quota, Refusal } from './border.ts';
 import type { Database } from './database.ts';
 import type { Links } from './links.ts';
+import type { Wake } from './wake.ts';
 
 const ENVELOPE_MAX = 2 * 1024 * 1024;
 const ANSWER_MAX = 8 * 1024 * 1024;
@@ -26,15 +27,17 @@ type Place = { to: UserId; seq: number } | 'held' | 'dropped' | Refusal;
 export class Mailbox {
   private readonly db: Database;
   private readonly links: Links;
+  private readonly wake: Wake;
   private readonly quotas = new Map<string, { code: string; quota: Quota }>([
     [T.CONTACT_REQUEST, { code: 'quota_contact', quota: new Quota(30, HOUR) }],
     [T.GROUP_UPDATE, { code: 'quota_group', quota: new Quota(5000, HOUR) }],
   ]);
   private waiting: Letter[] = [];
 
-  constructor(db: Database, links: Links) {
+  constructor(db: Database, links: Links, wake: Wake) {
     this.db = db;
     this.links = links;
+    this.wake = wake;
   }
 
   /**
@@ -90,13 +93,14 @@ export class Mailbox {
       for (const letter of letters) letter.refuse(error);
       return;
     }
-    letters.forEach(({ text, settle, refuse }, index) => {
+    letters.forEach(({ sender, envelope, text, settle, refuse }, index) => {
       const place = places[index] as Place;
       if (place instanceof Refusal) refuse(place);
       else if (typeof place === 'string') settle('mailbox');
       else {
         const delivered = this.links.send(place.to, `{"t":"envelope","seq":${place.seq},"env":${text}}`);
         settle(delivered ? 'delivered' : place.seq ? 'mailbox' : 'sent');
+        if (place.seq) this.wake.stored(sender, place.to, envelope);
       }
     });
   }

@@ -12,6 +12,9 @@ export interface Settings {
   publicUrl: string | undefined;
   iceServers: IceServerEntry[];
   tls: { key: Buffer; cert: Buffer } | null;
+  push: boolean;
+  /** The push service may stand on this machine or network, and speak plain http. */
+  pushLocal: boolean;
 }
 
 function iceServers(text: string): IceServerEntry[] {
@@ -63,5 +66,7 @@ export function readSettings(environment: NodeJS.ProcessEnv): Settings {
     publicUrl: environment.KELVA_PUBLIC_URL || undefined,
     iceServers: iceServers(environment.KELVA_ICE || '[]'),
     tls: key && cert ? certificate(key, cert) : null,
+    push: environment.KELVO_PUSH !== '0',
+    pushLocal: environment.KELVA_PUSH_LOCAL === '1',
   };
 }

@@ -2,9 +2,8 @@ import type { Server } from 'node:http';
 import type { Socket } from 'node:net';
 import { type ServerOptions, type WebSocket, WebSocketServer } from 'ws';
 import type { UserId } from '../src/core/transport/protocol.ts';
-import { requireNoSanction, sessionOf, termsOf } from './accounts.ts';
+import { requireNoSanction, requireNotRemoved, sessionOf, termsOf } from './accounts.ts';
 import { canonicalId, type Fields, fieldsOf, Refusal } from './border.ts';
-import type { Database } from './database.ts';
 import { configuration, type House } from './house.ts';
 import { type Link, WATCHED_MAX, write } from './links.ts';
 import { log } from './trouble.ts';
@@ -24,12 +23,6 @@ const errorFrame = (error: unknown, envId?: string): object => {
   return { t: 'error', code: refusal.message, envId, ...refusal.details };
 };
 
-function requireNotRemoved(db: Database, account: UserId, device: unknown): void {
-  if (typeof device !== 'string') return;
-  const removed = db.get('SELECT 1 FROM removed_devices WHERE account = ? AND id = ?', account, device);
-  if (removed) throw new Refusal(403, 'device_removed');
-}
-
 /** Notes the device that signs in, when it says which; answers its id. */
 function noteDevice({ db }: House, account: UserId, { deviceId, deviceNom, plateforme }: Fields): string | null {
   if (typeof deviceId !== 'string' || !deviceId || deviceId.length > 200) return null;
@@ -41,7 +34,7 @@ function noteDevice({ db }: House, account: UserId, { deviceId, deviceNom, plate
 
 /** The frames of one socket, from its authentication to its end. */
 function serve(house: House, socket: WebSocket, connection: Socket): void {
-  const { db, links, mailbox } = house;
+  const { db, links, mailbox, wake } = house;
   let link: Link | null = null;
   const send = (frame: object) => write(socket, frame);
   const refuse = (error: unknown) => {
@@ -102,6 +95,7 @@ function serve(house: House, socket: WebSocket, connection: Socket): void {
 
   socket.on('message', data => {
     if (socket.readyState !== socket.OPEN) return; // It was told to go.
+    if (link) link.heard = performance.now();
     let frame: Fields;
     try {
       frame = fieldsOf(JSON.parse(String(data)));
@@ -117,7 +111,9 @@ function serve(house: House, socket: WebSocket, connection: Socket): void {
   });
   socket.on('close', () => {
     clearTimeout(timer);
-    if (link) links.close(link);
+    if (!link) return;
+    links.close(link);
+    wake.left(link);
   });
   // The close that follows does all there is to do.
   socket.on('error', () => {});
