@@ -1,7 +1,7 @@
 import { filDe } from '../../core/conversation/fil.ts';
 import type { AppEvents, Message, StoreError } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';
-import { breakable, el, fmtTime, icon, type ModalHandle, openModal, redraw, spaced, toast } from '../kit/dom.ts';
+import { breakable, el, fmtTime, focusSoon, icon, type ModalHandle, openModal, redraw, spaced, toast } from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
 
 /** Replies drawn at first, and added at once: so many, or fewer where they are long. */
@@ -100,7 +100,7 @@ export function ouvrirFil(ui: Ui, chatId: string, racineId: string): ModalHandle
   app.addEventListener('message-update', onChange);
   app.addEventListener('messages-purges', onPurge);
   draw();
-  setTimeout(() => field.focus(), 60);
+  focusSoon(field, 60);
   return dialog;
 }
 

@@ -1,7 +1,7 @@
 // Toasts, dialogs, sheets, and the small services that screens share.
 import { t } from '../../i18n/index.ts';
 import { $, button, type ElProps, el, icon } from './element.ts';
-import { holdFocus } from './focus.ts';
+import { focusSoon, holdFocus } from './focus.ts';
 import { holdPage } from './hold-page.ts';
 
 export type ToastLevel = 'info' | 'success' | 'warning' | 'error';
@@ -301,7 +301,7 @@ export function promptDialog({
       ],
       onClose: () => resolve(null),
     });
-    setTimeout(() => input.focus(), 30);
+    focusSoon(input, 30);
   });
 }
 

@@ -65,3 +65,12 @@ export function holdFocus(element: HTMLElement): () => void {
     if (index === layers.length && isLost && layer.before instanceof HTMLElement) layer.before.focus({ preventScroll: true });
   };
 }
+
+/** Puts the caret into a field after a moment, unless the focus has gone elsewhere meanwhile: nobody's words change their field. */
+export function focusSoon(field: HTMLElement, delay: number): void {
+  const former = document.activeElement;
+  setTimeout(() => {
+    const focused = document.activeElement;
+    if (focused === former || focused === document.body) field.focus({ preventScroll: true });
+  }, delay);
+}

@@ -5,7 +5,7 @@ import type { Contact } from '../../core/store/types.ts';
 import { hasAmbiguousIdChars, normalizeKelvoId, type UserId } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
 import { openScanModal } from '../account/scan.ts';
-import { avatar, copyAndTell, type ElProps, el, field, icon, openModal, toast } from '../kit/dom.ts';
+import { avatar, copyAndTell, type ElProps, el, field, focusSoon, icon, openModal, toast } from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
 import { inviteLink, openInviteModal, ownIdBox } from './invitations.ts';
 
@@ -246,7 +246,7 @@ export function openNewChatModal(ui: Ui, prefill = '', { title = t('compose.newC
   });
   opened = { close, message };
   showHint();
-  setTimeout(() => idField.focus(), FOCUS_DELAY);
+  focusSoon(idField, FOCUS_DELAY);
 }
 
 /** Contacts to tick. `selection` holds the ids in the order in which they were ticked. */
@@ -304,7 +304,7 @@ export function openNewGroupModal(ui: Ui): void {
       },
     ],
   });
-  setTimeout(() => name.focus(), FOCUS_DELAY);
+  focusSoon(name, FOCUS_DELAY);
 }
 
 export { openNewGroupModal as openGroupCreate };

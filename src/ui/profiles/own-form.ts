@@ -21,7 +21,7 @@ export interface ProfileForm {
   fill(everything: boolean): void;
   /** Gives up what was typed. */
   cancel(): void;
-  focus(): void;
+  firstField: HTMLElement;
   choosePhoto(): void;
 }
 
@@ -117,7 +117,7 @@ export function profileForm(ui: Ui, { warning, onChange, onEnd }: Events): Profi
     draft: () => ({ name: fields.name.value.trim(), bio: fields.bio.value.trim(), avatar: fields.avatar.value }),
     fill,
     cancel: annulerEdition,
-    focus: () => fields.name.focus({ preventScroll: true }),
+    firstField: fields.name,
     choosePhoto: () =>
       choisirPhoto(photo => {
         fields.avatar.value = photo;

@@ -23,9 +23,10 @@ afterEach(() => {
   while ($('.modal-overlay')) closeTopModal();
   document.body.replaceChildren();
   vi.restoreAllMocks();
+  vi.useRealTimers();
 });
 
-const shown = (selector: string) => $$(selector).filter(element => element.checkVisibility());
+const shown = (selector: string) => $$<HTMLElement>(selector).filter(element => element.checkVisibility());
 const press = (name: string) => userEvent.click(shown('.modal button').find(button => button.textContent === name)!);
 const inputs = () => $$<HTMLInputElement>('.modal input');
 const heading = () => [$('.modal h2')!.textContent, $('.sheet-hero__bio')!.textContent];
@@ -58,6 +59,16 @@ test('a blank name keeps the name, a blank status takes it away', async () => {
   await userEvent.keyboard('{Enter}');
   await eventually(() => expect(saved).toHaveBeenCalledExactlyOnceWith({ bio: '' }));
   await eventually(() => expect(shown('form')).toEqual([]));
+});
+
+test('the caret stays in the field that was chosen before the first one got it', () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  shown('.modal button')
+    .find(button => button.textContent === 'Modifier')!
+    .click();
+  inputs()[1]!.focus();
+  vi.runAllTimers();
+  expect(document.activeElement).toBe(inputs()[1]);
 });
 
 test('what is given up is gone, and what the server refuses is still there', async () => {

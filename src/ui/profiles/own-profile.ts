@@ -1,7 +1,17 @@
 import { lockEnabled } from '../../core/store/people/lock.ts';
 import type { Account } from '../../core/store/types.ts';
 import { getLanguage, t } from '../../i18n/index.ts';
-import { button, copyAndTell, el, isCalm, type ModalHandle, openActionSheet, openModal, setChildren } from '../kit/dom.ts';
+import {
+  button,
+  copyAndTell,
+  el,
+  focusSoon,
+  isCalm,
+  type ModalHandle,
+  openActionSheet,
+  openModal,
+  setChildren,
+} from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
 import { openSettingsModal } from './appearance.ts';
 import { createAvatarSlot, isPhotoAvatar, renderAvatarSlot } from './avatar.ts';
@@ -72,7 +82,7 @@ export function openProfileModal(ui: Ui): ModalHandle {
   const entrerEdition = () => {
     show(true);
     sheet.body.scrollTo({ top: 0, behavior: isCalm() ? 'instant' : 'smooth' });
-    setTimeout(form.focus, FOCUS_DELAY);
+    focusSoon(form.firstField, FOCUS_DELAY);
   };
   const quitterEdition = () => {
     show(false);
