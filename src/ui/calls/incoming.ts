@@ -27,6 +27,7 @@ export async function onSignal(calls: CallManager, detail: unknown): Promise<voi
   }
   if (signal.action === 'ice' && !calls.peers.has(from) && !calls._preOffres.has(from)) return keepCandidates(calls, signal);
 
+  if (signal.action === 'invite' && !mayRing(calls, signal)) return ignore('ni contact ni membre');
   if (calls.active && callId !== calls.callId) {
     if (signal.action !== 'invite') return ignore('autre appel');
     const answer = answerToAnother(calls, signal);
@@ -41,6 +42,7 @@ export async function onSignal(calls: CallManager, detail: unknown): Promise<voi
     }
   }
   if (calls.active && !calls.members.includes(from)) return ignore('hors de l’appel');
+  if (calls.active && callId === calls._leftCall) return ignore('appel quitté');
   if (signal.action === 'invite') {
     if (calls.active && (calls.state !== 'ringing' || calls._accepting)) {
       return ignore(calls._accepting ? 'décrochage en cours' : 'appel déjà en cours');
@@ -60,13 +62,13 @@ function keepCandidates({ preIce }: CallManager, { from, candidates = [] }: Sign
 function answerToAnother(calls: CallManager, invitation: Signal<'invite'>): 'busy' | 'mine' | 'ring' {
   const { app, peers, state } = calls;
   const { from } = invitation;
-  if (calls._accepting) return 'busy';
   if (peers.size || calls.pendingOffers.size || calls.pendingPeers.size) {
     // The other one's page has gone and calls again: what is left of the former call only stands in the way
     if (calls.isGroup || peers.get(from)?.state !== 'reconnecting') return 'busy';
     calls._teardown('remote');
     return 'ring';
   }
+  if (calls._accepting) return 'busy';
   const self = app.me!.id;
   const chatId = groupOf(calls, invitation)?.id ?? dmChatId(self, from);
   if (state === 'inviting' && chatId === calls.chatId && self < from) return 'mine';
@@ -80,6 +82,9 @@ function groupOf({ app }: CallManager, { from, groupId }: Signal<'invite'>): Cha
   const group = groupId ? app.chats.get(chatIdForGroup(groupId)) : undefined;
   return group?.members.includes(from) && group.members.includes(app.me!.id) ? group : null;
 }
+
+const mayRing = (calls: CallManager, invitation: Signal<'invite'>): boolean =>
+  calls.app.contacts.has(invitation.from) || groupOf(calls, invitation) !== null;
 
 function outsideOfCalls(calls: CallManager, { from, action, callId }: CallSignal): void {
   if (action === 'accept') calls.pendingAccepts.set(from, callId);
@@ -209,7 +214,6 @@ export async function _onInvite(calls: CallManager, from: UserId, invitation: Si
     return ignore(`déjà ${elsewhere} ailleurs`);
   }
   const group = groupOf(calls, invitation);
-  if (!group && !app.contacts.has(from)) return ignore('ni contact ni membre');
   const chat = group ?? app._ensureDmChat(from);
   const isGroup = group !== null;
   if (hasLeft(calls, from, callId)) {

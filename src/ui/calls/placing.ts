@@ -60,7 +60,7 @@ export async function start(calls: CallManager, chatId: ChatId, video: boolean):
   let asleep = false;
   for (const peerId of others) {
     const status = await calls._invite(peerId);
-    if (calls.callId !== callId) return;
+    if (calls.callId !== callId || calls._leftCall === callId) return;
     asleep ||= status === 'mailbox' || status === 'queued';
   }
   calls._startInviteRetry();
@@ -119,7 +119,8 @@ export function _startInviteRetry(calls: CallManager): void {
   let count = 0;
   calls._inviteRetry = setInterval(() => {
     count += 1;
-    if (!calls.pendingInvites.size || count > INVITE_REPEATS) clearInterval(calls._inviteRetry!);
+    if (!calls.pendingInvites.size || count > INVITE_REPEATS || calls._leftCall === calls.callId)
+      clearInterval(calls._inviteRetry!);
     else for (const peerId of calls.pendingInvites) void calls._invite(peerId);
   }, INVITE_INTERVAL);
 }

@@ -1,0 +1,302 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { Phone } from '../../../tests/support/phones.ts';
+import { dmChatId } from '../../core/transport/protocol.ts';
+import { $$, el } from '../kit/dom.ts';
+
+const EVERYBODY = ['ana', 'ben', 'cid', 'dan'];
+let [ana, ben, cid, dan]: Phone[] = [];
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  document.body.replaceChildren(el('div', { id: 'call-root' }), el('div', { id: 'toasts' }));
+  Phone.all = [];
+  [ana, ben, cid, dan] = EVERYBODY.map(id => Phone.of(id, EVERYBODY));
+});
+afterEach(() => vi.useRealTimers());
+
+const pass = (seconds = 0.1) => vi.advanceTimersByTimeAsync(seconds * 1000);
+const states = () => Phone.all.map(({ state }) => state);
+const outcomes = (phone: Phone) => phone.entries.map(({ outcome }) => outcome);
+const toasts = () => $$('.toast').map(({ textContent }) => textContent);
+
+/** Ana calls, the others answer in turn. */
+async function talk(...others: Phone[]): Promise<void> {
+  void (others.length > 1 ? ana!.callGroup() : ana!.callFriend(others[0]!));
+  await pass();
+  for (const phone of others) {
+    await phone.accept();
+    await pass();
+  }
+}
+
+test('a call rings, is answered and leaves an entry on each side', async () => {
+  void ana!.callFriend(ben!);
+  await pass();
+  expect(states()).toEqual(['inviting', 'ringing', 'idle', 'idle']);
+  void ana!.callFriend(cid!);
+  expect(toasts()).toContain('Un appel est déjà en cours');
+  await ben!.accept();
+  await pass(60);
+  expect(states()).toEqual(['connected', 'connected', 'idle', 'idle']);
+  await ben!.hangup();
+  await pass();
+  expect(states()).toEqual(['idle', 'idle', 'idle', 'idle']);
+  expect([outcomes(ana!), outcomes(ben!)]).toEqual([['ended'], ['ended']]);
+  expect([ana!.app.callPeers.size, ana!.callId, ana!.members]).toEqual([0, null, []]);
+});
+
+test.each([
+  ['declined', () => ben!.reject(), 'busy', 'missed'],
+  ['cancelled', () => ana!.hangup(), 'missed', 'missed'],
+  ['not answered', () => pass(46), 'missed', 'missed'],
+  ['declined on a notification', () => ana!.onServerDecline({ callId: ana!.callId!, from: 'ben' }), 'busy', 'missed'],
+])('a call that is %s rings nowhere any more', async (_, end, caller, callee) => {
+  void ana!.callFriend(ben!);
+  await pass();
+  await end();
+  await pass();
+  expect(states()).toEqual(['idle', 'idle', 'idle', 'idle']);
+  expect([outcomes(ana!), outcomes(ben!)]).toEqual([[caller], [callee]]);
+});
+
+test('an invitation is repeated four times, to those who have not answered', async () => {
+  void ana!.callGroup();
+  await pass();
+  await cid!.reject();
+  await pass(30);
+  const times = (name: string) => ana!.said.filter(one => one === `invite to ${name}`).length;
+  expect(EVERYBODY.slice(1).map(times)).toEqual([5, 1, 5]);
+});
+
+test('who is away rings for longer, and a cancelled call invites nobody any more', async () => {
+  ana!.carry = async () => 'mailbox';
+  void ana!.callFriend(ben!);
+  await pass(60);
+  expect([ana!.state, ben!.state]).toEqual(['inviting', 'idle']);
+  await pass(31);
+  expect(ana!.state).toBe('idle');
+
+  ana!.said.length = 0;
+  ana!.carry = async () => {
+    await new Promise(resolve => setTimeout(resolve, 1000));
+    return 'delivered';
+  };
+  void ana!.callGroup();
+  await pass(0.5);
+  void ana!.hangup();
+  await pass(30);
+  expect(ana!.said.filter(one => one.startsWith('invite'))).toEqual(['invite to ben']);
+  expect(states()).toEqual(['idle', 'idle', 'idle', 'idle']);
+});
+
+test('a contact who is not in the call ends nothing, hears nothing and sees nothing', async () => {
+  await talk(ben!);
+  const callId = ana!.callId!;
+  for (const action of ['reject', 'leave', 'busy', 'perdu', 'offer', 'answer', 'media', 'need-offer']) {
+    for (const id of [callId, undefined, 'other']) {
+      await ana!.hear({ action, callId: id, from: 'cid', sdp: 'v=0', pour: 'ana-phone', appareil: 'x' });
+    }
+  }
+  for (const method of [ana!._onOffer, ana!._onAnswer, ana!._onRemoteMedia]) expect(method).not.toHaveBeenCalled();
+  expect([ana!.state, [...ana!.peers.keys()]]).toEqual(['connected', ['ben']]);
+  // Outside a call the same signals are for another device of the account
+  await dan!.hear({ action: 'media', callId, from: 'cid' });
+  expect(dan!._onRemoteMedia).not.toHaveBeenCalled();
+});
+
+test('before the answer nothing that the caller sends opens a connection', async () => {
+  void ana!.callFriend(ben!);
+  await pass();
+  const { callId } = ana!;
+  for (const action of ['accept', 'answer', 'need-offer', 'pre-offer-ready']) {
+    await ben!.hear({ action, callId, from: 'ana', sdp: 'v=0', appareil: 'x' });
+  }
+  expect([ben!.peers.size, ben!.said, ben!.state]).toEqual([0, [], 'ringing']);
+  expect(ben!._libererCandidats).not.toHaveBeenCalled();
+  expect(ben!._onAnswer).not.toHaveBeenCalled();
+});
+
+test('a call belongs to the conversation with its caller, whatever the invitation says', async () => {
+  const invite = { action: 'invite', callId: 'x', from: 'cid', chatId: dmChatId('ana', 'ben'), members: ['ana', 'cid', 'eve'] };
+  await ana!.hear({ ...invite, groupId: 'unknown' });
+  expect([ana!.chatId, ana!.groupId, ana!.members]).toEqual([dmChatId('ana', 'cid'), null, ['ana', 'cid']]);
+  await ana!.hear({ action: 'leave', callId: 'x', from: 'cid' });
+  expect(ana!.entries.map(({ chatId }) => chatId)).toEqual([dmChatId('ana', 'cid')]);
+
+  await ana!.hear({ ...invite, callId: 'y', groupId: 'g' });
+  expect([ana!.chatId, ana!.groupId, ana!.members]).toEqual(['grp_g', 'g', ['ana', 'cid']]);
+  await ana!.hear({ ...invite, from: 'eve', callId: 'z' });
+  expect([ana!.callId, [...ana!.app.callPeers]]).toEqual(['y', ['cid']]);
+});
+
+test('two who call each other get through', async () => {
+  void ben!.callFriend(ana!);
+  void ana!.callFriend(ben!);
+  await pass();
+  expect([ana!.state, ben!.state, ben!.callId]).toEqual(['inviting', 'ringing', ana!.callId]);
+  await ben!.accept();
+  await pass(60);
+  expect(states()).toEqual(['connected', 'connected', 'idle', 'idle']);
+});
+
+test('who calls during a call, or while it is being answered, hears that the other is busy', async () => {
+  void ana!.callFriend(ben!);
+  await pass();
+  let allow = () => {};
+  ben!.openMedia = () =>
+    new Promise(resolve => {
+      allow = () => resolve(true);
+    });
+  void ben!.accept();
+  await cid!.callFriend(ben!);
+  await pass();
+  expect([ben!.callId, cid!.state, outcomes(cid!)]).toEqual([ana!.callId, 'idle', ['busy']]);
+  allow();
+  await pass();
+  await dan!.callFriend(ana!);
+  await pass();
+  expect([states(), outcomes(dan!)]).toEqual([['connected', 'connected', 'idle', 'idle'], ['busy']]);
+});
+
+test('who comes back after a crash and calls again is let in', async () => {
+  await talk(ben!);
+  ben!.peers.get('ana')!.state = 'reconnecting';
+  Phone.all = [ben!, Phone.of('ana', EVERYBODY)];
+  const again = Phone.all[1]!;
+  void again.callFriend(ben!);
+  await pass();
+  expect([ben!.state, ben!.callId]).toEqual(['ringing', again.callId]);
+});
+
+test('of several devices one answers, and the others stop ringing without an entry', async () => {
+  const laptop = Phone.of('ben', EVERYBODY, 'ben-laptop');
+  await talk(ben!);
+  expect([laptop.state, laptop.entries, toasts()]).toEqual(['idle', [], ['Appel pris sur un autre appareil']]);
+  await laptop.hear({ action: 'invite', callId: ana!.callId, from: 'ana' });
+  expect(laptop.state).toBe('idle');
+  // A second call finds the phone talking: the laptop must not ring on
+  await cid!.callFriend(ben!);
+  await pass();
+  expect([cid!.state, laptop.state, ben!.state]).toEqual(['idle', 'idle', 'connected']);
+});
+
+test('when two devices answer together the caller keeps the first', async () => {
+  const laptop = Phone.of('ben', EVERYBODY, 'ben-laptop');
+  void ana!.callFriend(ben!);
+  await pass();
+  void ben!.accept();
+  void laptop.accept();
+  await pass();
+  expect([ana!.state, ben!.state, laptop.state]).toEqual(['connected', 'connected', 'idle']);
+  expect(ana!.said.filter(one => one.startsWith('perdu'))).toEqual(['perdu to ben']);
+});
+
+test('a device that rings until its time is over does not end the call that another one answered', async () => {
+  const laptop = Phone.of('ben', EVERYBODY, 'ben-laptop');
+  laptop._onOwnDeviceSignal = () => {}; // away when it was told
+  await talk(ben!);
+  await pass(50);
+  expect([laptop.state, laptop.said, ana!.state]).toEqual(['idle', [], 'connected']);
+});
+
+test('in a group one refusal ends nothing, and the others ring until they answer or their time is over', async () => {
+  void ana!.callGroup();
+  await pass();
+  await ben!.reject();
+  await pass();
+  expect(states()).toEqual(['inviting', 'idle', 'ringing', 'ringing']);
+  await cid!.accept();
+  await pass();
+  expect(states()).toEqual(['connected', 'idle', 'connected', 'ringing']);
+  await pass(46);
+  expect(states()).toEqual(['connected', 'idle', 'connected', 'idle']);
+  await cid!.hangup();
+  await pass();
+  expect(states()).toEqual(['idle', 'idle', 'idle', 'idle']);
+});
+
+test('a group call that everybody declines ends, and one that is over rings for nobody', async () => {
+  void ana!.callGroup();
+  await pass();
+  for (const phone of [ben!, cid!, dan!]) await phone.reject();
+  await pass();
+  expect(states()).toEqual(['idle', 'idle', 'idle', 'idle']);
+
+  await talk(ben!, cid!);
+  expect(states()).toEqual(['connected', 'connected', 'connected', 'ringing']);
+  for (const phone of [ben!, cid!]) await phone.hangup();
+  await pass();
+  expect(states()).toEqual(['idle', 'idle', 'idle', 'idle']);
+});
+
+test('members link with those who have answered, not with those who are away', async () => {
+  Phone.all.splice(3, 1);
+  await talk(ben!, cid!);
+  expect([ana!, ben!, cid!].map(({ peers }) => [...peers.keys()].sort())).toEqual([
+    ['ben', 'cid'],
+    ['ana', 'cid'],
+    ['ana', 'ben'],
+  ]);
+});
+
+test('what was meant for another call or device links nobody later', async () => {
+  await ben!.hear({ action: 'accept', callId: 'old', from: 'cid', appareil: 'x' });
+  await talk(ben!);
+  expect([...ben!.peers.keys()]).toEqual(['ana']);
+});
+
+test('a call that was cancelled before its invitation was read is missed, and does not ring', async () => {
+  await ben!.hear({ action: 'leave', callId: 'x', from: 'ana' });
+  await ben!.hear({ action: 'invite', callId: 'x', from: 'ana' });
+  expect([ben!.state, outcomes(ben!)]).toEqual(['idle', ['missed']]);
+  await ben!.hear({ action: 'invite', callId: 'x', from: 'cid' });
+  expect(ben!.state).toBe('ringing');
+});
+
+test('two pages of one browser write one entry for a missed call', async () => {
+  const page = Phone.of('ben', EVERYBODY, 'ben-phone');
+  void ana!.callFriend(ben!);
+  await pass();
+  await ana!.hangup();
+  await pass();
+  expect(page.entries).toEqual(ben!.entries);
+  expect(ben!.entries).toHaveLength(1);
+});
+
+test('a call whose connection never comes ends after the time that it may ring', async () => {
+  void ana!.callFriend(ben!);
+  await pass(40);
+  ben!._touchPeer = () => null;
+  await ben!.accept();
+  await pass(40);
+  expect(ana!.state).toBe('inviting');
+  await pass(6);
+  expect(states()).toEqual(['idle', 'idle', 'idle', 'idle']);
+});
+
+test('a call being placed gives up when another one rings meanwhile', async () => {
+  let allow = () => {};
+  ana!.openMedia = () =>
+    new Promise(resolve => {
+      allow = () => resolve(true);
+    });
+  void ana!.callFriend(ben!);
+  await pass();
+  void ana!.callFriend(ben!);
+  expect(toasts()).toEqual(['Un appel est déjà en cours']);
+  await cid!.callFriend(ana!);
+  await pass();
+  allow();
+  await pass();
+  expect([ana!.state, ana!.role, ben!.state]).toEqual(['ringing', 'callee', 'idle']);
+});
+
+test('an old invitation does not ring', async () => {
+  for (const [age, state] of [
+    [121, 'idle'],
+    [119, 'ringing'],
+  ] as const) {
+    await ben!.hear({ action: 'invite', callId: 'x', from: 'ana', sentAt: Date.now() - age * 1000 });
+    expect(ben!.state).toBe(state);
+  }
+});
