@@ -28,6 +28,8 @@ const NAME_MAX = 120;
 const AVATAR_MAX = 200_000;
 const MEMBERS_MAX = 500;
 const PINS_MAX = 50;
+/** Characters of one pin: with more, the next version would be too long for everybody. */
+const PIN_MAX = 300;
 const SLOW_MODE_MAX = 3600;
 const GROUP_ID_MAX = 64;
 
@@ -285,7 +287,7 @@ function mayMake(state: GroupState, next: GroupState, id: UserId): boolean {
       added.every(member => roleDe(next, member) === 'member'),
     keys: () => Object.keys(next.keys).every(member => own(state.keys, member) === next.keys[member] || added.includes(member)),
     permissions: () => holds('slowMode') && same(others(state.permissions), others(next.permissions)),
-    pins: () => holds('pin'),
+    pins: () => holds('pin') && (next.pins ?? []).every(pin => JSON.stringify(pin).length <= PIN_MAX),
   };
   const fields = Object.keys({ ...state, ...next }).filter(field => !ABOUT_VERSION.includes(field));
   return fields.every(field => {

@@ -2,7 +2,10 @@
 import type { ChatId, UserId } from '../../transport/protocol.ts';
 import { Allowance } from '../limits.ts';
 import { Queues } from '../queues.ts';
-import type { DirectoryProfile } from '../types.ts';
+import type { Chat, DirectoryProfile } from '../types.ts';
+
+/** The same version is not sent to the same person again within this time. */
+const ANSWERED = 5000;
 
 /** A search for the version that a group has reached. */
 export interface Pursuit {
@@ -31,6 +34,16 @@ export class GroupRoom {
   libraryAnswers = new Allowance(5, 60_000);
   /** Refusals of one group that are shown. */
   denials = new Allowance(1, 60_000);
+
+  /** Whether someone may be sent what this device holds of a group: not the same again and again, however often he asks. */
+  mayAnswer({ id: chatId, state }: Chat, id: UserId): boolean {
+    const key = `${chatId} ${id}`;
+    const [version, now] = [state?.version ?? 0, Date.now()];
+    const last = this.answers.get(key);
+    if (last?.version === version && now - last.at < ANSWERED) return false;
+    this.answers.set(key, { version, at: now });
+    return true;
+  }
 
   /** Ends what would go on by itself. */
   stop(): void {

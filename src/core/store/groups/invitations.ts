@@ -64,12 +64,14 @@ export async function requestJoinGroup(
     }
   }
   if (!app.findContact(inviterId)?.added) {
-    await app.requestContact(inviterId, `Demande pour rejoindre le groupe ${groupId}`);
+    const asked = await app.requestContact(inviterId, `Demande pour rejoindre le groupe ${groupId}`);
+    if (!asked) throw refusal('quota');
     return { state: 'contact-first' };
   }
   const request: GroupUpdateBody = { kind: 'group-update', action: 'join-request', groupId };
   if (token && !token.legacy) request.jeton = jeton;
-  await app._emit(inviterId, T.GROUP_UPDATE, request);
+  const result = await app._emit(inviterId, T.GROUP_UPDATE, request);
+  if (result === 'failed' || result === 'blocked' || result.startsWith('quota_')) throw refusal(result);
   return { state: 'sent' };
 }
 
@@ -88,7 +90,8 @@ export async function _receiveJoinRequest(app: App, fromId: UserId, body: GroupU
   if (!requester || requester === app.me!.id || (passedOn && !(chat.state && chat.members.includes(fromId)))) return;
   if (chat.members.includes(requester)) {
     // He has not got what his admission brought him, or has lost it.
-    if (!passedOn && chat.state) await handOverGroup(app, chat, requester, { newcomer: true });
+    if (!passedOn && chat.state && app._groups.mayAnswer(chat, requester))
+      await handOverGroup(app, chat, requester, { newcomer: true });
     return;
   }
   const queue = chat.joinRequests ?? [];

@@ -141,11 +141,15 @@ export function _systemeEvolution(app: App, chat: Chat, changements: GroupEvolut
   if (!changements) return;
   const { updatedBy, renomme, ajoutes, partis, roles, lent } = changements;
   const self = app.me!.id;
-  if (renomme) app._systemMessage(chat, renamed(app, updatedBy ?? self, renomme), { silent: true });
-  for (const id of ajoutes) if (id !== self) app._systemMessage(chat, joined(app, id));
-  for (const id of partis) app._systemMessage(chat, left(app, id));
-  for (const { id, apres } of roles) app._systemMessage(chat, `${nomDe(app, id)} ${ROLE_NOTES[apres]}`);
-  if (lent !== null) app._systemMessage(chat, lent ? `Mode lent : ${lent} s` : 'Mode lent désactivé');
+  const author = updatedBy ?? self;
+  const note = (text: string, silent = false) => {
+    if (author === self || app._mail.notes.take(author)) app._systemMessage(chat, text, { silent });
+  };
+  if (renomme) note(renamed(app, author, renomme), true);
+  for (const id of ajoutes) if (id !== self) note(joined(app, id));
+  for (const id of partis) note(left(app, id));
+  for (const { id, apres } of roles) note(`${nomDe(app, id)} ${ROLE_NOTES[apres]}`);
+  if (lent !== null) note(lent ? `Mode lent : ${lent} s` : 'Mode lent désactivé');
 }
 
 /**

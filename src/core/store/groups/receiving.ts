@@ -28,8 +28,6 @@ import { adding, adopt, greet, handOverGroup, handOverLibrary, inTurn, publishBe
 const AHEAD_MAX = 10_000;
 /** How long whoever made a conversation on this device may also say how it is ruled. */
 const FOUNDING = 60_000;
-/** The same version is not sent to the same person again within this time. */
-const ANSWERED = 5000;
 const FIRST_PAUSE = 2000;
 const PAUSE_MAX = 3_600_000;
 const ATTEMPTS_MAX = 16;
@@ -70,24 +68,13 @@ function answerGreeting(app: App, chat: Chat, fromId: UserId): void {
   if (!chat.state) app._demanderEtat(chat, fromId);
 }
 
-/** Whether someone may be sent what this device holds of a group: not the same again and again, however often he asks. */
-function mayAnswer(app: App, chat: Chat, id: UserId, pause = ANSWERED): boolean {
-  const { answers } = app._groups;
-  const key = `${chat.id} ${id}`;
-  const [version, now] = [chat.state?.version ?? 0, Date.now()];
-  const last = answers.get(key);
-  if (last?.version === version && now - last.at < pause) return false;
-  answers.set(key, { version, at: now });
-  return true;
-}
-
 async function handOverUnsigned(app: App, chat: Chat, memberId: UserId): Promise<void> {
   await app._emit(memberId, T.GROUP_UPDATE, app._etatLegacy(chat));
   await handOverLibrary(app, chat, [memberId]);
 }
 
 function answerRequest(app: App, chat: Chat, fromId: UserId): void {
-  if (!mayAnswer(app, chat, fromId)) return;
+  if (!app._groups.mayAnswer(chat, fromId)) return;
   const answer = chat.state ? handOverGroup(app, chat, fromId) : handOverUnsigned(app, chat, fromId);
   answer.catch((error: Error) => console.warn('[kelvo] état de groupe non envoyé', fromId, error.message));
 }
@@ -106,7 +93,7 @@ export function correctUnsigned(app: App, chat: Chat, fromId: UserId, { action, 
 /** Sends the state to a member who has shown that he holds another one. */
 function bringUpToDate(app: App, chat: Chat, id: UserId): void {
   const state = chat.state!;
-  if (id === app.me!.id || !isMember(state, id) || !mayAnswer(app, chat, id)) return;
+  if (id === app.me!.id || !isMember(state, id) || !app._groups.mayAnswer(chat, id)) return;
   app._envoyerEtat(chat, id, state).catch((error: Error) => console.warn('[kelvo] état de groupe non envoyé', id, error.message));
 }
 

@@ -246,6 +246,52 @@ test('a request reaches a moderator through a plain member, and so does the answ
   expect([guest, unwanted].map(app => (app as any).refused.mock.calls.length)).toEqual([0, 1]);
 });
 
+test('a link that was taken back lets nobody in; one that ran out while its request waited does', async () => {
+  const { people, village, chatId, groupId, founder, moderator, membersOn } = await signedGroup(2, { outsiders: 2 });
+  const [late, guest] = people.slice(2) as [App, App];
+  const ask = async (app: App) =>
+    app.requestJoinGroup(groupId, idOf(moderator), await moderator.creerJetonInvitation(chatId, { duree: '30min' }));
+  const answer = (app: App) => {
+    const { requestId } = moderator.pendingJoinRequests().find(({ fromId }) => fromId === idOf(app))!;
+    return moderator.approuverAdhesion(chatId, requestId);
+  };
+  await ask(late);
+  await expect(moderator.revoquerInvitations(chatId)).rejects.toMatchObject({ code: 'droit_insuffisant' });
+  await founder.revoquerInvitations(chatId);
+  await village.quiet();
+  await ask(guest);
+  await village.quiet();
+  await expect(answer(late)).rejects.toMatchObject({ code: 'invitation_revoquee', message: 'invitation invalide' });
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 3_600_000 });
+  try {
+    await answer(guest);
+  } finally {
+    vi.useRealTimers();
+  }
+  await village.quiet();
+  expect(membersOn(founder)).toEqual(ids([founder, moderator, guest]));
+  expect(moderator.pendingJoinRequests().map(({ fromId }) => fromId)).toEqual([idOf(late)]);
+});
+
+test('a request that could not leave is not reported as sent', async () => {
+  const { people, groupId } = await Village.of(1, { outsiders: 1 });
+  const [inviter, guest] = people as [App, App];
+  const ask = () => guest.requestJoinGroup(groupId, idOf(inviter), null);
+  guest._emit = async () => 'quota_group:60';
+  await expect(ask()).rejects.toMatchObject({ code: 'quota_group:60' });
+  guest.contacts.clear();
+  await expect(ask()).rejects.toMatchObject({ code: 'quota' });
+});
+
+test('a member who asks again and again to be let in is sent the group once', async () => {
+  const { people, village, groupId, founder } = await signedGroup(3);
+  village.sent.length = 0;
+  for (let times = 0; times < 20; times++) {
+    await founder._receiveJoinRequest(idOf(people[2]!), { kind: 'group-update', action: 'join-request', groupId });
+  }
+  expect(village.sent.filter(({ from, body }) => from === idOf(founder) && body.action === 'state')).toHaveLength(1);
+});
+
 test('another device of the account, and one that had deleted the conversation, have the group as it is', async () => {
   const { people, village, chatId, groupId, founder, stateOn } = await signedGroup(3);
   const member = people[2]!;
