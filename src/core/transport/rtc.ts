@@ -29,7 +29,7 @@ export interface Arbitration {
 }
 
 /** Used until the server names others. */
-const DEFAULT_ICE_SERVERS: IceServerEntry[] = [{ urls: 'stun:stun.l.google.com:19302' }];
+export const DEFAULT_ICE_SERVERS: IceServerEntry[] = [{ urls: 'stun:stun.l.google.com:19302' }];
 
 export interface PeerManagerOptions {
   selfId: UserId;

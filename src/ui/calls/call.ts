@@ -421,7 +421,7 @@ export class CallManager {
 
   /** Whether a candidate names no address, and may leave before the answer. */
   _candidatSûrAvantAccept(candidate: RTCIceCandidate | null): boolean {
-    return preOffer._candidatSûrAvantAccept(this, candidate);
+    return preOffer._candidatSûrAvantAccept(candidate);
   }
 
   /** The participant has agreed to the call: sends what was held back. */
@@ -450,8 +450,8 @@ export class CallManager {
   }
 
   /** Resolves with true once a connection stands, with false when it fails or the milliseconds have passed. */
-  _attendreLienEtabli(pc: RTCPeerConnection, bound?: number): Promise<boolean> {
-    return preOffer._attendreLienEtabli(this, pc, bound);
+  _attendreLienEtabli(pc: RTCPeerConnection, bound = Number.POSITIVE_INFINITY): Promise<boolean> {
+    return preOffer._attendreLienEtabli(pc, bound);
   }
 
   /** Offers again to a participant who got no offer. */
@@ -526,6 +526,11 @@ export class CallManager {
   /** A participant's link, made when there is none; offers where that falls to this side. */
   _touchPeer(peerId: UserId): CallLink | null {
     return links._touchPeer(this, peerId);
+  }
+
+  /** Takes a link into the call, and looks after it from here on. */
+  _enterLink(peerId: UserId, link: CallLink): void {
+    links._enterLink(this, peerId, link);
   }
 
   /** Makes a link without taking it into the call. */
@@ -608,7 +613,7 @@ export class CallManager {
   // Broken links
 
   /** Looks after a link that does not connect. */
-  _scheduleWatchdog(peerId: UserId, link: CallLink, delay?: number): void {
+  _scheduleWatchdog(peerId: UserId, link: CallLink, delay = 8000): void {
     recovery._scheduleWatchdog(this, peerId, link, delay);
   }
 

@@ -1,58 +1,252 @@
-// biome-ignore-all lint/correctness/noUnusedFunctionParameters: à construire
+import { PRE_OFFRE_ACTIVE } from '../../core/calls/signals.ts';
 import type { Signal } from '../../core/calls/types.ts';
-import type { UserId } from '../../core/transport/protocol.ts';
+import { logCall, logError, sdpDirections } from '../../core/native/log.ts';
+import { type UserId, VIDEO_MAX_BITRATE } from '../../core/transport/protocol.ts';
 import type { CallManager } from './call.ts';
+import { maintenant, pause } from './clock.ts';
 import type { CallLink } from './types.ts';
 
-export function _annoncerPreOffre(calls: CallManager, peerId: UserId, invitation: Signal<'invite'>): void {
-  throw new Error('à construire');
+const SDP_VIDEO = /^m=video/m;
+const ESTABLISHED_EVERY = 100;
+/** How long a camera waits for proof that the caller has the answer. */
+const ANSWER_CONFIRMED = 1200;
+
+const hasLink = ({ peers, _preOffres }: CallManager, peerId: UserId) => peers.has(peerId) || _preOffres.has(peerId);
+
+export function _annoncerPreOffre(calls: CallManager, peerId: UserId, { preOffre }: Signal<'invite'>): void {
+  if (!PRE_OFFRE_ACTIVE || !preOffre || calls.state !== 'ringing' || calls._accepting || hasLink(calls, peerId)) return;
+  void calls._signal(peerId, { action: 'pre-offer-ready', callId: calls.callId! });
+  calls.marquerLatence('preOffrePrete');
+  logCall('pré-offre annoncée à l’appelant', { a: peerId });
 }
 
 export function _preparerOffreAnticipee(calls: CallManager, peerId: UserId): Promise<unknown> | null {
-  throw new Error('à construire');
+  if (!PRE_OFFRE_ACTIVE || calls.screenSharing || !calls.localStream || hasLink(calls, peerId)) return null;
+  const link = calls._createPeer(peerId, { preOffre: true, iceDiffere: true });
+  if (!link) return null;
+  calls._preOffres.set(peerId, link);
+  link.preOffrePromesse = offerAhead(calls, peerId, link);
+  return link.preOffrePromesse;
+}
+
+async function offerAhead(calls: CallManager, peerId: UserId, link: CallLink): Promise<void> {
+  const { callId, video } = calls;
+  const { pc } = link;
+  link.makingOffer = true;
+  link.offered = true;
+  try {
+    await pc.setLocalDescription();
+    if (!callId || calls.callId !== callId) return closeLink(calls, peerId, link);
+    const { sdp } = pc.localDescription!;
+    await calls._signal(peerId, { action: 'offer', callId, sdp, video, preOffre: true });
+    if (calls.callId !== callId) return;
+    calls.marquerLatence('offreAnticipee');
+    logCall('offre anticipée envoyée', { a: peerId, video, directions: sdpDirections(sdp) });
+  } catch (error) {
+    if (calls.callId !== callId) return;
+    console.warn('[kelvo] pré-offre impossible', error);
+    logError('pré-offre SDP impossible', { a: peerId, message: (error as Error).message });
+    closeLink(calls, peerId, link);
+  } finally {
+    link.makingOffer = false;
+  }
 }
 
 export function _precalculerReponseAnticipee(
   calls: CallManager,
   peerId: UserId,
   sdp: string,
-  detail: Signal<'offer'>,
+  { preOffre }: Signal<'offer'>,
 ): Promise<CallLink | null> {
-  throw new Error('à construire');
+  const isPossible =
+    PRE_OFFRE_ACTIVE &&
+    !calls._preOffres.has(peerId) &&
+    !calls._preOffresEnCours.has(peerId) &&
+    calls.state === 'ringing' &&
+    !calls._accepting &&
+    (calls.video || !SDP_VIDEO.test(sdp));
+  if (!isPossible) return Promise.resolve(null);
+  const work = answerAhead(calls, peerId, sdp, !!preOffre).finally(() => {
+    if (calls._preOffresEnCours.get(peerId) === work) calls._preOffresEnCours.delete(peerId);
+  });
+  calls._preOffresEnCours.set(peerId, work);
+  return work;
 }
+
+async function answerAhead(calls: CallManager, peerId: UserId, sdp: string, preOffre: boolean): Promise<CallLink | null> {
+  const { callId, video } = calls;
+  const isCurrent = () => calls.callId === callId && calls.state === 'ringing';
+  await calls._preparationAppel;
+  const flux = calls._fluxAudioPrecharge ?? (calls.localStream?.getAudioTracks().length ? calls.localStream : null);
+  if (!isCurrent() || !flux) return null;
+  const link = calls._createPeer(peerId, { flux, preOffre: true, iceDiffere: true });
+  if (!link) return null;
+  calls._preOffres.set(peerId, link);
+  try {
+    await link.pc.setRemoteDescription({ type: 'offer', sdp: withoutCandidates(sdp) });
+    await link.pc.setLocalDescription();
+    if (calls.callId !== callId) {
+      closeLink(calls, peerId, link);
+      return null;
+    }
+    link.reponsePrete = true;
+    link.reponseSansCamera = SDP_VIDEO.test(sdp);
+    calls.pendingOffers.delete(peerId);
+    calls.marquerLatence('reponsePrecalculee');
+    logCall('réponse SDP précalculée pendant la sonnerie', {
+      de: peerId,
+      preOffre,
+      video,
+      sansCamera: link.reponseSansCamera,
+      candidats: link.pendingLocal.length,
+    });
+    return link;
+  } catch (error) {
+    if (calls.callId === callId) {
+      console.warn('[kelvo] précalcul de réponse impossible', error);
+      logError('précalcul de réponse SDP impossible', { de: peerId, message: (error as Error).message });
+    }
+    closeLink(calls, peerId, link);
+    return null;
+  }
+}
+
+/** With an address to try, the browser would show the caller where this device is before anyone has answered. */
+const withoutCandidates = (sdp: string): string => sdp.replace(/^a=(candidate:.*|end-of-candidates)\r?\n/gm, '');
 
 export function _adopterPreOffre(calls: CallManager, peerId: UserId): CallLink | null {
-  throw new Error('à construire');
+  const link = calls._preOffres.get(peerId);
+  if (!link) return null;
+  calls._preOffres.delete(peerId);
+  link.preOffre = false;
+  calls._enterLink(peerId, link);
+  calls._refreshVideoCaps();
+  calls._render();
+  return link;
 }
 
-export function _candidatSûrAvantAccept(calls: CallManager, candidate: RTCIceCandidate | null): boolean {
-  throw new Error('à construire');
+export function _candidatSûrAvantAccept(candidate: RTCIceCandidate | null): boolean {
+  if (!candidate) return false;
+  const { candidate: line, type, address } = candidate;
+  const kind = type ?? /\btyp (\w+)/.exec(line)?.[1];
+  return kind === 'host' && /\.local$/i.test(address ?? line.split(/\s+/)[4] ?? '');
 }
 
 export function _libererCandidats(calls: CallManager, peerId: UserId): void {
-  throw new Error('à construire');
+  const link = calls.peers.get(peerId) ?? calls._preOffres.get(peerId);
+  if (!link?.iceDiffere) return;
+  link.iceDiffere = false;
+  calls._flushCallCandidates(peerId, link);
+}
+
+function closeLink(calls: CallManager, peerId: UserId, link: CallLink): void {
+  if (calls._preOffres.get(peerId) === link) calls._preOffres.delete(peerId);
+  clearTimeout(link.iceTimer!);
+  link.pendingLocal = [];
+  link.pc.close();
 }
 
 export function _fermerPreOffre(calls: CallManager, peerId: UserId): void {
-  throw new Error('à construire');
+  const link = calls._preOffres.get(peerId);
+  if (link) closeLink(calls, peerId, link);
+  calls._preOffresEnCours.delete(peerId);
 }
 
 export function _fermerPreOffres(calls: CallManager): void {
-  throw new Error('à construire');
+  for (const peerId of [...calls._preOffres.keys()]) calls._fermerPreOffre(peerId);
+  calls._preOffresEnCours.clear();
 }
 
-export function _envoyerReponsesAnticipees(calls: CallManager): Promise<void> {
-  throw new Error('à construire');
+export async function _envoyerReponsesAnticipees(calls: CallManager): Promise<void> {
+  const { callId } = calls;
+  for (const [peerId, link] of [...calls.peers]) {
+    if (!link.reponsePrete || calls.callId !== callId || !callId) continue;
+    link.reponsePrete = false;
+    const { sdp } = link.pc.localDescription!;
+    const sending = calls._signal(peerId, { action: 'answer', callId, sdp, appareil: calls._monAppareil() });
+    calls.marquerLatence('reponseEnvoyee');
+    calls._libererCandidats(peerId);
+    const candidates = link.pendingCandidates.splice(0);
+    await Promise.all(candidates.map(candidate => link.pc.addIceCandidate(candidate).catch(() => {}))); // of a replaced offer
+    const ms = Math.round(maintenant() - calls._accepteAt);
+    logCall('réponse SDP précalculée envoyée au décrochage', { a: peerId, ms });
+    await sending;
+  }
 }
 
-export function _ajouterCameraAuxReponsesAnticipees(calls: CallManager): Promise<void> {
-  throw new Error('à construire');
+export async function _ajouterCameraAuxReponsesAnticipees(calls: CallManager): Promise<void> {
+  const { callId, localStream } = calls;
+  const camera = localStream?.getVideoTracks()[0];
+  const links = [...calls.peers].filter(([, link]) => link.reponseSansCamera);
+  if (!calls.video || !camera || !links.length) return;
+  const established = await Promise.all(
+    links.map(([, link]) => {
+      link.reponseSansCamera = false;
+      return calls._attendreLienEtabli(link.pc, ANSWER_CONFIRMED);
+    }),
+  );
+  let added = 0;
+  for (const [index, [peerId, link]] of links.entries()) {
+    if (calls.callId !== callId) return;
+    const { pc } = link;
+    const { connectionState: etat, iceConnectionState: ice } = pc;
+    if (calls.peers.get(peerId) !== link || etat === 'failed' || etat === 'closed') continue;
+    if (!established[index]) {
+      logCall('pré-offre vidéo : réponse non confirmée, renégociation quand même', { a: peerId, etat, ice });
+    }
+    try {
+      const sender = pc.getSenders().find(({ track }) => track?.kind === 'video');
+      link.videoSender = sender ?? pc.addTrack(camera, link.fluxLocal);
+      if (sender) continue;
+      calls._capSender(link.videoSender, link.capVideo ?? VIDEO_MAX_BITRATE);
+      const line = pc.getTransceivers().find(one => one.sender === link.videoSender);
+      if (line && !line.direction.startsWith('send')) line.direction = 'sendrecv';
+      await calls._negotiate(peerId);
+      added += 1;
+    } catch (error) {
+      console.warn('[kelvo] caméra non ajoutée', error);
+      logError('caméra de pré-offre non ajoutée', { a: peerId, message: (error as Error).message });
+    }
+  }
+  if (!added || calls.callId !== callId) return;
+  calls.marquerLatence('renegoVideo');
+  const ms = Math.round(maintenant() - calls._accepteAt);
+  logCall('pré-offre vidéo : caméra ajoutée après la réponse', { liens: added, ms });
+  calls._render();
 }
 
-export function _attendreLienEtabli(calls: CallManager, pc: RTCPeerConnection, bound?: number): Promise<boolean> {
-  throw new Error('à construire');
+export async function _attendreLienEtabli(pc: RTCPeerConnection, bound: number): Promise<boolean> {
+  const begun = maintenant();
+  for (;;) {
+    const { connectionState: state, iceConnectionState: ice } = pc;
+    if (state === 'connected' || ice === 'connected' || ice === 'completed') return true;
+    if (state === 'failed' || state === 'closed' || maintenant() - begun >= bound) return false;
+    await pause(ESTABLISHED_EVERY);
+  }
 }
 
-export function _renvoyerOffre(calls: CallManager, peerId: UserId): Promise<void> {
-  throw new Error('à construire');
+export async function _renvoyerOffre(calls: CallManager, peerId: UserId): Promise<void> {
+  const link = calls.peers.get(peerId) ?? calls._adopterPreOffre(peerId);
+  if (!link) {
+    calls._touchPeer(peerId);
+    return;
+  }
+  await link.preOffrePromesse;
+  const { pc } = link;
+  if (calls.peers.get(peerId) !== link || pc.remoteDescription) return;
+  link.iceDiffere = false;
+  clearTimeout(link.iceTimer!);
+  link.iceTimer = null;
+  link.pendingLocal = []; // they belong to the offer that is replaced
+  try {
+    if (pc.signalingState === 'have-local-offer') await pc.setLocalDescription({ type: 'rollback' });
+  } catch (error) {
+    logCall('pré-offre perdue : nouveau lien', { a: peerId, raison: (error as Error).message });
+    calls._dropPeer(peerId);
+    calls._touchPeer(peerId);
+    return;
+  }
+  link.offered = false;
+  link.makingOffer = false;
+  await calls._negotiate(peerId);
 }

@@ -1,24 +1,92 @@
-// biome-ignore-all lint/correctness/noUnusedFunctionParameters: à construire
+import { logError, logNet } from '../../core/native/log.ts';
+import { arreterServiceAppel, signalerAppelActif } from '../../core/native/native-calls.ts';
 import type { UserId } from '../../core/transport/protocol.ts';
+import { toast } from '../kit/dom.ts';
 import type { CallManager } from './call.ts';
 import type { CallLink } from './types.ts';
 
-export function _scheduleWatchdog(calls: CallManager, peerId: UserId, link: CallLink, delay?: number): void {
-  throw new Error('à construire');
+const RESTARTS = 2;
+const RESTART_AWAITED = 12_000;
+const LIVENESS_EVERY = 15_000;
+
+export function _scheduleWatchdog(calls: CallManager, peerId: UserId, link: CallLink, delay: number): void {
+  clearTimeout(link.watchdog!);
+  link.watchdog = setTimeout(() => {
+    if (calls.peers.get(peerId) === link && link.pc.connectionState !== 'connected') void calls._attemptRecovery(peerId, link);
+  }, delay);
 }
 
-export function _attemptRecovery(calls: CallManager, peerId: UserId, link: CallLink): Promise<void> {
-  throw new Error('à construire');
+export async function _attemptRecovery(calls: CallManager, peerId: UserId, link: CallLink): Promise<void> {
+  const attempt = (calls.recoveries.get(peerId) ?? 0) + 1;
+  if (attempt > RESTARTS || !(await restart(calls, peerId, link, attempt))) giveUp(calls, peerId, link);
 }
 
-export function _turnDisponible(calls: CallManager): boolean {
-  throw new Error('à construire');
+async function restart(calls: CallManager, peerId: UserId, link: CallLink, attempt: number): Promise<boolean> {
+  const { pc } = link;
+  calls.recoveries.set(peerId, attempt);
+  link.state = 'reconnecting';
+  calls._trace('recover', peerId, `tentative ${attempt}`);
+  if (!calls._turnDisponible()) {
+    logError('aucun relais TURN : la reprise ICE ne peut pas créer de route', { a: peerId, tentative: attempt });
+  }
+  link.pendingCandidates = [];
+  calls._scheduleWatchdog(peerId, link, RESTART_AWAITED);
+  try {
+    // An offer that was lost in the cut would never be answered, and let no other one through
+    if (pc.signalingState === 'have-local-offer') await pc.setLocalDescription({ type: 'rollback' });
+    if (calls.peers.get(peerId) !== link) return true;
+    pc.restartIce();
+  } catch (error) {
+    console.warn('[kelvo] reprise ICE impossible', (error as Error).message);
+    return false;
+  }
+  void calls._negotiate(peerId);
+  calls._render();
+  return true;
+}
+
+function giveUp(calls: CallManager, peerId: UserId, link: CallLink): void {
+  if (calls.peers.get(peerId) !== link) return;
+  calls._dropPeer(peerId);
+  if (calls.peers.size) return;
+  if (calls.pendingPeers.size || calls.pendingOffers.size) {
+    calls._render();
+    return;
+  }
+  if (calls._turnDisponible()) toast('Connexion perdue avec le correspondant', 'error', 6000);
+  else {
+    toast(
+      'Appel impossible : aucun relais (TURN) n’est configuré et les deux réseaux ne peuvent pas se joindre directement.',
+      'error',
+      12_000,
+    );
+  }
+  calls._teardown('network');
+}
+
+export function _turnDisponible({ app, iceServers }: CallManager): boolean {
+  const { turn, iceServers: configured } = app.serverConfig ?? {};
+  const servers = iceServers?.length ? iceServers : (configured ?? []);
+  return turn === true || servers.some(({ urls }) => [urls].flat().some(url => /^turns?:/i.test(url)));
 }
 
 export function _startLiveness(calls: CallManager): void {
-  throw new Error('à construire');
+  clearInterval(calls._livenessTimer!);
+  calls._demarrerServiceAppel();
+  calls._livenessTimer = setInterval(async () => {
+    const { callId } = calls;
+    if (!calls.active || !calls.app.net || (await calls.app.net.verify())) return;
+    logNet('signalisation muette pendant l’appel : liaison renouvelée', { appel: callId });
+  }, LIVENESS_EVERY);
 }
 
 export function _stopLiveness(calls: CallManager): void {
-  throw new Error('à construire');
+  clearInterval(calls._livenessTimer!);
+  calls._livenessTimer = null;
+  void arreterServiceAppel();
+  void signalerAppelActif(false);
+  for (const one of ['_abonnementRaccrochage', '_abonnementDecrochage', '_abonnementRefus'] as const) {
+    calls[one]?.remove();
+    calls[one] = null;
+  }
 }
