@@ -1,6 +1,8 @@
-import { readdirSync } from 'node:fs';
+import { createHash } from 'node:crypto';
+import { readdirSync, readFileSync } from 'node:fs';
 import { gzipSync } from 'node:zlib';
 import { defineConfig, type Plugin } from 'vite';
+import { APP_BUILD } from './src/core/transport/protocol.ts';
 
 const server = `http://127.0.0.1:${process.env.PORT ?? 8080}`;
 
@@ -31,6 +33,41 @@ function firstScreen(): Plugin {
   };
 }
 
+/** What the application needs without a network, beside its page and what that loads. */
+const PUBLIC_SHELL = ['manifest.webmanifest', 'icon.svg'];
+
+/** Gives the background worker the list of what it keeps: all that the page and the legal documents name, also by `import()`. */
+function shellList(): Plugin {
+  return {
+    name: 'shell-list',
+    enforce: 'post',
+    generateBundle(_options, bundle) {
+      const textOf = (name: string) => {
+        const file = bundle[name]!;
+        return file.type === 'chunk' ? file.code : String(file.source);
+      };
+      const pages = ['index.html', ...legalPages.map(name => `legal/${name}`)];
+      const reached = new Set(pages);
+      for (const name of reached) {
+        if (!/\.(html|js|css)$/.test(name)) continue;
+        for (const [file] of textOf(name).matchAll(/[\w.-]+\.\w+/g)) if (bundle[`assets/${file}`]) reached.add(`assets/${file}`);
+      }
+      const revision = createHash('sha256');
+      for (const name of pages) revision.update(textOf(name));
+      for (const name of PUBLIC_SHELL) revision.update(readFileSync(`public/${name}`));
+      const shell = {
+        build: APP_BUILD,
+        assets: [...reached].filter(name => !pages.includes(name)).map(name => `/${name}`),
+        others: [...pages.slice(1), ...PUBLIC_SHELL].map(name => `/${name}`),
+        revision: revision.digest('hex').slice(0, 16),
+      };
+      const worker = bundle['sw.js'];
+      if (worker?.type !== 'chunk' || worker.imports.length) this.error('the background worker is one file');
+      worker.code = `const SHELL=${JSON.stringify(shell)};${worker.code}`;
+    },
+  };
+}
+
 const legalPages = readdirSync('legal').filter(name => name.endsWith('.html'));
 
 export default defineConfig({
@@ -41,9 +78,14 @@ export default defineConfig({
     modulePreload: { polyfill: false },
     chunkSizeWarningLimit: 900,
     rolldownOptions: {
-      input: { app: 'index.html', ...Object.fromEntries(legalPages.map(name => [name.slice(0, -5), `legal/${name}`])) },
+      input: {
+        app: 'index.html',
+        sw: 'src/sw.ts',
+        ...Object.fromEntries(legalPages.map(name => [name.slice(0, -5), `legal/${name}`])),
+      },
+      output: { entryFileNames: ({ name }) => (name === 'sw' ? 'sw.js' : 'assets/[name]-[hash].js') },
     },
   },
-  plugins: [firstScreen()],
+  plugins: [firstScreen(), shellList()],
   server: { port: 5173, proxy: { '/api': server, '/ws': { target: server, ws: true } } },
 });

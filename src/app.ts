@@ -9,8 +9,10 @@ import { context } from './ui/account/context.ts';
 import { verifierConditions } from './ui/account/legal.ts';
 import { showInsecureContext, showLimitation, showRemoval, showSuspension } from './ui/account/notices.ts';
 import { toast } from './ui/kit/dom.ts';
+import { followNotices, silenceDevice } from './ui/shell/notices.ts';
 import { setPublicOrigin } from './ui/shell/origin.ts';
 import { Ui } from './ui/shell/ui.ts';
+import { openChatAgain, registerServiceWorker } from './ui/shell/update.ts';
 
 declare global {
   /** For the console, and for the Android shell, which hands over the links that are opened while the page runs. */
@@ -45,6 +47,13 @@ addEventListener('vite:preloadError', async () => {
   else toast(t('onboarding.errOffline'), 'error');
 });
 
+let uiStands: (ui: Ui) => void;
+followNotices(
+  new Promise(resolve => {
+    uiStands = resolve;
+  }),
+);
+
 /** The lock of the application; without a code nobody waits for it. */
 const loadLock = async () => (lockEnabled(app) ? import('./ui/account/lock.ts') : null);
 
@@ -67,6 +76,8 @@ async function start(): Promise<void> {
   document.documentElement.dataset.theme = theme === 'dark' || prefersDark ? 'dark' : 'light';
   if (app.isReady) await boot();
   else await openEntryScreen();
+  // The files of a development server are never the same for long
+  if (import.meta.env.PROD) void registerServiceWorker();
 }
 
 async function openEntryScreen(): Promise<void> {
@@ -96,12 +107,17 @@ async function boot(): Promise<Ui> {
   kelvo.ui = ui;
   lock?.installAutoLock(ui);
   lock?.lockOnStartup(ui);
+  uiStands(ui);
+  openChatAgain(ui);
   // The code may be set later, also in another page
   app.addEventListener('settings', async () => (await loadLock())?.installAutoLock(ui));
 
   app.addEventListener('suspended', ({ detail }) => showSuspension(detail));
   app.addEventListener('limited', ({ detail }) => showLimitation(detail));
-  app.addEventListener('removed', showRemoval);
+  app.addEventListener('removed', () => {
+    showRemoval();
+    void silenceDevice(app);
+  });
   app._net().addEventListener('ready', ({ detail }) => {
     if (detail.publicUrl) setPublicOrigin(detail.publicUrl);
   });

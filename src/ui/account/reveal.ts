@@ -1,7 +1,7 @@
 import type { Account } from '../../core/store/types.ts';
 import { newRecoveryCode } from '../../core/transport/crypto.ts';
 import { t } from '../../i18n/index.ts';
-import { $, avatar, toast } from '../kit/dom.ts';
+import { $, avatar, holdPage, toast } from '../kit/dom.ts';
 import { context } from './context.ts';
 import { chosenPassword, copyCode, saveKeyFile } from './key-backup.ts';
 import { errorText, whileBusy } from './operation.ts';
@@ -12,7 +12,8 @@ export function revealIdentity(account: Account): void {
   picture.id = 'rail-avatar';
   $('#rail-avatar')?.replaceWith(picture);
 
-  // Nothing brings this screen back: until Start there is no other way to go
+  // Nothing brings this screen back: until Start there is no other way to go, for the page neither
+  const release = holdPage();
   for (const id of ['onboarding-tabs', 'form-create', 'form-restore']) $(`#${id}`)!.classList.add('hidden');
   const reveal = $('#identity-reveal')!;
   $('#my-kelvo-id')!.textContent = account.id;
@@ -27,6 +28,7 @@ export function revealIdentity(account: Account): void {
   wire('btn-save-vault', deposit);
   wire('btn-start', () => {
     $<HTMLButtonElement>('#btn-start')!.disabled = true;
+    release();
     void context.boot();
   });
 }

@@ -87,6 +87,8 @@ export class ChatView {
   /** The batches on their way, of all conversations. */
   _envoisLocaux: sending.Batch[] = [];
   _localZone: HTMLElement | null = null;
+  /** Set while files keep the page from reloading. */
+  _releasePage: (() => void) | null = null;
   /** Attachments that direct links still carry, by their ids: their bubbles show them as waiting. */
   readonly _suivisEnvoi = new Map<string, sending.Tracking>();
   /** Ids of the messages that are selected; null outside the selection mode. */
@@ -107,7 +109,10 @@ export class ChatView {
       preparerImage: (fichier, hd) => this._preparerImage(fichier, hd),
       hdInitial: this.app.settings.imagesHD,
       onHDChange: hd => void ui.setSetting('imagesHD', hd),
-      onChange: () => this._majBoutonEnvoi(),
+      onChange: () => {
+        this._majBoutonEnvoi();
+        sending.holdForFiles(this);
+      },
     });
     bind(this);
   }

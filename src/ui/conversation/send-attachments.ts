@@ -7,7 +7,7 @@ import { Queues } from '../../core/store/queues.ts';
 import type { AppEvents, AttachmentMeta, Message, StoreError, ToastLevel } from '../../core/store/types.ts';
 import { type ChatId, INLINE_ATTACHMENT_MAX, MAX_FILE_SIZE, randomId, type UserId } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
-import { el, icon, redraw, toast } from '../kit/dom.ts';
+import { el, holdPage, icon, redraw, toast } from '../kit/dom.ts';
 import type { ChatView } from './chat.ts';
 import { giveBack, takeText } from './composer.ts';
 import type { ImagePreparee, Piece } from './tray.ts';
@@ -69,12 +69,22 @@ export function _ajouterPiecesJointes(
 function putBack(view: ChatView, chatId: ChatId, pieces: readonly Piece[]): void {
   if (chatId === view.chatId) view.piecesJointes.remettre(pieces);
   else if (pieces.length) view._otherTrays.set(chatId, [...(view._otherTrays.get(chatId) ?? []), ...pieces]);
+  holdForFiles(view);
+}
+
+/** Files that have not left yet hold the page: nothing else has them. */
+export function holdForFiles(view: ChatView): void {
+  const isNeeded = view.piecesJointes.taille() + view._otherTrays.size + view._envoisLocaux.length > 0;
+  if (isNeeded) view._releasePage ??= holdPage();
+  else view._releasePage?.();
+  if (!isNeeded) view._releasePage = null;
 }
 
 /** The open conversation is left: no other one gets what stands in its tray. */
 export function leaveTray(view: ChatView): void {
   const pieces = view.piecesJointes.prendre();
   if (view.chatId && pieces.length && view.app.chats.has(view.chatId)) view._otherTrays.set(view.chatId, pieces);
+  holdForFiles(view);
 }
 
 /** The conversation is open: its tray is as it was left, with what has come back since. */
@@ -136,6 +146,7 @@ export async function _envoyerPiecesJointes(view: ChatView, pieces: readonly Pie
   const caption = takeText(view).trim();
   const batch: Batch = { chatId, bubbles: pieces.map(localBubble), since: Date.now(), isCancelled: false };
   view._envoisLocaux.push(batch);
+  holdForFiles(view);
   view._renderMessages(true);
   return turns.inOrder(chatId, () => sendBatch(view, batch, pieces, caption));
 }
@@ -197,6 +208,7 @@ function show(view: ChatView, bubble: LocalBubble, etat: LocalBubble['etat']): v
 /** Ends what the list shows of a batch. */
 function _viderEnvoisLocaux(view: ChatView, batch: Batch): void {
   view._envoisLocaux = view._envoisLocaux.filter(other => other !== batch);
+  holdForFiles(view);
   view.renderMessages();
   for (const { url } of batch.bubbles) if (url) URL.revokeObjectURL(url);
 }

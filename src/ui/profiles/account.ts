@@ -1,6 +1,7 @@
 // What the rows of the settings page do that asks or needs the server.
 import { t } from '../../i18n/index.ts';
 import { $, confirmDialog, download, promptDialog, toast } from '../kit/dom.ts';
+import { silenceDevice } from '../shell/notices.ts';
 import type { Ui } from '../shell/ui.ts';
 
 const PERMISSIONS: Record<NotificationPermission, string> = {
@@ -59,6 +60,7 @@ export async function deleteAccount({ app }: Ui): Promise<void> {
     toast((error as Error).message || t('settings.deleteAccountFailed'), 'error');
     return;
   }
+  await silenceDevice(app);
   location.reload();
 }
 

@@ -4,6 +4,7 @@ import { t } from '../../i18n/index.ts';
 import { avatar, avatarGroupe, confirmDialog, copyAndTell, el, fmtBytes, openModal, toast } from '../kit/dom.ts';
 import { chatName, faceOf, mosaicOf } from './list-rows.ts';
 import { FILE_LABELS } from './message-words.ts';
+import { silenceDevice } from './notices.ts';
 import type { Ui } from './ui.ts';
 
 /** Lets the user choose another conversation; `none` says that there is no other. */
@@ -135,22 +136,23 @@ export async function confirmDeleteMessage(ui: Ui, chatId: string, msg: Message)
   if (confirmed) void ui.app.deleteMessage(chatId, msg.id, true);
 }
 
-async function endSession(title: string, message: string, end: () => Promise<unknown>): Promise<void> {
+async function endSession({ app }: Ui, title: string, message: string, end: () => Promise<unknown>): Promise<void> {
   if (!(await confirmDialog({ title, message, confirmLabel: title, danger: true }))) return;
+  await silenceDevice(app); // while the server still knows who asks
   await end();
   location.reload();
 }
 
 /** Signs out after asking. */
-export function logout({ app }: Ui): Promise<void> {
+export function logout(ui: Ui): Promise<void> {
   const message = 'Vos messages restent stockés localement ; vous devrez restaurer votre sauvegarde pour vous reconnecter.';
-  return endSession(t('settings.logout'), message, () => app.logout());
+  return endSession(ui, t('settings.logout'), message, () => ui.app.logout());
 }
 
 /** Erases everything here after asking. */
-export function wipeAll({ app }: Ui): Promise<void> {
+export function wipeAll(ui: Ui): Promise<void> {
   const message = 'Toutes vos conversations, contacts et clés seront définitivement supprimés de cet appareil.';
-  return endSession(t('settings.wipe'), message, () => app.wipeAll());
+  return endSession(ui, t('settings.wipe'), message, () => ui.app.wipeAll());
 }
 
 /** Copies the own id. */

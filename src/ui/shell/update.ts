@@ -12,6 +12,8 @@ import type { Ui } from './ui.ts';
 const CALL_LOCK = 'kelvo-appel';
 /** Some platforms show the new worker as waiting only after they have told that it is installed. */
 const WAITING_DELAY = 1000;
+/** The page is free when nothing has held it for so long. */
+const FREE_MIN = 400;
 const INSTALL_HINT = 6000;
 const OPEN_CHAT = 'kelvo-conversation';
 
@@ -91,6 +93,8 @@ async function onFreedom(): Promise<void> {
   const end = endCall;
   endCall = null;
   await end?.();
+  // One dialog often leads to the next
+  if (!isHeld()) await new Promise(resolve => setTimeout(resolve, FREE_MIN));
   if (isHeld()) return;
   if (rechargementDiffere) reload();
   else await activate();
