@@ -2,7 +2,6 @@ import { readFile } from 'node:fs/promises';
 import { createRequire } from 'node:module';
 import type { Browser, BrowserContextOptions, Page } from 'playwright';
 import { PATIENCE } from './browser.ts';
-import type { TestServer } from './server.ts';
 
 export const PHONE = { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true };
 
@@ -17,12 +16,23 @@ export class Visitor {
     this.page = page;
     page.on('pageerror', error => this.complaints.push(error.stack || error.message));
     page.on('console', message => {
+      if (message.text().startsWith('Service Worker registration blocked')) return; // as the journey wants it
       if (['error', 'warning'].includes(message.type())) this.complaints.push(message.text());
     });
   }
 
-  static async arrive(browser: Browser, server: TestServer, options: BrowserContextOptions = {}, path = '/'): Promise<Visitor> {
-    const context = await browser.newContext({ permissions: ['notifications'], reducedMotion: 'reduce', ...options });
+  /**
+   * Without a background worker, unless the options allow it: it would download the whole application for each visitor, and hide from
+   * `page.route` what it asks for.
+   */
+  static async arrive(
+    browser: Browser,
+    server: { url: string },
+    options: BrowserContextOptions = {},
+    path = '/',
+  ): Promise<Visitor> {
+    const calm: BrowserContextOptions = { permissions: ['notifications'], reducedMotion: 'reduce', serviceWorkers: 'block' };
+    const context = await browser.newContext({ ...calm, ...options });
     context.setDefaultTimeout(PATIENCE);
     const visitor = new Visitor(await context.newPage());
     await visitor.page.goto(server.url + path);

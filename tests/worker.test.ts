@@ -1,0 +1,171 @@
+import { rmSync } from 'node:fs';
+import type { Browser, Page } from 'playwright';
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest';
+import type {} from '../src/app.ts';
+import { openBrowser } from './support/browser.ts';
+import { TestServer } from './support/server.ts';
+import { buildSite, Site } from './support/site.ts';
+import { introduce, Visitor } from './support/visitor.ts';
+
+let server: TestServer;
+let browser: Browser;
+let folders: Record<'old' | 'text' | 'next', string>;
+let site: Site;
+
+beforeAll(async () => {
+  const building = (async () => ({
+    old: await buildSite('old', '1.203.5'),
+    text: await buildSite('text', '1.203.5'),
+    next: await buildSite('next'),
+  }))();
+  [server, browser, folders] = await Promise.all([TestServer.start(), openBrowser(), building]);
+});
+beforeEach(async () => {
+  site = await Site.open(server, folders.old);
+  onTestFinished(() => site.close());
+});
+afterAll(async () => {
+  await browser?.close();
+  await server?.stop();
+  for (const folder of Object.values(folders)) rmSync(folder, { recursive: true, force: true });
+});
+
+const WORKER = { serviceWorkers: 'allow' } as const;
+
+/** Someone whose browser has kept the application. */
+async function settle(name: string): Promise<Visitor> {
+  const visitor = await Visitor.arrive(browser, site, WORKER);
+  await visitor.signUp(name);
+  await visitor.page.waitForFunction(() => navigator.serviceWorker.controller);
+  return visitor;
+}
+
+/** Has the page look for an update, as it does when it comes back to the front. */
+const comeBack = (page: Page) => page.evaluate(() => void document.dispatchEvent(new Event('visibilitychange')));
+
+const newGroup = (page: Page) => page.evaluate(() => kelvo.app.createGroupChat({ name: 'Club', memberIds: [] }).id);
+
+/** The builds of the first screen and of the conversation, which is loaded when one opens. */
+async function buildsOf(page: Page): Promise<string[]> {
+  await page.waitForFunction(() => globalThis.kelvo?.ui);
+  await page.evaluate(() => kelvo.ui!.openChat([...kelvo.app.chats.keys()][0]!));
+  return page.evaluate(() => [builds.app!, builds.chat!]);
+}
+
+/** Counts the loads of a page from now on. */
+function loadsOf(page: Page): () => number {
+  let loads = 0;
+  page.on('load', () => {
+    loads += 1;
+  });
+  return () => loads;
+}
+
+const becomes = (page: Page, build: string) => page.waitForFunction(build => globalThis.builds?.app === build, build);
+
+test('after one visit the application starts without a network, opens any conversation, and sends what was written there', async () => {
+  const ana = await Visitor.arrive(browser, site, WORKER);
+  const loads = loadsOf(ana.page);
+  await ana.signUp('Ana');
+  const bo = await Visitor.arrive(browser, site);
+  await bo.signUp('Bo');
+  await introduce(ana, bo);
+  await ana.page.waitForFunction(() => navigator.serviceWorker.controller);
+  expect(loads()).toBe(0); // taken over, but not loaded anew
+
+  site.fail();
+  await ana.page.goto(`${site.url}/?action=new`);
+  await ana.page.click('.row');
+  await ana.page.fill('#composer-input', 'Dans le train');
+  await ana.page.keyboard.press('Enter');
+  await ana.page.getByText('Dans le train').first().waitFor();
+  await ana.page.goto(`${site.url}/legal/cgu.html`);
+  expect(await ana.page.evaluate(() => getComputedStyle(document.body).maxWidth)).toBe('880px');
+  await ana.page.goto(site.url);
+
+  site.recover();
+  await bo.page.waitForFunction(() => [...kelvo.app.messages.values()].flat().some(({ text }) => text === 'Dans le train'));
+});
+
+test.for(['text', 'next'] as const)('an update (%s) loads each page anew once, as soon as it is free', async update => {
+  const { page } = await settle('Ana');
+  await newGroup(page);
+  const other = await page.context().newPage();
+  await other.goto(site.url);
+  await other.waitForFunction(() => globalThis.kelvo?.app.status === 'online');
+  const loads = [loadsOf(page), loadsOf(other)];
+
+  site.serve(folders[update]);
+  await page.evaluate(() => document.body.classList.add('in-call'));
+  await comeBack(other);
+  await other.waitForFunction(async () => (await navigator.serviceWorker.getRegistration())?.waiting);
+  await comeBack(other);
+  expect(await buildsOf(page)).toEqual(['old', 'old']); // its files are still there
+
+  await other.click('.rail [data-nav=settings]');
+  await other.click('[data-key="settings.logout"]');
+  await other.waitForSelector('.modal');
+  await page.evaluate(() => document.body.classList.remove('in-call'));
+  await becomes(page, update);
+  expect(await buildsOf(page)).toEqual([update, update]);
+  expect(await other.isVisible('.modal')).toBe(true);
+  await other.keyboard.press('Escape');
+  await becomes(other, update);
+  expect(loads.map(count => count())).toEqual([1, 1]);
+
+  site.fail();
+  await other.reload();
+  expect(await buildsOf(other)).toEqual([update, update]);
+});
+
+test('an update that breaks off leaves the version before it whole, and is made up for', async () => {
+  const { page } = await settle('Ana');
+  await newGroup(page);
+  for (const [update, files] of [
+    ['text', 12],
+    ['next', 30],
+  ] as const) {
+    site.serve(folders[update]);
+    site.fail(files);
+    await comeBack(page);
+    await page.evaluate(async () => {
+      const registration = (await navigator.serviceWorker.getRegistration())!;
+      await registration.update().catch(() => {});
+      const worker = registration.installing;
+      if (worker) await new Promise(resolve => worker.addEventListener('statechange', resolve));
+    });
+    site.fail();
+    await page.reload();
+    expect(await buildsOf(page)).toEqual(['old', 'old']);
+  }
+  // A third build has taken the place of the second in the middle
+  site.recover();
+  await comeBack(page);
+  await becomes(page, 'next');
+  expect(await buildsOf(page)).toEqual(['next', 'next']);
+});
+
+test('"Recharger" loads the new version at once, and the conversation is open again', async () => {
+  const { page } = await settle('Ana');
+  const chatId = await newGroup(page);
+  await buildsOf(page);
+  await page.waitForSelector('#version-banner');
+  site.serve(folders.next);
+  await page.getByRole('button', { name: 'Recharger' }).click();
+  await becomes(page, 'next');
+  await page.waitForFunction(id => globalThis.kelvo?.ui?.activeChatId === id, chatId);
+  await page.waitForFunction(() => kelvo.app.serverConfig?.version);
+  expect(await page.isVisible('#version-banner')).toBe(false);
+});
+
+test('replaced terms are read at once, and the landing page is not kept', async () => {
+  const { page } = await settle('Ana');
+  const seen = await page.evaluate(async () => {
+    const names = await caches.keys();
+    const cache = await caches.open(names[0]!);
+    await cache.put('/legal/cgu.html', new Response('vieux', { headers: { 'content-type': 'text/html' } }));
+    return { names, terms: await (await fetch('/legal/cgu.html')).text() };
+  });
+  expect(seen.names).toEqual(['kelvo-1.203.5']);
+  expect(seen.terms).toContain('Conditions générales');
+});
