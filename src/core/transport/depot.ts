@@ -4,6 +4,7 @@
  */
 import { db, STORES } from './db.ts';
 import type { ApiError, Net } from './net.ts';
+import { unlessSilent } from './net-traffic.ts';
 import { hex, randomBytes } from './octets.ts';
 import { b64ToBytes, bytesToB64, type ChatId, CLASSE_BIBLIOTHEQUE, CLASSE_DEPOT, MAX_FILE_SIZE } from './protocol.ts';
 
@@ -178,24 +179,6 @@ async function blocsDeposes(app: Depositor, path: string): Promise<number[] | nu
 const PART = 'morceau:';
 const partKey = (id: string, index: number) => `${PART}${id}:${index}`;
 
-/** Reads an answer however slowly it comes, but not one that has fallen silent: the platform would wait for it for minutes. */
-async function bytesOf({ body }: Response): Promise<ArrayBuffer> {
-  const reader = body!.getReader();
-  const pieces: BlobPart[] = [];
-  for (;;) {
-    let timer: ReturnType<typeof setTimeout> | undefined;
-    const silence = new Promise<never>((_, reject) => {
-      timer = setTimeout(() => {
-        reject(new Error('serveur injoignable'));
-        void reader.cancel().catch(() => {}); // nobody reads it any more
-      }, ANSWER_AWAITED);
-    });
-    const { done, value } = await Promise.race([reader.read(), silence]).finally(() => clearTimeout(timer));
-    if (done) return new Blob(pieces).arrayBuffer();
-    pieces.push(value);
-  }
-}
-
 /** Fetches the missing blocks and puts the file together; nothing but the announced file is ever returned. */
 export async function telecharger(app: Depositor, job: DepositJob, { onProgress }: Progress = {}): Promise<Blob> {
   const { id, nbBlocs, morceaux } = job;
@@ -205,7 +188,7 @@ export async function telecharger(app: Depositor, job: DepositJob, { onProgress 
     let piece = (morceaux?.[index] as BlobPart | undefined) ?? (await db.kvGet<Blob>(cle));
     if (!piece) {
       const answer = await app._net().brut(`/api/blobs/${id}/${index}`, { answerWithin: ANSWER_AWAITED });
-      const plaintext = new Blob([await dechiffrerBloc(job.cle, index, await bytesOf(answer))]);
+      const plaintext = new Blob([await dechiffrerBloc(job.cle, index, await unlessSilent(answer).arrayBuffer())]);
       // The job comes first: a block without one belongs to nobody. One that holds blocks itself is on the disk already.
       if (!morceaux) await db.put(STORES.DEPOTS, job);
       await db.kvSet(cle, plaintext);

@@ -7,6 +7,8 @@ import type { LinkSignal } from './rtc.ts';
 
 const RELAY_TIMEOUT = 4_000;
 const RELAY_ANSWER = 20_000;
+/** How long a request that names no time of its own waits for its answer, and an answer for its next piece. */
+const PATIENCE = 30_000;
 /** What an older request still gets once a new socket has shown that the network is there. */
 const OVERTAKEN_GRACE = 1_000;
 /** Bytes a millisecond: a line that carries fewer counts as dead. */
@@ -27,8 +29,12 @@ export async function api(net: Net, path: string, { method = 'GET', body, token,
   const text = body === undefined ? undefined : JSON.stringify(body);
   const headers = { 'content-type': 'application/json', ...authorization(net, token) };
   const size = text ? utf8(text).length : 0;
-  const response = await request(net, path, { method, headers, body: text }, size, answerWithin);
-  const answer = parse(await response.text().catch(cause => (response.ok ? unreachable(cause) : '')));
+  const response = await request(net, path, { method, headers, body: text }, size, answerWithin, PATIENCE);
+  const answer = parse(
+    await unlessSilent(response)
+      .text()
+      .catch(cause => (response.ok ? unreachable(cause) : '')),
+  );
   if (!response.ok) throw refusal(response, answer);
   return answer;
 }
@@ -53,18 +59,45 @@ function authorization(net: Net, token?: string | null): Record<string, string> 
   return bearer ? { authorization: `Bearer ${bearer}` } : {};
 }
 
-async function request(net: Net, path: string, init: RequestInit, size: number, answerWithin?: number): Promise<Response> {
+async function request(
+  net: Net,
+  path: string,
+  init: RequestInit,
+  size: number,
+  answerWithin?: number,
+  patience?: number,
+): Promise<Response> {
   const send = (signal?: AbortSignal) => fetch(net.httpBase + path, { ...init, signal });
-  const response = await (answerWithin ? whileAlive(net, answerWithin + size / SLOWEST_LINE, send) : send()).catch(unreachable);
+  const time = answerWithin ?? patience;
+  const sent = time ? whileAlive(answerWithin ? net : null, time + size / SLOWEST_LINE, send) : send();
+  const response = await sent.catch(unreachable);
   net._compter(size, Number(response.headers.get('content-length')));
   return response;
 }
 
+/** The same answer, which fails once it falls silent, however slowly it comes: the platform would wait for it for minutes. */
+export function unlessSilent({ body }: Response): Response {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const listen = (answer: TransformStreamDefaultController) => {
+    clearTimeout(timer);
+    timer = setTimeout(() => answer.error(new Error('serveur injoignable')), PATIENCE);
+  };
+  const pieces = new TransformStream({
+    start: listen,
+    transform: (piece, answer) => {
+      listen(answer);
+      answer.enqueue(piece);
+    },
+    flush: () => clearTimeout(timer),
+  });
+  return new Response(body?.pipeThrough(pieces));
+}
+
 /**
- * Gives a request up that is not answered in time, or whose connection is dead without anybody having said so: a socket that opens
- * meanwhile would have to wait for nothing.
+ * Gives a request up that is not answered in time, or, with a `net`, whose connection is dead without anybody having said so: a
+ * socket that opens meanwhile would have to wait for nothing.
  */
-async function whileAlive<T>(net: Net, time: number, send: (signal: AbortSignal) => Promise<T>): Promise<T> {
+async function whileAlive<T>(net: Net | null, time: number, send: (signal: AbortSignal) => Promise<T>): Promise<T> {
   const request = new AbortController();
   const giveUp = () => request.abort();
   let timer = setTimeout(giveUp, time);
@@ -72,12 +105,12 @@ async function whileAlive<T>(net: Net, time: number, send: (signal: AbortSignal)
     clearTimeout(timer);
     timer = setTimeout(giveUp, OVERTAKEN_GRACE);
   };
-  net.addEventListener('ready', hurry);
+  net?.addEventListener('ready', hurry);
   try {
     return await send(request.signal);
   } finally {
     clearTimeout(timer);
-    net.removeEventListener('ready', hurry);
+    net?.removeEventListener('ready', hurry);
   }
 }
 

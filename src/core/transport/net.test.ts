@@ -2,7 +2,10 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { Net } from './net.ts';
 
 beforeEach(() => void vi.useFakeTimers());
-afterEach(() => vi.useRealTimers());
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.useRealTimers();
+});
 
 test('a socket without an answer is given up, but not while it is still sending something large', async () => {
   const net = new Net();
@@ -19,4 +22,15 @@ test('a socket without an answer is given up, but not while it is still sending 
   await vi.advanceTimersByTimeAsync(3000);
   expect([net.ws, socket.send.mock.calls.length]).toEqual([null, 4]);
   expect(net._open).toHaveBeenCalledOnce();
+});
+
+test.each<[string, (signal: AbortSignal) => Promise<Response>]>([
+  ['never comes', signal => new Promise((_, reject) => signal.addEventListener('abort', reject))],
+  ['stops midway', async () => new Response(new ReadableStream({ start: body => body.enqueue(new Uint8Array(1)) }))],
+])('a request whose answer %s ends by itself', async (_, answer) => {
+  vi.useFakeTimers();
+  vi.spyOn(globalThis, 'fetch').mockImplementation((_, init) => answer(init!.signal!));
+  const ended = expect(new Net().api('/api/me')).rejects.toMatchObject({ offline: true });
+  for (let second = 0; second < 90; second++) await vi.advanceTimersByTimeAsync(1000);
+  await ended;
 });

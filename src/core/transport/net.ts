@@ -52,7 +52,7 @@ export interface ApiRequest {
   method?: string;
   body?: unknown;
   token?: string | null;
-  /** Milliseconds, beside those that its body takes, after which a request without an answer has failed. Else the platform decides. */
+  /** Milliseconds, beside those that its body takes, after which a request without an answer has failed; else 30 s. */
   answerWithin?: number;
 }
 type LinkStatus = 'idle' | 'connecting' | 'online' | 'offline';

@@ -57,6 +57,7 @@ export async function creerPasskey({
       challenge: fromB64url(challenge),
       rp: { id: rpId, name: 'Kelvo' },
       user: { id: fromB64url(user.id), name: user.name, displayName: user.displayName },
+      // ES256 and nothing else, though the browser warns: the server verifies no other signature
       pubKeyCredParams: [{ type: 'public-key', alg: -7 }],
       authenticatorSelection: { userVerification: 'required', residentKey: 'required', requireResidentKey: true },
       excludeCredentials: excludeCredentials.map(allowed),
