@@ -1,6 +1,6 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { Person } from '../tests/support/person.ts';
 import { TestServer } from '../tests/support/server.ts';
 import { Previews } from './previews.ts';
@@ -20,6 +20,7 @@ const PAGES: Record<string, (answer: ServerResponse) => void> = {
   '/round': answer => answer.writeHead(302, { location: '/round' }).end(),
   '/file': answer => answer.setHeader('content-type', 'application/pdf').end('<title>x</title>'),
   '/missing': answer => answer.writeHead(404, { 'content-type': 'text/html' }).end('<title>Not found</title>'),
+  '/unnamed': answer => answer.setHeader('content-type', 'text/html').end('<p>x'),
   '/endless': answer => void answer.setHeader('content-type', 'text/html').write('<title>x</title>'),
 };
 
@@ -66,6 +67,19 @@ test('a link in a large group is one visit; a page that never ends is given up',
   const begin = performance.now();
   expect(await own.of('http://site.test/endless', 'a')).toEqual({});
   expect(performance.now() - begin).toBeLessThan(6000);
+});
+
+test.each([
+  { path: '', visitsMade: 1 },
+  { path: 'unnamed', visitsMade: 2 },
+])('what "/$path" says is asked again after minutes only where it said nothing', async ({ path, visitsMade }) => {
+  const own = previews();
+  const before = visits.length;
+  await own.of(`http://site.test/${path}`, 'a');
+  vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 120_000);
+  await own.of(`http://site.test/${path}`, 'a');
+  vi.restoreAllMocks();
+  expect(visits.length - before).toBe(visitsMade);
 });
 
 test('reaches no machine of its own network, by number, name, redirect or a name that changes its answer', async () => {

@@ -144,7 +144,7 @@ export class Previews {
     const [oldest] = this.kept.keys();
     if (this.kept.size > KEPT_MAX && oldest) this.kept.delete(oldest);
     const preview = await entry.preview;
-    entry.until = performance.now() + (preview.domaine ? KEPT : KEPT_EMPTY);
+    entry.until = performance.now() + (preview.titre || preview.description ? KEPT : KEPT_EMPTY);
     return preview;
   }
 

@@ -127,3 +127,16 @@ test('a file over a direct link reaches every device of both people, also when t
   await ana.reload();
   await eventually(async () => expect(await received(noe, ana)).toBe(closed));
 });
+
+test('an upload whose line has died without a word is given up', async () => {
+  const { page } = await Someone.join(lab, 'Léa');
+  await page.route('**/api/blobs/**', () => {}); // never answered
+  const reason = await page.evaluate(() => {
+    const block = { method: 'PUT', body: new Blob(['x']), silence: 50 };
+    return app
+      ._net()
+      .brut('/api/blobs/x/0', block)
+      .catch(error => error.offline);
+  });
+  expect(reason).toBe(true);
+});

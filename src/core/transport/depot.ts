@@ -36,6 +36,9 @@ export interface DepositJob extends DepositManifest {
 /** Only an upload takes longer to be answered. */
 export const ANSWER_AWAITED = 20_000;
 
+/** A block of which nothing has moved for so long is sent again. The last bytes of a slow line need their time. */
+const SILENCE_MAX = 60_000;
+
 /** Plaintext bytes of one block; the server counts in the same blocks. */
 export const TAILLE_BLOC = 8 * 1024 * 1024;
 
@@ -155,7 +158,7 @@ export async function deposerBlocs(app: Depositor, job: DepositJob, { onProgress
     if (blocs.includes(index)) continue;
     const plaintext = await blob.slice(index * TAILLE_BLOC, (index + 1) * TAILLE_BLOC).arrayBuffer();
     const stored = await chiffrerBloc(cle, index, plaintext);
-    await net.brut(`${path}/${index}`, { method: 'PUT', body: stored, token: app.token });
+    await net.brut(`${path}/${index}`, { method: 'PUT', body: stored, token: app.token, silence: SILENCE_MAX });
     blocs.push(index);
     await db.put(STORES.DEPOTS, job);
     onProgress?.((index + 1) / nbBlocs);

@@ -23,6 +23,8 @@ export interface BinaryRequest {
   token?: string | null;
   contentType?: string;
   answerWithin?: number;
+  /** Milliseconds without a byte on its way after which a long upload has failed. */
+  silence?: number;
 }
 
 export async function api(net: Net, path: string, { method = 'GET', body, token, answerWithin }: ApiRequest): Promise<any> {
@@ -42,12 +44,15 @@ export async function api(net: Net, path: string, { method = 'GET', body, token,
 export async function brut(
   net: Net,
   path: string,
-  { method = 'GET', body, token, contentType = 'application/octet-stream', answerWithin }: BinaryRequest,
+  { method = 'GET', body, token, contentType = 'application/octet-stream', answerWithin, silence }: BinaryRequest,
 ): Promise<Response> {
   const headers = { ...(body && { 'content-type': contentType }), ...authorization(net, token) };
   const size = body ? (body instanceof Blob ? body.size : body.byteLength) : 0;
   if (size) net._uploads += 1;
-  const response = await request(net, path, { method, headers, body }, size, answerWithin).finally(() => {
+  const answer = silence
+    ? upload(net, path, { method, headers, body }, silence)
+    : request(net, path, { method, headers, body }, size, answerWithin);
+  const response = await answer.finally(() => {
     if (size) net._uploads -= 1;
   });
   if (!response.ok) throw refusal(response, parse(await response.text().catch(() => '')));
@@ -112,6 +117,36 @@ async function whileAlive<T>(net: Net | null, time: number, send: (signal: Abort
     clearTimeout(timer);
     net?.removeEventListener('ready', hurry);
   }
+}
+
+/**
+ * Sends bytes for as long as they move, however slowly. A line that dies says nothing, and the platform would wait for minutes; only
+ * this older kind of request tells how far it has come.
+ */
+async function upload(net: Net, path: string, { method, headers, body }: Upload, silence: number): Promise<Response> {
+  const request = new XMLHttpRequest();
+  let timer = 0;
+  const watch = () => {
+    clearTimeout(timer);
+    timer = self.setTimeout(() => request.abort(), silence);
+  };
+  request.open(method, net.httpBase + path);
+  for (const [name, value] of Object.entries(headers)) request.setRequestHeader(name, value);
+  request.upload.addEventListener('progress', watch);
+  const ended = new Promise(resolve => request.addEventListener('loadend', resolve));
+  watch();
+  request.send(body);
+  await ended;
+  clearTimeout(timer);
+  if (!request.status) unreachable(new Error('interrupted'));
+  net._compter(body instanceof Blob ? body.size : (body?.byteLength ?? 0), request.responseText.length);
+  return new Response(request.responseText || null, { status: request.status });
+}
+
+interface Upload {
+  method: string;
+  headers: Record<string, string>;
+  body?: Blob | BufferSource;
 }
 
 function unreachable(cause: unknown): never {
