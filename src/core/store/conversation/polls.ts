@@ -94,7 +94,8 @@ export async function _voterSondageAnonyme(
     return { id: `prive:${id}`, state: 'sent' };
   }
   await app._persistChat(chat);
-  const state = await app._emit(senderId, T.MESSAGE, body, { chatId: chat.id });
+  // Each device of the author counts, and a direct link reaches one
+  const state = await app._emit(senderId, T.MESSAGE, body, { chatId: chat.id, mirror: true });
   if (state === 'p2p' || state === 'queued' || isHandedOver(state)) return { id: `prive:${id}`, state };
   // Nothing has left: the former choice still counts, unless the user has pressed again since
   if (entryOf(chat.votesPrives, id) === chosen) {
