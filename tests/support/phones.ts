@@ -35,6 +35,31 @@ const SILENT = [
   '_unlockAudio',
 ] as const;
 
+/** What a phone with real connections has beside them. */
+const REAL = [
+  '_touchPeer',
+  '_dropPeer',
+  '_onOffer',
+  '_onAnswer',
+  '_onIce',
+  '_libererCandidats',
+  '_fermerPreOffres',
+  '_annoncerPreOffre',
+  '_envoyerReponsesAnticipees',
+] as const;
+const SILENT_WHEN_REAL = [
+  '_appliquerOrateur',
+  '_attachStream',
+  '_broadcastMedia',
+  '_playAll',
+  '_removeTile',
+  '_renderTiles',
+  '_startLiveness',
+  '_startStats',
+  '_surveillerNiveauDistant',
+  '_surveillerPremierAudio',
+] as const;
+
 /**
  * For module tests of who rings, talks and is told what: a device of a person in a network without a server. Two devices are connected
  * as soon as both have linked with each other. Drive it with fake timers.
@@ -50,6 +75,21 @@ export class Phone extends CallManager {
   /** How the network takes a signal; a test may hold it up. */
   carry: (to: UserId, payload: any) => Promise<EmitResult> = async () => 'delivered';
   private line: Promise<unknown> = Promise.resolve();
+
+  /** The same, with connections, microphones and cameras of this browser. */
+  static real(id: UserId, everybody: UserId[], { camera = true, microphone = true } = {}): Phone {
+    const phone = Phone.of(id, everybody);
+    for (const name of REAL) (phone as any)[name] = CallManager.prototype[name];
+    for (const name of SILENT_WHEN_REAL) (phone as any)[name] = vi.fn(async () => {});
+    const open = async (video: boolean) => {
+      const wanted = { audio: microphone, video: video && camera };
+      phone.localStream = wanted.audio || wanted.video ? await navigator.mediaDevices.getUserMedia(wanted) : new MediaStream();
+      return true;
+    };
+    phone._openMedia = open;
+    phone._preparerMediaPourDecrochage = () => open(phone.video);
+    return phone;
+  }
 
   /** A device of `id`, who is a contact of everybody. */
   static of(id: UserId, everybody: UserId[], device = `${id}-phone`): Phone {
@@ -103,8 +143,8 @@ export class Phone extends CallManager {
     return this.line;
   }
 
-  callFriend(friend: Phone): Promise<void> {
-    return this.start(dmChatId(this.id, friend.id));
+  callFriend(friend: Phone, video = false): Promise<void> {
+    return this.start(dmChatId(this.id, friend.id), video);
   }
 
   callGroup(): Promise<void> {
@@ -113,14 +153,14 @@ export class Phone extends CallManager {
 
   override _cablerNoticeAppel(): void {}
 
-  override async _openMedia(): Promise<boolean> {
+  override async _openMedia(_video: boolean): Promise<boolean> {
     const isOpen = await this.openMedia();
     this.localStream = isOpen ? new MediaStream() : null;
     return isOpen;
   }
 
   override _preparerMediaPourDecrochage(): Promise<boolean> {
-    return this._openMedia();
+    return this._openMedia(this.video);
   }
 
   override _touchPeer(peerId: UserId): CallLink | null {

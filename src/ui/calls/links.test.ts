@@ -1,0 +1,99 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { Phone } from '../../../tests/support/phones.ts';
+import { el } from '../kit/dom.ts';
+
+const EVERYBODY = ['ana', 'ben', 'cid', 'dan'];
+
+beforeEach(() => {
+  document.body.replaceChildren(el('div', { id: 'call-root' }), el('div', { id: 'toasts' }));
+  Phone.all = [];
+});
+afterEach(() => {
+  for (const phone of Phone.all) if (phone.active) phone._teardown('local');
+});
+
+/** What `phone` gets from `other`: bytes of sound and whole pictures. */
+async function received(phone: Phone, other: Phone): Promise<{ sound: boolean; picture: boolean }> {
+  const report = await phone.peers.get(other.id)?.pc.getStats();
+  const streams = [...(report?.values() ?? [])].filter(({ type }) => type === 'inbound-rtp');
+  return {
+    sound: streams.some(({ kind, packetsReceived }) => kind === 'audio' && packetsReceived > 0),
+    picture: streams.some(({ kind, framesDecoded }) => kind === 'video' && framesDecoded > 0),
+  };
+}
+
+const ring = (phone: Phone) => expect.poll(() => phone.state).toBe('ringing');
+const connected = (...phones: Phone[]) =>
+  expect.poll(() => phones.map(({ state }) => state)).toEqual(phones.map(() => 'connected'));
+
+test('who answers is heard, whichever of the two has the smaller id', async () => {
+  for (const [caller, callee] of [
+    ['ana', 'ben'],
+    ['ben', 'ana'],
+  ] as const) {
+    const [from, to] = [Phone.real(caller, EVERYBODY), Phone.real(callee, EVERYBODY)];
+    void from.callFriend(to);
+    await ring(to);
+    await to.accept();
+    await connected(from, to);
+    await expect.poll(() => received(from, to)).toEqual({ sound: true, picture: false });
+    await expect.poll(() => received(to, from)).toEqual({ sound: true, picture: false });
+    expect(to.said.filter(one => one.startsWith('offer'))).toEqual([]);
+    await from.hangup();
+    await expect.poll(() => to.state).toBe('idle');
+    Phone.all = [];
+  }
+});
+
+test.each([
+  ['a caller without a microphone hears the other', { microphone: false }, { sound: false, picture: true }],
+  ['a caller without a camera sees the other', { camera: false }, { sound: true, picture: false }],
+])('%s', async (_, has, heard) => {
+  const [ana, ben] = [Phone.real('ana', EVERYBODY, has), Phone.real('ben', EVERYBODY)];
+  void ana.callFriend(ben, true);
+  await ring(ben);
+  await ben.accept();
+  await connected(ana, ben);
+  await expect.poll(() => received(ana, ben)).toEqual({ sound: true, picture: true });
+  await expect.poll(() => received(ben, ana)).toEqual(heard);
+});
+
+test('two who change their media at the same moment both get through', async () => {
+  const [ana, ben] = [Phone.real('ana', EVERYBODY), Phone.real('ben', EVERYBODY)];
+  void ana.callFriend(ben);
+  await ring(ben);
+  await ben.accept();
+  await connected(ana, ben);
+  const { mediaDevices } = navigator;
+  const cameras = await Promise.all([1, 2].map(() => mediaDevices.getUserMedia({ video: true })));
+  for (const [index, [phone, other]] of [
+    [ana, ben],
+    [ben, ana],
+  ].entries()) {
+    const link = phone!.peers.get(other!.id)!;
+    link.pc.addTrack(cameras[index]!.getVideoTracks()[0]!, link.fluxLocal);
+    void phone!._negotiate(other!.id);
+  }
+  await expect.poll(() => received(ana, ben)).toEqual({ sound: true, picture: true });
+  await expect.poll(() => received(ben, ana)).toEqual({ sound: true, picture: true });
+  for (const camera of cameras) camera.getTracks()[0]!.stop();
+});
+
+test('four people all hear each other, and a page that closes leaves the call at once', async () => {
+  const phones = EVERYBODY.map(id => Phone.real(id, EVERYBODY));
+  const [ana, ben, cid, dan] = phones as [Phone, Phone, Phone, Phone];
+  void ana.callGroup();
+  for (const phone of [ben, cid, dan]) {
+    await ring(phone);
+    await phone.accept();
+  }
+  await connected(...phones);
+  for (const phone of phones) {
+    for (const other of phones) {
+      if (phone !== other) await expect.poll(() => received(phone, other)).toEqual({ sound: true, picture: false });
+    }
+  }
+  for (const { pc } of dan.peers.values()) pc.close();
+  await expect.poll(() => [ana, ben, cid].map(({ peers }) => peers.size)).toEqual([2, 2, 2]);
+  expect(ana.state).toBe('connected');
+});
