@@ -81,6 +81,7 @@ export default defineConfig({
       input: {
         app: 'index.html',
         sw: 'src/sw.ts',
+        accueil: 'accueil/index.html',
         ...Object.fromEntries(legalPages.map(name => [name.slice(0, -5), `legal/${name}`])),
       },
       output: { entryFileNames: ({ name }) => (name === 'sw' ? 'sw.js' : 'assets/[name]-[hash].js') },

@@ -38,6 +38,7 @@ export async function fileRoutes(app: FastifyInstance, { data }: Pick<Settings, 
   await app.register(files, {
     root,
     cacheControl: false,
+    redirect: true, // "/accueil" to "/accueil/", whose page names its files from there
     setHeaders: (response, path) => {
       // Vite names the files of this folder after their content.
       const lasting = path.startsWith(join(root, 'assets'));
