@@ -1,6 +1,6 @@
-// biome-ignore-all lint/correctness/noUnusedFunctionParameters: à construire
 /** What the Android shell adds to calls: they go on, ring and take the screen where a web view can't. */
-import { abonnerAuPlugin, ask, done, nativeDisponible, surEvenementFenetre } from './native.ts';
+import { b64ToBytes } from '../transport/protocol.ts';
+import { abonnerAuPlugin, ask, done, nativeDisponible, plugin, surEvenementFenetre, warn } from './native.ts';
 import type { Subscription } from './plugin.ts';
 
 type CallScreen = 'banniere' | 'plein-ecran';
@@ -124,9 +124,51 @@ export const surCapsule = async (action: (actif: boolean) => void): Promise<Subs
   nativeDisponible() ? surEvenementFenetre('kelvo:capsule', ({ actif }) => action(!!actif)) : null;
 
 /** A video track made of the phone's screen; null in a browser, or when it is refused. */
-export async function creerPisteEcranNative(
-  options: { largeur?: number; imagesParSeconde?: number; qualite?: number } = {},
-): Promise<{ piste: MediaStreamTrack; arreter(): Promise<void> } | null> {
-  if (!nativeDisponible()) return null;
-  throw new Error('à construire');
+export async function creerPisteEcranNative({ largeur = 720, imagesParSeconde = 8, qualite = 55 } = {}): Promise<{
+  piste: MediaStreamTrack;
+  arreter(): Promise<void>;
+} | null> {
+  if (!plugin?.startScreenShare) return null;
+  // biome-ignore lint/style/noRestrictedGlobals: a canvas off the page is the only source of such a track
+  const canvas = document.createElement('canvas');
+  const context = canvas.getContext('2d', { alpha: false });
+  const stream = canvas.captureStream(0);
+  const [piste] = stream.getVideoTracks() as CanvasCaptureMediaStreamTrack[];
+  if (!context || !piste) return null;
+  let isRunning = true;
+
+  const draw = async ({ donnees, largeur: width, hauteur: height }: { donnees: string; largeur: number; hauteur: number }) => {
+    if (!isRunning) return;
+    try {
+      const image = await createImageBitmap(new Blob([b64ToBytes(donnees)], { type: 'image/jpeg' }));
+      if (isRunning) {
+        if (canvas.width !== width) canvas.width = width;
+        if (canvas.height !== height) canvas.height = height;
+        context.drawImage(image, 0, 0, width, height);
+        piste.requestFrame();
+      }
+      image.close();
+    } catch (error) {
+      warn('[kelvo] image d’écran illisible', error);
+    }
+  };
+  const subscription = await abonnerAuPlugin('imageEcran', draw, '[kelvo] partage d’écran natif refusé');
+  try {
+    await plugin.startScreenShare({ largeur, imagesParSeconde, qualite });
+  } catch (error) {
+    isRunning = false;
+    subscription?.remove();
+    warn('[kelvo] partage d’écran natif refusé', error);
+    return null;
+  }
+  return {
+    piste,
+    async arreter() {
+      if (!isRunning) return;
+      isRunning = false;
+      subscription?.remove();
+      await ask('stopScreenShare', undefined, done, undefined);
+      for (const track of stream.getTracks()) track.stop();
+    },
+  };
 }
