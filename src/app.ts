@@ -1,4 +1,5 @@
 import { installLog, type LogTools } from './core/native/log.ts';
+import { consumeLienInvitation, nativeDisponible } from './core/native/native.ts';
 import { carriesInvite, type IncomingLink, readInvitation, secretAppairage } from './core/shell/liens.ts';
 import { lockEnabled } from './core/store/people/lock.ts';
 import { App } from './core/store/store.ts';
@@ -57,6 +58,9 @@ followNotices(
 /** The lock of the application; without a code nobody waits for it. */
 const loadLock = async () => (lockEnabled(app) ? import('./ui/account/lock.ts') : null);
 
+/** What only the Android shell needs. */
+const loadShell = async () => (nativeDisponible() ? import('./ui/native/start-up.ts') : null);
+
 start().catch(error => {
   console.error('[kelvo] démarrage impossible', error);
   toast(`Démarrage impossible : ${error.message}`, 'error', 8000);
@@ -70,12 +74,14 @@ async function start(): Promise<void> {
   await app.init();
   const { language, theme } = app.settings;
   setLanguage(language || navigator.language.slice(0, 2));
-  await Promise.all([languageReady(), app.isReady && loadLock()]);
+  const shell = await loadShell();
+  await Promise.all([languageReady(), app.isReady && loadLock(), shell?.endFormerCall()]);
   applyI18n();
   const prefersDark = theme === 'system' && matchMedia('(prefers-color-scheme: dark)').matches;
   document.documentElement.dataset.theme = theme === 'dark' || prefersDark ? 'dark' : 'light';
   if (app.isReady) await boot();
   else await openEntryScreen();
+  await shell?.journaliserPlateforme(app);
   // The files of a development server are never the same for long
   if (import.meta.env.PROD) void registerServiceWorker();
 }
@@ -103,8 +109,10 @@ async function boot(): Promise<Ui> {
   globalThis.kelvo = { app, ui: null, build: APP_BUILD };
   installLog(kelvo);
   const lock = await loadLock(); // before there is anything to hide
+  const shell = await loadShell();
   const ui = new Ui(app);
   kelvo.ui = ui;
+  shell?.cableOuvertureAppel(ui);
   lock?.installAutoLock(ui);
   lock?.lockOnStartup(ui);
   uiStands(ui);
@@ -123,6 +131,7 @@ async function boot(): Promise<Ui> {
   });
   try {
     await app.connect();
+    shell?.keepStandby(app);
   } catch (error) {
     explainRefusal(error as ApiError);
   }
@@ -136,17 +145,31 @@ async function boot(): Promise<Ui> {
   if (app.settings.notifications && 'Notification' in window && Notification.permission === 'default') {
     setTimeout(() => Notification.requestPermission().catch(() => {}), PERMISSION_DELAY);
   }
+  if (app.settings.push && 'Notification' in window && Notification.permission === 'granted') void renewPush();
+  void shell?.settleInShell(ui);
 
   kelvo.traiterLienEntrant = fragment => {
     const link = readInvitation(fragment, app.me!.id);
     if (link) setTimeout(follow, LINK_DELAY, ui, link);
     return true;
   };
-  kelvo.traiterLienEntrant(location.hash);
-  if (carriesInvite(location.hash)) cleanAddress();
+  const shellLink = await consumeLienInvitation();
+  kelvo.traiterLienEntrant(shellLink ?? location.hash);
+  if (shellLink || carriesInvite(location.hash)) cleanAddress();
+  await shell?.followNotifications(ui);
 
   void verifierConditions();
   return ui;
+}
+
+/** The server may have another key since, after it was installed anew for instance. */
+async function renewPush(): Promise<void> {
+  try {
+    const { enablePush } = await import('./ui/native/push.ts');
+    await enablePush(app);
+  } catch {
+    // The settings show that this device is not enrolled
+  }
 }
 
 /** Leaves no secret or invitation in the address bar and the history. */

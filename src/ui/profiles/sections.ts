@@ -1,6 +1,8 @@
+import { nativeDisponible } from '../../core/native/native.ts';
 import { t } from '../../i18n/index.ts';
 import { ligneVersionLegale, openLegal } from '../account/legal.ts';
 import { copyAndTell, fmtBytes, toast } from '../kit/dom.ts';
+import { pushSupported } from '../native/push.ts';
 import { directLinks } from '../shell/badges.ts';
 import { showOwnCode } from '../shell/compose.ts';
 import { openOwnSheet } from '../shell/sheets.ts';
@@ -81,7 +83,13 @@ export const SECTIONS: readonly { title: string; rows: readonly Row[] }[] = [
     rows: [
       ui => toggle(ui, 'notifications', { icon: 'bell', label: 'settings.notificationsOn' }),
       permission,
+      push,
       ui => toggle(ui, 'sounds', { icon: 'speaker', label: 'settings.sounds' }),
+      ui =>
+        row({ icon: 'bell', label: 'settings.reachability', hint: t('settings.reachabilityHint') }, async () => {
+          const { openReachability } = await import('../native/reachability.ts');
+          void openReachability(ui);
+        }),
     ],
   },
   {
@@ -108,6 +116,7 @@ export const SECTIONS: readonly { title: string; rows: readonly Row[] }[] = [
         ),
     ],
   },
+  { title: 'settings.group.calls', rows: [incomingCallScreen] },
   {
     title: 'settings.group.data',
     rows: [
@@ -188,6 +197,24 @@ export const SECTIONS: readonly { title: string; rows: readonly Row[] }[] = [
   },
   { title: 'settings.group.app', rows: [androidApp] },
 ];
+
+/** Only where the browser and the server can both do it. */
+function push(ui: Ui): HTMLElement | null {
+  if (!pushSupported() || !ui.app.serverConfig?.push) return null;
+  return toggle(ui, 'push', { icon: 'bell', label: 'settings.push', hint: t('settings.pushHint') }, next => ui.setPush(next));
+}
+
+/** A browser has neither a call notification of its own nor a locked screen. */
+function incomingCallScreen(ui: Ui): HTMLElement | null {
+  if (!nativeDisponible()) return null;
+  return choiceRow(
+    { icon: 'phone', label: 'settings.incomingCallScreen', hint: t('settings.incomingCallScreenHint') },
+    segmentedControl(ui, 'incomingCallScreen', [
+      { value: 'banniere', label: t('settings.incomingCallScreen.banner') },
+      { value: 'plein-ecran', label: t('settings.incomingCallScreen.full') },
+    ]),
+  );
+}
 
 /** The switch alone would stay on while the platform refuses every notification. */
 function permission(): HTMLElement | null {

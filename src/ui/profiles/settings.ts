@@ -1,6 +1,7 @@
 import { APP_BUILD } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
 import { $, $$, avatar, button, el, icon, onEscape, takeOver } from '../kit/dom.ts';
+import { creerBlocMiseAJour } from '../native/maj.ts';
 import { requestRow } from '../shell/list-contacts.ts';
 import { openOwnSheet } from '../shell/sheets.ts';
 import type { Ui } from '../shell/ui.ts';
@@ -46,6 +47,11 @@ function page(ui: Ui, isSearching: boolean): HTMLElement {
       ),
     ),
     group('list.requests', requests),
+    el(
+      'section',
+      { className: 'settings-group', dataset: { key: 'update' } },
+      creerBlocMiseAJour(() => ui.renderList()),
+    ),
     el(
       'p',
       { className: 'settings-versions', dataset: { key: 'versions' } },

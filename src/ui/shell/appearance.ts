@@ -1,3 +1,4 @@
+import { reglerEcranAppel } from '../../core/native/native-calls.ts';
 import type { Settings } from '../../core/store/types.ts';
 import { type Language, t } from '../../i18n/index.ts';
 import { $, toast } from '../kit/dom.ts';
@@ -22,6 +23,14 @@ export function applySettings(ui: Ui): void {
 export async function setSetting<K extends keyof Settings>(ui: Ui, key: K, value: Settings[K]): Promise<void> {
   const isRefused = key === 'notifications' && value && !(await mayNotify());
   await ui.app.saveSettings({ [key]: isRefused ? false : value });
+  // The Android shell shows the calls that come while no page is open
+  if (key === 'incomingCallScreen') await reglerEcranAppel(String(value));
+}
+
+/** Has this device woken by pushes, or no more; what was really reached is kept. */
+export async function setPush(ui: Ui, value: boolean): Promise<void> {
+  const { togglePush } = await import('../native/push.ts');
+  await ui.app.saveSettings({ push: await togglePush(ui.app, value) });
 }
 
 /** Asks for the system's permission while it is undecided: the switch is the gesture that browsers want for it. */

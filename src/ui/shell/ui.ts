@@ -252,6 +252,11 @@ export class Ui {
     return appearance.setSetting(this, key, value);
   }
 
+  /** Has this device woken by pushes, or no more; resolves when the setting tells what was reached. */
+  setPush(value: boolean): Promise<void> {
+    return appearance.setPush(this, value);
+  }
+
   /** Changes the language. */
   setLanguage(code: Language): void {
     appearance.setLanguage(this, code);
