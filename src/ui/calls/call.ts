@@ -693,7 +693,7 @@ export class CallManager {
 
   /** Why a device did not open, in words. */
   _mediaReason(error: unknown, what: string): string {
-    return media._mediaReason(this, error, what);
+    return media._mediaReason(error, what);
   }
 
   /** A participant's name. */
@@ -756,7 +756,7 @@ export class CallManager {
   }
 
   /** Puts what a participant sends on the tile's elements. */
-  _routeStream(peerId: UserId, link: CallLink, video: HTMLVideoElement, audio: HTMLAudioElement): void {
+  _routeStream(peerId: UserId, link: CallLink, video: HTMLVideoElement | null, audio: HTMLAudioElement | null): void {
     output._routeStream(this, peerId, link, video, audio);
   }
 
@@ -772,19 +772,24 @@ export class CallManager {
 
   /** Whether a stream has a picture worth showing. */
   _hasRealVideo(stream: MediaStream | null): boolean {
-    return output._hasRealVideo(this, stream);
+    return output._hasRealVideo(stream);
   }
 
   // Who is heard
 
   /** Watches the own microphone. */
-  _startMicWatch(options?: { reinitialiser?: boolean }): void {
+  _startMicWatch(options: { reinitialiser?: boolean } = {}): void {
     microphone._startMicWatch(this, options);
   }
 
   /** Stops that. */
   _stopMicWatch(): void {
     microphone._stopMicWatch(this);
+  }
+
+  /** Sends another microphone on every link; answers how many took it. */
+  _remplacerMicro(track: MediaStreamTrack): Promise<number> {
+    return microphone._remplacerMicro(this, track);
   }
 
   /** Opens a microphone again that hears nothing, then warns. */

@@ -5,6 +5,7 @@ import type { ChatId } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
 import { clear, fmtDuration } from '../kit/dom.ts';
 import type { CallManager } from './call.ts';
+import { stopTracks } from './capture.ts';
 import type { TeardownReason, Timer } from './types.ts';
 
 /** Ends that the account's other devices have caused: they write the entry, and know. */
@@ -133,9 +134,8 @@ function releaseMedia(calls: CallManager): void {
   // Stopping its track alone would leave the system's capture and its notification
   void calls._ecranNatif?.arreter();
   calls._ecranNatif = null;
-  for (const stream of [calls.localStream, calls.screenStream]) {
-    for (const track of stream?.getTracks() ?? []) track.stop();
-  }
+  stopTracks(calls.localStream);
+  stopTracks(calls.screenStream);
   calls.localStream = null;
   calls.screenStream = null;
 }

@@ -5,6 +5,7 @@ import type { ChatId, UserId } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
 import { fmtDuration, toast } from '../kit/dom.ts';
 import type { CallManager } from './call.ts';
+import { stopTracks } from './capture.ts';
 import { settledWithin } from './clock.ts';
 
 const INVITE_INTERVAL = 4000;
@@ -36,7 +37,10 @@ export async function start(calls: CallManager, chatId: ChatId, video: boolean):
     if (!(await openMedia(calls, others, video))) return;
     // An invitation has begun to ring meanwhile: this call gives up
     if (calls._placing !== placing || calls.active) {
-      if (!calls.active && !calls._placing) releaseMedia(calls);
+      if (!calls.active && !calls._placing) {
+        stopTracks(calls.localStream);
+        calls.localStream = null;
+      }
       return;
     }
   } finally {
@@ -92,11 +96,6 @@ async function openMedia(calls: CallManager, others: UserId[], video: boolean): 
   calls.video = video;
   const [isOpen] = await Promise.all([calls._openMedia(video), settledWithin([calls._prepareIce()], SERVERS_AWAITED)]);
   return isOpen;
-}
-
-function releaseMedia(calls: CallManager): void {
-  for (const track of calls.localStream?.getTracks() ?? []) track.stop();
-  calls.localStream = null;
 }
 
 export function _invite(calls: CallManager, peerId: UserId): Promise<EmitResult> {

@@ -2,6 +2,7 @@ import type { Signal } from '../../core/calls/types.ts';
 import { logCall, logMedia } from '../../core/native/log.ts';
 import { etatPrechargementAppelEntrant, libererMaterielAudio, preparerMaterielAudio } from '../../core/native/native-calls.ts';
 import type { CallManager } from './call.ts';
+import { stopTracks } from './capture.ts';
 import { maintenant, settledWithin } from './clock.ts';
 import type { LatencyMark } from './types.ts';
 
@@ -12,9 +13,6 @@ const FIRST_SOUND_EVERY = 250;
 const FIRST_SOUND_AWAITED = 6000;
 
 const ageOf = (preload: { ageMs: number } | null): number | null => (preload && preload.ageMs >= 0 ? preload.ageMs : null);
-const stop = (stream: MediaStream | null): void => {
-  for (const track of stream?.getTracks() ?? []) track.stop();
-};
 
 export function prechaufferMaterielAppelEntrant(calls: CallManager): Promise<MediaStream | null> {
   if (calls.active) return Promise.resolve(null);
@@ -98,7 +96,7 @@ async function openMicrophone(calls: CallManager): Promise<MediaStream | null> {
   try {
     const stream = await navigator.mediaDevices.getUserMedia({ audio: calls._contraintesMicro() });
     if (!calls._prechargementAutorise) {
-      stop(stream);
+      stopTracks(stream);
       return null;
     }
     for (const track of stream.getAudioTracks()) track.enabled = false;
@@ -149,7 +147,7 @@ export async function _finaliserMedia(calls: CallManager, video: boolean): Promi
   const stream = new MediaStream(tracks);
   if (video) await calls._ajouterCameraAuFlux(stream);
   if (calls.callId !== callId) {
-    stop(stream); // the call ended while the camera opened
+    stopTracks(stream); // the call ended while the camera opened
     return false;
   }
   calls.localStream = stream;
@@ -160,7 +158,7 @@ export function _libererPrechargementAudio(calls: CallManager): void {
   calls._prechargementAutorise = false;
   clearTimeout(calls._prechargementTimer!);
   calls._prechargementTimer = null;
-  stop(calls._fluxAudioPrecharge);
+  stopTracks(calls._fluxAudioPrecharge);
   calls._fluxAudioPrecharge = null;
   calls._preparationAppel = null;
   void libererMaterielAudio();

@@ -1,3 +1,5 @@
+export type { LinkQuality } from '../../core/calls/quality.ts';
+
 import type { VideoPath } from '../../core/transport/protocol.ts';
 
 export type Timer = ReturnType<typeof setTimeout>;
@@ -79,28 +81,6 @@ export interface LinkOptions {
   flux?: MediaStream | null;
   preOffre?: boolean;
   iceDiffere?: boolean;
-}
-
-/** The last measurement of a link. */
-export interface LinkQuality {
-  /** Milliseconds there and back; null when unknown. */
-  rtt: number | null;
-  /** Percent of the packets of the last ten seconds. */
-  loss: number;
-  kbps: number;
-  /** 0 unknown, 1 poor, 2 good, 3 excellent. */
-  level: 0 | 1 | 2 | 3;
-  bytes: number;
-  audio: { recus: number; octetsRecus: number; perdus: number; envoyes: number; octetsEnvoyes: number };
-  viaRelais: boolean;
-  chemin: 'direct (réseau local)' | 'direct (NAT traversé)' | 'relais' | 'inconnu';
-  /** Candidate types at both ends. */
-  local: string | null;
-  distant: string | null;
-  lostCumul: number;
-  receivedCumul: number;
-  /** Packets between two measurements, and when the later one was made on the clock of `maintenant`. */
-  fenetre: { perdus: number; recus: number; at: number }[];
 }
 
 /** What a participant says of the own media. */
