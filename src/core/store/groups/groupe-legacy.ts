@@ -56,7 +56,12 @@ export function _broadcastGroup(app: App, chat: Chat, action: 'create' | 'update
   return tell(app, chat, { ...app._etatLegacy(chat), action });
 }
 
-const tell = (app: App, chat: Chat, body: GroupUpdateBody) => tellEveryone(app, chat, T.GROUP_UPDATE, body);
+/** What rules the group from now on is sent behind it: whoever does not know the group yet could make nothing of it. */
+function tell(app: App, chat: Chat, body: GroupUpdateBody): Promise<void> {
+  const telling = tellEveryone(app, chat, T.GROUP_UPDATE, body);
+  app._groups.sendings.inOrder(chat.id, () => telling).catch(() => {}); // whoever waits for it hears of it
+  return telling;
+}
 
 function keepChange(app: App, chat: Chat): Promise<void> {
   dateSetting(chat, 'group');

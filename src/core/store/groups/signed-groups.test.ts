@@ -36,6 +36,22 @@ test('switching the roles on in a group of 20 brings everybody the state, with o
   expect(count('state')).toBeLessThanOrEqual(19);
 });
 
+test('roles that are switched on while a new group is still being told of reach who is there', async () => {
+  const { village, people } = await Village.of(8);
+  const [founder, last] = [people[0]!, people[7]!];
+  for (const app of people.slice(1, 7)) village.leave(app);
+  const { _emit: emit } = founder;
+  founder._emit = async (to, type, body) => {
+    const result = await emit(to, type, body);
+    if (type === T.GROUP_UPDATE) await new Promise(resolve => setTimeout(resolve, 50));
+    return result;
+  };
+  const { id, groupId } = founder.createGroupChat({ name: 'Promotion', memberIds: people.map(idOf) });
+  await founder.activerEtatV2(id);
+  await village.quiet();
+  expect(groupOn(last, groupId!).state?.version).toBe(1);
+});
+
 test.each([
   ['at the same time, as fast as they can', false],
   ['while one of them is away', true],
