@@ -32,6 +32,7 @@ const PERMISSION_DELAY = 4000;
 const UNREACHABLE_PAUSE = 10_000;
 const SWEEP_INTERVAL = 600_000;
 
+const BEGUN = Date.now();
 const app = new App();
 context.app = app;
 context.boot = boot;
@@ -112,6 +113,8 @@ async function boot(): Promise<Ui> {
   const shell = await loadShell();
   const ui = new Ui(app);
   kelvo.ui = ui;
+  ui.calls.marquerLatence('boot', BEGUN);
+  if (shell) void ui.calls.prechaufferMaterielAppelEntrant();
   shell?.cableOuvertureAppel(ui);
   lock?.installAutoLock(ui);
   lock?.lockOnStartup(ui);
@@ -131,6 +134,8 @@ async function boot(): Promise<Ui> {
   });
   try {
     await app.connect();
+    ui.calls.marquerLatence('connect');
+    if (shell) ui.calls.preparerReseauAppelEntrant();
     shell?.keepStandby(app);
   } catch (error) {
     explainRefusal(error as ApiError);

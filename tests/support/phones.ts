@@ -104,7 +104,7 @@ export class Phone extends CallManager {
       const chatId = dmChatId(id, other);
       app.chats.set(chatId, { id: chatId, type: 'dm', peerId: other, name: other, members: [id, other] } as Chat);
     }
-    const phone = new Phone({ app } as Ui);
+    const phone = new Phone({ app, _syncActiveChat() {} } as Ui);
     app.isOnline = () => true;
     app.sendCall = (to, payload) => phone.send(to, payload);
     app.notifyMyDevices = async body => {

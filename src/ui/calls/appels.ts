@@ -49,6 +49,7 @@ export class GestionnaireAppels {
   declare readonly state: CallState;
   /** Whether there is a call. */
   declare readonly active: boolean;
+  declare readonly callId: string | null;
   readonly ui: Ui;
   readonly app: App;
   impl: CallManager | null = null;
@@ -71,6 +72,11 @@ export class GestionnaireAppels {
   /** Whether the call manager is there. */
   get charge(): boolean {
     return this.impl !== null;
+  }
+
+  /** Whether the call screen hides the application. */
+  get covers(): boolean {
+    return !!this.impl?.active && !this.impl.reduit;
   }
 
   _installerCrochet(): void {

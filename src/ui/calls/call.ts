@@ -193,6 +193,8 @@ export class CallManager {
   // The screen
   nodes: CallNodes | null = null;
   _scaffold = false;
+  /** Gives the focus back to the application; set while the call screen covers it. */
+  _releaseFocus: (() => void) | null = null;
   /** The bars of this call have hidden themselves once. */
   _commandesAmorcees = false;
   _controlsTimer: Timer | null = null;
@@ -817,6 +819,11 @@ export class CallManager {
   /** Draws the call screen as the call stands. */
   _render(): void {
     screen._render(this);
+  }
+
+  /** Keeps keyboard and reader at the call while its screen covers the application. */
+  _followCover(): void {
+    screen._followCover(this);
   }
 
   /** Builds the elements of a new call. */

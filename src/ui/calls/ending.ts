@@ -166,6 +166,7 @@ function hideScreen(calls: CallManager): void {
   root.classList.remove(...SCREEN_CLASSES);
   root.classList.add('hidden');
   document.body.classList.remove('in-call');
+  calls._followCover();
   clear(root);
   calls.nodes = null;
 }

@@ -1,7 +1,7 @@
 import { logError } from '../../core/native/log.ts';
 import { surCapsule } from '../../core/native/native-calls.ts';
 import { t } from '../../i18n/index.ts';
-import { avatar, clear, el, icon, openActionSheet, type SheetItem, setChildren, toast } from '../kit/dom.ts';
+import { avatar, clear, el, holdFocus, icon, openActionSheet, type SheetItem, setChildren, toast } from '../kit/dom.ts';
 import type { CallManager } from './call.ts';
 import { listDevices, speakerSelectionSupported } from './devices.ts';
 import type { CallButtonOptions, CallNodes, DeviceKind } from './types.ts';
@@ -30,6 +30,7 @@ export function _render(calls: CallManager): void {
   document.body.classList.toggle('in-call', calls.active);
   if (!calls.active) {
     clear(root);
+    calls._followCover();
     return;
   }
 
@@ -52,6 +53,15 @@ export function _render(calls: CallManager): void {
   calls._renderActions();
   calls._renderTiles();
   calls._renderRing();
+  calls._followCover();
+}
+
+export function _followCover(calls: CallManager): void {
+  const covers = calls.active && !calls.reduit;
+  if (covers === (calls._releaseFocus !== null)) return;
+  calls._releaseFocus?.();
+  calls._releaseFocus = covers ? holdFocus(calls.root) : null;
+  calls.ui._syncActiveChat(); // what a friend writes behind the call screen is not read yet
 }
 
 /** The group, else the person at the other end. */

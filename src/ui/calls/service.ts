@@ -122,6 +122,7 @@ function unfold(calls: CallManager): void {
   calls.root.classList.remove('call-root--reduit');
   calls._arreterPastille();
   calls._afficherNoticeAppel(false);
+  calls._followCover();
 }
 
 export function _basculerReduction(calls: CallManager): void {
@@ -136,6 +137,7 @@ export function _basculerReduction(calls: CallManager): void {
   calls.root.classList.add('call-root--reduit');
   calls._afficherNoticeAppel(true);
   calls._demarrerPastille();
+  calls._followCover();
 }
 
 const lineOf = (notice: HTMLElement, part: 'name' | 'state') => $(`.call-notice__${part}`, notice)!;

@@ -21,6 +21,8 @@ export function bind(view: ChatView): void {
   const { nodes, ui } = view;
   nodes.back?.addEventListener('click', () => ui.showPane('list'));
   nodes.more?.addEventListener('click', () => view.openChatOptions());
+  nodes.call?.addEventListener('click', () => view.chatId && ui.calls.start(view.chatId));
+  nodes.video?.addEventListener('click', () => view.chatId && ui.calls.start(view.chatId, true));
   nodes.info?.addEventListener('click', () => view.chatId && openChatSheet(ui, view.chatId));
   if (pagehideLie) return;
   pagehideLie = true;

@@ -6,7 +6,12 @@ import type { Ui } from './ui.ts';
 const ANSWER_MAX = 60_000;
 
 /** Does what was pressed on a call's notification: its invitation may still be on the way. */
-export function answerCall({ app }: Ui, action: CallIntent['action'], callId = ''): void {
+export function answerCall({ app, calls }: Ui, action: CallIntent['action'], callId = ''): void {
+  if (calls.state === 'ringing') {
+    if (!callId || callId === calls.callId) void (action === 'answer' ? calls.accept() : calls.reject());
+    return;
+  }
+  if (calls.active) return;
   app.setCallIntent(action, callId);
   if (action === 'answer') holdUntilCall();
 }

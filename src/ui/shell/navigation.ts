@@ -98,8 +98,8 @@ export function isChatOnTop(ui: Ui): boolean {
   return !onePane.matches || ui.pane === 'chat';
 }
 
-/** Whether the open conversation's messages can be seen: the lock covers them too. */
-export const isChatInSight = (ui: Ui): boolean => !ui.isLocked && isChatOnTop(ui);
+/** Whether the open conversation's messages can be seen: the lock covers them too, and so does a call. */
+export const isChatInSight = (ui: Ui): boolean => !ui.isLocked && !ui.calls.covers && isChatOnTop(ui);
 
 /** Tells the store which conversation can be seen: only what arrives there is read by arriving. */
 export function _syncActiveChat(ui: Ui): void {
@@ -141,6 +141,7 @@ export function openChatWithContact(ui: Ui, peerId: string): Promise<void> {
 export function fermerSiPossible(ui: Ui): boolean {
   if (ui.isLocked) return false;
   if (isDialogOpen()) closeTopModal();
+  else if (ui.calls.covers) return false;
   else if (ui.selectionMode) ui.exitSelection();
   else if (ui.pane === 'chat') ui.showPane('list');
   else return false;

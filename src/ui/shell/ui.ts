@@ -1,6 +1,7 @@
 import type { App } from '../../core/store/store.ts';
 import type { Chat, Message, Settings } from '../../core/store/types.ts';
 import type { Language } from '../../i18n/index.ts';
+import { GestionnaireAppels } from '../calls/appels.ts';
 import type { ChatView } from '../conversation/chat.ts';
 import { $ } from '../kit/dom.ts';
 import * as actions from './actions.ts';
@@ -22,6 +23,7 @@ export class Ui {
   static readonly LIST_MAX = 560;
 
   readonly app: App;
+  readonly calls: GestionnaireAppels;
   nav: Tab = 'chats';
   query = '';
   activeChatId: string | null = null;
@@ -51,6 +53,7 @@ export class Ui {
 
   constructor(app: App) {
     this.app = app;
+    this.calls = new GestionnaireAppels(this);
     $('#app')!.dataset.view = this.nav;
     bind(this);
     bindApp(this);

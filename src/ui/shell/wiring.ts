@@ -76,7 +76,7 @@ function bindListSearch(ui: Ui): void {
 }
 
 function onKey(ui: Ui, event: KeyboardEvent): void {
-  if (event.defaultPrevented || event.isComposing) return;
+  if (event.defaultPrevented || event.isComposing || ui.calls.covers) return;
   if (event.key === 'Escape') {
     if (leave(ui, event.target as Element)) event.preventDefault();
     return;

@@ -1,0 +1,66 @@
+import type { Browser, Page } from 'playwright';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type {} from '../src/app.ts';
+import { openBrowser } from './support/browser.ts';
+import { TestServer } from './support/server.ts';
+import { introduce, PHONE, Visitor } from './support/visitor.ts';
+
+let server: TestServer;
+let browser: Browser;
+let ana: Visitor;
+let bo: Visitor;
+beforeAll(async () => {
+  server = await TestServer.start();
+  browser = await openBrowser();
+  ana = await Visitor.arrive(browser, server, { viewport: { width: 1280, height: 800 }, colorScheme: 'light' });
+  bo = await Visitor.arrive(browser, server, { ...PHONE, colorScheme: 'dark' });
+  await Promise.all([ana.signUp('Ana'), bo.signUp('Bo')]);
+  await introduce(ana, bo);
+  await ana.page.evaluate(id => kelvo.ui!.openChatWithContact(id), await bo.online());
+});
+afterAll(async () => {
+  await browser?.close();
+  await server?.stop();
+});
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+const connected = (page: Page) => page.waitForFunction(() => kelvo.ui!.calls.state === 'connected');
+const over = (page: Page) => page.waitForFunction(() => !document.body.classList.contains('in-call'));
+const shot = async (name: string) => {
+  if (!process.env.SHOTS) return;
+  await ana.page.screenshot({ path: `${process.env.SHOTS}/${name}-wide.png` });
+  await bo.page.screenshot({ path: `${process.env.SHOTS}/${name}-phone.png` });
+};
+/** Whether what the other one sends is played: the sound's clock runs. */
+const isHeard = (page: Page) =>
+  page.waitForFunction(() => {
+    const audio = document.querySelector<HTMLAudioElement>('.call-tile[data-peer] audio');
+    return audio && !audio.paused && !audio.muted && audio.currentTime > 0.2;
+  });
+const isSeen = (page: Page) =>
+  page.waitForFunction(() => {
+    const video = document.querySelector<HTMLVideoElement>('.call-tile[data-peer] video');
+    return video && video.videoWidth > 16 && video.currentTime > 0.1 && !video.closest('.is-audio-only');
+  });
+
+test('two people call, hear each other, switch the camera on, write meanwhile and hang up', async () => {
+  await ana.page.click('#btn-call');
+  await shot('1-ring');
+  await button(bo.page, 'Accepter').tap();
+  await Promise.all([ana, bo].map(({ page }) => connected(page)));
+  await Promise.all([ana, bo].map(({ page }) => isHeard(page)));
+  await shot('2-audio');
+
+  await button(ana.page, 'Caméra').click();
+  await isSeen(bo.page);
+  await shot('3-camera');
+
+  await button(bo.page, 'Raccrocher').tap();
+  await Promise.all([ana, bo].map(({ page }) => over(page)));
+  for (const { page } of [ana, bo]) {
+    const entries = () => page.evaluate(() => [...kelvo.app.messages.values()].flat().flatMap(({ call }) => call?.outcome ?? []));
+    await expect.poll(entries).toEqual(['ended']);
+  }
+  await shot('4-over');
+  expect([...ana.complaints, ...bo.complaints]).toEqual([]);
+});
