@@ -1,0 +1,139 @@
+import type { Browser, BrowserContext, Page } from 'playwright';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type {} from '../src/app.ts';
+import { openBrowser, PATIENCE } from './support/browser.ts';
+import { TestServer } from './support/server.ts';
+import { Visitor } from './support/visitor.ts';
+
+let server: TestServer;
+let browser: Browser;
+let ana: Visitor;
+let context: BrowserContext;
+let push: (data: string) => Promise<unknown>;
+
+beforeAll(async () => {
+  [server, browser] = await Promise.all([TestServer.start(), openBrowser()]);
+  ana = await Visitor.arrive(browser, server, { serviceWorkers: 'allow' });
+  await ana.signUp('Ana');
+  context = ana.page.context();
+  await ana.page.waitForFunction(() => navigator.serviceWorker.controller);
+  const devtools = await context.newCDPSession(ana.page);
+  const registered = new Promise<string>(resolve => {
+    devtools.on('ServiceWorker.workerRegistrationUpdated', ({ registrations }) => {
+      const [registration] = registrations.filter(({ scopeURL }) => scopeURL.startsWith(server.url));
+      if (registration) resolve(registration.registrationId);
+    });
+  });
+  await devtools.send('ServiceWorker.enable');
+  const registrationId = await registered;
+  push = data => devtools.send('ServiceWorker.deliverPushMessage', { origin: server.url, registrationId, data });
+});
+afterAll(async () => {
+  await browser?.close();
+  await server?.stop();
+});
+
+const shown = (page: Page) =>
+  page.evaluate(async () => {
+    const notices = await (await navigator.serviceWorker.ready).getNotifications();
+    return notices.map(notice => {
+      const { title, body, tag, data, requireInteraction, actions } = notice as Notification & { actions: { title: string }[] };
+      return { title, body, tag, data, requireInteraction, actions: actions.map(action => action.title) };
+    });
+  });
+
+const comeToFront = (page: Page) => page.evaluate(() => void document.dispatchEvent(new Event('visibilitychange')));
+
+/** Uses the notification that is shown. What wants a real click has a stand-in: a window that the worker opens is the test's. */
+async function press(action: string): Promise<string | null> {
+  const worker = context.serviceWorkers()[0]!;
+  return worker.evaluate(async action => {
+    const scope = self as any;
+    const [notification] = await scope.registration.getNotifications();
+    const before = new Set((await scope.clients.matchAll({ includeUncontrolled: true })).map(({ id }: any) => id));
+    let opened: string | null = null;
+    scope.clients.openWindow = async (url: string) => {
+      opened = url;
+      scope.asked = true;
+      for (;;) {
+        const [found] = (await scope.clients.matchAll({ includeUncontrolled: true })).filter(({ id }: any) => !before.has(id));
+        if (found) return found;
+        await new Promise(resolve => setTimeout(resolve, 5));
+      }
+    };
+    const event = new scope.NotificationEvent('notificationclick', { notification, action });
+    const work: Promise<unknown>[] = [];
+    event.waitUntil = (promise: Promise<unknown>) => work.push(promise);
+    scope.dispatchEvent(event);
+    await Promise.all(work);
+    return opened;
+  }, action);
+}
+
+test('a push is shown, in the place of the one before it, until the application comes to the front', async () => {
+  const notice = (title: string, body: string) => {
+    const data = { chatId: null, callId: null, call: false, url: '/' };
+    return { title, body, tag: 'kelvo', data, requireInteraction: false, actions: [] as string[] };
+  };
+  const message = notice('Kelvo', 'Nouveau message chiffré');
+  for (const [data, expected] of [
+    ['', message],
+    ['hello', notice('Kelvo', 'hello')],
+    ['null', message],
+    ['{"title":"Kelva","body":"Nouvelle demande de contact"}', notice('Kelva', 'Nouvelle demande de contact')],
+  ] as const) {
+    await push(data);
+    await expect.poll(() => shown(ana.page)).toEqual([expected]);
+  }
+  await push('{"body":"Appel entrant","tag":"kelvo-appel","call":true,"callId":"c1"}');
+  await expect
+    .poll(() => shown(ana.page))
+    .toContainEqual({
+      ...notice('Kelvo', 'Appel entrant'),
+      tag: 'kelvo-appel',
+      data: { chatId: null, callId: 'c1', call: true, url: '/' },
+      requireInteraction: true,
+      actions: ['Répondre', 'Refuser'],
+    });
+  await comeToFront(ana.page);
+  await expect.poll(() => shown(ana.page)).toEqual([]);
+});
+
+test('"Répondre" reaches the application, not another page that is open; without one it is opened and told', async () => {
+  const ring = '{"call":true,"callId":"c2","tag":"kelvo-appel"}';
+  const other = await context.newPage();
+  other.setDefaultTimeout(PATIENCE);
+  await other.goto(`${server.url}/accueil/`);
+  await push(ring);
+  await expect.poll(() => shown(other)).toHaveLength(1);
+  expect(await press('answer')).toBe(null);
+  await ana.page.waitForFunction(() => kelvo.app.pendingCallIntent?.action === 'answer' && document.body.matches('.is-busy'));
+
+  await ana.page.goto(`${server.url}/legal/cgu.html`);
+  await push(ring);
+  await expect.poll(() => shown(other)).toHaveLength(1);
+  const [opened] = await Promise.all([press('decline'), ana.page.goto(server.url)]);
+  expect(opened).toBe('/');
+  await ana.page.waitForFunction(() => {
+    const intent = globalThis.kelvo?.app.pendingCallIntent;
+    return intent?.action === 'decline' && intent.callId === 'c2';
+  });
+});
+
+test('whoever signs out leaves no notification and no enrolment behind, also without a server', async () => {
+  const { page } = ana;
+  await ana.online();
+  await push('');
+  await expect.poll(() => shown(page)).toHaveLength(1);
+  await page.evaluate(() => {
+    const subscription = { unsubscribe: async () => sessionStorage.setItem('ended', 'yes') };
+    Object.assign(PushManager.prototype, { getSubscription: async () => subscription });
+  });
+  await server.kill();
+  await page.click('.rail [data-nav=settings]');
+  await page.click('[data-key="settings.logout"]');
+  await page.click('.modal .btn--danger');
+  await page.waitForSelector('#form-create');
+  expect(await page.evaluate(() => sessionStorage.getItem('ended'))).toBe('yes');
+  expect(await shown(page)).toEqual([]);
+});
