@@ -46,6 +46,9 @@ const REAL = [
   '_fermerPreOffres',
   '_annoncerPreOffre',
   '_envoyerReponsesAnticipees',
+  '_libererPrechargementAudio',
+  '_preparerAppelEntrant',
+  '_prepareIce',
 ] as const;
 const SILENT_WHEN_REAL = [
   '_appliquerOrateur',
@@ -87,7 +90,8 @@ export class Phone extends CallManager {
       return true;
     };
     phone._openMedia = open;
-    phone._preparerMediaPourDecrochage = () => open(phone.video);
+    phone._preparerMediaPourDecrochage = CallManager.prototype._preparerMediaPourDecrochage;
+    phone._preouvrirAudio = microphone ? CallManager.prototype._preouvrirAudio : async () => null;
     return phone;
   }
 

@@ -45,6 +45,27 @@ test('who answers is heard, whichever of the two has the smaller id', async () =
   }
 });
 
+test('while it rings the answer is worked out, and nothing tells the caller where the phone is', async () => {
+  const [ana, ben] = [Phone.real('ana', EVERYBODY), Phone.real('ben', EVERYBODY)];
+  void ana.callFriend(ben);
+  await expect.poll(() => ben._preOffres.get('ana')?.reponsePrete).toBe(true);
+  const { pc } = ben._preOffres.get('ana')!;
+  // Whatever the caller sends, the browser has nobody to talk to
+  const candidate = { candidate: 'candidate:1 1 udp 2122260223 127.0.0.1 9 typ host', sdpMid: '0', sdpMLineIndex: 0 };
+  await ben.hear({ action: 'ice', callId: ana.callId, from: 'ana', candidate });
+  await ben.hear({ action: 'accept', callId: ana.callId, from: 'ana', appareil: 'x' });
+  await expect.poll(() => pc.iceGatheringState).toBe('complete');
+  const report = [...(await pc.getStats()).values()];
+  expect(report.filter(({ type }) => type === 'remote-candidate' || type === 'candidate-pair')).toEqual([]);
+  expect(pc.remoteDescription!.sdp).not.toContain('a=candidate');
+  expect(ben.said).toEqual(['pre-offer-ready to ana']);
+
+  await ben.accept();
+  await connected(ana, ben);
+  await expect.poll(() => received(ana, ben)).toEqual({ sound: true, picture: false });
+  expect(ben.said.slice(0, 3)).toEqual(['pre-offer-ready to ana', 'accept to ana', 'answer to ana']);
+});
+
 test.each([
   ['a caller without a microphone hears the other', { microphone: false }, { sound: false, picture: true }],
   ['a caller without a camera sees the other', { camera: false }, { sound: true, picture: false }],

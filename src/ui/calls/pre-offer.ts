@@ -90,7 +90,7 @@ async function answerAhead(calls: CallManager, peerId: UserId, sdp: string, preO
       return null;
     }
     link.reponsePrete = true;
-    link.reponseSansCamera = SDP_VIDEO.test(sdp);
+    link.reponseSansCamera = video;
     calls.pendingOffers.delete(peerId);
     calls.marquerLatence('reponsePrecalculee');
     logCall('réponse SDP précalculée pendant la sonnerie', {
