@@ -111,13 +111,18 @@ test('a file takes a new id where another one stands', async () => {
 
 test('failures are retried after 10, 30, 60, 120 and 300 s, then at the next connection; a new block begins the count again', async () => {
   const waits = [10_000, 30_000, 60_000, 120_000, 300_000];
-  const delays: unknown[] = [];
-  const { setTimeout } = globalThis;
+  // The line to the server has such timers too, and stops them when it has its answer.
+  const delays = new Map<unknown, number>();
+  const { setTimeout, clearTimeout } = globalThis;
   vi.spyOn(globalThis, 'setTimeout').mockImplementation(((work: () => void, delay: number) => {
     if (!waits.includes(delay)) return setTimeout(work, delay);
-    delays.push(delay);
-    return 0;
+    const timer = {}; // like no real one
+    delays.set(timer, delay);
+    return timer;
   }) as typeof globalThis.setTimeout);
+  vi.spyOn(globalThis, 'clearTimeout').mockImplementation(timer => {
+    if (!delays.delete(timer)) clearTimeout(timer);
+  });
   const absent = { ...(await deposit(9)), id: '0'.repeat(32) };
   const message = await announced(absent);
   await app._preparerReception(chatId, message, absent);
@@ -126,7 +131,7 @@ test('failures are retried after 10, 30, 60, 120 and 300 s, then at the next con
     expect(await app.reprendreDepots()).toBe(1);
     await idle();
   }
-  expect(delays).toEqual(waits);
+  expect([...delays.values()]).toEqual(waits);
   expect(await attachmentOf(message)).toMatchObject({ pending: true });
 
   await app._purgerConversation(chatId);
