@@ -6,6 +6,7 @@ import { benchCrypto } from './crypto.ts';
 import { benchDatabase } from './database.ts';
 import type { Figure } from './figure.ts';
 import { benchFiles } from './files.ts';
+import { benchGroups } from './groups.ts';
 import { benchLinking } from './linking.ts';
 import { benchRelay } from './relay.ts';
 import { benchScreens } from './screens.ts';
@@ -30,6 +31,7 @@ test.each<[string, () => Promise<Figure[]>]>([
   ['the local database', () => benchDatabase(lab)],
   ['files', () => benchFiles(lab)],
   ['the store', () => benchStore(lab)],
+  ['groups', () => benchGroups(lab)],
   ['screens', () => benchScreens(server)],
   ['linking a device', () => benchLinking(server)],
   ['what others send', () => benchBorders(server)],

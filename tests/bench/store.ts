@@ -56,20 +56,29 @@ async function textTime(from: Someone, to: Someone): Promise<number> {
 
 /**
  * From the connection of a page that was closed until the last waiting message stands in the list, and the longest task; the best
- * of several turns over the same mailbox.
+ * of several turns over the same mailbox. In a group the messages are sent to this one member alone.
  */
-async function waitingTime(from: Someone, to: Someone): Promise<{ time: number; longest: number }> {
+export async function waitingTime(
+  from: Someone,
+  to: Someone,
+  group: string | null = null,
+): Promise<{ time: number; longest: number }> {
   const position = await to.page.evaluate(() => {
     app.net!.disconnect();
     return app.mailboxSeq;
   });
   await from.page.waitForFunction(id => !app.isOnline(id), to.id);
   await from.page.evaluate(
-    async ([id, count]) => {
-      const chat = app._ensureDmChat(id).id;
-      await Promise.all(Array.from({ length: count }, (_, n) => app.sendText(chat, `waiting ${n} ${'and so on '.repeat(10)}`)));
+    async ([id, count, group]) => {
+      const chat = app.chats.get(group ?? '') ?? app._ensureDmChat(id);
+      const send = (text: string, n: number) => {
+        if (!group) return app.sendText(chat.id, text);
+        const message = { kind: 'text', text, msgId: `m_waits${n}`, sentAt: Date.now() };
+        return app._emit(id, 'message', app._bodyForChat(chat, message));
+      };
+      await Promise.all(Array.from({ length: count }, (_, n) => send(`waiting ${n} ${'and so on '.repeat(10)}`, n)));
     },
-    [to.id, WAITING] as const,
+    [to.id, WAITING, group] as const,
   );
   const best = { time: Number.POSITIVE_INFINITY, longest: Number.POSITIVE_INFINITY };
   for (let turn = 0; turn < TURNS; turn++) {
