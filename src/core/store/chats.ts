@@ -1,6 +1,7 @@
 /** The list of conversations: their records, their order, and the settings that each of them has. */
-import { db, STORES } from '../transport/db.ts';
+import { db } from '../transport/db.ts';
 import { type ChatId, dmChatId, type UserId } from '../transport/protocol.ts';
+import { readChats, writeChat } from './chat-records.ts';
 import { AHEAD_MAX } from './clocks.ts';
 import { refusal } from './errors.ts';
 import { type Etiquette, etiquetteValide } from './etiquettes.ts';
@@ -11,7 +12,7 @@ import type { Chat } from './types.ts';
 export const DELETED_GROUPS = 'groupesEffaces';
 
 export async function _loadChats(app: App): Promise<void> {
-  app.chats = new Map((await db.getAll(STORES.CHATS)).map(chat => [chat.id, chat]));
+  app.chats = new Map((await readChats()).map(chat => [chat.id, chat]));
   app._deletedGroups = await db.kvGet(DELETED_GROUPS, new Map());
 }
 
@@ -34,7 +35,7 @@ export function unreadTotal(app: App): number {
 export async function _persistChat(app: App, chat: Chat): Promise<void> {
   chat.updatedAt ||= Date.now();
   app.chats.set(chat.id, chat);
-  await db.put(STORES.CHATS, chat);
+  await writeChat(chat);
 }
 
 /** Stores a conversation where a failure changes nothing: it is in use already, and its next write makes up for this one. */

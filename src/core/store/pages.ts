@@ -1,6 +1,7 @@
 /** Keeps the memory of this page current with what the browser's other pages write into the database. */
 import { db, STORES } from '../transport/db.ts';
 import { type Change, onOtherPages, settled } from '../transport/pages.ts';
+import { readChat } from './chat-records.ts';
 import { DELETED_GROUPS } from './chats.ts';
 import { renew, takeUpMessage } from './messages.ts';
 import { Queues } from './queues.ts';
@@ -40,7 +41,7 @@ async function takeUp(app: App, change: Change): Promise<void> {
     if (!app.contacts.has(key)) app.peers?.close(key);
     return app._announce('contacts');
   }
-  const stored = await settled([change], () => db.get(STORES.CHATS, key));
+  const stored = await settled([change], () => readChat(key));
   refresh(app.chats, key, stored);
   if (!stored) {
     app.messages.delete(key);

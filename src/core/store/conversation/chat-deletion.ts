@@ -1,6 +1,7 @@
 /** Deleting conversations from this device: all that it holds of them, and nothing that anyone else does. */
-import { db, STORES } from '../../transport/db.ts';
+import { db } from '../../transport/db.ts';
 import type { ChatId } from '../../transport/protocol.ts';
+import { deleteChatRecord } from '../chat-records.ts';
 import { DELETED_GROUPS } from '../chats.ts';
 import { forgetWork } from '../files/deposits.ts';
 import { deleteFiles, deleteMessages } from '../files/storage.ts';
@@ -39,7 +40,7 @@ export async function _purgerConversation(app: App, chatId: ChatId): Promise<voi
     try {
       await app._forgetSending({ chatId });
       const files = await deleteMessages('chat', chatId);
-      if (!app.chats.has(chatId)) await db.del(STORES.CHATS, chatId);
+      if (!app.chats.has(chatId)) await deleteChatRecord(chatId);
       return files;
     } catch (error) {
       if (chat && !app.chats.has(chatId)) app.chats.set(chatId, chat);

@@ -214,3 +214,27 @@ test('the upload of a page that was closed is given up after a day, unless its d
   const answer = await app._net().brut(`/api/blobs/${blobId}`, { method: 'HEAD', token: app.token });
   expect(answer.ok).toBe(true);
 });
+
+test('a library is found again, also in the record in which former versions kept it, and goes with its conversation', async () => {
+  const again = async () => {
+    await app._loadChats();
+    return names();
+  };
+  await receive({ version: 1, entries: [entry('lib_1')] });
+  const record = async () => (await db.get(STORES.CHATS, chat.id))!;
+  const former = await record();
+  expect(await again()).toEqual(['lib_1']);
+  await eventually(async () => {
+    await app._persistChat(app.chats.get(chat.id)!);
+    expect((await record()).library).toBeUndefined(); // written apart, and no more with each message
+  });
+  expect(await again()).toEqual(['lib_1']);
+  chat = app.chats.get(chat.id)!;
+  await receive({ version: 2, entries: [entry('lib_2')] });
+  expect(await again()).toEqual(['lib_2']);
+  await db.put(STORES.CHATS, former);
+  expect(await again()).toEqual(['lib_1']);
+  await app.deleteChat(chat.id);
+  await db.put(STORES.CHATS, { ...former, library: undefined });
+  expect(await again()).toEqual([]);
+});

@@ -13,8 +13,10 @@ import {
   type IdentityKeys,
   type SealedBackup,
 } from '../../transport/crypto.ts';
+
 import { db, STORES, type StoredFile } from '../../transport/db.ts';
 import { b64ToBytes, bytesToB64 } from '../../transport/protocol.ts';
+import { readChats } from '../chat-records.ts';
 import { DEPOSIT_KEPT, PULL_COMPLETE } from '../clocks.ts';
 import { previewOf } from '../messages.ts';
 import { eraseFormerAccount, localAccount, mustErase } from '../proprietaire.ts';
@@ -61,11 +63,7 @@ export async function exporterHistorique(
 ): Promise<HistoryArchive> {
   const { id, name, avatar, bio, identity, createdAt } = localAccount(app);
   const { mailboxSeq } = app; // before the records are read: what comes meanwhile is read again
-  const [chats, messages, contacts] = await Promise.all([
-    db.getAll(STORES.CHATS),
-    db.getAll(STORES.MESSAGES),
-    db.getAll(STORES.CONTACTS),
-  ]);
+  const [chats, messages, contacts] = await Promise.all([readChats(), db.getAll(STORES.MESSAGES), db.getAll(STORES.CONTACTS)]);
   const { files, skippedFiles } = includeFiles ? await chooseFiles(maxBytes) : { files: [], skippedFiles: 0 };
   const payload: HistoryPayload = {
     format: 'kelvo-history-v1',
