@@ -1,6 +1,6 @@
 import type { Contact, Message } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';
-import { avatar, card, el, toast } from '../kit/dom.ts';
+import { avatar, card, el, icon, toast } from '../kit/dom.ts';
 import type { ChatView } from './chat.ts';
 import { idKelvo } from './constants.ts';
 
@@ -24,6 +24,13 @@ function relationOf(contact: Contact | undefined): keyof typeof STEPS {
   return contact?.outgoingRequest ? 'sent' : 'stranger';
 }
 
+async function call({ app, ui }: ChatView, id: string): Promise<void> {
+  const chat = app._ensureDmChat(id);
+  await app._persistChat(chat);
+  await ui.openChat(chat.id);
+  await ui.calls.start(chat.id);
+}
+
 /** The other one may have accepted meanwhile: then nothing was withdrawn. */
 async function cancel({ app }: ChatView, id: string): Promise<void> {
   await app.cancelContactRequest(id);
@@ -43,7 +50,7 @@ export function _contactContent(view: ChatView, { contact }: Message): HTMLEleme
   const relation = relationOf(view.app.contacts.get(id));
   const { label, isPrimary, run }: Step = STEPS[relation];
   let isUnderWay = false;
-  const act = async () => {
+  const act = async (run: Step['run']) => {
     if (isUnderWay) return;
     isUnderWay = true;
     try {
@@ -73,8 +80,21 @@ export function _contactContent(view: ChatView, { contact }: Message): HTMLEleme
         className: `btn btn--small${isPrimary ? ' btn--primary' : ''}`,
         dataset: { key: relation },
         text: t(label),
-        on: { click: act },
+        on: { click: () => act(run) },
       }),
+      relation === 'added' &&
+        el(
+          'button',
+          {
+            type: 'button',
+            className: 'btn btn--small contact-card__appel',
+            title: t('chat.contactCall'),
+            'aria-label': t('chat.contactCall'),
+            dataset: { key: 'call' },
+            on: { click: () => act(call) },
+          },
+          icon('phone'),
+        ),
     ),
   );
   element.dataset.contact = id;

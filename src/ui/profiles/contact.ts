@@ -60,6 +60,8 @@ function openSheet(ui: Ui, contact: Contact, security: SecurityEntry | undefined
       top,
       hero(app, contact),
       sheetActions([
+        { icon: 'phone', label: t('profile.audio'), run: leaveTo(() => startDmCall(ui, id, false)) },
+        { icon: 'video', label: t('profile.video'), run: leaveTo(() => startDmCall(ui, id, true)) },
         { icon: 'chat', label: t('profile.message'), run: leaveTo(() => ui.openChatWithContact(id)) },
         { icon: 'search', label: t('profile.search'), run: leaveTo(() => searchIn(ui, id)) },
       ]),
@@ -94,6 +96,13 @@ function hero(app: App, contact: Contact): HTMLElement {
     el('p', { className: 'sheet-hero__status' }, el('span', { className: dot }), status),
     idButton(id, t('profile.copyContactId')),
   );
+}
+
+/** Calls someone, in a conversation that may not have begun yet. */
+export async function startDmCall({ app, calls }: Ui, contactId: UserId, video: boolean): Promise<void> {
+  const chat = app._ensureDmChat(contactId);
+  await app._persistChat(chat);
+  await calls.start(chat.id, video);
 }
 
 async function searchIn(ui: Ui, id: UserId): Promise<void> {

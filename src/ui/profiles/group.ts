@@ -107,6 +107,8 @@ function openSheet(ui: Ui, chat: Chat, security: SecurityEntry[]): ModalHandle {
         el('span', { className: 'chip' }, icon('group'), t('profile.group')),
       ),
       sheetActions([
+        { icon: 'phone', label: t('profile.audio'), run: leaveTo(group, () => ui.calls.start(chatId)) },
+        { icon: 'video', label: t('profile.video'), run: leaveTo(group, () => ui.calls.start(chatId, true)) },
         { icon: 'chat', label: t('profile.message'), run: leaveTo(group, () => ui.openChat(chatId)) },
         { icon: 'book', label: t('library.title'), run: leaveTo(group, () => openLibrary(ui, chatId)) },
         { icon: 'user-plus', label: t('profile.invite'), run: () => openGroupInviteModal(ui, chatId) },
