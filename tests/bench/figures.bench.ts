@@ -8,6 +8,7 @@ import type { Figure } from './figure.ts';
 import { benchFiles } from './files.ts';
 import { benchGroups } from './groups.ts';
 import { benchLinking } from './linking.ts';
+import { benchPolls } from './polls.ts';
 import { benchRelay } from './relay.ts';
 import { benchScreens } from './screens.ts';
 import { benchStore } from './store.ts';
@@ -33,6 +34,7 @@ test.each<[string, () => Promise<Figure[]>]>([
   ['the store', () => benchStore(lab)],
   ['groups', () => benchGroups(lab)],
   ['screens', () => benchScreens(server)],
+  ['polls', () => benchPolls(server)],
   ['linking a device', () => benchLinking(server)],
   ['what others send', () => benchBorders(server)],
 ])('%s', async (_name, measure) => {

@@ -39,7 +39,7 @@ export async function benchScreens(server: TestServer): Promise<Figure[]> {
 }
 
 /** The middle one of several times, with the shortest and the longest. */
-function middle(label: string, times: number[], goal?: number): Figure {
+export function middle(label: string, times: number[], goal?: number): Figure {
   const sorted = times.toSorted((one, other) => one - other);
   const time = sorted[times.length >> 1]!;
   const value = `${time.toFixed()} ms (${sorted[0]!.toFixed()} to ${sorted.at(-1)!.toFixed()})`;
@@ -65,7 +65,7 @@ export function watchScreen(): void {
         requestAnimationFrame(() => setTimeout(() => resolve(performance.now()))); // the frame is drawn in between
       };
       const changes = new MutationObserver(look);
-      changes.observe(document, { childList: true, subtree: true });
+      changes.observe(document, { childList: true, subtree: true, attributeFilter: ['aria-pressed'] });
       look();
     });
 }

@@ -122,8 +122,9 @@ export function compterBulletins(
   return { comptes: Object.fromEntries(comptes), total: held.length, clos, anonyme: true };
 }
 
-/** A share of all voters in whole percent. */
-export const pourcentage = (comptes: number, total: number): number => (total ? Math.round((comptes * 100) / total) : 0);
+/** A share of all voters in whole percent; never more than all of them, whatever totals somebody publishes. */
+export const pourcentage = (comptes: number, total: number): number =>
+  total ? Math.min(100, Math.round((comptes * 100) / total)) : 0;
 
 export interface Depouillement {
   creation: Message;

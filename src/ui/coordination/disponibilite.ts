@@ -155,7 +155,7 @@ function toggle(view: ChatView, msg: Message, id: string): void {
   const { value, busy } = begun(msg.id, () => new Set<string>());
   if (busy) return;
   if (!value.delete(id)) value.add(id);
-  view.updateMessage(msg);
+  view._renderMessages(); // a press is shown at once
 }
 
 async function save(view: ChatView, msg: Message): Promise<void> {

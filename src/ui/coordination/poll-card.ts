@@ -144,10 +144,13 @@ function pressed({ multiple }: Sondage, chosen: readonly string[], optionId: str
 async function vote(view: ChatView, { id }: Message, choix: string[]): Promise<void> {
   if (!choix.length) return;
   try {
-    await view.app.voterSondage(view.chatId!, id, choix);
-    view.renderMessages();
+    const sending = view.app.voterSondage(view.chatId!, id, choix);
+    // The ballot is among the messages already. A press is shown at once, however much else there is to draw
+    view._renderMessages();
+    await sending;
   } catch (error) {
     refuse(error as StoreError, { sondage_clos: 'sondage.closToast' });
+    view.renderMessages();
   }
 }
 

@@ -163,7 +163,8 @@ test('a ballot for last week’s poll counts although the poll is no longer load
   await app._loadChats();
   await ballot(BEN, open.id, 'o1');
   await ballot(BEN, closed.id, 'o1');
-  expect(Object.keys(app.chats.get(GROUP)!.ballotsPrives!)).toEqual([open.id]);
+  const { ballotsPrives } = app.chats.get(GROUP)!;
+  expect([ballotsPrives?.[open.id], ballotsPrives?.[closed.id]]).toEqual([{ [BEN]: ['o1'] }, undefined]);
   await eventually(() => expect(sent.everyone.map(({ sondageId }) => sondageId)).toEqual([open.id]));
 });
 

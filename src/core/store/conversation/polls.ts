@@ -30,6 +30,9 @@ export interface PrivateVote {
 
 /** The totals of one poll leave one after the other; ballots that come meanwhile are counted in the next. */
 const publications = new Queues();
+/** When the next ones may leave, by poll: whoever changes his mind without end does not have the author write to everybody as often. */
+const restsUntil = new Map<string, number>();
+const REST = 500;
 
 const withPublished = withStored(({ kind, outgoing }) => kind === 'sondage-agregat' && !!outgoing);
 
@@ -141,13 +144,17 @@ export function _publierAgregatSondage(
 ): Promise<Message | null> {
   const { id: sondageId, text } = creation;
   return publications.inOrder(sondageId, async () => {
+    const wait = (restsUntil.get(sondageId) ?? 0) - performance.now();
+    if (wait > 0 && !clos) await new Promise(resolve => setTimeout(resolve, wait));
     const messages = await aboutPoll(app, creation);
     const held = app.chats.get(chat.id);
     if (!held) return null;
     const agregat = compterBulletins(entryOf(held.ballotsPrives, sondageId), creation.sondage!, clos);
     if (!bringsNews(agregat, totalsOf(messages, creation))) return null;
     const ts = dateAfter(messages, message => message.kind === 'sondage-agregat' && message.sondageId === sondageId);
-    return postMessage(app, held, { kind: KIND.SONDAGE_AGREGAT, text, sondageId, agregat }, ts);
+    const message = await postMessage(app, held, { kind: KIND.SONDAGE_AGREGAT, text, sondageId, agregat }, ts);
+    restsUntil.set(sondageId, performance.now() + REST);
+    return message;
   });
 }
 
