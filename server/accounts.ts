@@ -107,6 +107,7 @@ export function deleteAccount({ db, blobs }: Pick<House, 'db' | 'blobs'>, accoun
     db.run('DELETE FROM requests WHERE sender = ? OR recipient = ?', account, account);
     db.run('DELETE FROM contacts WHERE account = ? OR contact = ?', account, account);
     db.run('DELETE FROM blocks WHERE account = ? OR blocked = ?', account, account);
+    db.run('UPDATE calls SET caller = NULL WHERE caller = ?', account);
     return db.run(
       `UPDATE accounts SET deleted = ?, sign_pub = NULL, ecdh_pub = NULL, ecdh_proof = NULL, name = NULL, avatar = NULL,
        bio = NULL, handle = NULL, terms_version = NULL, terms_at = NULL, last_seen = NULL WHERE id = ? AND deleted IS NULL`,

@@ -94,12 +94,14 @@ test('the standby request is held until someone calls, and ends with the token o
   expect((await held).body).toEqual({ type: 'call', callId: expect.stringMatching(/^c\d/), heldMs: expect.any(Number) });
 
   await bob.request('GET', '/api/me'); // by now the last call has rung
+  await subscribe(bob, 'phone');
   const next = bob.request('GET', '/api/veille?appareil=tablet');
   const { body } = await bob.request('POST', '/api/me/devices/remove', { deviceId: 'phone' });
   expect(['none', undefined]).toContain((await next).body.type);
   bob.token = body.token;
   expect(error(await bob.request('GET', '/api/veille?appareil=phone'))).toBe('403 device_removed');
   expect(error(await subscribe(bob, 'phone'))).toBe('403 device_removed');
+  expect(await tryOut(bob)).toMatchObject({ reason: 'not_subscribed' });
 });
 
 test('each device has its own registration, until it ends it or its push service no longer knows it', async () => {

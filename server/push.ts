@@ -52,6 +52,8 @@ export class Pushes {
   readonly key: string;
   private readonly db: Database;
   private readonly local: boolean;
+  /** Sealing takes a millisecond: a message to a large group must not hold up everybody else's. */
+  private turn = Promise.resolve();
   private readonly vapidDetails: { subject: string; publicKey: string; privateKey: string };
 
   constructor(db: Database, { push, pushLocal, publicUrl: home }: Pick<Settings, 'push' | 'pushLocal' | 'publicUrl'>) {
@@ -102,6 +104,8 @@ export class Pushes {
   }
 
   private async deliver({ endpoint, p256dh, auth }: Registration, notice: Notice): Promise<boolean> {
+    this.turn = this.turn.then(() => new Promise(resolve => setImmediate(resolve)));
+    await this.turn;
     const { headers, body } = generateRequestDetails({ endpoint, keys: { p256dh, auth } }, JSON.stringify(notice), {
       vapidDetails: this.vapidDetails,
       TTL: notice.call ? LIFE.call : LIFE.message,
