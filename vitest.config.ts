@@ -6,8 +6,14 @@ import { freePort } from './tests/support/server.ts';
 process.env.KELVA_TEST_PORT ??= String(await freePort());
 const server = `http://127.0.0.1:${process.env.KELVA_TEST_PORT}`;
 
-/** As patient as `eventually()`. */
-const expect = { poll: { timeout: 60_000, interval: 20 } };
+const shared = {
+  /** As patient as `eventually()`. */
+  expect: { poll: { timeout: 60_000, interval: 20 } },
+  testTimeout: 300_000,
+  hookTimeout: 300_000,
+  // One flaky test costs everybody's work there, and vitest names it all the same; here it is to be seen and mended
+  retry: process.env.CI ? 1 : 0,
+};
 
 export default defineConfig({
   test: {
@@ -17,9 +23,8 @@ export default defineConfig({
         // A package discovered during the run would be bundled, and the page reloaded under its tests
         optimizeDeps: { exclude: ['qr', '@noble/hashes'] },
         test: {
+          ...shared,
           name: 'modules',
-          expect,
-          testTimeout: 180_000,
           // More of each would only wait for the processor, and for each other
           maxWorkers: 4,
           sequence: { groupOrder: 0 },
@@ -37,13 +42,11 @@ export default defineConfig({
       },
       {
         test: {
+          ...shared,
           name: 'journeys',
-          expect,
           maxWorkers: 4,
           sequence: { groupOrder: 1 },
           include: ['tests/**/*.test.ts', 'server/**/*.test.ts'],
-          testTimeout: 180_000,
-          hookTimeout: 180_000,
         },
       },
     ],

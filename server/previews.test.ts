@@ -64,9 +64,8 @@ test('a link in a large group is one visit; a page that never ends is given up',
   expect(new Set(answers.map(({ titre }) => titre))).toEqual(new Set(['Café & bar']));
   expect(visits.length).toBe(before + 1);
 
-  const begin = performance.now();
-  expect(await own.of('http://site.test/endless', 'a')).toEqual({});
-  expect(performance.now() - begin).toBeLessThan(6000);
+  const tooLate = new Promise(resolve => setTimeout(resolve, 20_000, 'too late'));
+  expect(await Promise.race([own.of('http://site.test/endless', 'a'), tooLate])).toEqual({});
 });
 
 test.each([

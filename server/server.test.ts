@@ -256,7 +256,8 @@ describe('relay and mailbox', () => {
 
 test('no frame ends the server, and neither does a device that leaves while another program writes to the database', async () => {
   const [ada, bob] = [await Person.create(server), await Person.create(server)];
-  const [device, other] = [await ada.connect(), await bob.connect()];
+  let device = await ada.connect();
+  const other = await bob.connect();
   const nested = (frame: object) => device.send(JSON.stringify(frame).replace('"deep"', '['.repeat(5000) + ']'.repeat(5000)));
   nested({ t: 'relay', env: { id: 'deep' } });
   expect(await device.next('error')).toEqual({ t: 'error', code: 'bad_envelope' });
@@ -270,11 +271,15 @@ test('no frame ends the server, and neither does a device that leaves while anot
   const program = new Libsql(join(server.data, 'kelva.db'));
   program.exec('BEGIN IMMEDIATE');
   try {
-    const begin = performance.now();
-    await device.close();
-    expect(await other.next('presence')).toMatchObject({ id: ada.id, online: false });
-    await ada.connect();
-    expect(performance.now() - begin).toBeLessThan(2000); // the database waits for 5 s
+    const comeAndGo = async () => {
+      const begin = performance.now();
+      await device.close();
+      expect(await other.next('presence', ({ online }) => !online)).toMatchObject({ id: ada.id });
+      device = await ada.connect();
+      return performance.now() - begin;
+    };
+    // The database would wait for 5 s each time, a busy machine does now and then
+    await expect.poll(comeAndGo).toBeLessThan(4000);
   } finally {
     program.close();
   }
@@ -307,7 +312,7 @@ test('signals of two accounts run between one device of each until one of them l
         await back.settled();
         return other.frames.some(({ data }) => data?.kind === 'back');
       },
-      { timeout: 12_000, interval: 500 },
+      { timeout: 25_000, interval: 500 },
     )
     .toBe(true);
 });

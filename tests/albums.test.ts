@@ -97,9 +97,5 @@ test('photos sent together are one album: looked through, liked, passed on, and 
   await choose(ana, 'Supprimer');
   await ana.page.locator('.modal', { hasText: 'dont 5 envoyé(s) par vous' }).locator('.btn--danger').click();
   await album.waitFor({ state: 'detached' });
-  // On a busy machine an acknowledgement can be late, and the server helps out
-  const complaints = [ana, bo, cleo]
-    .flatMap(({ complaints }) => complaints)
-    .filter(text => !text.includes('reprise par le serveur'));
-  expect(complaints).toEqual([]);
+  expect([ana, bo, cleo].flatMap(({ complaints }) => complaints)).toEqual([]);
 });

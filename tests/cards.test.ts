@@ -68,7 +68,5 @@ test('a link asks nobody but the own server, and without what it keeps for the p
   expect(asked.filter(([address]) => address.endsWith('/api/lien-apercu')).map(([, body]) => body)).toEqual([
     JSON.stringify({ url: 'https://page.invalid/cours' }),
   ]);
-  for (const { complaints } of [ana!, nora!, other!]) {
-    expect(complaints.filter(complaint => !complaint.includes('envoi direct sans accusé'))).toEqual([]);
-  }
+  expect([ana!, nora!, other!].flatMap(({ complaints }) => complaints)).toEqual([]);
 });

@@ -202,15 +202,15 @@ test('the search begins at the newest match and goes around; Escape ends it and 
   await page.keyboard.type('la clé');
   const count = page.locator('#chat-search-count');
   const current = page.locator('.msg.is-current-match');
-  expect(await count.textContent()).toBe('7/7');
+  await expect.poll(() => count.textContent()).toBe('7/7');
   expect(await current.textContent()).toContain('La Clé 600');
   await page.keyboard.press('Enter');
-  expect(await count.textContent()).toBe('1/7');
+  await expect.poll(() => count.textContent()).toBe('1/7');
   expect(await current.textContent()).toContain('La Clé 0');
   await page.keyboard.press('Shift+Enter');
-  expect(await count.textContent()).toBe('7/7');
+  await expect.poll(() => count.textContent()).toBe('7/7');
   await page.fill('#chat-search-input', 'la cle');
-  expect(await count.textContent()).toBe('aucun');
+  await expect.poll(() => count.textContent()).toBe('aucun');
   await page.keyboard.press('Escape');
   expect(await page.isVisible('#chat-search')).toBe(false);
   expect(await page.evaluate(() => kelvo.ui!.pane)).toBe('chat');
@@ -243,7 +243,7 @@ test('a found message opens where it stands, however old it is', async () => {
   }, chatId);
   await scrollTo(400);
   await page.click('.pinned-banner__main');
-  expect(await isCentred('La Clé 500')).toBe(true);
+  await expect.poll(() => isCentred('La Clé 500')).toBe(true);
   await ana.tabTo('.msg__more', 'Shift+Tab');
 
   await receive('Et maintenant ?');
@@ -268,5 +268,5 @@ test('of two conversations opened at once, the later one has the header, the lis
   expect(await page.evaluate(() => [kelvo.ui!.activeChatId, kelvo.app.activeChatId, kelvo.ui!.chat!.chatId])).toEqual(
     Array(3).fill(await page.evaluate(() => kelvo.app._ensureDmChat('KL-WXYZ-6789').id)),
   );
-  expect(ana.complaints.filter(text => !text.includes('envoi direct sans accusé'))).toEqual([]);
+  expect(ana.complaints).toEqual([]);
 });

@@ -3,13 +3,13 @@ import type { Browser, Locator, Page } from 'playwright';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type {} from '../src/app.ts';
 import { openBrowser } from './support/browser.ts';
+import { eventually } from './support/eventually.ts';
 import { TestServer } from './support/server.ts';
 import { PHONE, Visitor } from './support/visitor.ts';
 
 const PASSWORD = 'trois petits mots';
-/** What the browser itself says of a server that is away, and what the application notes of a slow receipt. */
-const EXPECTED =
-  /net::ERR_CONNECTION_REFUSED|Failed to fetch dynamically|^\[kelvo\] (envoi direct sans accusé|connexion impossible)/;
+/** What is said of a server that is away. */
+const EXPECTED = /net::ERR_CONNECTION_REFUSED|Failed to fetch dynamically|^\[kelvo\] connexion impossible/;
 
 let server: TestServer;
 let browser: Browser;
@@ -39,13 +39,17 @@ async function saveKeys(page: Page, press: () => Promise<void>): Promise<typeof 
 
 /** Holds a finger on a message until its actions are there, and chooses one. */
 async function hold(page: Page, text: string, action: string): Promise<void> {
-  let box = null;
-  while (!box) box = await message(page, text).locator('.bubble').boundingBox(); // none while a redraw exchanges it
-  const { x, y } = box;
   const fingers = await page.context().newCDPSession(page);
-  await fingers.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [{ x: x + 20, y: y + 12 }] });
-  await page.waitForSelector('.sheet-item');
-  await fingers.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
+  // Once more when the message has moved under the finger, or was exchanged by a redraw
+  await eventually(async () => {
+    const { x, y } = (await message(page, text).locator('.bubble').boundingBox())!;
+    await fingers.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [{ x: x + 20, y: y + 12 }] });
+    try {
+      await page.waitForSelector('.sheet-item', { timeout: 5000 });
+    } finally {
+      await fingers.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
+    }
+  });
   await page.locator('.sheet-item', { hasText: action }).first().tap();
 }
 
@@ -128,12 +132,12 @@ test('a checker finds nothing serious in the list and the conversation, in eithe
 
 test('without the server both read on, and what was written meanwhile arrives; a reload keeps it all', async () => {
   await server.kill();
-  await ana.page.getByText('hors ligne').waitFor();
+  await ana.page.getByText('hors ligne').first().waitFor();
   await ana.page.fill('#composer-input', 'Tu es encore là ?');
   await ana.page.keyboard.press('Enter');
   await message(ana.page, 'encore là').waitFor();
   await ana.page.click('.rail [data-nav=settings]'); // for the first time
-  await ana.page.getByText('Serveur injoignable').waitFor();
+  await ana.page.getByText('Serveur injoignable').first().waitFor();
   await ana.page.click('.rail [data-nav=chats]');
   await server.start();
   await Promise.all([ana.online(), bo.online()]);

@@ -65,6 +65,5 @@ test('a group gets its roles, a friend follows its link and is let in, and is re
   await page.click('.group-row >> [title="Retirer du groupe"]');
   await page.click('.modal__foot >> text=Retirer du groupe');
   await eventually(async () => expect(await page.locator('.group-row').count()).toBe(1));
-  const complaints = [...camille.complaints, ...dominique.complaints];
-  expect(complaints.filter(text => !text.includes('envoi direct sans accusé'))).toEqual([]);
+  expect([...camille.complaints, ...dominique.complaints]).toEqual([]);
 });

@@ -100,13 +100,12 @@ test('a page that was offline is back as soon as the network is, with what it ha
   const candidate = { kind: 'ice', candidate: { candidate: 'candidate:1', sdpMid: '0' } } as const;
   expect(await alix.evaluate(({ net, id }, [to, data]) => net.signalTo(to, data) || id, [to, candidate] as const)).toBe(from);
   await alix.evaluate(({ net }) => {
-    net.attempts = 6; // the next try by itself would be half a minute away
+    net.attempts = 6; // another failure would be tried again after half a minute, this one not at all
     net._clearReconnect();
-    net._scheduleReconnect();
   });
 
   await page.context().setOffline(false);
-  await expect.poll(() => alix.evaluate(({ net }) => net.isOnline), { timeout: 20_000 }).toBe(true);
+  await expect.poll(() => alix.evaluate(({ net }) => net.isOnline)).toBe(true);
   await expect.poll(() => basile.evaluate(({ signals }) => signals)).toEqual([candidate]);
   expect(await alix.evaluate(({ net }, envelope) => net.relay(envelope), write(from, to))).toBe('delivered');
 });

@@ -56,7 +56,7 @@ test('a borrowed phone stays shut, and its owner types the code and goes on', as
   await page.keyboard.type('Bonj');
   await page.clock.install();
   await show(page, 'hidden');
-  await page.clock.runFor(59_000);
+  await page.clock.runFor(30_000); // the clock goes on by itself besides
   await show(page, 'visible');
   expect(await page.$('.lock')).toBeNull();
   await show(page, 'hidden');

@@ -134,9 +134,7 @@ test('with the keyboard alone: from the field to any message, its actions, the a
   await page.keyboard.press('ArrowUp');
   expect(await page.inputValue('#composer-input')).toBe('Tu me lis ?');
   await page.fill('#composer-input', '');
-  // What a direct link has not acknowledged goes over the server as well
-  const complaints = [...ana.complaints, ...bo.complaints].filter(text => !text.includes('envoi direct sans accusé'));
-  expect(complaints).toEqual([]);
+  expect([...ana.complaints, ...bo.complaints]).toEqual([]);
 });
 
 test('what is being written outlives a reload, and a refusal', async () => {
@@ -155,7 +153,7 @@ test('what is being written outlives a reload, and a refusal', async () => {
   await write(page, 'Un');
   await page.getByText(/Mode lent\s: encore \d+ s/).waitFor();
   expect(await page.inputValue('#composer-input')).toBe('Un');
-  expect(await page.evaluate(chatId => kelvo.app.chats.get(chatId)!.draft, chatId)).toBe('Un');
+  await expect.poll(() => page.evaluate(chatId => kelvo.app.chats.get(chatId)!.draft, chatId)).toBe('Un');
 
   await choose(page, 'Tu me lis ?', 'Répondre dans un fil');
   await page.fill('.fil textarea', 'Deux');

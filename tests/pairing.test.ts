@@ -97,8 +97,7 @@ test('a phone films the laptop’s code and has the account; then it films anoth
   await write(noe, id, 'Et à vous trois');
   for (const device of [laptop, phone, desk]) {
     await eventually(async () => expect(await conversations(device)).toEqual(['Noé: Et à vous trois']));
-    // On a busy machine the server steps in for a direct link
-    expect(device.complaints.filter(text => !text.includes('reprise par le serveur'))).toEqual([]);
+    expect(device.complaints).toEqual([]);
   }
 });
 
@@ -164,11 +163,14 @@ test('who closes the code has the screen back and gets no account, whatever the 
   await laptop.page.fill('.scan__link input', link);
   await laptop.page.keyboard.press('Enter');
   await laptop.page.waitForSelector('.modal .btn--primary:enabled');
-  const held = desk.page.waitForRequest('**/api/pair/wait');
-  await held;
+  await desk.page.waitForRequest('**/api/pair/wait');
+  let isAnswered = false;
+  const answer = desk.page.waitForResponse('**/api/pair/wait').then(() => {
+    isAnswered = true;
+  });
   await desk.page.keyboard.press('Escape');
-  await desk.page.waitForSelector('#btn-pair-show:enabled', { timeout: 2000 });
-  const answer = desk.page.waitForResponse('**/api/pair/wait');
+  await desk.page.waitForSelector('#btn-pair-show:enabled');
+  expect(isAnswered).toBe(false); // the server holds it for 25 s
   await laptop.page.click('.modal .btn--primary');
   await answer;
   await laptop.page.waitForSelector('.modal', { state: 'detached' });

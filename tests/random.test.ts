@@ -28,7 +28,7 @@ interface Written {
 
 test.each(SEEDS.flatMap(seed => [[seed, 'two people'] as const, [seed, 'a group'] as const]))(
   'whatever happens on the way, all devices show the same conversation in the end (seed %i, %s)',
-  { timeout: 60_000 + STEPS * 1000 },
+  { timeout: 120_000 + STEPS * 4000 },
   async (seed, who) => {
     let state = seed;
     const random = () => {

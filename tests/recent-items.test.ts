@@ -44,6 +44,11 @@ afterAll(async () => {
   await server?.stop();
 });
 
+declare global {
+  /** How many files have come into a tray. */
+  var added: number;
+}
+
 const names = () => page.locator('.recent-item > :first-child').evaluateAll(all => all.map(({ title }: any) => title));
 const tray = () => page.locator('.tray__piece').evaluateAll(all => all.map(piece => piece.ariaLabel!.split(' ')[0]));
 const select = async (name: string) =>
@@ -73,18 +78,23 @@ test('files of conversations never opened since the start are offered, and go wh
       await new Promise(resolve => addEventListener('go on', resolve, { once: true }));
       return read.call(app, message);
     };
+    const view = kelvo.ui!.chat!;
+    const add = view._ajouterPiecesJointes;
+    globalThis.added = 0;
+    view._ajouterPiecesJointes = (...pieces) => {
+      globalThis.added += 1;
+      return add.apply(view, pieces);
+    };
   });
   await page.getByText('Ajouter la sélection').click();
   await page.evaluate(id => kelvo.ui!.openChat(id), chats[0]!);
-  for (let i = 0; i < 2; i++) {
-    await page.evaluate(async () => {
-      dispatchEvent(new Event('go on'));
-      await new Promise(resolve => setTimeout(resolve, 50));
-    });
-  }
+  await page.waitForFunction(() => {
+    dispatchEvent(new Event('go on'));
+    return globalThis.added === 2;
+  });
   expect(await tray()).toEqual([]);
   await page.evaluate(id => kelvo.ui!.openChat(id), chats[1]!);
-  expect(await tray()).toEqual(['42.png', '40.png']);
+  await expect.poll(tray).toEqual(['42.png', '40.png']);
   await page.getByText('Tout retirer').click();
 });
 
@@ -126,5 +136,5 @@ test('the phone’s media are offered in its shell; a preview sends nothing, and
   await page.locator('.attach-menu').waitFor({ state: 'detached' });
   expect(await tray()).toEqual(['a.png']);
   expect(shell.asked('lireMediaRecent').map(({ id }) => id)).toEqual(['1', '1', '2']);
-  expect(ana.complaints.filter(text => !/envoi direct|lecture du média/.test(text))).toEqual([]);
+  expect(ana.complaints.filter(text => !text.includes('lecture du média'))).toEqual([]);
 });

@@ -9,11 +9,24 @@ export const CLEO = 'kl-CCCC-CCCC';
 export const DAN = 'kl-DDDD-DDDD';
 export const EVE = 'kl-EEEE-EEEE';
 
+/** The devices of the running test, and in `emptyDevice` those of the one before. */
+const devices: App[] = [];
+
 /** Ana's device after a reload. */
-export const reloadedDevice = (): App => Object.assign(new App(), { me: { id: ANA, name: 'Ana' } as Account });
+export function reloadedDevice(): App {
+  const app = Object.assign(new App(), { me: { id: ANA, name: 'Ana' } as Account });
+  devices.push(app);
+  return app;
+}
 
 /** Ana's device with nothing on it. */
 export async function emptyDevice(): Promise<App> {
+  // What the test before has left under way is not written into the database of this one
+  for (const app of devices.splice(0)) {
+    app._persistChat = async () => {};
+    app._appendMessage = async message => message;
+    app._patchMessage = async () => null;
+  }
   for (const store of Object.values(STORES)) await db.clear(store);
   return reloadedDevice();
 }

@@ -29,7 +29,11 @@ export class Shell {
       Object.assign(globalThis, {
         kelvoPont: {
           plugins: {
-            KelvoNative: Object.fromEntries(operations.map(name => [name, (request?: object) => ask(name, request ?? null)])),
+            KelvoNative: {
+              // Asked for at every start, whatever the test is about
+              ...Object.fromEntries(['ping', 'stopRingtone', 'activerRetour'].map(name => [name, async () => ({})])),
+              ...Object.fromEntries(operations.map(name => [name, (request?: object) => ask(name, request ?? null)])),
+            },
           },
           addListener(plugin: string, name: string, action: (detail: unknown) => void) {
             const listener = (event: Event) => action((event as CustomEvent).detail);

@@ -21,12 +21,14 @@ import {
   videoBudgetForPath,
 } from './protocol.ts';
 
+const before = Date.now();
 const envelope = createEnvelope({ from: 'kl-AAAA-AAAA', to: 'kl-BBBB-BBBB', type: 'message', body: { iv: 'i', ct: 'c' } });
 
 test('an envelope has its fields in order, an id of its own and passes the structure check', () => {
   expect(Object.keys(envelope)).toEqual(['v', 'id', 'from', 'to', 'type', 'ts', 'body']);
   expect(envelope.id).toMatch(/^env_[a-z0-9]{16}$/);
-  expect(Math.abs(envelope.ts - Date.now())).toBeLessThan(5_000);
+  expect(envelope.ts).toBeGreaterThanOrEqual(before);
+  expect(envelope.ts).toBeLessThanOrEqual(Date.now());
   expect(validateEnvelope(JSON.parse(JSON.stringify(envelope)))).toBe(true);
 });
 

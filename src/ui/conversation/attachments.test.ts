@@ -17,7 +17,7 @@ function say(fields: Partial<Message>, file: Partial<Attachment> | null = {}): M
 }
 
 /** Silence, as a file that a browser plays. */
-function sound(seconds = 20): Blob {
+function sound(seconds = 170): Blob {
   const rate = 8000;
   const long = (value: number) => new Uint8Array(new Uint32Array([value]).buffer);
   const format = [long(16), new Uint8Array([1, 0, 1, 0]), long(rate), long(rate), new Uint8Array([1, 0, 8, 0])];

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { eventually } from '../../../tests/support/eventually.ts';
 import { App } from '../../core/store/store.ts';
 import type { Account, Chat } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';
@@ -39,7 +40,7 @@ test('a session that cannot be ended goes on, and says why', async () => {
   vi.spyOn(ui.app, 'creerJetonInvitation').mockResolvedValue(`g1.kl-AAAA-2222.${NOW / 1000 + 1800}.0.sig`);
   await openGroupInviteModal(ui, 'grp_g1', { session: true });
   foot()[1]!.click();
-  await vi.waitFor(() => expect($('.toast')?.textContent).toBe(t('group.err.groupe_non_migre')));
+  await eventually(() => expect($('.toast')?.textContent).toBe(t('group.err.groupe_non_migre')));
   expect([foot()[1]!.disabled, time()]).toEqual([false, t('session.expire', { restant: '30:00' })]);
 });
 
@@ -48,7 +49,7 @@ test('without a link there is nothing to copy, and the dialog says so', async ()
   const copied = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue();
   await openGroupInviteModal(ui, 'grp_g1');
   foot()[1]!.click();
-  await vi.waitFor(() =>
+  await eventually(() =>
     expect($$('.toast').map(toast => toast.textContent)).toEqual([t('group.err.droit_insuffisant'), t('group.inviteFailed')]),
   );
   expect(copied).not.toHaveBeenCalled();

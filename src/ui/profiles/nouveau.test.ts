@@ -98,11 +98,16 @@ test('a request found by handle leaves once, with its message, and closes the di
 });
 
 test('a request that the server refused is not called sent', async () => {
-  vi.spyOn(app, 'requestContact').mockResolvedValue(null);
+  let refuse = () => {};
+  vi.spyOn(app, 'requestContact').mockReturnValue(
+    new Promise(resolve => {
+      refuse = () => resolve(null);
+    }),
+  );
   openNewChatModal(asUi, 'kl-zzzz-2222');
   send();
-  expect(status()).toBe('');
   await expect.poll(status).toBe('Recherche de kl-ZZZZ-2222…');
+  refuse();
   await expect.poll(status).toBe('');
   expect($('.modal')).not.toBeNull();
   expect(toasts()).toEqual([]);

@@ -10,12 +10,14 @@ afterEach(() => {
   closeTopModal();
   document.body.replaceChildren();
   vi.restoreAllMocks();
+  vi.useRealTimers();
 });
 
 const figures = () => $$('.storage .settings-item').map(line => $$('small, .settings-item__value', line).map(e => e.textContent));
 const freeing = () => $<HTMLButtonElement>('.storage .btn')!;
 
 test('only files that no message cites are offered and go, not one stored this minute', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
   const app = await emptyDevice();
   document.body.append(el('div', { id: 'toasts' }));
   vi.spyOn(console, 'info').mockImplementation(() => {});

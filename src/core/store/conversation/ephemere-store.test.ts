@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { ANA, BEN, emptyDevice } from '../../../../tests/support/empty-device.ts';
 import { eventually } from '../../../../tests/support/eventually.ts';
 import { db, STORES } from '../../transport/db.ts';
@@ -13,6 +13,7 @@ let app: App;
 let chat: Chat;
 let sent: object[];
 beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
   app = await emptyDevice();
   app.contacts.set(BEN, { id: BEN, name: 'Ben' } as Contact);
   sent = [];
@@ -26,6 +27,10 @@ beforeEach(async () => {
     return 'delivered';
   };
   chat = app._ensureDmChat(BEN);
+});
+
+afterEach(() => {
+  vi.useRealTimers();
 });
 
 const write = (id: string, age: number, fields: Partial<Message> = {}) =>
@@ -104,7 +109,7 @@ test.each<[string, number | null, unknown, number]>([
   const now = Date.now();
   if (lastRead !== null) await db.kvSet(PULL_COMPLETE, now - lastRead);
   await receive({ depuis: typeof told === 'number' ? now - told : told });
-  expect(Math.abs(now - begins - chat.ephemere!.depuis)).toBeLessThan(2000);
+  expect(chat.ephemere!.depuis).toBe(now - begins);
 });
 
 test('a participant’s change is noted once; a stranger’s, or one for an unknown conversation, is ignored', async () => {

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { ANA, BEN, CLEO, emptyDevice } from '../../../../tests/support/empty-device.ts';
 import { db, STORES } from '../../transport/db.ts';
 import type { App } from '../store.ts';
@@ -16,6 +16,10 @@ beforeEach(async () => {
   app._dispatchMessage = async (_chat, _message, body) => void sent.push(body);
   direct = app._ensureDmChat(BEN);
   group = app._ensureGroupChat({ groupId: 'g', members: [ANA, BEN, CLEO] });
+});
+
+afterEach(() => {
+  vi.useRealTimers();
 });
 
 test('a text keeps what stands before it and loses what trails; white space alone is nothing', async () => {
@@ -48,6 +52,7 @@ test.each<[string, () => Promise<unknown>, object]>([
 });
 
 test('slow mode holds texts back, but neither contact cards nor admins', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
   const state = { owner: BEN, roles: { [ANA]: 'moderator' } };
   Object.assign(group, { state, permissions: { slowModeSeconds: 30 } });
   await app.sendText(group.id, 'un');
@@ -60,7 +65,7 @@ test('slow mode holds texts back, but neither contact cards nor admins', async (
     app.messages.set(group.id, [{ senderId: ANA, kind: 'text', ts: Date.now() - ago } as Message]);
     return app.secondesAvantEnvoi(group.id);
   };
-  expect([wait(29_200), wait(30_000)]).toEqual([1, 0]);
+  expect([wait(29_001), wait(30_000)]).toEqual([1, 0]);
   state.owner = ANA;
   expect(wait(0)).toBe(0);
 });

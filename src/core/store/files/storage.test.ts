@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { emptyDevice } from '../../../../tests/support/empty-device.ts';
 import { db, STORES } from '../../transport/db.ts';
 import type { App } from '../store.ts';
@@ -6,7 +6,11 @@ import type { Chat, Message } from '../types.ts';
 
 let app: App;
 beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
   app = await emptyDevice();
+});
+afterEach(() => {
+  vi.useRealTimers();
 });
 
 const MINUTE = 60_000;

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { eventually } from '../../../../tests/support/eventually.ts';
 import { forge, groupOn, Village } from '../../../../tests/support/village.ts';
 import type { GroupState } from '../../groups/types.ts';
 import { chatIdForGroup, T } from '../../transport/protocol.ts';
@@ -74,7 +75,7 @@ test.each([
   };
   await Promise.all([slowly(), ...requests.slice(10).map(fromId => approve(moderator, fromId))]);
   if (away) await village.comeBack(moderator);
-  await vi.waitFor(() => expect(people.map(membersOn)).toEqual(people.map(() => ids(people))), { timeout: 20_000 });
+  await eventually(() => expect(people.map(membersOn)).toEqual(people.map(() => ids(people))));
   expect([founder, moderator].map(app => app.pendingJoinRequestsCount())).toEqual([0, 0]);
 });
 
@@ -221,7 +222,7 @@ test('whoever missed ten versions catches up: a member, and the only admin by a 
     await village.quiet();
     lost._receiveGroupSync = hear;
     await author.setSlowMode(chatId, 0);
-    await vi.waitFor(() => expect(stateOn(lost)).toEqual(stateOn(author)), { timeout: 10_000 });
+    await eventually(() => expect(stateOn(lost)).toEqual(stateOn(author)));
   }
 });
 
@@ -235,7 +236,7 @@ test('who leaves without network is gone when he is back, also when his version 
   for (const seconds of [10, 20]) await founder.setSlowMode(chatId, seconds);
   await village.comeBack(leaver);
   const rest = people.filter(app => app !== leaver);
-  await vi.waitFor(() => expect(rest.map(membersOn)).toEqual(rest.map(() => ids(rest))), { timeout: 10_000 });
+  await eventually(() => expect(rest.map(membersOn)).toEqual(rest.map(() => ids(rest))));
 });
 
 test('a request reaches a moderator through a plain member, and so does the answer on its way back', async () => {
@@ -319,7 +320,5 @@ test('another device of the account, and one that had deleted the conversation, 
     const chat = app._ensureGroupChat({ groupId, name: 'x', members: [idOf(app), idOf(people[1]!)] });
     app._demanderEtat(chat, idOf(people[1]!));
   }
-  await vi.waitFor(() => expect([second, member].map(stateOn)).toEqual([stateOn(founder), stateOn(founder)]), {
-    timeout: 10_000,
-  });
+  await eventually(() => expect([second, member].map(stateOn)).toEqual([stateOn(founder), stateOn(founder)]));
 });

@@ -194,15 +194,18 @@ test('what is said about a message waits for it, and one person is heard in orde
 });
 
 test('a stranger who fills the mailbox does not hold up what others wrote', async () => {
-  const asked: number[] = [];
-  for (const batch of ['first', 'second']) {
+  const pull = async (batch: string) => {
     await lou.relay(T.MESSAGE, text('x'));
     await noe.relay(T.MESSAGE, text(batch));
     await app.pullMailbox();
-    asked.push(app._mail.serverList.askedAt);
-  }
-  expect(conversation(noe).slice(-2)).toEqual(['first', 'second']);
-  expect(asked[1]! - asked[0]!).toBeLessThan(5000);
+    expect(conversation(noe).at(-1)).toBe(batch);
+    return app._mail.serverList.askedAt;
+  };
+  // A pause of 5 s between two questions would be there each time, a busy machine's only now and then
+  await eventually(async () => {
+    const before = await pull('first');
+    expect((await pull('second')) - before).toBeLessThan(5000);
+  });
 });
 
 test('what waits for its message is still there on the next page', async () => {
@@ -310,11 +313,12 @@ test('the position passes only what is handled, and comes back to what could not
   for (let attempt = 0; attempt < 6; attempt++) await app.pullMailbox();
   expect([conversation(noe).at(-1), app.mailboxSeq]).toEqual(['quick', position + 2]);
   full.mockRestore();
+  const before = Date.now();
   await app.pullMailbox();
   expect(conversation(noe).at(-1)).toBe('while the disk was full');
   expect(app.mailboxSeq).toBeGreaterThan(position + 2);
   // A received setting for disappearing messages may reach back to here.
-  expect(Date.now() - (await db.kvGet<number>(PULL_COMPLETE))!).toBeLessThan(10_000);
+  expect(await db.kvGet<number>(PULL_COMPLETE)).toBeGreaterThanOrEqual(before);
 });
 
 test('however long the connection has stood, a contact makes nothing disappear that was here before his setting', async () => {
