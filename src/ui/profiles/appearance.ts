@@ -44,9 +44,23 @@ export function openSettingsModal(ui: Ui, _section = 'appearance'): void {
           toggle(ui, 'typingIndicators', { label: 'settings.typing' }),
         ),
       ),
+      section('Appels', callTools(ui)),
     ),
     actions: [{ label: t('modal.close') }],
   });
+}
+
+/** Their windows open above the dialog. */
+function callTools(ui: Ui): HTMLElement {
+  const tool = (name: string, text: string, open: () => unknown) =>
+    el('button', { type: 'button', className: 'btn', on: { click: open } }, icon(name), text);
+  return el(
+    'div',
+    { className: 'settings-tools' },
+    tool('mic', 'Tester micro, caméra et haut-parleurs', async () => (await import('../calls/devices.ts')).openMediaTest()),
+    tool('info', 'Diagnostic des appels', async () => (await import('../native/diagnostics.ts')).openCallDiagnostics(ui)),
+    tool('file', 'Journal de diagnostic', async () => (await import('../native/diagnostics.ts')).openLogViewer(ui)),
+  );
 }
 
 const section = (caption: string, content: HTMLElement) =>

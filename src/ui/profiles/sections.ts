@@ -116,7 +116,27 @@ export const SECTIONS: readonly { title: string; rows: readonly Row[] }[] = [
         ),
     ],
   },
-  { title: 'settings.group.calls', rows: [incomingCallScreen] },
+  {
+    title: 'settings.group.calls',
+    rows: [
+      incomingCallScreen,
+      () =>
+        row({ icon: 'mic', label: 'settings.mediaTest', hint: t('settings.mediaTestHint') }, async () => {
+          const { openMediaTest } = await import('../calls/devices.ts');
+          openMediaTest();
+        }),
+      ui =>
+        row({ icon: 'phone', label: 'settings.callDiag', hint: t('settings.callDiagHint') }, async () => {
+          const { openCallDiagnostics } = await import('../native/diagnostics.ts');
+          openCallDiagnostics(ui);
+        }),
+      ui =>
+        row({ icon: 'info', label: 'settings.logViewer', hint: t('settings.logViewerHint') }, async () => {
+          const { openLogViewer } = await import('../native/diagnostics.ts');
+          openLogViewer(ui);
+        }),
+    ],
+  },
   {
     title: 'settings.group.data',
     rows: [

@@ -68,7 +68,17 @@ const SECTIONS: readonly { title: string; entries: readonly Entry[] }[] = [
   },
   {
     title: 'discover.appSection',
-    entries: [{ icon: 'settings', label: 'discover.settings', open: ui => ui.setNav('settings') }],
+    entries: [
+      {
+        icon: 'info',
+        label: 'discover.help',
+        open: async ui => {
+          const { openLogViewer } = await import('../native/diagnostics.ts');
+          openLogViewer(ui);
+        },
+      },
+      { icon: 'settings', label: 'discover.settings', open: ui => ui.setNav('settings') },
+    ],
   },
 ];
 
