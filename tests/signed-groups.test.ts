@@ -21,8 +21,16 @@ const groupOn = ({ page }: Someone, chatId: string) =>
     return { version: state?.version, members: [...members].sort() };
   }, chatId);
 
-test('a group with roles: someone comes in through a member who knows him alone, and is thrown out again', async () => {
-  const [ana, noe, lou, max] = (await Promise.all(['Ana', 'Noé', 'Lou', 'Max'].map(name => Someone.join(lab, name)))) as [
+/** Resolves when all these devices hold the version that the first one has, with these members. */
+async function agree(devices: Someone[], chatId: string, members: Someone[]): Promise<void> {
+  const { version } = await groupOn(devices[0]!, chatId);
+  const held = { version, members: members.map(({ id }) => id).sort() };
+  for (const one of devices) await eventually(async () => expect(await groupOn(one, chatId)).toEqual(held));
+}
+
+test('the whole way of a group with roles: four people, two of them with a second device', async () => {
+  const names = ['Ana', 'Noé', 'Lou', 'Max'];
+  const [ana, noe, lou, max] = (await Promise.all(names.map(name => Someone.join(lab, name)))) as [
     Someone,
     Someone,
     Someone,
@@ -36,36 +44,88 @@ test('a group with roles: someone comes in through a member who knows him alone,
   await Promise.all([noe, lou].map(isThere));
   await ana.page.evaluate(chatId => app.activerEtatV2(chatId), chatId);
   await ana.page.evaluate(([chatId, id]) => app.setRole(chatId!, id!, 'moderator'), [chatId, noe.id]);
-  const members = [ana, noe, lou].map(({ id }) => id).sort();
-  for (const one of [ana, noe, lou])
-    await eventually(async () => expect(await groupOn(one, chatId)).toEqual({ version: 2, members }));
+  await agree([ana, noe, lou], chatId, [ana, noe, lou]);
 
-  // A device that has the account's keys and nothing else hears of the group by a message.
-  const laptop = await ana.otherDevice();
-  await noe.send(chatId, 'bonjour');
-  await eventually(async () => expect(await groupOn(laptop, chatId)).toEqual({ version: 2, members }));
+  // Devices that have the account's keys and nothing else hear of the group by a message.
+  const [laptop, tablet] = [await ana.otherDevice(), await noe.otherDevice()];
+  await lou.send(chatId, 'bonjour');
+  await agree([ana, laptop, tablet], chatId, [ana, noe, lou]);
+  await ana.page.evaluate(
+    chatId => app.ajouterRessource(chatId, new File(['sujet'], 'partiel.pdf', { type: 'application/pdf' }), { type: 'td' }),
+    chatId,
+  );
 
   const jeton = await lou.page.evaluate(chatId => app.creerJetonInvitation(chatId, { duree: '30min' }), chatId);
-  const ask = ([groupId, inviterId, jeton]: string[]) => app.requestJoinGroup(groupId!, inviterId!, jeton!);
-  expect(await max.page.evaluate(ask, [chatId.slice(4), lou.id, jeton])).toEqual({ state: 'sent' });
-  await noe.page.waitForFunction(() => app.pendingJoinRequestsCount() === 1);
+  const ask = () =>
+    max.page.evaluate(
+      ([groupId, inviterId, jeton]) => app.requestJoinGroup(groupId!, inviterId!, jeton!),
+      [chatId.slice(4), lou.id, jeton],
+    );
+  expect(await ask()).toEqual({ state: 'sent' });
+  const requested = ({ page }: Someone) => page.waitForFunction(() => app.pendingJoinRequestsCount() === 1);
+  await requested(noe);
   expect(await lou.page.evaluate(() => app.pendingJoinRequestsCount())).toBe(0);
-  await noe.page.evaluate(chatId => app.approuverAdhesion(chatId, app.pendingJoinRequests()[0]!.requestId), chatId);
-  const everybody = [ana, laptop, noe, lou, max];
-  const all = [...members, max.id].sort();
-  for (const one of everybody)
-    await eventually(async () => expect(await groupOn(one, chatId)).toEqual({ version: 3, members: all }));
-  await max.send(chatId, 'me voilà');
-  for (const one of everybody) await eventually(async () => expect(await one.conversation(chatId)).toContain('me voilà'));
+  const approve = () =>
+    noe.page.evaluate(
+      chatId =>
+        app.approuverAdhesion(chatId, app.pendingJoinRequests()[0]!.requestId).catch((error: { code: string }) => error.code),
+      chatId,
+    );
+  expect(await approve()).toBe(true);
+  const everybody = [noe, ana, laptop, tablet, lou, max];
+  await agree(everybody, chatId, [ana, noe, lou, max]);
+  const heard = async (text: string) => {
+    for (const one of everybody) await eventually(async () => expect(await one.conversation(chatId)).toContain(text));
+  };
+  const first = await max.send(chatId, 'me voilà');
+  await heard('me voilà');
+  await max.page.waitForFunction(chatId => app.bibliothequeDe(chatId).entries.length === 1, chatId);
+  const read = async (chatId: string) =>
+    (await app.telechargerRessource(chatId, app.bibliothequeDe(chatId).entries[0]!.id)).text();
+  expect(await max.page.evaluate(read, chatId)).toBe('sujet');
 
+  // What rules the group holds for each of them.
+  await tablet.page.evaluate(chatId => app.setSlowMode(chatId, 3600), chatId);
+  await agree([tablet, ...everybody], chatId, [ana, noe, lou, max]);
+  const twice = ({ page }: Someone) =>
+    page.evaluate(async chatId => {
+      for (const text of ['un', 'deux']) {
+        const refused = await app.sendText(chatId, text).then(
+          () => null,
+          (error: { code: string }) => error.code,
+        );
+        if (refused) return refused;
+      }
+      return 'sent';
+    }, chatId);
+  expect([await twice(max), await twice(ana)]).toEqual(['slow_mode', 'sent']);
+  await noe.page.evaluate(([chatId, id]) => app.pinMessage(chatId!, id!), [chatId, first]);
+  await noe.page.evaluate(chatId => app.setSlowMode(chatId, 0), chatId);
+  await agree(everybody, chatId, [ana, noe, lou, max]);
+  const pinned = (chatId: string) => app.chats.get(chatId)!.pins!.map(({ msgId }) => msgId);
+  for (const { page } of everybody) expect(await page.evaluate(pinned, chatId)).toEqual([first]);
+  await laptop.page.evaluate(chatId => app.sendAnnonce(chatId, 'Examen lundi'), chatId);
+  await heard('Examen lundi');
+
+  // Who is removed is heard no more, and the link that he came by leads nowhere.
   await laptop.page.evaluate(([chatId, id]) => app.removeGroupMember(chatId!, id!), [chatId, max.id]);
-  await eventually(async () => expect(await groupOn(noe, chatId)).toEqual({ version: 4, members }));
+  await laptop.page.evaluate(chatId => app.revoquerInvitations(chatId), chatId);
+  const inside = [laptop, ana, noe, tablet, lou];
+  await agree(inside, chatId, [ana, noe, lou]);
   await max.send(chatId, 'encore là');
+  await max.page.evaluate(() => app.addEventListener('group-join-denied', () => document.body.append('refused')));
+  await ask();
+  await requested(noe);
+  expect(await approve()).toBe('invitation_revoquee');
+  await noe.page.evaluate(chatId => app.refuserAdhesion(chatId, app.pendingJoinRequests()[0]!.requestId), chatId);
+  await max.page.waitForFunction(() => document.body.textContent!.includes('refused'));
+  await ana.page.waitForFunction(() => app.pendingJoinRequestsCount() === 0);
+
   await lou.page.evaluate(() => app.net!.disconnect());
   await lou.page.evaluate(chatId => app.leaveGroup(chatId), chatId);
   await lou.reload();
   const rest = [ana.id, noe.id].sort();
-  for (const one of [ana, laptop, noe]) {
+  for (const one of [ana, laptop, noe, tablet]) {
     await eventually(async () => expect((await groupOn(one, chatId)).members).toEqual(rest));
     expect(await one.conversation(chatId)).not.toContain('encore là');
   }
