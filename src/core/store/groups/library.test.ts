@@ -8,6 +8,7 @@ import { db, STORES } from '../../transport/db.ts';
 import { TAILLE_BLOC } from '../../transport/depot.ts';
 import { App } from '../store.ts';
 import type { Chat } from '../types.ts';
+import { GroupRoom } from './group-room.ts';
 
 /** The account of this device, on the real server. Ben is in its group, Eve is not. */
 let app: App;
@@ -30,6 +31,8 @@ beforeEach(async () => {
   app.chats.clear();
   app._octetsFichiers = 0;
   app._forgetMail();
+  app._groups.stop();
+  app._groups = new GroupRoom();
   chat = app._ensureGroupChat({ groupId: 'g_1', members: [app.me!.id, ben.id], admins: [ben.id] });
   sent = [];
 });
@@ -140,6 +143,26 @@ test('own changes that a newer list does not know are made again, those of other
   expect(last().version).toBe(5);
   const written = ['a ajouté « mine »', 'a ajouté « other »', 'a retiré « other »', 'a ajouté « lib_ben »'];
   expect((await notes()).map(note => note.replace(/^\S+ | (à|de) la bibliothèque$/g, ''))).toEqual(written);
+});
+
+test('whoever lists and drops no matter what loses nobody’s documents, and sets off a few answers a minute', async () => {
+  const mine = await app.ajouterRessource(chat.id, pdf('x', 'mine'), { type: 'td' });
+  sent = [];
+  const flood = (letter: string) => Array.from({ length: 300 }, (_, n) => entry(`lib_${letter}${n}`));
+  for (const [version, letter] of [...'abc'].entries()) await receive({ version: version + 2, entries: flood(letter) });
+  expect(names()).not.toContain('mine');
+  await receive({ version: 5 });
+  await eventually(() => expect(names()).toEqual(['mine']));
+  for (let times = 0; times < 30; times++) await receive({ version: app.bibliothequeDe(chat.id).version + 1 });
+  await eventually(() => expect(sent.length).toBeGreaterThan(0));
+  expect(sent.length).toBeLessThanOrEqual(10);
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 });
+  try {
+    await app._retablirBibliotheques();
+  } finally {
+    vi.useRealTimers();
+  }
+  expect(app.bibliothequeDe(chat.id).entries).toEqual([mine]);
 });
 
 test('while the mailbox is read, own changes wait for what else it holds', async () => {

@@ -17,6 +17,7 @@ import { type ChatId, LIB_ENTREES_MAX, T, type UserId } from '../../transport/pr
 import { nomDe } from '../people/contacts.ts';
 import type { App } from '../store.ts';
 import type { Chat } from '../types.ts';
+import { REPETITION_PAUSE } from './group-room.ts';
 
 /** How far a list may be ahead: its number must not use up those that are left. */
 const AHEAD_MAX = 10_000;
@@ -81,7 +82,7 @@ export function changeLibrary(
       if (!next) return null;
       const signed = await app._signerManifeste(next);
       if (app.chats.get(chatId) !== chat || chat.library !== library) continue; // another page of this browser was quicker
-      chat.libraryMemory = memoryAfter(chat, signed, signed, true);
+      chat.libraryMemory = memoryAfter(app, chat, signed, signed, app.me!.id);
       chat.library = signed;
       await app._persistChat(chat);
       return signed;
@@ -90,17 +91,27 @@ export function changeLibrary(
 }
 
 /**
- * What to remember once `held` takes the place of a conversation's library. `given` is the list as its author made it, and `own`
- * says that this account did.
+ * What to remember once `held` takes the place of a conversation's library. `given` is the list as `signer` made it.
  */
-function memoryAfter(chat: Chat, given: LibraryManifest, held: LibraryManifest, own: boolean): LibraryMemory | undefined {
+function memoryAfter(
+  app: App,
+  chat: Chat,
+  given: LibraryManifest,
+  held: LibraryManifest,
+  signer: UserId,
+): LibraryMemory | undefined {
+  const self = app.me!.id;
   const former = libraryOf(chat);
   const { lost = [], removed = [] } = chat.libraryMemory ?? {};
   const known = new Set([...held.entries.map(({ id }) => id), ...held.removed]);
   const before = new Set(former.removed);
+  const gone = [...lost, ...former.entries].filter(({ id }) => !known.has(id));
+  // This account's own, the oldest first: whoever lists and drops no matter what pushes none of them out.
+  const mine = gone.filter(({ author }) => author === self).slice(0, LIB_ENTREES_MAX);
+  const others = gone.filter(({ author }) => author !== self);
   const memory = {
-    lost: [...lost, ...former.entries].filter(({ id }) => !known.has(id)).slice(-LIB_ENTREES_MAX),
-    removed: [...removed, ...(own ? held.removed.filter(id => !before.has(id)) : [])].slice(-LIB_ENTREES_MAX),
+    lost: [...mine, ...others.slice(Math.max(0, others.length + mine.length - LIB_ENTREES_MAX))],
+    removed: [...removed, ...(signer === self ? held.removed.filter(id => !before.has(id)) : [])].slice(-LIB_ENTREES_MAX),
   };
   if (!memory.lost.length && !memory.removed.length) return undefined;
   return { ...memory, isUndone: given.entries.some(({ id }) => memory.removed.includes(id)) };
@@ -160,7 +171,7 @@ async function takeOver(app: App, chat: Chat, fromId: UserId, received: LibraryM
   // What went and comes back is no news, nor is what was there before the user.
   const known = new Set([...libraryOf(chat).entries, ...(libraryMemory?.lost ?? [])].map(({ id }) => id));
   const news = manifeste.entries.filter(({ id, ts }) => !known.has(id) && ts >= chat.createdAt);
-  chat.libraryMemory = memoryAfter(chat, received, manifeste, fromId === app.me!.id);
+  chat.libraryMemory = memoryAfter(app, chat, received, manifeste, fromId);
   chat.library = manifeste;
   try {
     await app._persistChat(chat);
@@ -195,8 +206,21 @@ function bringUpToDate(app: App, chat: Chat, id: UserId): void {
 const missing = (app: App, { libraryMemory }: Chat): LibraryEntry[] =>
   (libraryMemory?.lost ?? []).filter(({ author }) => author === app.me!.id);
 
+const isIncomplete = (app: App, chat: Chat) => (chat.libraryMemory?.isUndone ?? false) || missing(app, chat).length > 0;
+
 /** Makes the account's own changes again where a newer library lacks them. */
-async function repeatChanges(app: App, { id: chatId }: Chat): Promise<void> {
+async function repeatChanges(app: App, chat: Chat): Promise<void> {
+  if (!isIncomplete(app, chat)) return;
+  const chatId = chat.id;
+  const room = app._groups;
+  if (!room.repetitions.take(chatId)) {
+    // Somebody drops the documents of all again and again: each answer to that goes to everybody.
+    room.repetitionTimer ??= setTimeout(() => {
+      room.repetitionTimer = undefined;
+      void _retablirBibliotheques(app);
+    }, REPETITION_PAUSE);
+    return;
+  }
   try {
     const manifest = await changeLibrary(app, chatId, (held, chat) => {
       const again = missing(app, chat).slice(0, LIB_ENTREES_MAX - held.entries.length);
@@ -211,8 +235,7 @@ async function repeatChanges(app: App, { id: chatId }: Chat): Promise<void> {
 }
 
 export async function _retablirBibliotheques(app: App): Promise<void> {
-  const incomplete = (chat: Chat) => chat.libraryMemory?.isUndone || missing(app, chat).length > 0;
-  for (const chat of [...app.chats.values()].filter(incomplete)) await repeatChanges(app, chat);
+  for (const chat of [...app.chats.values()]) await repeatChanges(app, chat);
 }
 
 // Files
