@@ -1,3 +1,4 @@
+import { crc32, deflateSync } from 'node:zlib';
 import type { Browser, Page } from 'playwright';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type {} from '../src/app.ts';
@@ -169,6 +170,46 @@ test('a picture is pasted, but not that of copied cells; a text that is dropped 
   expect(await give('drop', picture)).toBe(true);
   expect([await page.isVisible('#dropzone'), await inTray()]).toEqual([false, ['photo', 'photo']]);
   await page.getByText('Tout retirer').click();
+});
+
+/** A small file that holds many pixels: a white square with sides of so many. */
+function square(side: number): Buffer {
+  const chunk = (type: string, data: Buffer) => {
+    const content = Buffer.concat([Buffer.from(type), data]);
+    const [length, check] = [Buffer.alloc(4), Buffer.alloc(4)];
+    length.writeUInt32BE(data.length);
+    check.writeUInt32BE(crc32(content));
+    return Buffer.concat([length, content, check]);
+  };
+  const head = Buffer.alloc(13);
+  head.writeUInt32BE(side, 0);
+  head.writeUInt32BE(side, 4);
+  head[8] = 1; // one bit a pixel
+  const rows = deflateSync(Buffer.alloc((1 + Math.ceil(side / 8)) * side));
+  const signature = Buffer.from([137, 80, 78, 71, 13, 10, 26, 10]);
+  return Buffer.concat([signature, chunk('IHDR', head), chunk('IDAT', rows), chunk('IEND', Buffer.alloc(0))]);
+}
+
+test('a picture with more pixels than a page has memory for leaves as the file that it is', async () => {
+  await open(withBo);
+  const files = [900, 12_000].map(side => ({ name: `${side}.png`, mimeType: 'image/png', buffer: square(side) }));
+  await page.setInputFiles('#image-input', files);
+  await page.locator('.tray__thumb--file', { hasText: '12000.png' }).waitFor();
+  await page.locator('.tray__thumb img').waitFor();
+  await page.click('#btn-send');
+  await eventually(async () => expect((await reader(withBo)).slice(-2)).toEqual(['900', '12000']));
+  const kinds = await page.evaluate(
+    id =>
+      kelvo.app
+        .messagesOf(id)
+        .slice(-2)
+        .map(({ kind, attachment }) => [kind, attachment?.name]),
+    withBo,
+  );
+  expect(kinds).toEqual([
+    ['image', '900.jpg'],
+    ['file', '12000.png'],
+  ]);
 });
 
 test('in slow mode an album counts as one message, and what follows too early stays in the tray', async () => {

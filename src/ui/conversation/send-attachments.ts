@@ -2,12 +2,12 @@
  * What was chosen on its way into the conversation. Pieces that are sent together are a batch: it keeps its conversation, whichever
  * one is open meanwhile, and what does not leave is in that one's tray again, the caption in its text field.
  */
-import { compressImage } from '../../core/media/images.ts';
+import { compressImage, type PreparedImage } from '../../core/media/images.ts';
 import { Queues } from '../../core/store/queues.ts';
 import type { AppEvents, AttachmentMeta, Message, StoreError, ToastLevel } from '../../core/store/types.ts';
 import { type ChatId, INLINE_ATTACHMENT_MAX, MAX_FILE_SIZE, randomId, type UserId } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
-import { el, holdPage, icon, redraw, toast } from '../kit/dom.ts';
+import { el, holdPage, icon, isDrawable, isWithinReach, redraw, toast } from '../kit/dom.ts';
 import type { ChatView } from './chat.ts';
 import { giveBack, takeText } from './composer.ts';
 import type { ImagePreparee, Piece } from './tray.ts';
@@ -102,9 +102,17 @@ function modeOf({ app }: ChatView, hd: boolean): [side: number, quality: number]
   return app.economieActif() ? [960, 0.65] : [1600, 0.82];
 }
 
+/** A picture as it leaves; without dimensions, and as it is, when it cannot be read or has more pixels than there is memory for. */
+async function compressed(view: ChatView, file: File, hd: boolean): Promise<PreparedImage> {
+  const url = URL.createObjectURL(file);
+  const canBeDrawn = await isDrawable(url);
+  URL.revokeObjectURL(url);
+  return canBeDrawn ? compressImage(file, ...modeOf(view, hd)) : { blob: file, width: 0, height: 0 };
+}
+
 /** Prepares a picture while the user goes on; null when that gains too little. */
 export async function _preparerImage(view: ChatView, fichier: File, hd = false): Promise<ImagePreparee | null> {
-  const { blob, width, height } = await compressImage(fichier, ...modeOf(view, hd));
+  const { blob, width, height } = await compressed(view, fichier, hd);
   const taille = blob.size;
   return taille > 0 && taille < GAIN * fichier.size ? { blob, width, height, original: fichier.size, taille } : null;
 }
@@ -114,7 +122,7 @@ async function contentOf(view: ChatView, piece: Piece): Promise<{ blob: Blob; me
   const { original, forceKind, precompressee, hd } = piece;
   const asItIs = { name: original.name, mime: original.type };
   if (forceKind !== 'image' && !original.type.startsWith('image/')) return { blob: original, meta: { ...asItIs, kind: 'file' } };
-  const { blob, width, height } = precompressee ?? (await compressImage(original, ...modeOf(view, hd)));
+  const { blob, width, height } = precompressee ?? (await compressed(view, original, hd));
   if (!width) return { blob: original, meta: { ...asItIs, kind: 'file' } };
   const name = `${original.name.replace(/\.[^.]+$/, '')}.jpg`;
   const named = blob === original ? asItIs : { name, mime: 'image/jpeg' };
@@ -245,12 +253,24 @@ const STATES = {
   echec: 'joindre.echecCourt',
 };
 
+const hideHuge = ({ target }: Event) => {
+  const image = target as HTMLImageElement;
+  image.hidden = !isWithinReach(image);
+};
+
 function bubbleNode({ id, nom, isImage, url, etat }: LocalBubble): HTMLElement {
   return el(
     'li',
     { className: `local-send${etat === 'echec' ? ' is-failed' : ''}`, dataset: { key: id } },
     url
-      ? el('img', { className: 'local-send__preview', src: url, alt: '', loading: 'lazy', decoding: 'async' })
+      ? el('img', {
+          className: 'local-send__preview',
+          src: url,
+          alt: '',
+          loading: 'lazy',
+          decoding: 'async',
+          on: { load: hideHuge },
+        })
       : icon(isImage ? 'image' : 'file'),
     el('div', { className: 'local-send__words' }, el('span', { dir: 'auto', text: nom }), el('small', { text: t(STATES[etat]) })),
     el('div', { className: 'local-send__track' }, el('i')),

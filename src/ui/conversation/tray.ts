@@ -1,6 +1,6 @@
 import { MAX_FILE_SIZE } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
-import { $, button, el, fmtBytes, icon, openLightbox, redraw } from '../kit/dom.ts';
+import { $, button, el, fmtBytes, icon, isWithinReach, openLightbox, redraw } from '../kit/dom.ts';
 
 /** A picture prepared for sending, with its size before (`original`) and after (`taille`). */
 export interface ImagePreparee {
@@ -153,12 +153,14 @@ export function creerBrouillonPiecesJointes(options: TrayOptions) {
       control.disabled = disabled;
       return control;
     };
-    /** No browser shows every kind of picture: this one leaves as a file. */
+    /** No browser shows every kind of picture, or one of any size: this one leaves as a file. */
     const onError = () => {
       entry.isImage = false;
       draw();
     };
-    const shown = url && { src: url, alt: name, decoding: 'async', draggable: false, on: { error: onError } };
+    const onLoad = ({ target }: Event) => isWithinReach(target as HTMLImageElement) || onError();
+    const on = { error: onError, load: onLoad };
+    const shown = url && { src: url, alt: name, decoding: 'async', draggable: false, on };
     const thumbnail = isImage
       ? el(
           'button',
