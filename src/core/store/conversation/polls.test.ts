@@ -7,7 +7,9 @@ import { createEnvelope } from '../../transport/protocol.ts';
 import type { App } from '../store.ts';
 import type { EmitResult, Message, MessageBody } from '../types.ts';
 
-const GROUP = 'grp_g_1';
+/** A group of its own for each test: the device of the one before may still write its record. */
+let groupId = 'g_0';
+let GROUP: string;
 
 let app: App;
 /** What went to everybody, to one person, and to the account's other devices. */
@@ -38,13 +40,15 @@ function start(device: App): void {
 
 beforeEach(async () => {
   start(await emptyDevice());
-  app._ensureGroupChat({ groupId: 'g_1', members: [ANA, BEN, CLEO, DAN] });
+  groupId = `g_${Number(groupId.slice(2)) + 1}`;
+  GROUP = `grp_${groupId}`;
+  app._ensureGroupChat({ groupId, members: [ANA, BEN, CLEO, DAN] });
   await app.openChat(GROUP);
 });
 
 const envelope = (from: string) => createEnvelope({ from, to: ANA, type: 'message', body: { iv: '', ct: '' } });
 const receive = (from: string, body: object) =>
-  app._receiveMessage(from, { groupId: 'g_1', sentAt: Date.now(), ...body } as MessageBody, envelope(from));
+  app._receiveMessage(from, { groupId, sentAt: Date.now(), ...body } as MessageBody, envelope(from));
 const ballot = (from: string, sondageId: string, ...choix: string[]) => receive(from, { kind: 'vote-prive', sondageId, choix });
 
 const anonymous = { question: 'Qui ?', options: ['A', 'B', 'C'] as never, multiple: false, anonyme: true };
@@ -88,9 +92,7 @@ test('only the author gets the ballot of an anonymous poll; one that never left 
   const id = await received('constructor');
   const choice = () => app.chats.get(GROUP)!.votesPrives?.[id];
   expect(await app.voterSondage(GROUP, id, ['o1'])).toEqual({ id: `prive:${id}`, state: 'mailbox' });
-  expect(sent.alone).toEqual([
-    [BEN, expect.objectContaining({ kind: 'vote-prive', sondageId: id, choix: ['o1'], groupId: 'g_1' })],
-  ]);
+  expect(sent.alone).toEqual([[BEN, expect.objectContaining({ kind: 'vote-prive', sondageId: id, choix: ['o1'], groupId })]]);
   expect([sent.everyone, app.messagesOf(GROUP).length]).toEqual([[], 1]);
   outcome = 'blocked';
   const lost = app.voterSondage(GROUP, id, ['o2']);
@@ -169,8 +171,8 @@ test('a ballot for last week’s poll counts although the poll is no longer load
 });
 
 test('a ballot brings no deleted conversation back, and one for a poll of another conversation counts nowhere', async () => {
-  await receive(BEN, { kind: 'vote-prive', groupId: 'g_2', sondageId: 'm_1', choix: ['o1'] });
-  const { id: other } = app._ensureGroupChat({ groupId: 'g_3', members: [ANA, BEN] });
+  await receive(BEN, { kind: 'vote-prive', groupId: 'g_200', sondageId: 'm_1', choix: ['o1'] });
+  const { id: other } = app._ensureGroupChat({ groupId: 'g_300', members: [ANA, BEN] });
   const poll = await app.sendSondage(other, anonymous);
   await ballot(BEN, poll.id, 'o1');
   expect([[...app.chats.keys()], app.chats.get(GROUP)!.ballotsPrives, app.chats.get(other)!.ballotsPrives]).toEqual([
