@@ -58,7 +58,11 @@ async function tool(page: Page, name: string): Promise<void> {
 async function ask({ page }: Visitor, question: string, options: string[], isAnonymous = false): Promise<void> {
   await tool(page, 'Sondage');
   await page.getByLabel('Question').fill(question);
-  for (const [at, option] of options.entries()) await page.getByLabel(`Options ${at + 1}`).fill(option);
+  for (const [at, option] of options.entries()) {
+    if (at > 1) await page.click('text=Ajouter une option');
+    else await page.getByLabel(`Options ${at + 1}`).focus();
+    await page.keyboard.type(option); // a new one has the focus
+  }
   if (isAnonymous) await page.getByLabel('Sondage anonyme').check();
   await page.click('text=Créer le sondage');
 }
@@ -76,16 +80,16 @@ const agree = (title: string, counts: string[]) =>
   });
 
 test('a public poll: everybody votes, changes, one without network, and all devices count the same', async () => {
-  await ask(bo!, 'Quel chapitre ?', ['Un', 'Deux']);
+  await ask(bo!, 'Quel chapitre ?', ['Un', 'Deux', 'Trois']);
   await choose(phone!, 'Quel chapitre', 'Un');
   await choose(bo!, 'Quel chapitre', 'Un');
-  await agree('Quel chapitre', ['2 · 100%', '0 · 0%']);
+  await agree('Quel chapitre', ['2 · 100%', '0 · 0%', '0 · 0%']);
   await cleo!.page.context().setOffline(true);
   await choose(cleo!, 'Quel chapitre', 'Deux');
   await cardOf(cleo!, 'Quel chapitre').getByText('1 · 33%').waitFor();
   await choose(laptop!, 'Quel chapitre', 'Deux');
   await cleo!.page.context().setOffline(false);
-  await agree('Quel chapitre', ['1 · 33%', '2 · 67%']);
+  await agree('Quel chapitre', ['1 · 33%', '2 · 67%', '0 · 0%']);
   await cardOf(bo!, 'Quel chapitre').getByText('Clôturer').click();
   for (const visitor of [phone!, laptop!, cleo!]) await cardOf(visitor, 'Quel chapitre').getByText('Sondage clôturé').waitFor();
 });

@@ -114,13 +114,12 @@ export function rowList({ start, min, max, add, draw, number }: RowListOptions):
     renew();
     return row.element;
   };
-  const more = el('button', {
-    type: 'button',
-    className: 'btn btn--small row-list__add',
-    on: {
-      click: () => addRow().querySelector<HTMLElement>('input, textarea, select')?.focus(),
-    },
-  });
+  const addOne = () => {
+    const row = addRow();
+    const fields = 'input, textarea, select';
+    (row.matches(fields) ? row : row.querySelector<HTMLElement>(fields))?.focus();
+  };
+  const more = el('button', { type: 'button', className: 'btn btn--small row-list__add', on: { click: addOne } });
   const list = el('div', { className: 'row-list' }, more);
   renew();
   for (let n = 0; n < start; n++) addRow();
