@@ -35,13 +35,14 @@ async function reserve(handle: string): Promise<void> {
 
 test('a handle is reserved, refused when somebody has it or it is no handle, and released', async () => {
   const other = await signUp();
-  await other.net.api('/api/handles', { method: 'POST', body: { handle: 'prise' } });
+  const taken = `prise.${other.id.slice(-4).toLowerCase()}`;
+  await other.net.api('/api/handles', { method: 'POST', body: { handle: taken } });
   openSettingsModal(ui);
   await reserve('@Camille.M');
   await expect.poll(toasts).toEqual(['Poignée @camille.m réservée']);
   expect([$$('.modal').length, shownHandle(), document.activeElement!.textContent]).toEqual([1, '@camille.m', 'Changer']);
 
-  await reserve('prise');
+  await reserve(taken);
   await expect.poll(toasts).toContain('Cette poignée est déjà prise');
   await reserve('');
   await expect.poll(() => toasts().at(-1)).toMatch(/^Poignée invalide/);

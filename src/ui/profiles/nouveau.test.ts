@@ -84,9 +84,10 @@ test('an unknown account is named, with the server that does not know it', async
 
 test('a request found by handle leaves once, with its message, and closes the dialog', async () => {
   const { id, net } = await signUp();
-  await net.api('/api/handles', { method: 'POST', body: { handle: 'dominique' } });
+  const handle = `dominique.${id.slice(-4).toLowerCase()}`;
+  await net.api('/api/handles', { method: 'POST', body: { handle } });
   const request = vi.spyOn(app, 'requestContact');
-  openNewChatModal(asUi, '@Dominique');
+  openNewChatModal(asUi, `@${handle.toUpperCase()}`);
   $$<HTMLInputElement>('.modal input')[1]!.value = ' Bonjour ';
   idField().focus();
   await userEvent.keyboard('{Enter}');

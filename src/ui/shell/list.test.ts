@@ -1,4 +1,4 @@
-import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import frame from '../../../index.html?raw';
 import { eventually } from '../../../tests/support/eventually.ts';
@@ -7,6 +7,7 @@ import { App } from '../../core/store/store.ts';
 import type { Account, Chat, Contact, LastMessage, Message } from '../../core/store/types.ts';
 import { db, STORES } from '../../core/transport/db.ts';
 import { $, $$, closeTopModal } from '../kit/dom.ts';
+import { renewSearch } from './list-search.ts';
 import { extraitMessage, isMissedCall } from './message-words.ts';
 import { Ui } from './ui.ts';
 
@@ -41,7 +42,13 @@ beforeEach(async () => {
   for (const held of [app.chats, app.contacts, app.presence, app.typing, app.messages]) held.clear();
   await db.clear(STORES.MESSAGES);
   Object.assign(ui, { query: '', selectionMode: false, _rowPressFired: false, contactsTab: 'amis' });
+  renewSearch(ui);
   ui.setNav('chats');
+});
+afterEach(() => {
+  while ($('.modal-overlay')) closeTopModal();
+  vi.restoreAllMocks();
+  vi.useRealTimers();
 });
 
 test('a row says what happened last: typing before a draft, a draft before the last message', () => {
@@ -187,7 +194,6 @@ test('a search shows what the last text finds, and its results stay until the ne
   expect(isOutdated()).toBe(false);
   look('kl-wxyz-234o');
   await eventually(() => expect(text('.page-empty__title')).toEqual(['Aucun résultat pour «\u00a0kl-wxyz-234o\u00a0».']));
-  opened.mockRestore();
 });
 
 test('results stay with their text; only what is written anew makes them searched again', async () => {
@@ -210,18 +216,15 @@ test('results stay with their text; only what is written anew makes them searche
   announce({ ...message, text: '', deleted: true });
   ui.renderList();
   await eventually(() => expect([lines(), search.mock.calls.length]).toEqual([[], 2]));
-  search.mockRestore();
 });
 
 test('a failed search claims nothing about what there is', async () => {
-  const fault = vi.spyOn(app, 'search').mockRejectedValue(new Error('disk'));
-  const warning = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  vi.spyOn(app, 'search').mockRejectedValue(new Error('disk'));
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
   chat('a');
   ui.query = 'a';
   ui.renderList();
   await eventually(() => expect($('#list-body')!.childElementCount).toBe(0));
-  fault.mockRestore();
-  warning.mockRestore();
 });
 
 test('thirty contacts stand under their letters', () => {
@@ -252,8 +255,6 @@ test('requests are counted on their tab and can be answered, each once', () => {
   expect(text('.row__line')).toEqual(['C’est moi', 'hors ligne']);
   for (const button of $$('.row__actions > button')) button.click();
   expect([accept.mock.calls, refuse.mock.calls]).toEqual([[['in']], []]);
-  accept.mockRestore();
-  refuse.mockRestore();
 });
 
 test('what someone writes with a request covers neither the name nor the answers', () => {
@@ -291,7 +292,6 @@ test('a held finger opens the menu and not the conversation; a moved one opens n
   press('touch');
   row('a').click();
   expect([menu.mock.calls.length, opened.mock.calls.length, [...ui.selection]]).toEqual([1, 1, ['a']]);
-  vi.useRealTimers();
 });
 
 test('a held finger or the other button shows the sheet of a contact, and no conversation opens', async () => {
@@ -333,7 +333,7 @@ test('a tab chosen while a conversation loads is not covered by it', async () =>
   const opened: string[] = [];
   const view = { chatId: 'a', open: async (id: string) => opened.push(id) };
   let arrive = () => {};
-  const loading = vi.spyOn(ui, '_assurerChat').mockReturnValue(
+  vi.spyOn(ui, '_assurerChat').mockReturnValue(
     new Promise(resolve => {
       arrive = () => resolve(view as never);
     }),
@@ -344,7 +344,6 @@ test('a tab chosen while a conversation loads is not covered by it', async () =>
   arrive();
   await opening;
   expect([ui.nav, opened]).toEqual(['contacts', []]);
-  loading.mockRestore();
 });
 
 test('a contact of the welcome panel can be pressed while somebody comes online', () => {
@@ -359,7 +358,7 @@ test('a contact of the welcome panel can be pressed while somebody comes online'
 test('hundreds of messages after an absence are told once a second for each conversation, the newest last', () => {
   vi.useFakeTimers();
   const told: string[] = [];
-  const notify = vi.spyOn(ui, 'notify').mockImplementation(async (_title, body) => void told.push(body));
+  vi.spyOn(ui, 'notify').mockImplementation(async (_title, body) => void told.push(body));
   const tones = vi.spyOn(ui, 'beep').mockImplementation(() => {});
   const arrive = (chatId: string, body: string) =>
     app._announce('notify', { chatId, message: { chatId, senderId: BEN, kind: 'text', text: body } as Message });
@@ -374,8 +373,6 @@ test('hundreds of messages after an absence are told once a second for each conv
   a.unread = 0; // read meanwhile
   vi.advanceTimersByTime(5000);
   expect(told).toHaveLength(3);
-  for (const spy of [notify, tones]) spy.mockRestore();
-  vi.useRealTimers();
 });
 
 test('a screen reader hears whose key has changed and who is a favourite; arrow keys go through the tabs', async () => {
@@ -400,7 +397,7 @@ test('a sentence of the application keeps its direction after an Arabic name; pe
 });
 
 test('after a deletion the keyboard goes on from the list’s head', async () => {
-  const deleted = vi.spyOn(app, 'deleteChats').mockImplementation(async ids => ids.length);
+  vi.spyOn(app, 'deleteChats').mockImplementation(async ids => ids.length);
   chat('a');
   $('#list-select-toggle')!.focus();
   await userEvent.keyboard('{Enter}');
@@ -409,5 +406,4 @@ test('after a deletion the keyboard goes on from the list’s head', async () =>
   await userEvent.keyboard('{Enter}');
   $('.modal .btn--danger')!.click();
   await eventually(() => expect(document.activeElement?.id).toBe('list-select-toggle'));
-  deleted.mockRestore();
 });
