@@ -64,3 +64,56 @@ test('two people call, hear each other, switch the camera on, write meanwhile an
   await shot('4-over');
   expect([...ana.complaints, ...bo.complaints]).toEqual([]);
 });
+
+test('a screen is shared in place of the camera, and the call folds away to write', async () => {
+  await bo.page.evaluate(id => kelvo.ui!.openChatWithContact(id), await ana.online());
+  await bo.page.tap('#btn-video');
+  await button(ana.page, 'Accepter').click();
+  await Promise.all([ana, bo].map(({ page }) => isSeen(page)));
+  const widthAt = (page: Page) =>
+    page.evaluate(() => document.querySelector<HTMLVideoElement>('.call-tile[data-peer] video')!.videoWidth);
+  const camera = await widthAt(bo.page);
+  await ana.page.mouse.click(640, 400); // the bars of a video call hide by themselves
+  await button(ana.page, 'Partager l’écran').click();
+  await expect.poll(() => widthAt(bo.page)).not.toBe(camera);
+  await shot('5-screen');
+  await ana.page.mouse.click(640, 400);
+  if (!(await button(ana.page, 'Partager l’écran').isVisible())) await ana.page.mouse.click(640, 400);
+  await button(ana.page, 'Partager l’écran').click();
+  await isSeen(bo.page);
+
+  await button(bo.page, 'Écrire').tap();
+  await bo.page.fill('#composer-input', 'je t’entends');
+  await bo.page.keyboard.press('Enter');
+  await shot('6-writing');
+  const unread = () => ana.page.evaluate(() => [...kelvo.app.chats.values()].map(({ unread }) => unread));
+  await expect.poll(unread).toEqual([1]);
+  await isHeard(bo.page);
+  await bo.page.evaluate(() => kelvo.ui!.showPane('list'));
+  await bo.page.tap('#call-notice');
+  await button(bo.page, 'Raccrocher').tap();
+  await Promise.all([ana, bo].map(({ page }) => over(page)));
+  await expect.poll(unread).toEqual([0]);
+  expect([...ana.complaints, ...bo.complaints]).toEqual([]);
+});
+
+test('a call is answered by a message; a page that closes hangs up', async () => {
+  await ana.page.click('#btn-call');
+  await button(bo.page, 'Répondre par un message').tap();
+  await shot('7-reply');
+  await bo.page.locator('.sheet-item').nth(1).tap();
+  await Promise.all([ana, bo].map(({ page }) => over(page)));
+  await ana.page.locator('#messages .bubble__texte', { hasText: 'Je te rappelle.' }).waitFor();
+
+  await ana.page.click('#btn-call');
+  await button(bo.page, 'Accepter').tap();
+  await Promise.all([ana, bo].map(({ page }) => isHeard(page)));
+  await bo.page.reload();
+  await over(ana.page);
+  await bo.online();
+  await ana.page.click('#btn-call');
+  await button(bo.page, 'Accepter').tap();
+  await Promise.all([ana, bo].map(({ page }) => isHeard(page)));
+  await button(ana.page, 'Raccrocher').click();
+  await over(bo.page);
+});

@@ -218,6 +218,8 @@ export class CallManager {
     this.app.onCallSignal = detail => this.onSignal(detail);
     this.app.addEventListener('call-declined', ({ detail }) => this.onServerDecline(detail));
     document.addEventListener('visibilitychange', this._onVisibility);
+    // There is no time to say goodbye, but the other side hears its connection close
+    window.addEventListener('pagehide', () => this.active && this._teardown('local'));
   }
 
   readonly _onVisibility = () => {
