@@ -37,11 +37,12 @@ test.for(['light', 'dark'] as const)(
 test('a bubble arrives every six and a half seconds, and four stay', async () => {
   const visitor = await Visitor.arrive(browser, server, { reducedMotion: 'no-preference' }, '/legal/cgu.html');
   const { page } = visitor;
-  await page.clock.install();
+  await page.clock.install({ time: 0 });
+  await page.clock.pauseAt(1000); // for every page from now on
   await page.goto(`${server.url}/accueil/`);
   await page.clock.runFor(2900);
   await expect.poll(() => bubbles(visitor)).toHaveLength(4);
-  await page.clock.runFor(6500 * 4);
+  await page.clock.runFor(6500 * 4 + 400); // the oldest glides away
   await expect.poll(() => bubbles(visitor)).toHaveLength(4);
   expect((await bubbles(visitor)).at(-1)).toBe('Tu utilises déjà Kelva\u00a0?');
 });

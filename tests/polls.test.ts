@@ -133,7 +133,5 @@ test('a date: proposed, ticked while others write, saved once, and the same afte
   await cardOf(cleo!, 'Réunion').getByText('Enregistrer').click();
   await agree('Réunion', ['1 disponible(s)', '2 disponible(s)']);
   expect(await cardOf(laptop!, 'Réunion').locator('button.btn').count()).toBe(0); // answered on the phone
-  for (const visitor of [phone!, laptop!, bo!]) {
-    expect(visitor.complaints.filter(text => !text.includes('envoi direct sans accusé'))).toEqual([]);
-  }
+  expect([phone!, laptop!, bo!].flatMap(({ complaints }) => complaints)).toEqual([]);
 });

@@ -22,11 +22,12 @@ const groupOn = ({ page }: Someone, chatId: string) =>
   }, chatId);
 
 /** Resolves when all these devices hold the version that the first one has, with these members. */
-async function agree(devices: Someone[], chatId: string, members: Someone[]): Promise<void> {
-  const { version } = await groupOn(devices[0]!, chatId);
-  const held = { version, members: members.map(({ id }) => id).sort() };
-  for (const one of devices) await eventually(async () => expect(await groupOn(one, chatId)).toEqual(held));
-}
+const agree = (devices: Someone[], chatId: string, members: Someone[]): Promise<void> =>
+  eventually(async () => {
+    const held = await Promise.all(devices.map(one => groupOn(one, chatId)));
+    expect(held[0]!.members).toEqual(members.map(({ id }) => id).sort());
+    expect(held).toEqual(held.map(() => held[0]));
+  });
 
 test('the whole way of a group with roles: four people, two of them with a second device', async () => {
   const names = ['Ana', 'Noé', 'Lou', 'Max'];
