@@ -187,6 +187,14 @@ test.each<[string, () => Promise<unknown>]>([
   expect(before).toMatchObject({ state: held.signature, library: ['lib_1'], said: ['m_1 vrai'], strangers: 0 });
 });
 
+test('whatever outsiders and former members send, nobody but them is asked for a newer version', async () => {
+  const { eve, removed } = people;
+  app._groups.stop();
+  for (const from of [eve, removed]) await sendState(from, await next(from, leading(from), held.version + 5));
+  await hear(removed, T.MESSAGE, { kind: 'text', msgId: 'm_3', text: 'encore' });
+  expect([...app._groups.pursuits.keys()]).toEqual([`${CHAT} ${removed.id}`]);
+});
+
 test('what those who may do it seal counts, but no library entry stands for another file', async () => {
   await sendState(people.member, await next(people.ben, { name: 'Examens' }));
   await sendLibrary(people.member, await list(people.member, { version: 3, entries: [entry('att_photo'), entry('lib_2')] }));

@@ -26,7 +26,8 @@ export class GroupRoom {
   sendings = new Queues();
   /** What the directory said of people who are no contacts; null: it knows nobody of that id. */
   profiles = new Map<UserId, Promise<DirectoryProfile | null>>();
-  pursuits = new Map<ChatId, Pursuit>();
+  /** By group; by group and person where somebody is asked who is not on its lists. */
+  pursuits = new Map<string, Pursuit>();
   /** Whose update made a conversation on this device, and when. */
   founders = new Map<ChatId, { id: UserId; at: number }>();
   /** The version that each person was last sent in answer, by group and person. */

@@ -155,9 +155,10 @@ export async function _recevoirEtat(app: App, chat: Chat, fromId: UserId, etat: 
   const witnesses = [fromId, etat.signer];
   const informed = () => witnesses.some(id => informsAdmin(app, chat, id, etat));
   const vouched = () => witnesses.some(id => answersFor(app, chat, id)) || informed();
-  // Nobody is looked up for a stranger's sake.
+  const listed = fromId === app.me!.id || chat.members.includes(fromId);
+  // Nobody is looked up for a stranger's sake, nor asked.
   if (!vouched() && !(chat.state && isMember(chat.state, etat.signer))) {
-    lookFurther(app, chat, fromId, etat);
+    if (listed) lookFurther(app, chat, fromId, etat);
     return refuse('non_administrateur');
   }
   const key = await app._clePubliqueDe(etat.signer);
@@ -181,7 +182,8 @@ export async function _recevoirEtat(app: App, chat: Chat, fromId: UserId, etat: 
     // One account tells him who acts on an old version, not everybody.
     if (held && ahead < 0 && !settled && held.signer === app.me!.id) bringUpToDate(app, chat, fromId);
     if (ahead <= 0) return endPursuit(app, chat);
-    lookFurther(app, chat, fromId, etat);
+    if (listed) lookFurther(app, chat, fromId, etat);
+    else if (await isGenuine(app, chat, etat, key)) lookFurther(app, chat, etat.signer, etat);
     return refuse(follows && !follows.ok ? follows.raison : 'version_sautee');
   });
 }
@@ -261,6 +263,10 @@ function informants(app: App, { state, admins = [], members }: Chat): UserId[] {
 
 export function _demanderEtat(app: App, chat: Chat, firstId: UserId = '', wanted = chat.state?.version ?? 0): void {
   const { pursuits, searches } = app._groups;
+  if (chat.state && firstId && firstId !== app.me!.id && !chat.members.includes(firstId)) {
+    askStranger(app, chat, firstId);
+    return;
+  }
   const running = pursuits.get(chat.id);
   if (running) running.wanted = Math.max(running.wanted, wanted);
   // Whoever leads the group is not kept waiting because of what others have set off.
@@ -270,6 +276,23 @@ export function _demanderEtat(app: App, chat: Chat, firstId: UserId = '', wanted
   pursuits.set(chat.id, pursuit);
   const first = firstId !== app.me!.id && chat.members.includes(firstId) ? [firstId] : [];
   askNext(app, chat.id, pursuit, first);
+}
+
+/**
+ * Whoever writes without being on the lists has the version that names him, if there is one, so he alone is asked when it has not come
+ * by itself. The admins would have to send the group to every member to whom someone removed still writes.
+ */
+function askStranger(app: App, { id: chatId }: Chat, id: UserId): void {
+  const { pursuits, searches } = app._groups;
+  const key = `${chatId} ${id}`;
+  if (pursuits.has(key) || !searches.take(id)) return;
+  const timer = setTimeout(() => {
+    pursuits.delete(key);
+    const chat = app.chats.get(chatId);
+    if (!chat || chat.members.includes(id)) return;
+    void app._emit(id, T.GROUP_SYNC, { kind: 'group-sync', action: 'state-request', groupId: chat.groupId! });
+  }, FIRST_PAUSE);
+  pursuits.set(key, { wanted: 0, asked: new Set(), attempts: 0, timer });
 }
 
 /** Asks one person, and another one after a while. A request waits for whoever is away, so nobody need be online now. */
