@@ -18,6 +18,7 @@ const EMOJI_MAX = 64;
 export function _bubbleContent(view: ChatView, msg: Message): HTMLElement {
   const { card } = rowOf(msg);
   if (card) return card(view, msg);
+  if (msg.kind === 'voice') return view._voiceContent(msg);
   if (msg.attachment) return view._attachmentContent(msg);
   if (msg.mentions?.length) return _mentionContent(view, msg);
   return words(view, 'bubble__texte', msg.text, _richText(view, msg.text || view._quoteText(msg)));

@@ -5,6 +5,10 @@ import * as pollCard from '../coordination/poll-card.ts';
 import { capsuleCard } from '../extras/capsule.ts';
 import { annonceCard } from '../groups/annonce.ts';
 import { toast } from '../kit/dom.ts';
+import { toggleEmojiPanel } from '../media/emoji-button.ts';
+import type { EmojiPanel } from '../media/emoji-panel.ts';
+import * as recorder from '../media/recorder.ts';
+import * as voice from '../media/voice-note.ts';
 import type { Ui } from '../shell/ui.ts';
 import { echeanceCard } from '../study/echeance.ts';
 import * as actions from './actions.ts';
@@ -94,6 +98,20 @@ export class ChatView {
   /** Ids of the messages that are selected; null outside the selection mode. */
   _selectionMedia: Set<string> | null = null;
   _selectionBarre: selection.SelectionBar | null = null;
+  /** Plays the conversation's voice notes, one at a time. */
+  readonly audio = new Audio();
+  /** The message whose note is loaded in it, and how long its sender said that it is. */
+  playingId: string | null = null;
+  _dureeVocale = 0;
+  /** The note that was asked for last, while its file is read. */
+  _voixDemandee: symbol | null = null;
+  _vitesseVocale = 1;
+  /** Where a note begins once its length is known. */
+  _seekEnAttente: { id: string; fraction: number } | null = null;
+  _voixGlissee: { id: string } | null = null;
+  _chargementVocal: string | null = null;
+  _enregistrement: recorder.Recording | null = null;
+  emojiPanel: EmojiPanel | null = null;
   /** Created and owned by the translations. */
   traductions?: Map<string, unknown>;
 
@@ -115,6 +133,8 @@ export class ChatView {
       },
     });
     bind(this);
+    voice.bindPlayer(this);
+    recorder.bindRecorder(this);
   }
 
   /** Opens a conversation, at a message when one is named. */
@@ -291,6 +311,93 @@ export class ChatView {
   /** Saves a message's file outside the application. */
   _enregistrerMedia(msg: Message): Promise<void> {
     return viewer._enregistrerMedia(this, msg);
+  }
+
+  // Voice notes
+
+  /** Whether the microphone is taken for a voice note. */
+  get recording(): boolean {
+    return this._enregistrement !== null;
+  }
+
+  /** Records into the open conversation until `stopRecording`. */
+  startRecording(): Promise<void> {
+    return recorder.startRecording(this);
+  }
+
+  /** Sends what was recorded, or drops it. */
+  stopRecording(cancel: boolean): void {
+    recorder.stopRecording(this, cancel);
+  }
+
+  /** The pill of a voice note. */
+  _voiceContent(msg: Message): HTMLElement {
+    return voice._voiceContent(this, msg);
+  }
+
+  /** Plays a note from its beginning, or stops it. */
+  _toggleVoice(msg: Message): Promise<void> {
+    return voice._toggleVoice(this, msg);
+  }
+
+  /** Stops the note that plays. */
+  _stopVoice(): void {
+    voice._stopVoice(this);
+  }
+
+  /** Takes the next speed, for all notes. */
+  _cyclerVitesseVocale(): void {
+    voice._cyclerVitesseVocale(this);
+  }
+
+  /** A speed as the interface's language writes it. */
+  _libelleVitesse(speed: number): string {
+    return voice._libelleVitesse(this, speed);
+  }
+
+  /** Begins to drag along a waveform. */
+  _debutGlisseVocal(event: PointerEvent, msg: Message, wave: HTMLElement): void {
+    voice._debutGlisseVocal(this, event, msg, wave);
+  }
+
+  /** Ends that. */
+  _finGlisseVocal(): void {
+    voice._finGlisseVocal(this);
+  }
+
+  /** Where on a waveform a pointer stands, from 0 to 1. */
+  _fractionVocal(event: MouseEvent, wave: HTMLElement): number {
+    return voice._fractionVocal(this, event, wave);
+  }
+
+  /** Plays a note from a point on. */
+  _seekVoice(msg: Message, fraction: number): void {
+    voice._seekVoice(this, msg, fraction);
+  }
+
+  /** Plays a note unless it does already. */
+  _assurerLectureVocal(msg: Message): Promise<void> {
+    return voice._assurerLectureVocal(this, msg);
+  }
+
+  /** Keys on a waveform. */
+  _clavierVocal(event: KeyboardEvent, msg: Message): void {
+    voice._clavierVocal(this, event, msg);
+  }
+
+  /** Shows how far a note has come. */
+  _majProgressionVocal(messageId: string, fraction: number): void {
+    voice._majProgressionVocal(this, messageId, fraction);
+  }
+
+  /** Shows it for the note that plays. */
+  _updateVoiceProgress(): void {
+    voice._updateVoiceProgress(this);
+  }
+
+  /** Opens the emoji picker, or closes it. */
+  toggleEmojiPanel(): Promise<void> {
+    return toggleEmojiPanel(this);
   }
 
   // Link previews

@@ -40,7 +40,7 @@ function nameButtons({ nodes }: ChatView): void {
 }
 
 function bindComposer(view: ChatView): void {
-  const { input, send, replyCancel } = view.nodes;
+  const { emoji, input, send, replyCancel } = view.nodes;
   input.addEventListener('input', () => view._onComposerInput());
   input.addEventListener('keydown', event => view._onComposerKey(event));
   input.addEventListener('focus', () => {
@@ -51,6 +51,7 @@ function bindComposer(view: ChatView): void {
     setTimeout(() => document.activeElement !== input && view._cacherMentions(), BLUR_PAUSE);
   });
   bindMentions(view);
+  emoji.addEventListener('click', () => void view.toggleEmojiPanel());
   send.addEventListener('click', () => void view.sendCurrent());
   replyCancel.addEventListener('click', () => view.setReply(null));
 }

@@ -78,6 +78,7 @@ export function close(view: ChatView): void {
   view._menuJoindre?.fermer();
   leaveTray(view);
   view._sortirSelection();
+  view._stopVoice();
   view._opening = null;
   clearTimeout(view._capsuleTimer ?? undefined);
   view._capsuleTimer = null;

@@ -7,6 +7,7 @@ export * from './form.ts';
 export * from './format.ts';
 export { holdPage } from './hold-page.ts';
 export * from './lightbox.ts';
+export * from './long-grid.ts';
 export * from './long-text.ts';
 export * from './picture.ts';
 export * from './redraw.ts';

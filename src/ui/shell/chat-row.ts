@@ -22,6 +22,7 @@ import {
   words,
 } from './list-rows.ts';
 import { contentOf, isMissedCall } from './message-words.ts';
+import { toggleRowVoice, voiceSign } from './row-voice.ts';
 import type { Ui } from './ui.ts';
 
 /** More than a row can show, less than a page of text. */
@@ -116,6 +117,8 @@ interface ChatRowView {
   online: boolean;
   label: Etiquette | '';
   mention: boolean;
+  /** The button that plays its last voice note. */
+  voice: 'play' | 'pause' | null;
   line: Line;
   delivery: Mark | null;
   pinned: boolean;
@@ -140,6 +143,7 @@ function viewOf(app: App, ui: Ui, chat: Chat): ChatRowView {
     online: !group && !!chat.peerId && app.isOnline(chat.peerId),
     label: etiquetteDe(chat),
     mention: mentionNonLue(chat, app.me?.id ?? ''),
+    voice: chat.draft || app.typingIn(chat.id).length ? null : voiceSign(chat),
     line: { ...line, text: line.text.slice(0, PREVIEW_MAX) },
     delivery: deliveryOf(app, chat),
     pinned: !!chat.pinned,
@@ -208,6 +212,7 @@ function drawChat(app: App, ui: Ui, view: ChatRowView): HTMLElement {
     line: el(
       'div',
       { className: ['row__line', line.state].filter(Boolean).join(' ') },
+      view.voice && voiceButton(app, ui, view),
       view.mention && el('span', { className: 'row__mention', title: t('mention.badge'), text: '@' }),
       line.who && el('span', { className: 'row__who', text: line.who }),
       line.icon && icon(line.icon),
@@ -226,6 +231,14 @@ function drawChat(app: App, ui: Ui, view: ChatRowView): HTMLElement {
       },
     ),
   });
+}
+
+function voiceButton(app: App, ui: Ui, { id, voice }: ChatRowView): HTMLElement {
+  const press = (event: Event) => {
+    event.stopPropagation();
+    void toggleRowVoice(app, ui, id);
+  };
+  return button(voice!, t('list.playVoice'), press, 'row__voice');
 }
 
 /** Mute and pin, at hand while the pointer or the focus is on the row. */

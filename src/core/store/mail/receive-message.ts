@@ -186,7 +186,7 @@ async function attachmentOf(app: App, value: unknown, held: Attachment | null): 
     duration: amount(given.duration),
     width: amount(given.width),
     height: amount(given.height),
-    peaks: Array.isArray(given.peaks) ? given.peaks.slice(0, PEAKS_MAX).map(peak => amount(peak) ?? 0) : null,
+    peaks: Array.isArray(given.peaks) ? given.peaks.slice(0, PEAKS_MAX).map(peak => Math.min(1, amount(peak) ?? 0)) : null,
     groupe: isText(given.groupe) ? given.groupe.slice(0, ID_MAX) : null,
     inline: data !== null,
     pending: data === null,

@@ -1,0 +1,156 @@
+/** Speaking into a conversation: the clip is recorded while the button is held, and leaves when it is let go. */
+import { voicePeaks } from '../../core/media/waveform.ts';
+import type { StoreError } from '../../core/store/types.ts';
+import type { ChatId } from '../../core/transport/protocol.ts';
+import { t } from '../../i18n/index.ts';
+import type { ChatView } from '../conversation/chat.ts';
+import { fmtDuration, holdPage, setChildren, toast } from '../kit/dom.ts';
+import { arreterVocal } from './voix.ts';
+
+const BITS = 32_000;
+const CHUNK = 250;
+const CLOCK = 200;
+/** Seconds. */
+const LONGEST = 180;
+const SHORTEST = 0.6;
+
+/** One press of the button, from the question for the microphone on. */
+export interface Recording {
+  chatId: ChatId;
+  /** Null until the microphone is there. */
+  recorder: MediaRecorder | null;
+  startedAt: number;
+  timer: ReturnType<typeof setInterval> | undefined;
+  isOver: boolean;
+  isCancelled: boolean;
+}
+
+/** The form in which this browser records; null when it can't. */
+export function recordingType(): string | null {
+  if (!('MediaRecorder' in window)) return null;
+  return ['audio/webm;codecs=opus', 'audio/webm'].find(type => MediaRecorder.isTypeSupported(type)) ?? null;
+}
+
+export async function startRecording(view: ChatView): Promise<void> {
+  const { app, chatId, nodes } = view;
+  const type = recordingType();
+  if (view._enregistrement || !chatId || !type) return;
+  const pause = app.secondesAvantEnvoi(chatId);
+  if (pause > 0) {
+    toast(t('chat.slowMode', { s: pause }));
+    return;
+  }
+  const recording: Recording = { chatId, recorder: null, startedAt: 0, timer: undefined, isOver: false, isCancelled: false };
+  view._enregistrement = recording;
+  const release = holdPage();
+  const leave = () => {
+    release();
+    if (view._enregistrement === recording) view._enregistrement = null;
+  };
+  // What plays would be heard in the recording
+  view._stopVoice();
+  arreterVocal();
+
+  let stream: MediaStream;
+  try {
+    stream = await navigator.mediaDevices.getUserMedia({ audio: { echoCancellation: true, noiseSuppression: true } });
+  } catch {
+    leave();
+    toast(t('toast.micDenied'), 'error');
+    return;
+  }
+  const close = () => {
+    for (const track of stream.getTracks()) track.stop();
+    clearInterval(recording.timer);
+    nodes.recorder?.classList.add('hidden');
+    leave();
+  };
+  if (recording.isOver) {
+    close(); // the button was let go during the question
+    return;
+  }
+
+  const chunks: Blob[] = [];
+  try {
+    const recorder = new MediaRecorder(stream, { mimeType: type, audioBitsPerSecond: BITS });
+    recorder.addEventListener('dataavailable', ({ data }) => data.size && chunks.push(data));
+    recorder.addEventListener('stop', () => {
+      const seconds = (Date.now() - recording.startedAt) / 1000;
+      close();
+      if (!recording.isCancelled && chunks.length && seconds >= SHORTEST) {
+        void send(view, recording.chatId, new Blob(chunks, { type }), seconds, type);
+      }
+    });
+    recorder.start(CHUNK);
+    recording.recorder = recorder;
+  } catch {
+    close();
+    toast(t('toast.micDenied'), 'error');
+    return;
+  }
+  recording.startedAt = Date.now();
+  const showTime = (seconds: number) => nodes.recorderTime && setChildren(nodes.recorderTime, fmtDuration(seconds));
+  showTime(0);
+  nodes.recorder?.classList.remove('hidden');
+  recording.timer = setInterval(() => {
+    const seconds = (Date.now() - recording.startedAt) / 1000;
+    showTime(Math.min(seconds, LONGEST));
+    if (seconds > LONGEST) view.stopRecording(false);
+  }, CLOCK);
+}
+
+/** What Escape has cancelled, the release after it does not send. */
+export function stopRecording(view: ChatView, cancel: boolean): void {
+  const recording = view._enregistrement;
+  if (!recording || recording.isOver) return;
+  recording.isOver = true;
+  recording.isCancelled = cancel;
+  if (recording.recorder?.state !== 'inactive') recording.recorder?.stop();
+}
+
+const stamp = () => new Date().toISOString().slice(0, 19).replace(/\D/g, '-');
+
+async function send(view: ChatView, chatId: ChatId, clip: Blob, seconds: number, mime: string): Promise<void> {
+  const name = `vocal-${stamp()}.webm`;
+  try {
+    const peaks = await voicePeaks(clip);
+    await view.app.sendAttachment(chatId, clip, { name, mime, kind: 'voice', duration: Math.round(seconds), peaks });
+    if (view.chatId !== chatId) return;
+    view.renderMessages();
+    view.scrollToBottom();
+  } catch (error) {
+    // It waits in the tray of its conversation, as every piece does that could not leave
+    view._ajouterPiecesJointes([new File([clip], name, { type: mime })], { chatId });
+    const { code, retryAfter = 0, message } = error as StoreError;
+    if (code === 'slow_mode') toast(t('chat.slowMode', { s: retryAfter }));
+    else toast(message || t('chat.sendFailed'), 'error');
+  }
+}
+
+/** A held pointer records, and so does a held key. */
+export function bindRecorder(view: ChatView): void {
+  const { voice } = view.nodes;
+  if (!recordingType()) return;
+  delete voice.dataset.awaits;
+  const stop = () => view.stopRecording(false);
+  voice.addEventListener('pointerdown', event => {
+    if (event.button !== 0) return;
+    event.preventDefault();
+    void view.startRecording();
+  });
+  for (const end of ['pointerup', 'pointercancel', 'pointerleave', 'blur']) voice.addEventListener(end, stop);
+  voice.addEventListener('contextmenu', event => event.preventDefault()); // a long touch is a recording here
+  const isPress = ({ key }: KeyboardEvent) => key === ' ' || key === 'Enter';
+  voice.addEventListener('keydown', event => {
+    if (!isPress(event)) return;
+    event.preventDefault();
+    if (!event.repeat) void view.startRecording();
+  });
+  voice.addEventListener('keyup', event => isPress(event) && stop());
+  document.addEventListener('keydown', event => {
+    if (event.key !== 'Escape' || !view.recording) return;
+    event.preventDefault();
+    event.stopPropagation();
+    view.stopRecording(true);
+  });
+}

@@ -1,0 +1,130 @@
+import type { Browser, Page } from 'playwright';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type {} from '../src/app.ts';
+import { openBrowser } from './support/browser.ts';
+import { TestServer } from './support/server.ts';
+import { introduce, PHONE, Visitor } from './support/visitor.ts';
+
+let server: TestServer;
+let browser: Browser;
+let ana: Visitor;
+let bo: Visitor;
+beforeAll(async () => {
+  server = await TestServer.start();
+  browser = await openBrowser();
+  ana = await Visitor.arrive(browser, server, { viewport: { width: 1280, height: 800 }, colorScheme: 'light' });
+  bo = await Visitor.arrive(browser, server, { ...PHONE, colorScheme: 'dark' });
+  // Every capture of the page, to see that none stays open
+  await ana.page.evaluate(() => {
+    const { mediaDevices } = navigator;
+    const open = mediaDevices.getUserMedia.bind(mediaDevices);
+    Object.assign(window, { captures: [] });
+    mediaDevices.getUserMedia = async request => {
+      const stream = await open(request);
+      (window as any).captures.push(...stream.getTracks());
+      return stream;
+    };
+  });
+  await Promise.all([ana.signUp('Ana'), bo.signUp('Bo')]);
+  await introduce(ana, bo);
+  await ana.page.evaluate(id => kelvo.ui!.openChatWithContact(id), await bo.online());
+  await ana.page.waitForSelector('#btn-voice:visible');
+});
+afterAll(async () => {
+  await browser?.close();
+  await server?.stop();
+});
+
+const shot = async (name: string) => {
+  if (!process.env.SHOTS) return;
+  await ana.page.screenshot({ path: `${process.env.SHOTS}/${name}-wide.png` });
+  await bo.page.screenshot({ path: `${process.env.SHOTS}/${name}-phone.png` });
+};
+const hold = async (page: Page) => {
+  await page.hover('#btn-voice');
+  await page.mouse.down();
+};
+/** Whether the page records no longer, and has let the microphone go. */
+const isFree = () =>
+  ana.page.waitForFunction(
+    () => !kelvo.ui!.chat!.recording && (window as any).captures.every((track: MediaStreamTrack) => track.readyState === 'ended'),
+  );
+const notes = (page: Page) => page.locator('.voice');
+
+test('what is said into the held button is heard by the other, from the list, from any point and at another speed', async () => {
+  await hold(ana.page);
+  await ana.page.waitForFunction(() => document.querySelector('#recorder-time')!.textContent === '0:03');
+  await shot('1-recording');
+  await ana.page.mouse.up();
+  await notes(ana.page).waitFor();
+  await isFree();
+
+  await bo.page.locator('.row__voice').tap();
+  await bo.page.waitForSelector('.row__voice use[href="#i-pause"]');
+  await bo.page.locator('[data-chat-id]').first().tap();
+  const pill = notes(bo.page);
+  await pill.locator('.voice__btn').tap();
+  await bo.page.waitForFunction(() => kelvo.ui!.chat!.audio.currentTime > 0.1);
+  expect(await pill.locator('i').evaluateAll(bars => bars.map(bar => bar.style.height))).toEqual(
+    await notes(ana.page)
+      .locator('i')
+      .evaluateAll(bars => bars.map(bar => bar.style.height)),
+  );
+  await pill.locator('.voice__speed').tap();
+  await bo.page.waitForFunction(() => kelvo.ui!.chat!.audio.playbackRate === 1.5);
+  await pill.locator('.voice__btn').tap();
+  await bo.page.waitForFunction(() => kelvo.ui!.chat!.playingId === null);
+
+  // A tap on the last part of the waveform begins there
+  const box = (await pill.locator('.voice__wave').boundingBox())!;
+  await bo.page.touchscreen.tap(box.x + box.width * 0.7, box.y + box.height / 2);
+  await bo.page.waitForFunction(() => kelvo.ui!.chat!.audio.currentTime > 1.5);
+  await shot('2-playing');
+  // It ends by itself, and the pill offers to play again
+  await bo.page.waitForFunction(() => kelvo.ui!.chat!.playingId === null);
+  await bo.page.waitForSelector('.voice__btn use[href="#i-play"]');
+});
+
+test('a tap and Escape leave nothing behind; a note goes where it was spoken', async () => {
+  await hold(ana.page);
+  await ana.page.mouse.up();
+  await isFree();
+  await hold(ana.page);
+  await ana.page.waitForSelector('#recorder:visible');
+  await ana.page.keyboard.press('Escape');
+  await ana.page.mouse.up();
+  await isFree();
+  expect(await notes(ana.page).count()).toBe(1);
+
+  const group = await ana.page.evaluate(
+    id => kelvo.app.createGroupChat({ name: 'Classe', memberIds: [id] }).id,
+    await bo.online(),
+  );
+  await hold(ana.page);
+  await ana.page.waitForFunction(() => document.querySelector('#recorder-time')!.textContent === '0:01');
+  await ana.page.evaluate(id => kelvo.ui!.openChat(id), group);
+  await ana.page.mouse.up();
+  await isFree();
+  await ana.page.waitForFunction(
+    id =>
+      [...kelvo.app.chats.values()].some(
+        chat => chat.id !== id && kelvo.app.messagesOf(chat.id).filter(msg => msg.kind === 'voice').length === 2,
+      ),
+    group,
+  );
+  expect(await ana.page.evaluate(id => kelvo.app.messagesOf(id).some(msg => msg.kind === 'voice'), group)).toBe(false);
+});
+
+test('an emoji is found by a word and stands where the caret was', async () => {
+  const { page } = ana;
+  await page.fill('#composer-input', 'ab');
+  await page.press('#composer-input', 'ArrowLeft');
+  await page.click('#btn-emoji');
+  await page.waitForSelector('.emoji-picker__emoji');
+  await shot('3-emoji');
+  await page.fill('.emoji-picker__search', 'Pizza');
+  await page.press('.emoji-picker__search', 'Enter');
+  await page.waitForFunction(() => document.querySelector<HTMLTextAreaElement>('#composer-input')!.value === 'a🍕b');
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('.emoji-picker', { state: 'detached' });
+});
