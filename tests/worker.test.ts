@@ -101,6 +101,9 @@ test.for(['text', 'next'] as const)('an update (%s) loads each page anew once, a
   await other.waitForFunction(async () => (await navigator.serviceWorker.getRegistration())?.waiting);
   await comeBack(other);
   expect(await buildsOf(page)).toEqual(['old', 'old']); // its files are still there
+  const later = await page.context().newPage();
+  await later.goto(site.url);
+  expect(new Set(await buildsOf(later)).size).toBe(1);
 
   await other.click('.rail [data-nav=settings]');
   await other.click('[data-key="settings.logout"]');
@@ -113,33 +116,40 @@ test.for(['text', 'next'] as const)('an update (%s) loads each page anew once, a
   await becomes(other, update);
   expect(loads.map(count => count())).toEqual([1, 1]);
 
+  await becomes(later, update);
   site.fail();
   await other.reload();
   expect(await buildsOf(other)).toEqual([update, update]);
 });
 
-test('an update that breaks off leaves the version before it whole, and is made up for', async () => {
+/** Has the page look for an update, and waits until its installation has ended, whatever came of it. */
+const tryUpdate = (page: Page) =>
+  page.evaluate(async () => {
+    const registration = (await navigator.serviceWorker.getRegistration())!;
+    await registration.update().catch(() => {});
+    const worker = registration.installing;
+    if (worker) await new Promise(resolve => worker.addEventListener('statechange', resolve));
+  });
+
+test('an update that breaks off, or is replaced on its way, leaves the version before it whole, and is made up for', async () => {
   const { page } = await settle('Ana');
   await newGroup(page);
-  for (const [update, files] of [
-    ['text', 12],
-    ['next', 30],
-  ] as const) {
-    site.serve(folders[update]);
-    site.fail(files);
-    await comeBack(page);
-    await page.evaluate(async () => {
-      const registration = (await navigator.serviceWorker.getRegistration())!;
-      await registration.update().catch(() => {});
-      const worker = registration.installing;
-      if (worker) await new Promise(resolve => worker.addEventListener('statechange', resolve));
-    });
+  const isStillOld = async () => {
     site.fail();
     await page.reload();
     expect(await buildsOf(page)).toEqual(['old', 'old']);
-  }
-  // A third build has taken the place of the second in the middle
-  site.recover();
+    site.recover();
+  };
+  site.serve(folders.text);
+  site.fail(12);
+  await tryUpdate(page);
+  await isStillOld();
+  site.serve(folders.next, 12);
+  await tryUpdate(page);
+  await isStillOld();
+
+  site.serve(folders.next);
+  await page.waitForFunction(() => kelvo.app.status === 'online');
   await comeBack(page);
   await becomes(page, 'next');
   expect(await buildsOf(page)).toEqual(['next', 'next']);

@@ -56,6 +56,7 @@ export class Site {
   private folder = '';
   /** How many more files are handed out before the line goes dead. */
   private left = Number.POSITIVE_INFINITY;
+  private successor: { folder: string; after: number } | null = null;
   url = '';
 
   private constructor(target: TestServer) {
@@ -87,9 +88,10 @@ export class Site {
     return site;
   }
 
-  /** Puts another build in the place of the present one, whose files are gone. */
-  serve(folder: string): void {
-    this.folder = folder;
+  /** Puts another build in the place of the present one, whose files are gone: now, or after so many more files. */
+  serve(folder: string, after = 0): void {
+    if (after) this.successor = { folder, after };
+    else this.folder = folder;
   }
 
   /** The line goes dead: now, or after so many more files. */
@@ -116,6 +118,10 @@ export class Site {
 
   private handOut(pathname: string, to: ServerResponse): void {
     this.left -= 1;
+    if (this.successor && this.successor.after-- <= 0) {
+      this.folder = this.successor.folder;
+      this.successor = null;
+    }
     try {
       const path = pathname.endsWith('/') ? `${pathname}index.html` : pathname;
       const lasting = pathname.startsWith('/assets/');

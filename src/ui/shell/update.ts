@@ -49,7 +49,7 @@ export async function registerServiceWorker(): Promise<void> {
   }
   if (!registration) return;
   registration.addEventListener('updatefound', followInstallation);
-  followInstallation();
+  void followInstallation();
   await activate();
   await lookForUpdate(); // the browser's own look comes seconds later
 }
@@ -59,11 +59,11 @@ async function lookForUpdate(): Promise<void> {
   await activate();
 }
 
-function followInstallation(): void {
+async function followInstallation(): Promise<void> {
   const worker = registration?.installing;
-  worker?.addEventListener('statechange', () => {
-    if (worker.state === 'installed') setTimeout(activate, registration?.waiting ? 0 : WAITING_DELAY);
-  });
+  if (!worker) return;
+  await installed(worker);
+  setTimeout(activate, registration?.waiting ? 0 : WAITING_DELAY);
 }
 
 /** Has the version that waits take over, unless someone is in a call, here or in another page. What is put off is tried again. */
@@ -136,7 +136,7 @@ export async function loadNewVersion(): Promise<void> {
   else reload();
 }
 
-/** Resolves once the worker is installed, or has failed to be. */
+/** Resolves once the worker is installed, or has failed to be: it may have come so far before anyone listens. */
 function installed(worker?: ServiceWorker | null): Promise<void> {
   return new Promise(resolve => {
     const look = () => worker?.state !== 'installing' && resolve();
