@@ -132,7 +132,7 @@ export class Phone extends CallManager {
   private async send(to: UserId, payload: any): Promise<EmitResult> {
     this.said.push(`${payload.action} to ${to}`);
     const status = await this.carry(to, payload);
-    Phone.bring(this, to, payload);
+    if (status !== 'failed') Phone.bring(this, to, payload);
     return status;
   }
 

@@ -79,6 +79,22 @@ test.each([
   await expect.poll(() => received(ben, ana)).toEqual(heard);
 });
 
+test('offers that get lost are made good', async () => {
+  const [ana, ben] = [Phone.real('ana', EVERYBODY), Phone.real('ben', EVERYBODY)];
+  const { _scheduleWatchdog: watch } = ana;
+  let offers = 0;
+  ana._scheduleWatchdog = (peerId, link, delay) => watch.call(ana, peerId, link, delay! / 10);
+  ana.carry = async (_, { action }) => {
+    if (action === 'offer') offers += 1;
+    return action === 'offer' && offers < 3 ? 'failed' : 'delivered';
+  };
+  void ana.callFriend(ben);
+  await expect.poll(() => offers).toBe(1);
+  await ben.accept();
+  await connected(ana, ben);
+  await expect.poll(() => received(ben, ana)).toEqual({ sound: true, picture: false });
+});
+
 test('two who change their media at the same moment both get through', async () => {
   const [ana, ben] = [Phone.real('ana', EVERYBODY), Phone.real('ben', EVERYBODY)];
   void ana.callFriend(ben);

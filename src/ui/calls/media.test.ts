@@ -1,0 +1,110 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { Phone } from '../../../tests/support/phones.ts';
+import { $$, el } from '../kit/dom.ts';
+import { CallManager } from './call.ts';
+
+const EVERYBODY = ['ana', 'ben'];
+const REAL = ['_openMedia', '_preparerMediaPourDecrochage', '_startMicWatch'] as const;
+
+let ana: Phone;
+let ben: Phone;
+beforeEach(() => {
+  document.body.replaceChildren(el('div', { id: 'call-root' }), el('div', { id: 'toasts' }));
+  Phone.all = [];
+  [ana, ben] = EVERYBODY.map(id => Phone.of(id, EVERYBODY)) as [Phone, Phone];
+  for (const phone of [ana, ben]) for (const name of REAL) (phone as any)[name] = CallManager.prototype[name];
+});
+afterEach(() => {
+  for (const phone of Phone.all) phone._teardown('local');
+  vi.restoreAllMocks();
+});
+
+const toasts = () => $$('.toast').map(({ textContent }) => textContent);
+const { mediaDevices } = navigator;
+const refuse = (name: string, constraint?: string) => Object.assign(new DOMException('no', name), { constraint });
+
+/** Lets each request be answered as a person or a device would. */
+function devices(answer: (wanted: MediaStreamConstraints, open: () => Promise<MediaStream>) => Promise<MediaStream>) {
+  const getUserMedia = mediaDevices.getUserMedia.bind(mediaDevices);
+  return vi.spyOn(mediaDevices, 'getUserMedia').mockImplementation(wanted => answer(wanted!, () => getUserMedia(wanted)));
+}
+
+test('a refused camera leaves a call with sound, a refused microphone one to listen to, both leave none', async () => {
+  const asked = devices((wanted, open) => (wanted.video ? Promise.reject(refuse('NotAllowedError')) : open()));
+  await ana.callFriend(ben, true);
+  expect([ana.state, ana.video, ana.muted, asked.mock.calls.length]).toEqual(['inviting', false, false, 2]);
+  expect(toasts().at(-1)).toMatch(/^Caméra inaccessible : autorisation refusée — .* caméra — l’appel continue en audio\.$/);
+  await ana.hangup();
+
+  asked.mockRestore();
+  const without = devices((wanted, open) => (wanted.audio ? Promise.reject(refuse('NotFoundError')) : open()));
+  await ana.callFriend(ben, true);
+  expect([ana.state, ana.video, ana.muted]).toEqual(['inviting', true, true]);
+  ana.toggleMute();
+  expect(ana.muted).toBe(true);
+  await ana.hangup();
+
+  without.mockImplementation(() => Promise.reject(refuse('NotReadableError')));
+  ana.said.length = 0;
+  await ana.callFriend(ben, true);
+  expect([ana.state, ana.said]).toEqual(['idle', []]);
+  expect(toasts().at(-1)).toBe('Aucun périphérique audio ou vidéo n’a pu être ouvert : l’appel est annulé.');
+});
+
+test('a camera that cannot do what is wished is taken as it is', async () => {
+  const wishes: unknown[] = [];
+  devices((wanted, open) => {
+    if (!wanted.video) return open();
+    wishes.push(wanted.video);
+    return wanted.video === true ? open() : Promise.reject(refuse('OverconstrainedError', 'width'));
+  });
+  await ana.callFriend(ben, true);
+  expect([wishes.length, wishes.at(-1), ana.localStream!.getVideoTracks().length]).toEqual([3, true, 1]);
+});
+
+test('what a person allows after the call has ended is closed again', async () => {
+  const opened: MediaStream[] = [];
+  let allow = () => {};
+  const allowed = new Promise<void>(resolve => {
+    allow = resolve;
+  });
+  const asked = devices(async (_, open) => {
+    await allowed;
+    opened.push(await open());
+    return opened.at(-1)!;
+  });
+  void ben.hear({ action: 'invite', callId: 'x', from: 'ana', video: true });
+  await expect.poll(() => ben.state).toBe('ringing');
+  void ben.accept();
+  await expect.poll(() => asked.mock.calls.length).toBe(1);
+  await ben.hear({ action: 'leave', callId: 'x', from: 'ana' });
+  expect(ben.state).toBe('idle');
+  allow();
+  await expect.poll(() => opened.map(stream => stream.getTracks().map(({ readyState }) => readyState))).toEqual([['ended']]);
+  expect([ben.localStream, ben.state]).toEqual([null, 'idle']);
+});
+
+test('a camera that is switched on while the screen is shared takes its place only afterwards', async () => {
+  await ana.callFriend(ben);
+  await ana.toggleScreenShare();
+  const sent = vi.spyOn(ana, '_replaceVideoTrack');
+  await ana.toggleCamera();
+  expect([ana.video, ana.screenSharing, sent.mock.calls.length]).toEqual([true, true, 0]);
+  const screen = ana.screenStream!;
+  await ana.toggleScreenShare();
+  expect(sent.mock.calls).toEqual([[ana.localStream!.getVideoTracks()[0]]]);
+  expect([ana.screenStream, screen.getTracks()[0]!.readyState]).toEqual([null, 'ended']);
+});
+
+test('another camera that does not open gives the former one back as it was', async () => {
+  await ana.callFriend(ben, true);
+  await ana.toggleCamera();
+  devices((wanted, open) => {
+    const { deviceId } = wanted.video as MediaTrackConstraints;
+    return (deviceId as ConstrainDOMStringParameters)?.exact ? Promise.reject(refuse('NotReadableError')) : open();
+  });
+  expect(await ana._switchCameraTo('gone')).toBe(false);
+  const [camera] = ana.localStream!.getVideoTracks();
+  expect([ana.video, ana.cameraOff, camera!.readyState, camera!.enabled]).toEqual([true, true, 'live', false]);
+  expect(toasts().at(-1)).toMatch(/^Caméra inaccessible : le caméra est déjà utilisé .* — l’image précédente est conservée\.$/);
+});
