@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { eventually } from '../../../tests/support/eventually.ts';
 import { App } from '../../core/store/store.ts';
-import type { Account, Chat } from '../../core/store/types.ts';
+import type { Account, Chat, Contact } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';
 import { $, $$, closeTopModal, el } from '../kit/dom.ts';
 import { applyComposeButton, closeFabMenu, composeAction, joinGroupFromLink, openAddContact } from './compose.ts';
@@ -75,6 +75,7 @@ test('an invitation leads a member to the group, and tells a stranger nothing wi
   const ask = vi.spyOn(ui.app, 'requestJoinGroup').mockResolvedValue({ state: 'contact-first' });
   await joinGroupFromLink(ui, 'g1', 'kl-BBBB-2222');
   expect(ui.openChat).toHaveBeenCalledExactlyOnceWith('grp_g1');
+  expect(ask).not.toHaveBeenCalled();
   chat.members = [];
   const answer = async (button: string) => {
     const followed = joinGroupFromLink(ui, 'g1', 'KL-BBBB-2222', 'jeton');
@@ -91,4 +92,13 @@ test('an invitation leads a member to the group, and tells a stranger nothing wi
   expect($$('.toast').map(toast => toast.textContent)).toEqual(
     ['group.alreadyMember', 'group.joinContactFirst', 'group.inviteFailed'].map(key => t(key)),
   );
+});
+
+test('a link of a friend to a group that one believes to be in asks for it again: nobody is told that he was removed', async () => {
+  ui.app.chats.set('grp_g1', { id: 'grp_g1', groupId: 'g1', members: ['kl-AAAA-2222'] } as Chat);
+  ui.app.contacts.set('kl-BBBB-2222', { id: 'kl-BBBB-2222', added: true } as Contact);
+  const ask = vi.spyOn(ui.app, 'requestJoinGroup').mockResolvedValue({ state: 'sent' });
+  await joinGroupFromLink(ui, 'g1', 'KL-BBBB-2222', 'jeton');
+  expect(ask).toHaveBeenCalledExactlyOnceWith('g1', 'kl-BBBB-2222', 'jeton');
+  expect(ui.openChat).toHaveBeenCalledExactlyOnceWith('grp_g1');
 });

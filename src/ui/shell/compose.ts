@@ -144,15 +144,17 @@ export function closeFabMenu(ui: Ui): void {
 export async function joinGroupFromLink(ui: Ui, groupId: string, inviterId: string, jeton: string | null = null): Promise<void> {
   const { app } = ui;
   const { chats, me } = app;
+  const inviter = canonicalUserId(inviterId);
+  const isKnown = inviter === me!.id || app.findContact(inviter)?.added;
   const joined = [...chats.values()].find(chat => chat.groupId === groupId && chat.members.includes(me!.id));
   if (joined) {
     toast(t('group.alreadyMember'));
+    // Nobody is told that he was removed: he asks to come back without knowing, and a member gets no more than the group as it is
+    if (isKnown) void app.requestJoinGroup(groupId, inviter, jeton).catch(() => {});
     await ui.openChat(joined.id);
     return;
   }
   // Any page can open such a link: a stranger learns nothing of who follows it without a yes
-  const inviter = canonicalUserId(inviterId);
-  const isKnown = inviter === me!.id || app.findContact(inviter)?.added;
   if (!isKnown && !(await confirmInviter(inviter))) return;
   try {
     const { state } = await app.requestJoinGroup(groupId, inviter, jeton);

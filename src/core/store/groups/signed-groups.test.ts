@@ -49,8 +49,7 @@ test('roles that are switched on while a new group is still being told of reach 
   };
   const { id, groupId } = founder.createGroupChat({ name: 'Promotion', memberIds: people.map(idOf) });
   await founder.activerEtatV2(id);
-  await village.quiet();
-  expect(groupOn(last, groupId!).state?.version).toBe(1);
+  await vi.waitFor(() => expect(groupOn(last, groupId!)?.state?.version).toBe(1), { timeout: 10_000 });
 });
 
 test.each([
@@ -285,9 +284,21 @@ test('a link that was taken back lets nobody in; one that ran out while its requ
   } finally {
     vi.useRealTimers();
   }
-  await village.quiet();
-  expect(membersOn(founder)).toEqual(ids([founder, moderator, guest]));
+  await vi.waitFor(() => expect(membersOn(founder)).toEqual(ids([founder, moderator, guest])), { timeout: 10_000 });
   expect(moderator.pendingJoinRequests().map(({ fromId }) => fromId)).toEqual([idOf(late)]);
+});
+
+test('who was removed, and does not know it, comes back by a new link', async () => {
+  const { people, village, chatId, groupId, founder, stateOn, membersOn } = await signedGroup(4);
+  const removed = people[2]!;
+  await founder.removeGroupMember(chatId, idOf(removed));
+  await village.quiet();
+  const jeton = await founder.creerJetonInvitation(chatId, { duree: '30min' });
+  await removed.requestJoinGroup(groupId, idOf(founder), jeton);
+  await village.quiet();
+  await founder.approuverAdhesion(chatId, founder.pendingJoinRequests()[0]!.requestId);
+  await vi.waitFor(() => expect(people.map(membersOn)).toEqual(people.map(() => ids(people))), { timeout: 10_000 });
+  expect(stateOn(removed)).toEqual(stateOn(founder));
 });
 
 test('a request that could not leave is not reported as sent', async () => {
