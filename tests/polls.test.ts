@@ -22,14 +22,10 @@ const openGroup = async ({ page }: Visitor) => {
 beforeAll(async () => {
   server = await TestServer.start();
   browser = await openBrowser();
-  [phone, laptop, bo, cleo] = [
-    await Visitor.arrive(browser, server, PHONE),
-    await Visitor.arrive(browser, server),
-    await Visitor.arrive(browser, server),
-    await Visitor.arrive(browser, server),
-  ];
+  const devices = [PHONE, {}, {}, {}].map(options => Visitor.arrive(browser, server, options));
+  [phone, laptop, bo, cleo] = (await Promise.all(devices)) as [Visitor, Visitor, Visitor, Visitor];
   await Promise.all([phone.signUp('Ana'), bo.signUp('Bo'), cleo.signUp('Cleo')]);
-  for (const friend of [bo, cleo]) await introduce(phone, friend);
+  await Promise.all([introduce(phone, bo), introduce(phone, cleo)]);
   const backup = await phone.page.evaluate(async password => JSON.stringify(await kelvo.app.exportBackup(password)), PASSWORD);
   const { page } = laptop;
   await page.click('[data-tab=restore]');
@@ -41,7 +37,7 @@ beforeAll(async () => {
   const ids = [await bo.online(), await cleo.online()];
   groupId = await phone.page.evaluate(memberIds => kelvo.app.createGroupChat({ name: 'Classe', memberIds }).id, ids);
   await phone.page.evaluate(id => kelvo.app.sendText(id, 'Bonjour'), groupId);
-  for (const visitor of [phone, laptop, bo, cleo]) await openGroup(visitor);
+  await Promise.all([phone, laptop, bo, cleo].map(openGroup));
 });
 afterAll(async () => {
   await browser?.close();

@@ -69,6 +69,8 @@ export class Drawing {
   room = '';
   /** Until then it is not drawn again. */
   restsUntil = 0;
+  /** Nor until then: a finger is on one of its buttons, which must not glide away from under it. */
+  heldUntil = 0;
   /** The conversation's first message is loaded. */
   isWhole = false;
 
@@ -135,7 +137,7 @@ export function renderMessages(view: ChatView, force = false): void {
   const redraw = () => {
     const wait = force ? 0 : pauseLeft(view);
     if (wait > 0) {
-      setTimeout(redraw, wait);
+      setTimeout(redraw, Math.min(wait, PAUSE)); // the finger may be lifted earlier
       return;
     }
     view.renderScheduled = false;
@@ -159,7 +161,7 @@ function drawAnew({ messages }: Drawing): void {
   for (const drawn of messages.values()) drawn.look = null;
 }
 
-const pauseLeft = ({ _drawing }: ChatView) => _drawing.restsUntil - performance.now();
+const pauseLeft = ({ _drawing: { restsUntil, heldUntil } }: ChatView) => Math.max(restsUntil, heldUntil) - performance.now();
 
 /** Notes a drawing that has just ended, and what the next frame takes because of it. */
 function rest(drawing: Drawing, begin: number): void {

@@ -5,6 +5,11 @@ import type { ChatView } from './chat.ts';
 import { backToEnd } from './scrolling.ts';
 import { _suivreEnvoi } from './send-attachments.ts';
 
+/** Who rests longer on a button does not mean to press it. */
+const PRESS_MAX = 1000;
+/** The click of a finger comes a moment after it was lifted. */
+const CLICK_AFTER = 50;
+
 /** A press on a suggestion comes first. */
 const BLUR_PAUSE = 150;
 
@@ -138,6 +143,12 @@ function bindList(view: ChatView): void {
   for (const gesture of ['wheel', 'touchstart', 'touchmove', 'keydown']) {
     list.addEventListener(gesture, noteGesture, { passive: true });
   }
+  // What arrives moves the list: not between the beginning of a press and the click that it ends with
+  const hold = (ms: number) => () => {
+    view._drawing.heldUntil = performance.now() + ms;
+  };
+  list.addEventListener('pointerdown', ({ target }) => (target as Element).closest('button') && hold(PRESS_MAX)());
+  for (const end of ['pointerup', 'pointercancel', 'pointerleave']) list.addEventListener(end, hold(CLICK_AFTER));
   list.addEventListener('scroll', () => list.clientHeight && view._onScroll(), { passive: true });
   // The composer grows, the window turns, the list comes back into sight
   new ResizeObserver(() => view.stayInPlace()).observe(list);

@@ -4,7 +4,8 @@ import { eventually } from '../../../tests/support/eventually.ts';
 import type { Message } from '../../core/store/types.ts';
 import { $, $$ } from '../kit/dom.ts';
 
-const { app, messages, say, draw } = conversationScreen();
+const screen = conversationScreen();
+const { app, messages, say, draw } = screen;
 
 const sondage = (fields = {}) => ({
   question: 'Qui ?',
@@ -51,6 +52,23 @@ test('a press during which somebody else votes still counts, and the focus stays
   expect([option(1), document.activeElement, shown()[0]]).toEqual([pressed, pressed, '1 · 100%']);
   pressed.click();
   expect(cast).toHaveBeenCalledWith('dm', asked.id, ['o2']);
+});
+
+test('what arrives during a press moves nothing away from under the finger', async () => {
+  const asked = poll();
+  draw();
+  const { view } = screen;
+  const touch = (type: string) =>
+    option(0).dispatchEvent(new PointerEvent(type, { bubbles: true, isPrimary: true, pointerId: 1 }));
+  touch('pointerdown');
+  vote('kl-1', asked, 'o1');
+  const drawn = vi.spyOn(view, '_renderMessages');
+  view._drawing.restsUntil = 0;
+  view.renderMessages();
+  await Promise.resolve();
+  expect(drawn).not.toHaveBeenCalled();
+  touch('pointerup');
+  await eventually(() => expect(shown()[0]).toBe('1 · 100%'));
 });
 
 test('only the author sees the way to close, a closed poll takes no presses, and a foreign closing closes nothing', () => {
