@@ -71,13 +71,14 @@ export function watchScreen(): void {
 }
 
 export async function arrive(browser: Browser, server: TestServer, name: string): Promise<Visitor> {
-  const visitor = await Visitor.arrive(browser, server);
+  const visitor = await Visitor.arrive(browser, server, { serviceWorkers: 'allow' });
   await visitor.page.addInitScript(watchScreen);
   await visitor.page.addInitScript(count => {
     addEventListener('keydown', ({ timeStamp }) => (globalThis.pressed = performance.timeOrigin + timeStamp), true);
     globalThis.listed = shown(`#list-body .row:nth-of-type(${count})`);
   }, CHATS);
   await visitor.signUp(name);
+  await visitor.page.waitForFunction(() => navigator.serviceWorker.controller); // every later start goes through it
   await visitor.page.reload();
   return visitor;
 }
