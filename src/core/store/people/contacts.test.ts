@@ -182,6 +182,7 @@ test('the answer chosen on a notification is given to its own call, once, and no
 
 test('one request for the contact list serves all who asked before it left; the next waits five seconds', async () => {
   vi.useFakeTimers();
+  app._mail.serverList = { askedAt: 0, answer: null, next: null }; // nobody has asked before
   const api = vi.spyOn(app._net(), 'api').mockImplementation(async () => ({ contacts: [{ id: `kl-${api.mock.calls.length}` }] }));
   const arrival = Date.now();
   const [first, second] = [serverContacts(app), serverContacts(app)];
