@@ -152,7 +152,7 @@ function row(view: ChatView, msg: WithFile, category: CategoriePieceJointe, open
     className: `attach-file${category === 'audio' ? ' attach-file--audio' : ''}`,
     dataset: { type: category, ...(waits && { transfer: attachment.id }) },
   };
-  const parts = [_enteteFichier(view, msg, category), waits && !isDeferred && _barreProgression()];
+  const parts = [_enteteFichier(view, msg, category), waits && !isDeferred && !attachment.depot?.echec && _barreProgression()];
   if (!press) return el('div', props, parts);
   const key = isDeferred ? 'download' : 'open';
   return el('button', { type: 'button', ...props, dataset: { ...props.dataset, key }, on: { click: press } }, parts);
@@ -225,7 +225,8 @@ function _attenteMedia(view: ChatView, msg: WithFile, icone: 'image' | 'video'):
   };
   const picture = icon(icone, 'attach-media__icon');
   const words = el('span', { className: 'attach-media__hint', text: hint });
-  if (!isDeferred) return el('div', props, picture, _barreProgression(), words);
+  const state = attachment.depot?.echec ? el('b', { text: t('joindre.echecCourt') }) : _barreProgression();
+  if (!isDeferred) return el('div', props, picture, state, words);
   const download = () => view.app.demanderTelechargement(msg);
   const mark = icon('download', 'attach-media__action');
   return el('button', { type: 'button', ...props, on: { click: download } }, picture, words, mark);
