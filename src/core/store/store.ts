@@ -1,4 +1,4 @@
-import type { Disponibilite, Sondage } from '../coordination/types.ts';
+import type { Disponibilite, EtatTache, Reunion, Sondage, Tache } from '../coordination/types.ts';
 import type { Statut } from '../extras/types.ts';
 import type { DureeInvitation } from '../groups/invitations.ts';
 import type {
@@ -988,6 +988,31 @@ export class App extends TypedEvents<AppEvents> {
   /** Says which dates suit the user: once. */
   repondreDisponibilite(chatId: ChatId, disponibiliteId: string, creneaux: readonly string[]): Promise<Message> {
     return sendFeatures.repondreDisponibilite(this, chatId, disponibiliteId, creneaux);
+  }
+
+  /** Calls a conversation to a meeting. */
+  envoyerReunion(chatId: ChatId, reunion: Reunion): Promise<Message> {
+    return sendFeatures.create(this, chatId, 'reunion', reunion);
+  }
+
+  /** Writes down what a meeting has decided. */
+  envoyerDecisionReunion(chatId: ChatId, reunionId: string, texte: string): Promise<Message> {
+    return sendFeatures.envoyerDecisionReunion(this, chatId, reunionId, texte);
+  }
+
+  /** Declares the user's own attendance at a meeting. */
+  envoyerPresence(chatId: ChatId, reunionId: string, presence: string): Promise<Message> {
+    return sendFeatures.envoyerPresence(this, chatId, reunionId, presence);
+  }
+
+  /** Gives a conversation something to do. */
+  envoyerTache(chatId: ChatId, tache: Tache): Promise<Message> {
+    return sendFeatures.create(this, chatId, 'tache', tache);
+  }
+
+  /** Moves a task on; every member may. */
+  changerEtatTache(chatId: ChatId, tacheId: string, etat: EtatTache): Promise<Message> {
+    return sendFeatures.changerEtatTache(this, chatId, tacheId, etat);
   }
 
   /** Publishes a status. */

@@ -10,6 +10,8 @@ import type { Message } from '../../core/store/types.ts';
 import type { Kind } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
 import { carteDisponibilite } from '../coordination/disponibilite.ts';
+import { carteReunion, reunionChange } from '../coordination/reunions.ts';
+import { carteTache, tacheChange } from '../coordination/taches.ts';
 import { capsuleQuote } from '../extras/capsule.ts';
 import { annonceQuote } from '../groups/annonce.ts';
 import { echeanceChange } from '../study/echeance.ts';
@@ -80,9 +82,17 @@ export const KINDS: { [K in Kind]?: KindRow } = {
   devoir: { quote: textOr(({ devoir }) => devoir?.titre || t('devoirs.title')) },
   'devoir-rendu': { quote: textOr(({ attachment }) => attachment?.name || t('devoirs.renduFait')), isKept: true },
   'paquet-fiches': { quote: textOr(({ paquet }) => paquet?.titre || t('paquets.menu')) },
-  tache: { quote: textOr(({ tache }) => tache?.titre || t('taches.menu')) },
+  tache: {
+    card: carteTache,
+    quote: textOr(({ tache }) => tache?.titre || t('taches.menu')),
+    changesAt: tacheChange,
+  },
   'tache-maj': { isHidden: true },
-  reunion: { quote: textOr(({ reunion }) => reunion?.titre || t('reunions.title')) },
+  reunion: {
+    card: carteReunion,
+    quote: textOr(({ reunion }) => reunion?.titre || t('reunions.title')),
+    changesAt: reunionChange,
+  },
   'reunion-decision': { isHidden: true },
   presence: { isHidden: true },
 };

@@ -116,6 +116,7 @@ function openSheet(ui: Ui, chat: Chat, security: SecurityEntry[]): ModalHandle {
       sheetCard(
         t('profile.groupStudy'),
         profileInfoRow({ icon: 'book', label: t('library.title'), onClick: leaveTo(group, () => openLibrary(ui, chatId)) }),
+        profileInfoRow({ icon: 'check', label: t('taches.menu'), onClick: leaveTo(group, () => openTasks(ui, chatId)) }),
         profileInfoRow({ icon: 'more', label: t('profile.allTools'), onClick: () => manage(group) }),
       ),
       photos.section,
@@ -142,6 +143,11 @@ const leaveTo =
 async function openLibrary(ui: Ui, chatId: ChatId): Promise<void> {
   const { openLibraryModal } = await import('../groups/bibliotheque.ts');
   openLibraryModal(ui, chatId);
+}
+
+async function openTasks(ui: Ui, chatId: ChatId): Promise<void> {
+  const { ouvrirTaches } = await import('../coordination/taches.ts');
+  ouvrirTaches(ui, chatId);
 }
 
 // ---- Photo
@@ -267,6 +273,15 @@ function manage(group: GroupSheet): void {
       onSelect: leaveTo(group, async () => {
         const { ouvrirDisponibiliteModal } = await import('../coordination/disponibilite.ts');
         ouvrirDisponibiliteModal(ui, id);
+      }),
+    },
+    { icon: 'checks', label: t('taches.menu'), onSelect: leaveTo(group, () => openTasks(ui, id)) },
+    {
+      icon: 'clock',
+      label: t('reunions.menu'),
+      onSelect: leaveTo(group, async () => {
+        const { ouvrirReunionModal } = await import('../coordination/reunions.ts');
+        ouvrirReunionModal(ui, id);
       }),
     },
     {

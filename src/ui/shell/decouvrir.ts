@@ -57,6 +57,14 @@ const SECTIONS: readonly { title: string; entries: readonly Entry[] }[] = [
           openLibraryModal(ui, chatId);
         }),
       },
+      {
+        icon: 'check',
+        label: 'discover.tasks',
+        open: ofGroup(async (ui, chatId) => {
+          const { ouvrirTaches } = await import('../coordination/taches.ts');
+          ouvrirTaches(ui, chatId);
+        }),
+      },
     ],
   },
   {

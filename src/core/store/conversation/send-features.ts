@@ -1,9 +1,13 @@
 /** How the tools of a conversation leave: polls, dates, meetings, tasks. What makes each kind different stands in its row of `KINDS`. */
 import { choixCreneauxValide } from '../../coordination/disponibilite.ts';
+import { decisionValide, presenceValide } from '../../coordination/reunions.ts';
+import { etatValide } from '../../coordination/taches.ts';
+import type { EtatTache } from '../../coordination/types.ts';
 import { type ChatId, KIND, type Kind } from '../../transport/protocol.ts';
 import { targetChat } from '../chats.ts';
 import { refusal } from '../errors.ts';
 import { kindRow } from '../mail/payloads.ts';
+import { findMessage } from '../messages.ts';
 import type { App } from '../store.ts';
 import type { Chat, Message } from '../types.ts';
 import { type MessageContent, storeMessage } from './send-text.ts';
@@ -67,4 +71,35 @@ export async function repondreDisponibilite(
     message.kind === kind && message.disponibiliteId === disponibiliteId && message.senderId === app.me!.id && !message.deleted;
   if (app.messagesOf(chatId).some(isOwnAnswer)) throw refusal('dispo_deja_repondu', 'déjà répondu');
   return answer(app, chat, { kind, text: poll.text, disponibiliteId, creneaux: choix });
+}
+
+/** Moves a task on, whoever made it and however long ago. */
+export async function changerEtatTache(app: App, chatId: ChatId, tacheId: string, etat: EtatTache): Promise<Message> {
+  if (!etatValide(etat)) throw refusal('etat_invalide', 'état invalide');
+  const chat = targetChat(app, chatId);
+  const task = await findMessage(app, chatId, tacheId);
+  if (!isQuestion(task, 'tache') || task.chatId !== chatId) throw refusal('tache_introuvable', 'tâche introuvable');
+  const content = { kind: KIND.TACHE_MAJ, text: '', tacheId, etatTache: etat };
+  return answer(app, chat, content, message => message.tacheId === tacheId);
+}
+
+const MEETING: Refusal = ['reunion_introuvable', 'réunion introuvable'];
+
+/** Writes down what a meeting has decided. */
+export async function envoyerDecisionReunion(app: App, chatId: ChatId, reunionId: string, texte: string): Promise<Message> {
+  const valid = decisionValide({ reunionId, decision: texte });
+  if (!valid) throw refusal('decision_invalide', 'décision invalide');
+  const chat = targetChat(app, chatId);
+  answered(app, chatId, 'reunion', reunionId, MEETING);
+  return answer(app, chat, { kind: KIND.REUNION_DECISION, text: valid.decision, reunionId, decision: valid.decision });
+}
+
+/** Declares the user's own attendance, in place of what was declared before. */
+export async function envoyerPresence(app: App, chatId: ChatId, reunionId: string, presence: string): Promise<Message> {
+  const valid = presenceValide({ reunionId, presence });
+  if (!valid) throw refusal('presence_invalide', 'présence invalide');
+  const chat = targetChat(app, chatId);
+  answered(app, chatId, 'reunion', reunionId, MEETING);
+  const content = { kind: KIND.PRESENCE, text: '', reunionId, presence: valid.presence };
+  return answer(app, chat, content, message => message.reunionId === reunionId && message.senderId === app.me!.id);
 }

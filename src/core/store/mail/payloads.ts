@@ -1,7 +1,9 @@
 /** What a message of each kind holds beside its text, and how it is checked when it comes from someone else. */
 import { creneauxRecus, disponibiliteValide } from '../../coordination/disponibilite.ts';
+import { presenceValide, REUNION_DECISION_MAX, reunionValide } from '../../coordination/reunions.ts';
 import { agregatRecu, sondageValide, voteValide } from '../../coordination/sondage.ts';
-import type { Disponibilite, Sondage } from '../../coordination/types.ts';
+import { etatValide, tacheValide } from '../../coordination/taches.ts';
+import type { Disponibilite, Reunion, Sondage, Tache } from '../../coordination/types.ts';
 import { statutValide } from '../../extras/statuts.ts';
 import type { Statut } from '../../extras/types.ts';
 import { ANNONCE_MAX } from '../../groups/annonce.ts';
@@ -82,9 +84,25 @@ export const KINDS: { [K in Kind | 'vote-prive']?: KindRow } = {
     creation: { field: 'statut', refusal: ['statut_invalide', 'statut invalide'], text: ({ texte }: Statut) => texte },
   },
   'quiz-reponse': { answers: 'quiz' },
-  'tache-maj': { answers: 'tache' },
-  'reunion-decision': { answers: 'reunion' },
-  presence: { answers: 'reunion' },
+  tache: {
+    fields: { tache: value => tacheValide(value), tacheId: idOf },
+    announces: ['rappels'],
+    creation: { field: 'tache', refusal: ['tache_invalide', 'tâche invalide'], text: ({ titre }: Tache) => titre },
+  },
+  'tache-maj': { fields: { etatTache: value => etatValide(value) }, answers: 'tache' },
+  reunion: {
+    fields: { reunion: value => reunionValide(value), reunionId: idOf },
+    announces: ['rappels'],
+    creation: { field: 'reunion', refusal: ['reunion_invalide', 'réunion invalide'], text: ({ titre }: Reunion) => titre },
+  },
+  'reunion-decision': {
+    fields: { decision: value => (typeof value === 'string' ? value.slice(0, REUNION_DECISION_MAX) : null) },
+    answers: 'reunion',
+  },
+  presence: {
+    fields: { presence: (presence, { body: { reunionId } }) => presenceValide({ reunionId, presence })?.presence ?? null },
+    answers: 'reunion',
+  },
   'vote-prive': { takes: (app, chat, senderId, body) => app._recevoirBulletinPrive(chat, senderId, body) },
 };
 

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import { ANA, BEN, CLEO, emptyDevice, reloadedDevice } from '../../../../tests/support/empty-device.ts';
 import { db, STORES } from '../../transport/db.ts';
 import { TAILLE_BLOC } from '../../transport/depot.ts';
@@ -26,6 +26,11 @@ function start(device: App): void {
 }
 
 beforeEach(async () => start(await emptyDevice()));
+
+const { tache: taskRow } = KINDS;
+afterEach(() => {
+  KINDS.tache = taskRow;
+});
 
 const envelope = (from: string) => createEnvelope({ from, to: ANA, type: 'message', body: { iv: '', ct: '' }, ts: 50 });
 const receive = (from: string, body: object) => app._receiveMessage(from, body as MessageBody, envelope(from));
@@ -130,7 +135,6 @@ test('whatever its length, a message keeps no more than people write', async () 
   const attachment = { name: long, mime: long, peaks: Array(100_000).fill(0.5), groupe: long };
   KINDS.tache = { fields: { tache: value => value as any } };
   await receive(BEN, { ...text('m_1', long), replyTo, attachment, threadId: long, tache: { titre: long + long } });
-  delete KINDS.tache;
   expect(JSON.stringify(await stored('m_1')).length).toBeLessThan(53_000);
   expect(await stored('m_1')).toMatchObject({
     text: 'x'.repeat(50_000),
@@ -200,11 +204,11 @@ test('a deposited file is fetched once, and only by a manifest that holds togeth
 
 test('a new kind is a row of the table: checked, announced, and null without one', async () => {
   const tache = { titre: 'Réviser' };
+  delete KINDS.tache;
   await receive(BEN, { msgId: 'm_1', kind: 'tache', tache, contact: { id: 'x' } });
   expect(await stored('m_1')).toMatchObject({ kind: 'tache', tache: null, contact: null });
   KINDS.tache = { fields: { tache: value => value as any }, announces: ['rappels'] };
   await receive(BEN, { msgId: 'm_2', kind: 'tache', tache });
-  delete KINDS.tache;
   expect((await stored('m_2'))!.tache).toEqual(tache);
   expect(events).toEqual(['notify', 'rappels', 'notify']);
 });

@@ -1,0 +1,77 @@
+import { beforeEach, expect, test } from 'vitest';
+import { ANA, BEN, emptyDevice } from '../../../../tests/support/empty-device.ts';
+import { bilanPresence, presencesDe } from '../../coordination/reunions.ts';
+import { etatCourant } from '../../coordination/taches.ts';
+import { db, STORES } from '../../transport/db.ts';
+import { createEnvelope } from '../../transport/protocol.ts';
+import type { App } from '../store.ts';
+import type { Message, MessageBody } from '../types.ts';
+
+const GROUP = 'grp_g_1';
+const HOUR = 3_600_000;
+
+let app: App;
+beforeEach(async () => {
+  app = await emptyDevice();
+  app._dispatchMessage = async () => {};
+  app._sendReceipt = async () => {};
+  app._ensureGroupChat({ groupId: 'g_1', members: [ANA, BEN] });
+  await app.openChat(GROUP);
+});
+
+const envelope = createEnvelope({ from: BEN, to: ANA, type: 'message', body: { iv: '', ct: '' } });
+const receive = (body: object) =>
+  app._receiveMessage(BEN, { groupId: 'g_1', sentAt: Date.now(), text: '', ...body } as MessageBody, envelope);
+const tache = {
+  titre: 'Devis',
+  details: '',
+  assigneA: null,
+  echeance: Date.now(),
+  priorite: 'normale',
+  etat: 'a-faire',
+  reunionId: null,
+} as const;
+const reunion = { titre: 'Point', ordreDuJour: ['Budget'], quand: 5, dureeMin: 30 };
+
+test('a change counts though somebody whose clock is ahead has made the one before', async () => {
+  const task = await app.envoyerTache(GROUP, tache);
+  const meeting = await app.envoyerReunion(GROUP, reunion);
+  const sentAt = Date.now() + HOUR;
+  await receive({ kind: 'tache-maj', msgId: 'm_1', tacheId: task.id, etatTache: 'en-cours', sentAt });
+  await app.envoyerPresence(GROUP, meeting.id, 'present');
+  app.messagesOf(GROUP).at(-1)!.ts = sentAt; // as another device of the account had dated it
+  for (const { kind, senderId, id } of app.messagesOf(GROUP)) {
+    if (kind === 'presence' && senderId === ANA) await app._patchMessage(GROUP, id, { ts: sentAt });
+  }
+  await app.changerEtatTache(GROUP, task.id, 'termine');
+  await app.envoyerPresence(GROUP, meeting.id, 'absent');
+  expect(etatCourant(task, app.messagesOf(GROUP))).toBe('termine');
+  expect(bilanPresence(presencesDe(app.messagesOf(GROUP), meeting.id))).toMatchObject({ absents: 1, total: 1 });
+});
+
+test('a task that only the disk still holds is moved on as well, one of another conversation is not', async () => {
+  const old = { id: 'm_old', chatId: GROUP, senderId: BEN, ts: 1, kind: 'tache', text: 'Devis', tache } as unknown as Message;
+  await db.putMany(STORES.MESSAGES, [old, { ...old, id: 'm_other', chatId: 'dm' }]);
+  await expect(app.changerEtatTache(GROUP, 'm_old', 'termine')).resolves.toMatchObject({
+    tacheId: 'm_old',
+    etatTache: 'termine',
+  });
+  await expect(app.changerEtatTache(GROUP, 'm_other', 'termine')).rejects.toMatchObject({ code: 'tache_introuvable' });
+});
+
+test('what other members send of meetings and tasks is checked, whichever comes first', async () => {
+  await receive({ kind: 'presence', msgId: 'm_1', reunionId: 'm_9', presence: 'late' });
+  await receive({ kind: 'presence', msgId: 'm_2', reunionId: 'm_9', presence: 'retard' });
+  await receive({ kind: 'reunion-decision', msgId: 'm_3', reunionId: 'm_9', decision: 'x'.repeat(600) });
+  await receive({ kind: 'tache-maj', msgId: 'm_4', tacheId: 'm_8', etatTache: 'fini' });
+  await receive({ kind: 'reunion', msgId: 'm_9', text: 'Point', reunion: { ...reunion, dureeMin: 5 } });
+  const [wrong, late, decision, state, meeting] = app.messagesOf(GROUP);
+  expect([wrong!.presence, late!.presence, decision!.decision!.length, state!.etatTache, meeting!.reunion]).toEqual([
+    null,
+    'retard',
+    500,
+    null,
+    null,
+  ]);
+  await expect(app.envoyerPresence(GROUP, 'm_9', 'present')).rejects.toMatchObject({ code: 'reunion_introuvable' });
+});
