@@ -1,7 +1,7 @@
 // The scanner: takes an invitation or a pairing from the camera, from a picture of the code, or from the link itself.
 import { type ScanTarget, scanTargetFromSaisie } from '../../core/account/scan-target.ts';
 import { t } from '../../i18n/index.ts';
-import { el, icon, type ModalHandle, openModal, toast } from '../kit/dom.ts';
+import { el, icon, isDrawable, type ModalHandle, openModal, toast } from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
 
 const SCAN_INTERVAL = 400;
@@ -73,6 +73,7 @@ async function readPicture(file: File): Promise<string | null> {
   const image = new Image();
   image.src = URL.createObjectURL(file);
   try {
+    if (!(await isDrawable(image.src))) return null;
     await image.decode();
     const scale = Math.min(1, PICTURE_MAX / Math.max(image.naturalWidth, image.naturalHeight));
     const side = (length: number) => Math.max(1, Math.round(length * scale));

@@ -5,6 +5,7 @@ import type { UserId } from '../../transport/protocol.ts';
 import { localAccount } from '../proprietaire.ts';
 import type { App } from '../store.ts';
 import type { BackupPayload, PasskeyEntry } from '../types.ts';
+import { answered } from './account.ts';
 import { chargeUtileSauvegarde } from './sauvegarde.ts';
 
 export async function enrollPasskey(
@@ -12,7 +13,8 @@ export async function enrollPasskey(
   { label = '' }: { label?: string } = {},
 ): Promise<{ passkeys: PasskeyEntry[]; wrap: boolean }> {
   localAccount(app);
-  const post = (path: string, body: object) => app._net().api(path, { method: 'POST', body, token: app.token });
+  const post = async (path: string, body: object) =>
+    answered(await app._net().api(path, { method: 'POST', body, token: app.token }));
   const { challenge, rpId, user, excludeCredentials } = await post('/api/passkey/register/challenge', {});
   const created = await creerPasskey({ challenge, rpId, user, excludeCredentials: excludeCredentials ?? [] });
   const { credentialId, clientDataJSON, attestationObject, prf } = created;
@@ -42,7 +44,7 @@ export function removePasskey(app: App, credentialId: string): Promise<{ passkey
 }
 
 export async function loginWithPasskey(app: App): Promise<{ id: UserId; payload: BackupPayload | null }> {
-  const post = (path: string, body: object) => app._net().api(path, { method: 'POST', body });
+  const post = async (path: string, body: object) => answered(await app._net().api(path, { method: 'POST', body }));
   const { challenge, rpId } = await post('/api/passkey/assert/challenge', {});
   const { prf, ...signed } = await signerPasskey({ challenge, rpId });
   const { id, token, passkey } = await post('/api/passkey/assert', { challenge, ...signed });
