@@ -102,9 +102,10 @@ async function openEntryScreen(): Promise<void> {
 
 /** Starts the signed-in application: once a page, from `start` or from the entry screen. */
 async function boot(): Promise<Ui> {
-  document.getElementById('onboarding')?.classList.add('hidden');
   app.settings.language ||= 'fr';
   setLanguage(app.settings.language);
+  await languageReady(); // an account that has just come may speak another one than the entry screen
+  document.getElementById('onboarding')?.classList.add('hidden');
   applyI18n();
 
   globalThis.kelvo = { app, ui: null, build: APP_BUILD };

@@ -142,6 +142,9 @@ test('a deposit goes on when the network is back, is sent once, and waits for th
     await route.fetch(); // it arrives, but nobody here hears of it
     await route.abort('connectionreset');
   });
+  await page.evaluate(() => {
+    kelvo.app.settings.language = 'en';
+  });
   await page.click('text=Autoriser');
   await page.waitForSelector('.suivi__line:has-text("plus de place")');
   for (const _ of [1, 2, 3]) await page.waitForResponse('**/api/pair/state');
@@ -150,6 +153,8 @@ test('a deposit goes on when the network is back, is sent once, and waits for th
   await page.waitForSelector('text=Appareil lié');
   expect(await desk.online()).toBe(id);
   expect(deposits).toBe(3);
+  // Up to now it spoke French
+  expect(await desk.page.textContent('#empty-new-chat')).toBe('New chat');
 });
 
 test('who closes the code has the screen back and gets no account, whatever the other device then does', async () => {

@@ -4,12 +4,18 @@ import { t } from '../../i18n/index.ts';
 import { confirmDialog, el, fmtRelative, redraw } from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
 import { errorText } from './operation.ts';
-import { closing, entries, entry, openSecurityDialog } from './security-dialog.ts';
+import { closing, entries, entry, openSecurityDialog, openWith } from './security-dialog.ts';
 
 const failed = (error: unknown) => t('settings.deviceFailed', { msg: errorText(error) });
 
 /** Opens the list of the account's devices, to remove others and to link a new one. */
-export function openDevicesModal(ui: Ui): void {
+export const openDevicesModal = (ui: Ui): Promise<void> =>
+  openWith(
+    () => ui.app.listDevices(),
+    answer => showDevices(ui, answer),
+  );
+
+function showDevices(ui: Ui, answer: Promise<LinkedDevice[]>): void {
   const { app } = ui;
   const list = el('div', {}, el('p', { className: 'soft', text: '…' }));
   let devices: LinkedDevice[] = [];
@@ -51,7 +57,7 @@ export function openDevicesModal(ui: Ui): void {
   ]);
   void dialog.run(async () => {
     try {
-      show(await app.listDevices());
+      show(await answer);
     } catch (error) {
       redraw(list, el('p', { className: 'soft', text: t('settings.vaultFailed', { msg: errorText(error) }) }));
     }

@@ -1,17 +1,25 @@
 // The passkeys that sign in to the account.
+import type { App } from '../../core/store/store.ts';
 import type { PasskeyEntry } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';
 import { confirmDialog, el, fmtRelative, promptDialog, redraw } from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
 import { errorText } from './operation.ts';
 import { passkeyMessage } from './passkey-login.ts';
-import { closing, entries, entry, openSecurityDialog } from './security-dialog.ts';
+import { closing, entries, entry, openSecurityDialog, openWith } from './security-dialog.ts';
 
 const failed = (error: unknown) => passkeyMessage(error, 'settings.passkeyFailed');
 
 /** Opens the list of the account's passkeys, to add and remove some. */
-export function openPasskeyModal({ app }: Ui): void {
+export function openPasskeyModal({ app }: Ui): Promise<void> {
   const isAble = app.passkeyDisponible();
+  return openWith(
+    async () => (isAble ? app.listPasskeys() : []),
+    answer => showPasskeys(app, isAble, answer),
+  );
+}
+
+function showPasskeys(app: App, isAble: boolean, answer: Promise<PasskeyEntry[]>): void {
   const list = el('div', {}, el('p', { className: 'soft', text: isAble ? '…' : t('settings.passkeyUnsupported') }));
   let passkeys: PasskeyEntry[] = [];
 
@@ -68,7 +76,7 @@ export function openPasskeyModal({ app }: Ui): void {
   if (!isAble) return;
   void dialog.run(async () => {
     try {
-      show(await app.listPasskeys());
+      show(await answer);
     } catch (error) {
       redraw(list, el('p', { className: 'soft', text: t('settings.vaultFailed', { msg: errorText(error) }) }));
     }

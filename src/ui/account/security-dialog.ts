@@ -60,6 +60,21 @@ export function openSecurityDialog(
   return { ...handle, isOpen: () => isOpen, say, run };
 }
 
+/** An answer that takes longer comes into the open dialog: a tap must not seem to do nothing. */
+const AWAITED = 300;
+let isOpening = false;
+
+/** Asks the server for what a dialog is to show, and opens it with the answer, which then does not move what is read already. */
+export async function openWith<T>(ask: () => Promise<T>, open: (answer: Promise<T>) => void): Promise<void> {
+  if (isOpening) return;
+  isOpening = true;
+  const answer = ask();
+  // The dialog tells of a failure
+  await Promise.race([answer.catch(() => {}), new Promise(resolve => setTimeout(resolve, AWAITED))]);
+  isOpening = false;
+  open(answer);
+}
+
 export const cancelling = (): ModalAction => ({ label: t('modal.cancel'), className: 'btn--ghost' });
 export const closing = (): ModalAction => ({ label: t('modal.close'), className: 'btn--ghost' });
 

@@ -1,4 +1,5 @@
 // The key backup that the server keeps without being able to open it.
+import type { App } from '../../core/store/store.ts';
 import type { VaultInfo } from '../../core/store/types.ts';
 import { newRecoveryCode } from '../../core/transport/crypto.ts';
 import type { ApiError } from '../../core/transport/net.ts';
@@ -7,12 +8,18 @@ import { confirmDialog, el, fmtBytes, fmtRelative, openModal } from '../kit/dom.
 import type { Ui } from '../shell/ui.ts';
 import { chosenPassword, copyCode } from './key-backup.ts';
 import { errorText } from './operation.ts';
-import { closing, openSecurityDialog, passwordField } from './security-dialog.ts';
+import { closing, openSecurityDialog, openWith, passwordField } from './security-dialog.ts';
 
 const failed = (error: unknown) => t('settings.vaultFailed', { msg: errorText(error) });
 
 /** Opens the dialog that deposits the backup, renews its recovery code and deletes it. */
-export function openVaultModal({ app }: Ui): void {
+export const openVaultModal = ({ app }: Ui): Promise<void> =>
+  openWith(
+    () => app.vaultInfo(),
+    answer => showVault(app, answer),
+  );
+
+function showVault(app: App, answer: Promise<VaultInfo | null>): void {
   const title = t('settings.vault');
   /** The server has said that it keeps none. Until it has, a new code might replace the one on the user's paper. */
   let isEmpty = false;
@@ -115,7 +122,7 @@ export function openVaultModal({ app }: Ui): void {
   );
   void dialog.run(async () => {
     try {
-      const info = await app.vaultInfo();
+      const info = await answer;
       showState(info);
       removal.classList.toggle('hidden', !info);
     } catch (error) {
