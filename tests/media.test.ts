@@ -128,3 +128,33 @@ test('an emoji is found by a word and stands where the caret was', async () => {
   await page.keyboard.press('Escape');
   await page.waitForSelector('.emoji-picker', { state: 'detached' });
 });
+
+test('the gallery finds photos, documents and links again', async () => {
+  const { page } = ana;
+  await page.evaluate(
+    async id => {
+      await kelvo.ui!.openChatWithContact(id);
+      const chatId = kelvo.ui!.chat!.chatId!;
+      const canvas = new OffscreenCanvas(400, 300);
+      canvas.getContext('2d')!.fillRect(0, 0, 200, 300);
+      const photo = await canvas.convertToBlob();
+      await kelvo.app.sendAttachment(chatId, photo, { name: 'Lac.png', mime: 'image/png', kind: 'image' });
+      await kelvo.app.sendAttachment(chatId, new Blob(['a,b']), { name: 'Notes d’été.csv', mime: 'text/csv', kind: 'file' });
+      await kelvo.app.sendText(chatId, 'Le plan : https://exemple.fr/plan.');
+    },
+    await bo.online(),
+  );
+  await page.click('#btn-chat-more');
+  await page.getByRole('button', { name: 'Médias et liens' }).click();
+  await page.waitForSelector('.gallery__tile img.is-ready');
+  await shot('4-gallery');
+  await page.getByRole('tab', { name: /Documents/ }).click();
+  await page.fill('.gallery input', 'ETE');
+  await page.getByText('Notes d’été.csv').last().waitFor();
+  await page.fill('.gallery input', '');
+  await page.getByRole('tab', { name: /Liens/ }).click();
+  await shot('5-links');
+  expect(await page.locator('.gallery__tile strong').allTextContents()).toEqual(['exemple.fr']);
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('.gallery', { state: 'detached' });
+});

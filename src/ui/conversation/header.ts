@@ -162,5 +162,17 @@ export function openChatOptions(view: ChatView): void {
     label: t('chat.searchIn'),
     onSelect: () => view.chatId === chatId && view.toggleSearch(),
   };
-  openActionSheet({ title: t('chat.moreOptions'), items: [mute, pin, lifetime, markRead, search, archive, remove] });
+  const gallery = {
+    icon: 'image',
+    label: t('galerie.menu'),
+    hint: t('galerie.title'),
+    onSelect: async () => {
+      const { ouvrirGalerie } = await import('../media/galerie.ts');
+      ouvrirGalerie(ui, chat.id);
+    },
+  };
+  openActionSheet({
+    title: t('chat.moreOptions'),
+    items: [mute, pin, lifetime, markRead, search, gallery, archive, remove],
+  });
 }

@@ -8,7 +8,7 @@ import { confirmDialog, copyAndTell, el, fmtRelative, type ModalHandle, openActi
 import type { Ui } from '../shell/ui.ts';
 import { createAvatarSlot, renderAvatarSlot } from './avatar.ts';
 import { profileInfoRow } from './info-row.ts';
-import { idButton, photoSection, sheetActions, sheetCard, sheetTop } from './sheet.ts';
+import { idButton, openGallery, photoSection, sheetActions, sheetCard, sheetTop } from './sheet.ts';
 
 /** The conversation with someone, whether it exists or not. */
 export const dmChatIdFor = (app: App, peerId: UserId): ChatId => dmChatId(app.me!.id, peerId);
@@ -64,6 +64,11 @@ function openSheet(ui: Ui, contact: Contact, security: SecurityEntry | undefined
         { icon: 'video', label: t('profile.video'), run: leaveTo(() => startDmCall(ui, id, true)) },
         { icon: 'chat', label: t('profile.message'), run: leaveTo(() => ui.openChatWithContact(id)) },
         { icon: 'search', label: t('profile.search'), run: leaveTo(() => searchIn(ui, id)) },
+        app.chats.has(dmChatIdFor(app, id)) && {
+          icon: 'image',
+          label: t('galerie.menu'),
+          run: () => openGallery(ui, dmChatIdFor(app, id)),
+        },
       ]),
       photos?.section,
       information(contact, security),

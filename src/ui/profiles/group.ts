@@ -26,7 +26,7 @@ import { keyBinding, openContactInfo } from './contact.ts';
 import { profileInfoRow } from './info-row.ts';
 import { openGroupInviteModal } from './invitations.ts';
 import { contactChoices } from './nouveau.ts';
-import { nameButton, photoSection, sheetActions, sheetCard, sheetTop } from './sheet.ts';
+import { nameButton, openGallery, photoSection, sheetActions, sheetCard, sheetTop } from './sheet.ts';
 
 /** The first tap is looking at the directory: another one would open a second sheet. */
 let isOpening = false;
@@ -111,6 +111,7 @@ function openSheet(ui: Ui, chat: Chat, security: SecurityEntry[]): ModalHandle {
         { icon: 'video', label: t('profile.video'), run: leaveTo(group, () => ui.calls.start(chatId, true)) },
         { icon: 'chat', label: t('profile.message'), run: leaveTo(group, () => ui.openChat(chatId)) },
         { icon: 'book', label: t('library.title'), run: leaveTo(group, () => openLibrary(ui, chatId)) },
+        { icon: 'image', label: t('galerie.menu'), run: leaveTo(group, () => openGallery(ui, chatId)) },
         { icon: 'user-plus', label: t('profile.invite'), run: () => openGroupInviteModal(ui, chatId) },
       ]),
       sheetCard(
@@ -284,6 +285,7 @@ function manage(group: GroupSheet): void {
         ouvrirReunionModal(ui, id);
       }),
     },
+    { icon: 'image', label: t('galerie.menu'), onSelect: leaveTo(group, () => openGallery(ui, id)) },
     {
       icon: 'bell',
       label: t('annonce.menu'),

@@ -32,7 +32,7 @@ export interface SheetAction {
 }
 
 /** What is done most often, side by side. */
-export function sheetActions(actions: SheetAction[]): HTMLElement {
+export function sheetActions(actions: (SheetAction | false)[]): HTMLElement {
   const tile = ({ icon: pictogram, label, run }: SheetAction) =>
     el(
       'button',
@@ -40,7 +40,13 @@ export function sheetActions(actions: SheetAction[]): HTMLElement {
       icon(pictogram),
       el('span', { text: label }),
     );
-  return el('div', { className: 'sheet-actions' }, actions.map(tile));
+  return el('div', { className: 'sheet-actions' }, actions.filter(action => !!action).map(tile));
+}
+
+/** Everything that a conversation holds, in a window of its own. */
+export async function openGallery(ui: Ui, chatId: ChatId): Promise<void> {
+  const { ouvrirGalerie } = await import('../media/galerie.ts');
+  ouvrirGalerie(ui, chatId);
 }
 
 export function sheetCard(title: string, ...content: Child[]): HTMLElement {
