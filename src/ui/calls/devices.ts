@@ -185,14 +185,14 @@ export async function openDevicePicker(options: DevicePickerOptions): Promise<De
       { className: 'sheet-list' },
       el(
         'p',
-        { className: 'hint' },
+        { className: 'soft' },
         list.labelled
           ? 'Le périphérique coché est celui utilisé en ce moment.'
           : 'Autorisez le micro et la caméra pour voir les noms des périphériques.',
       ),
       kind === 'audiooutput' && row('Périphérique par défaut', !actif, { action: 'defaut' }, 'sortie du système'),
       devices.map(({ deviceId, label }) => row(label, deviceId === actif, { action: 'choisir', deviceId })),
-      !devices.length && el('p', { className: 'hint', text: 'Aucun périphérique de ce type n’est exposé par le navigateur.' }),
+      !devices.length && el('p', { className: 'soft', text: 'Aucun périphérique de ce type n’est exposé par le navigateur.' }),
       couperLabel && row(couperLabel, coupe, { action: 'couper' }),
     );
     const { close } = openModal({ title: titre, body, onClose: () => resolve(null) });
@@ -246,11 +246,19 @@ function toneDataUrl(): string {
 function testBlock(title: string, state: string, button: string, sign: string, ...shown: HTMLElement[]) {
   const select = deviceSelect([]);
   select.ariaLabel = title;
-  const line = el('p', { className: 'hint', role: 'status', text: state });
+  const line = el('p', { className: 'soft', role: 'status', text: state });
   const press = el('button', { type: 'button', className: 'btn' });
   const label = (text: string, name: string) => press.replaceChildren(icon(name), text);
   label(button, sign);
-  const block = el('section', { className: 'media-test' }, el('h3', { text: title }), select, line, shown, press);
+  const block = el(
+    'section',
+    { className: 'media-test' },
+    el('h3', { text: title }),
+    el('div', { className: 'field' }, select),
+    line,
+    shown,
+    press,
+  );
   const say = (text: string, isError = false) => {
     line.textContent = text;
     line.classList.toggle('is-error', isError);
@@ -293,7 +301,7 @@ export function openMediaTest(): ModalHandle {
     ] as const) {
       const chosen = select.value;
       select.replaceChildren(...deviceSelect(devices).children);
-      if (devices.some(({ deviceId }) => deviceId === chosen)) select.value = chosen;
+      select.value = devices.some(({ deviceId }) => deviceId === chosen) ? chosen : '';
     }
     if (!list.labelled) microphone.say('Autorisez le micro pour voir les noms des périphériques.');
     return list;
