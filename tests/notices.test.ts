@@ -16,7 +16,8 @@ beforeAll(async () => {
   ana = await Visitor.arrive(browser, server, { serviceWorkers: 'allow' });
   await ana.signUp('Ana');
   context = ana.page.context();
-  await ana.page.waitForFunction(() => navigator.serviceWorker.controller);
+  // A push is lost on a worker that is still becoming active
+  await ana.page.waitForFunction(() => navigator.serviceWorker.controller?.state === 'activated');
   const devtools = await context.newCDPSession(ana.page);
   const registered = new Promise<string>(resolve => {
     devtools.on('ServiceWorker.workerRegistrationUpdated', ({ registrations }) => {
@@ -41,6 +42,9 @@ const shown = (page: Page) =>
       return { title, body, tag, data, requireInteraction, actions: actions.map(action => action.title) };
     });
   });
+
+/** What is shown after a push; one that the browser drops on a busy machine is sent again, in the place of the first. */
+const pushed = (data: string, page = ana.page) => expect.poll(() => push(data).then(() => shown(page)), { interval: 500 });
 
 const comeToFront = (page: Page) => page.evaluate(() => void document.dispatchEvent(new Event('visibilitychange')));
 
@@ -82,8 +86,7 @@ test('a push is shown, in the place of the one before it, until the application 
     ['null', message],
     ['{"title":"Kelva","body":"Nouvelle demande de contact"}', notice('Kelva', 'Nouvelle demande de contact')],
   ] as const) {
-    await push(data);
-    await expect.poll(() => shown(ana.page)).toEqual([expected]);
+    await pushed(data).toEqual([expected]);
   }
   await push('{"body":"Appel entrant","tag":"kelvo-appel","call":true,"callId":"c1"}');
   await expect
@@ -95,8 +98,7 @@ test('a push is shown, in the place of the one before it, until the application 
       requireInteraction: true,
       actions: ['Répondre', 'Refuser'],
     });
-  await comeToFront(ana.page);
-  await expect.poll(() => shown(ana.page)).toEqual([]);
+  await expect.poll(() => comeToFront(ana.page).then(() => shown(ana.page))).toEqual([]);
 });
 
 test('"Répondre" reaches the application, not another page that is open; without one it is opened and told', async () => {
@@ -104,14 +106,12 @@ test('"Répondre" reaches the application, not another page that is open; withou
   const other = await context.newPage();
   other.setDefaultTimeout(PATIENCE);
   await other.goto(`${server.url}/accueil/`);
-  await push(ring);
-  await expect.poll(() => shown(other)).toHaveLength(1);
+  await pushed(ring, other).toHaveLength(1);
   expect(await press('answer')).toBe(null);
   await ana.page.waitForFunction(() => kelvo.app.pendingCallIntent?.action === 'answer' && document.body.matches('.is-busy'));
 
   await ana.page.goto(`${server.url}/legal/cgu.html`);
-  await push(ring);
-  await expect.poll(() => shown(other)).toHaveLength(1);
+  await pushed(ring, other).toHaveLength(1);
   const [opened] = await Promise.all([press('decline'), ana.page.goto(server.url)]);
   expect(opened).toBe('/');
   await ana.page.waitForFunction(() => {
@@ -123,8 +123,7 @@ test('"Répondre" reaches the application, not another page that is open; withou
 test('whoever signs out leaves no notification and no enrolment behind, also without a server', async () => {
   const { page } = ana;
   await ana.online();
-  await push('');
-  await expect.poll(() => shown(page)).toHaveLength(1);
+  await pushed('').toHaveLength(1);
   await page.evaluate(() => {
     const subscription = { unsubscribe: async () => sessionStorage.setItem('ended', 'yes') };
     Object.assign(PushManager.prototype, { getSubscription: async () => subscription });

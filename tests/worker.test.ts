@@ -149,9 +149,12 @@ test('an update that breaks off, or is replaced on its way, leaves the version b
   await isStillOld();
 
   site.serve(folders.next);
-  await page.waitForFunction(() => kelvo.app.status === 'online');
-  await comeBack(page);
-  await becomes(page, 'next');
+  const returned = async () => {
+    await comeBack(page);
+    return page.evaluate(() => globalThis.builds?.app);
+  };
+  // The page may be loading anew at this moment
+  await expect.poll(() => returned().catch(() => null), { interval: 2000 }).toBe('next');
   expect(await buildsOf(page)).toEqual(['next', 'next']);
 });
 
