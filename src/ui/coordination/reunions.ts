@@ -121,6 +121,13 @@ export function carteReunion(view: ChatView, msg: Message): HTMLElement {
     attendance(view, msg, messages),
     decisions(view, msg, messages),
     actions(view, msg, messages),
+    el('button', {
+      type: 'button',
+      className: 'btn btn--small card__action',
+      dataset: { key: 'minutes' },
+      text: t('reunions.compteRendu'),
+      on: { click: () => openMinutes(view, msg) },
+    }),
   );
 }
 
@@ -250,4 +257,13 @@ function actions(view: ChatView, msg: Message, messages: readonly Message[]): HT
       on: { click: () => ouvrirTacheModal({ app: view.app, chat: view }, msg.chatId, { reunionId: msg.id }) },
     }),
   );
+}
+
+async function openMinutes(view: ChatView, msg: Message): Promise<void> {
+  try {
+    const { ouvrirCompteRendu } = await import('./cr.ts');
+    ouvrirCompteRendu(view, msg.chatId, msg.id);
+  } catch (error) {
+    refuse(error as StoreError, 'reunions.sendFailed');
+  }
 }
