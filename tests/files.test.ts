@@ -99,7 +99,10 @@ test('a large file arrives through the server though this was killed and both pa
 
 test('a file over a direct link reaches every device of both people, also when the link breaks or the page closes', async () => {
   const [ana, noe] = await pair();
-  const linked = () => ana.page.waitForFunction(id => app.peers!.bulkConnected(id) && app.peers!.isProven(id), noe.id);
+  const linked = async () => {
+    await ana.page.evaluate(id => app.peers!.warmup(id), noe.id);
+    await ana.page.waitForFunction(id => app.peers!.bulkConnected(id) && app.peers!.isProven(id), noe.id);
+  };
   await linked();
   const kept = (by: Someone) => by.page.evaluate(async () => (await load('/src/core/transport/db.ts')).db.count('files'));
   const direct = await sendFile(ana, noe, 2 * MEBIBYTE);
@@ -111,7 +114,12 @@ test('a file over a direct link reaches every device of both people, also when t
 
   await linked();
   await noe.page.evaluate(() => {
-    app.addEventListener('transfer', ({ detail }) => detail.sent! > 3_000_000 && app.peers!.closeAll());
+    const hear = ({ detail }: { detail: { sent?: number } }) => {
+      if (detail.sent! <= 3_000_000) return;
+      app.removeEventListener('transfer', hear); // the file then comes by the server, whose progress is told too
+      app.peers!.closeAll();
+    };
+    app.addEventListener('transfer', hear);
   });
   const broken = await sendFile(ana, noe, 12 * MEBIBYTE);
   await ana.page.waitForFunction(() => told.some(({ toast }) => toast === 'transfer-failed'));
