@@ -1,8 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { conversationScreen, ME } from '../../../tests/support/conversation-screen.ts';
+import { BEN, conversationScreen, ME } from '../../../tests/support/conversation-screen.ts';
 import { eventually } from '../../../tests/support/eventually.ts';
 import type { EtatTache } from '../../core/coordination/types.ts';
 import type { Message } from '../../core/store/types.ts';
+import { db, STORES } from '../../core/transport/db.ts';
 import { $, $$ } from '../kit/dom.ts';
 import { ouvrirReunionModal } from './reunions.ts';
 import { instantEcheance, ouvrirTacheModal, ouvrirTaches } from './taches.ts';
@@ -71,6 +72,14 @@ test('the board sorts tasks by state, moves them, and tells the own ones from th
   await eventually(() => expect(columns()).toEqual([['Devis'], [], ['Salle']]));
   press('Les miennes');
   expect(columns()).toEqual([[], [], ['Salle']]);
+});
+
+test('the board of a conversation that is not loaded shows the tasks that the disk holds', async () => {
+  const stored = { id: 'm_old', chatId: 'old', senderId: BEN, ts: 1, kind: 'tache', text: '', tache: tache() };
+  await db.putMany(STORES.MESSAGES, [stored as unknown as Message]);
+  app.chats.set('old', { ...app.chats.get('dm')!, id: 'old' });
+  ouvrirTaches(ui, 'old');
+  await eventually(() => expect($('.task-row strong')?.textContent).toBe('Devis'));
 });
 
 test.each([
