@@ -20,6 +20,10 @@ declare const SHELL: {
 interface Lasting extends Event {
   waitUntil(work: Promise<unknown>): void;
 }
+interface InstallEvent extends Lasting {
+  /** Absent in some browsers. */
+  addRoutes?(rules: { condition: { urlPattern: string }; source: 'network' | { cacheName: string } }[]): Promise<void>;
+}
 interface FetchEvent extends Lasting {
   readonly request: Request;
   respondWith(response: Promise<Response>): void;
@@ -37,7 +41,7 @@ interface WindowClient {
   postMessage(message: unknown): void;
 }
 interface WorkerEvents {
-  install: Lasting;
+  install: InstallEvent;
   activate: Lasting;
   message: Lasting & MessageEvent;
   fetch: FetchEvent;
@@ -66,7 +70,17 @@ const isPage = (path: string) => path === '/' || path === PAGE;
 
 // ---- Installation: whole or not at all. A version that fails here leaves the one before it in place
 
-worker.addEventListener('install', event => event.waitUntil(install()));
+worker.addEventListener('install', event => event.waitUntil(Promise.all([install(), shorten(event)])));
+
+/** Spares the start the detour over this worker where its answer is known; the rules of requests below say the same. */
+async function shorten(event: InstallEvent): Promise<void> {
+  await event
+    .addRoutes?.([
+      { condition: { urlPattern: '/api/*' }, source: 'network' },
+      { condition: { urlPattern: `${ASSETS}*` }, source: { cacheName: VERSION } },
+    ])
+    .catch(() => {}); // a browser with other rules takes the detour
+}
 
 async function install(): Promise<void> {
   const cache = await caches.open(VERSION);

@@ -171,7 +171,7 @@ test('"Recharger" loads the new version at once, and the conversation is open ag
   expect(await page.isVisible('#version-banner')).toBe(false);
 });
 
-test('replaced terms are read at once, and the landing page is not kept', async () => {
+test('replaced terms are read at once', async () => {
   const { page } = await settle('Ana');
   const seen = await page.evaluate(async () => {
     const names = await caches.keys();
