@@ -135,7 +135,11 @@ function rendreEntree(app: App, chatId: ChatId, entry: LibraryEntry, isHere: boo
       'div',
       { className: 'library__text' },
       el('strong', { dir: 'auto', text: fileNameOf(entry.name) }),
-      el('small', { dir: 'auto', text: details.join(' · ') }),
+      el(
+        'small',
+        {},
+        details.flatMap((text, at) => [at > 0 && ' · ', el('bdi', { text })]),
+      ),
       isHere && el('span', { className: 'chip is-success', text: t('library.offline') }),
     ),
     el(

@@ -124,11 +124,12 @@ function sectionMembres({ app, chat, agir }: Group): HTMLElement {
   const choice = (id: UserId) => {
     const choose = ({ target }: { target: HTMLSelectElement }) =>
       agir(() => app.setRole(chatId, id, target.value as GroupRole), t('group.roleChanged'));
-    return el(
+    const roles = el(
       'select',
       { 'aria-label': t('group.roleOf', { name: nomDe(app, id) }), dataset: { key: id }, on: { change: choose } },
       ROLES.map(role => el('option', { value: role, text: libelleRole(role) })),
     );
+    return el('span', { className: 'field' }, roles);
   };
   const member = (id: UserId) =>
     row(

@@ -45,6 +45,7 @@ export async function openChatInfo(ui: Ui, chatId: ChatId): Promise<ModalHandle 
   }
 }
 
+export { buildMediaSection } from './media-section.ts';
 export { openChatInfo as openGroupInfoModal };
 
 interface GroupSheet {

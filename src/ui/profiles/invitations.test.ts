@@ -1,3 +1,4 @@
+import { BarcodeDetector as Decoder } from 'qr/decode.js';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { eventually } from '../../../tests/support/eventually.ts';
 import { App } from '../../core/store/store.ts';
@@ -5,7 +6,7 @@ import type { Account, Chat } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';
 import { $, $$, closeTopModal, el } from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
-import { openGroupInviteModal } from './invitations.ts';
+import { openGroupInviteModal, openInviteModal } from './invitations.ts';
 
 const NOW = 1_800_000_000_000;
 let ui: Ui;
@@ -54,4 +55,31 @@ test('without a link there is nothing to copy, and the dialog says so', async ()
   );
   expect(copied).not.toHaveBeenCalled();
   expect(foot()).toHaveLength(4);
+});
+
+/** What a camera reads in the code that is shown, as large as it is shown. */
+async function readCode(): Promise<string[]> {
+  const code = $<SVGElement>('.pair-link__code > svg')!;
+  const image = new Image();
+  image.src = `data:image/svg+xml,${encodeURIComponent(code.outerHTML)}`;
+  await image.decode();
+  const canvas = new OffscreenCanvas(image.width + 40, image.height + 40);
+  const context = canvas.getContext('2d')!;
+  context.fillStyle = '#7a8a99';
+  context.fillRect(0, 0, canvas.width, canvas.height);
+  context.drawImage(image, 20, 20);
+  const codes = await new Decoder({ formats: ['qr_code'] }).detect(canvas as never);
+  return codes.map(({ rawValue }: { rawValue: string }) => rawValue);
+}
+
+test.each<[string, () => unknown]>([
+  ['the own invitation', () => openInviteModal(ui)],
+  ['the link to a group', () => openGroupInviteModal(ui, 'grp_g1')],
+  ['a session', () => openGroupInviteModal(ui, 'grp_g1', { session: true })],
+])('the code of %s leads where its link does', async (_, open) => {
+  const signature = 'Ab-_'.repeat(22).slice(0, 86);
+  const token = `g_ik5em4kz0o0qszzk.kl-AAAA-2222.${NOW / 1000 + 1800}.12.${signature}`;
+  vi.spyOn(ui.app, 'creerJetonInvitation').mockResolvedValue(token);
+  await open();
+  expect(await readCode()).toEqual([$('.pair-link__text')!.textContent]);
 });
