@@ -83,17 +83,20 @@ function levelOf(analyser: AnalyserNode, samples: Uint8Array<ArrayBuffer>): numb
 export function watchAudioLevel(stream: MediaStream, options: LevelOptions = {}): LevelWatch {
   const { onLevel, onSilent, onSound, threshold = 0.015, delay = 7000 } = options;
   if (!stream.getAudioTracks().length) return INERT;
+  let own: AudioContext | null = null;
   let context: AudioContext;
   let source: AudioNode;
   let analyser: AnalyserNode;
   try {
-    context = options.context ?? new AudioContext();
+    if (!options.context) own = new AudioContext();
+    context = (options.context ?? own)!;
     context.resume().catch(() => {}); // it stands still until the first click
     source = context.createMediaStreamSource(stream);
     analyser = new AnalyserNode(context, { fftSize: FFT_SIZE });
     source.connect(analyser);
   } catch (error) {
     console.warn('[kelvo] niveau sonore non mesuré', (error as Error).message);
+    void own?.close();
     return INERT;
   }
   const samples = new Uint8Array(analyser.frequencyBinCount);
@@ -120,7 +123,7 @@ export function watchAudioLevel(stream: MediaStream, options: LevelOptions = {})
       clearInterval(timer);
       source.disconnect();
       analyser.disconnect();
-      if (!options.context && context.state !== 'closed') void context.close();
+      void own?.close().catch(() => {}); // it is closed already
     },
   };
 }
@@ -185,14 +188,16 @@ export async function openDevicePicker(options: DevicePickerOptions): Promise<De
       { className: 'sheet-list' },
       el(
         'p',
-        { className: 'soft' },
+        { className: 'device-hint soft' },
+        icon(KINDS[kind].icon),
         list.labelled
           ? 'Le périphérique coché est celui utilisé en ce moment.'
           : 'Autorisez le micro et la caméra pour voir les noms des périphériques.',
       ),
       kind === 'audiooutput' && row('Périphérique par défaut', !actif, { action: 'defaut' }, 'sortie du système'),
       devices.map(({ deviceId, label }) => row(label, deviceId === actif, { action: 'choisir', deviceId })),
-      !devices.length && el('p', { className: 'soft', text: 'Aucun périphérique de ce type n’est exposé par le navigateur.' }),
+      !devices.length &&
+        el('p', { className: 'device-hint soft', text: 'Aucun périphérique de ce type n’est exposé par le navigateur.' }),
       couperLabel && row(couperLabel, coupe, { action: 'couper' }),
     );
     const { close } = openModal({ title: titre, body, onClose: () => resolve(null) });
@@ -341,6 +346,7 @@ export function openMediaTest(): ModalHandle {
       sound = await open({ audio: { ...exactly(microphone.select) } });
       if (!sound) return;
       await refresh();
+      if (!isOpen) return;
       measure(sound);
       microphone.label('Libérer le micro', 'mic-off');
       microphone.say(

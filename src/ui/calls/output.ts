@@ -212,7 +212,9 @@ export function _routeStream(
     audio.muted = false;
     calls._applyOutput(audio);
   }
-  calls._playRemote(audio ?? video, peerId);
+  // Tiles are drawn every second and a half, and each request makes an entry in the log
+  const sounding = audio ?? video;
+  if (sounding.paused) calls._playRemote(sounding, peerId);
 }
 
 const placeholderOf = (tile: HTMLElement) => $('.call-tile__placeholder', tile);
@@ -231,7 +233,7 @@ export function _attachStream(calls: CallManager, peerId: UserId, link: CallLink
   if (!placeholder) return;
   if (hasPicture) clear(placeholder);
   else if (!placeholder.firstChild) {
-    placeholder.append(avatar(app.contacts.get(peerId) ?? { id: peerId, name: peerId }, 'avatar--lg'));
+    placeholder.append(avatar(app.contacts.get(peerId) ?? { id: peerId, name: peerId }, 'avatar--call'));
   }
 }
 
@@ -248,7 +250,7 @@ export function _attachLocalVideo(calls: CallManager): void {
   if (hasPicture) {
     if (placeholder) clear(placeholder);
     video.play().catch(() => {}); // muted, it starts by itself as soon as it may
-  } else if (placeholder && !placeholder.firstChild) placeholder.append(avatar(app.me, 'avatar--lg'));
+  } else if (placeholder && !placeholder.firstChild) placeholder.append(avatar(app.me, 'avatar--call'));
 }
 
 export function _hasRealVideo(stream: MediaStream | null): boolean {

@@ -316,8 +316,14 @@ function wirePip(calls: CallManager, grid: HTMLElement): void {
   let grab: { tile: HTMLElement; x: number; y: number; room: DOMRect; box: DOMRect; hasMoved: boolean } | null = null;
   const within = (position: number, most: number) => Math.min(Math.max(position, 0), Math.max(0, most));
 
+  let isGesture = false;
+  grid.addEventListener('click', event => {
+    // The click that ends the gesture would meet the picture as the large one, and move the bars
+    if (isGesture) event.stopPropagation();
+  });
   grid.addEventListener('pointerdown', event => {
     const tile = (event.target as Element).closest<HTMLElement>('.call-tile.is-pip');
+    isGesture = !!tile;
     if (!tile || event.button !== 0) return;
     const box = tile.getBoundingClientRect();
     grab = { tile, x: event.clientX, y: event.clientY, room: grid.getBoundingClientRect(), box, hasMoved: false };
