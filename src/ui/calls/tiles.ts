@@ -76,7 +76,7 @@ export function _renderTiles(calls: CallManager): void {
   for (const [peerId, link] of peers) drawRemote(calls, peerId, link);
   drawOwn(calls, grid);
   drawWaiting(calls, grid);
-  if (isStage) setStage(calls, grid);
+  if (isStage) setStage(calls, grid, calls._videoEchangee && !isSoundOnly);
   else for (const tile of $$('.call-tile.is-pip', grid)) tile.classList.remove('is-pip');
   calls._appliquerMasquageGroupe();
   calls._appliquerOrateur();
@@ -85,12 +85,12 @@ export function _renderTiles(calls: CallManager): void {
 }
 
 /** One of the two pictures fills the stage, the other floats in its corner. */
-function setStage(calls: CallManager, grid: HTMLElement): void {
+function setStage(calls: CallManager, grid: HTMLElement, isSwapped: boolean): void {
   const { haut, gauche } = calls._pipCoin;
   grid.classList.toggle('pip-haut', haut);
   grid.classList.toggle('pip-gauche', gauche);
   for (const tile of $$('.call-tile', grid)) {
-    tile.classList.toggle('is-pip', tile.classList.contains('is-self') !== calls._videoEchangee);
+    tile.classList.toggle('is-pip', tile.classList.contains('is-self') !== isSwapped);
     // A finger that got lost midway never leaves it shifted
     if (!tile.classList.contains('is-dragging')) tile.style.transform = '';
   }
