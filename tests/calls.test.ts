@@ -77,6 +77,9 @@ test('a screen is shared in place of the camera, and the call folds away to writ
   await bo.page.tap('#btn-video');
   await button(ana.page, 'Accepter').click();
   await Promise.all([ana, bo].map(({ page }) => isSeen(page)));
+  await ana.page.locator('.call-tile.is-self.is-pip').click();
+  await ana.page.locator('.call-tile.is-self:not(.is-pip)').waitFor();
+  expect(await ana.page.locator('#call-root.controls-hidden').count()).toBe(1); // a swap moves no bars
   const widthAt = (page: Page) =>
     page.evaluate(() => document.querySelector<HTMLVideoElement>('.call-tile[data-peer] video')!.videoWidth);
   const camera = await widthAt(bo.page);
@@ -94,7 +97,6 @@ test('a screen is shared in place of the camera, and the call folds away to writ
   const unread = () => ana.page.evaluate(() => [...kelvo.app.chats.values()].map(({ unread }) => unread));
   await expect.poll(unread).toEqual([1]);
   await isHeard(bo.page);
-  await bo.page.evaluate(() => kelvo.ui!.showPane('list'));
   await bo.page.tap('#call-notice');
   await button(bo.page, 'Raccrocher').tap();
   await Promise.all([ana, bo].map(({ page }) => over(page)));
