@@ -30,6 +30,7 @@ CREATE TABLE IF NOT EXISTS mailbox (
   account TEXT NOT NULL, sender TEXT NOT NULL, envelope_id TEXT NOT NULL, size INTEGER NOT NULL, envelope TEXT NOT NULL
 );
 CREATE INDEX IF NOT EXISTS mailbox_account ON mailbox (account);
+CREATE INDEX IF NOT EXISTS mailbox_sender ON mailbox (account, sender);
 CREATE UNIQUE INDEX IF NOT EXISTS mailbox_envelope ON mailbox (account, sender, envelope_id);
 CREATE TABLE IF NOT EXISTS requests (sender TEXT NOT NULL, recipient TEXT NOT NULL, PRIMARY KEY (sender, recipient));
 CREATE TABLE IF NOT EXISTS contacts (account TEXT NOT NULL, contact TEXT NOT NULL, PRIMARY KEY (account, contact));

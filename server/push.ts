@@ -121,7 +121,7 @@ export class Pushes {
   private async post(url: URL, request: PublicRequest): Promise<number> {
     const own = this.local ? await ownGround(url) : undefined;
     const answer = await publicRequest(url, { ...request, own, signal: AbortSignal.timeout(PUSH_TIME) });
-    answer.on('error', () => {}).resume();
+    answer.on('error', () => {}).destroy(); // whoever named the address could answer without end
     return answer.statusCode ?? 0;
   }
 

@@ -103,6 +103,29 @@ test('strangers make a phone buzz once in ten minutes, and never ring it', async
   expect(await after(1)).toEqual(['phone: Nouveau message chiffré']);
 });
 
+test('what a page has shown says nothing of what comes after it', async () => {
+  write(ADA, BOB);
+  await after(1);
+  const heard = performance.now();
+  write(EVE, BOB, 'contact-request');
+  await after(1, false);
+  pages.delete('laptop');
+  wake.left({ account: BOB, device: 'laptop', heard });
+  expect(await after(1, false)).toEqual(['laptop: Nouvelle demande de contact']);
+});
+
+test('one friend rings a phone thirty times a minute at most', async () => {
+  for (let n = 0; n < 100; n++) call(ADA, BOB, `c${n}`);
+  expect(await after(1)).toHaveLength(30);
+});
+
+test('an account that names a thousand devices has fifty looked at', async () => {
+  const gone = AbortSignal.abort();
+  for (let n = 0; n < 1000; n++) await wake.standby(EVE, `d${n}`, gone);
+  write(ADA, EVE);
+  expect(await after(1)).toHaveLength(50);
+});
+
 test('whom one has written to is known, unless it was a refusal', async () => {
   const keep = (type: EnvelopeType, seq: number) => {
     const envelope = createEnvelope({ from: BOB, to: EVE, type, body: { iv: '', ct: '' } });

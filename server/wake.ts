@@ -2,7 +2,7 @@ import type { FastifyInstance } from 'fastify';
 import type { StandbyAnswer } from '../src/core/native/plugin.ts';
 import { type Envelope, T, type UserId } from '../src/core/transport/protocol.ts';
 import { requireNotRemoved } from './accounts.ts';
-import { fieldsOf, text } from './border.ts';
+import { fieldsOf, Quota, text } from './border.ts';
 import type { Database } from './database.ts';
 import type { House } from './house.ts';
 import type { Link, Links } from './links.ts';
@@ -21,11 +21,15 @@ const CALL_AGE_MAX = 600_000;
 const DECLINE_TIME = 120_000;
 const CALL_KEPT = 7 * 24 * 3_600_000;
 const CALL_ID_MAX = 200;
+/** How often one account can ring another in a minute: each call is a request to every push service of twenty devices. */
+const CALLS_MAX = 30;
 
 const STANDBY_HOLD = 50_000;
 /** How long news waits for the next standby request, and how long a device that asks no more still counts as one that does. */
 const STANDBY_KEPT = 120_000;
 const STANDBY_MAX = 20;
+/** Each device that an account names is looked at with every message it gets. */
+const BELLS_MAX = 50;
 
 type News = Omit<StandbyAnswer, 'heldMs'>;
 
@@ -61,6 +65,7 @@ export class Wake {
   private readonly links: Pick<Links, 'heard' | 'probe' | 'send'>;
   private readonly pushes: Pick<Pushes, 'devices' | 'send'>;
   private readonly bells = new Map<UserId, Map<string, Bell>>();
+  private readonly callers = new Quota(CALLS_MAX, 60_000);
   private waiting: Letter[] = [];
 
   constructor(db: Database, links: Wake['links'], pushes: Wake['pushes']) {
@@ -131,10 +136,7 @@ export class Wake {
   /** Forgets the devices of an account whose tokens hold no more; without one, of all. */
   release(account?: UserId): void {
     for (const id of account ? [account] : [...this.bells.keys()]) {
-      for (const bell of this.bells.get(id)?.values() ?? []) {
-        clearTimeout(bell.timer);
-        bell.answer?.({ type: 'none' });
-      }
+      for (const bell of this.bells.get(id)?.values() ?? []) this.forget(bell);
       this.bells.delete(id);
     }
   }
@@ -180,6 +182,7 @@ export class Wake {
     const known = this.knows(to, sender);
     const isRequest = envelope.type === T.CONTACT_REQUEST;
     for (const bell of bells) {
+      this.look(bell); // what a page has shown by now says nothing of this one
       const { message } = bell;
       bell.message = {
         at: performance.now(),
@@ -204,6 +207,7 @@ export class Wake {
     }
     if (Date.now() - ts > CALL_AGE_MAX || met(to) || !this.knows(to, sender)) return;
     note(to, sender);
+    if (this.callers.take(`${to} ${sender}`)) return;
     for (const bell of this.reachable(to)) {
       bell.calls.set(callId, { at: performance.now(), video: video === true });
       this.look(bell);
@@ -289,13 +293,25 @@ export class Wake {
   private bell(account: UserId, device: string): Bell {
     const bells = this.bells.get(account) ?? new Map<string, Bell>();
     this.bells.set(account, bells);
+    const found = bells.get(device);
+    if (found) return found;
+    const [oldest] = bells.values();
+    if (oldest && bells.size >= BELLS_MAX) {
+      this.forget(oldest);
+      bells.delete(oldest.device);
+    }
     const never = Number.NEGATIVE_INFINITY;
-    const bell: Bell = bells.get(device) ?? {
+    const bell: Bell = {
       ...{ account, device, heard: never, message: null, calls: new Map(), rungAt: never, rungByStrangersAt: never },
       ...{ askedAt: never, answer: null, news: [] },
     };
     bells.set(device, bell);
     return bell;
+  }
+
+  private forget(bell: Bell): void {
+    clearTimeout(bell.timer);
+    bell.answer?.({ type: 'none' });
   }
 
   /** More than anyone has devices: the one that has waited longest goes. */
