@@ -400,10 +400,12 @@ export function openMediaTest(): ModalHandle {
 
   /** One press at a time: a second one would open a second device. */
   const onPress = ({ press }: typeof microphone, run: () => unknown) => {
+    let isRunning = false; // a disabled button would lose the focus, and Escape with it
     press.onclick = async () => {
-      press.disabled = true;
+      if (isRunning) return;
+      isRunning = true;
       await run();
-      press.disabled = false;
+      isRunning = false;
     };
   };
   onPress(microphone, () => (sound ? releaseMicrophone() : openMicrophone()));
