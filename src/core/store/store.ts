@@ -34,6 +34,7 @@ import * as receipts from './conversation/receipts.ts';
 import * as report from './conversation/report.ts';
 import { search } from './conversation/search.ts';
 import * as sendFeatures from './conversation/send-features.ts';
+import * as sendPosition from './conversation/send-position.ts';
 import * as sendText from './conversation/send-text.ts';
 import * as slowMode from './conversation/slow-mode.ts';
 import * as statuses from './conversation/statuses.ts';
@@ -946,6 +947,36 @@ export class App extends TypedEvents<AppEvents> {
   /** Sends any contact card. */
   _envoyerFiche(chatId: ChatId, fiche: { id: UserId; name?: string; bio?: string }): Promise<Message> {
     return sendText._envoyerFiche(this, chatId, fiche);
+  }
+
+  /** Sends a place, once. */
+  sendPosition(chatId: ChatId, position: sendPosition.Place): Promise<Message> {
+    return this._envoyerPosition(chatId, position);
+  }
+
+  /** The same, for a position that is forwarded. */
+  _envoyerPosition(chatId: ChatId, position: sendPosition.Place): Promise<Message> {
+    return sendPosition._envoyerPosition(this, chatId, position);
+  }
+
+  /** Begins to share a position that moves; ends the user's earlier share in the conversation. */
+  startLivePosition(chatId: ChatId, position: sendPosition.Place, dureeMs?: number): Promise<Message> {
+    return sendPosition.startLivePosition(this, chatId, position, dureeMs);
+  }
+
+  /** Moves a running share; null when it runs no longer. */
+  updateLivePosition(chatId: ChatId, msgId: string, position: sendPosition.Place): Promise<Message | null> {
+    return sendPosition.updateLivePosition(this, chatId, msgId, position);
+  }
+
+  /** Ends a share; its last position stays. */
+  stopLivePosition(chatId: ChatId, msgId: string): Promise<Message | null> {
+    return sendPosition.stopLivePosition(this, chatId, msgId);
+  }
+
+  /** Ends every share of the user's in a conversation. */
+  _stopSharing(chatId: ChatId): Promise<void> {
+    return sendPosition.stopSharing(this, chatId);
   }
 
   // What groups and their tools send

@@ -7,6 +7,8 @@ import { annonceCard } from '../groups/annonce.ts';
 import { toast } from '../kit/dom.ts';
 import { toggleEmojiPanel } from '../media/emoji-button.ts';
 import type { EmojiPanel } from '../media/emoji-panel.ts';
+import * as position from '../media/position.ts';
+import * as sharing from '../media/position-sharing.ts';
 import * as recorder from '../media/recorder.ts';
 import * as voice from '../media/voice-note.ts';
 import type { Ui } from '../shell/ui.ts';
@@ -111,6 +113,9 @@ export class ChatView {
   _voixGlissee: { id: string } | null = null;
   _chargementVocal: string | null = null;
   _enregistrement: recorder.Recording | null = null;
+  /** The live share that this page keeps moving, whichever conversation is open. */
+  _live: sharing.Followed | null = null;
+  _liveTimer: number | null = null;
   emojiPanel: EmojiPanel | null = null;
   /** Created and owned by the translations. */
   traductions?: Map<string, unknown>;
@@ -393,6 +398,68 @@ export class ChatView {
   /** Shows it for the note that plays. */
   _updateVoiceProgress(): void {
     voice._updateVoiceProgress(this);
+  }
+
+  // Positions
+
+  /** Offers to share a position with the open conversation. */
+  openPositionPicker(): void {
+    sharing.openPositionPicker(this);
+  }
+
+  /** Shows where the device is, then sends that to a conversation. */
+  _envoyerMaPosition(chatId: string): Promise<void> {
+    return sharing._envoyerMaPosition(this, chatId);
+  }
+
+  /** The same for a position that moves for a while. */
+  _demarrerLive(chatId: string, dureeMs: number): Promise<void> {
+    return sharing._envoyerMaPosition(this, chatId, dureeMs);
+  }
+
+  /** Asks for a place as a link or coordinates. */
+  _collerPosition(chatId: string): Promise<void> {
+    return sharing._collerPosition(this, chatId);
+  }
+
+  /** Shows a place before it leaves. */
+  _confirmerPosition(place: sharing.Place, options: sharing.SendOptions): void {
+    sharing._confirmerPosition(this, place, options);
+  }
+
+  /** Sends what the preview shows. */
+  _envoyerPosition(place: sharing.Place, options: sharing.SendOptions): Promise<void> {
+    return sharing._envoyerPosition(this, place, options);
+  }
+
+  /** Where the device is; null when it can't or may not say. */
+  _positionAppareil(options?: { mayBeOld?: boolean }): Promise<sharing.Fix | null> {
+    return sharing._positionAppareil(options);
+  }
+
+  /** Keeps a live share moving until it ends. */
+  _suivreLive(msg: Message): void {
+    sharing._suivreLive(this, msg);
+  }
+
+  /** No longer does. */
+  _arreterSuiviLive(): void {
+    sharing._arreterSuiviLive(this);
+  }
+
+  /** Stops a live share. */
+  _arreterLive(msg: Message): Promise<void> {
+    return sharing._arreterLive(this, msg);
+  }
+
+  /** The card of a position. */
+  _positionContent(msg: Message): HTMLElement {
+    return position._positionContent(this, msg);
+  }
+
+  /** Shows a position in large. */
+  _ouvrirPosition(msg: Message): void {
+    position._ouvrirPosition(this, msg);
   }
 
   /** Opens the emoji picker, or closes it. */

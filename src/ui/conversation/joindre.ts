@@ -16,7 +16,7 @@ export const ENTRIES: readonly AttachEntry[] = [
   { icone: 'camera', libelle: 'chat.camera', run: ({ nodes }) => nodes.cameraInput?.click() },
   { icone: 'file', libelle: 'chat.file', run: ({ nodes }) => nodes.fileInput.click() },
   { icone: 'user-plus', libelle: 'chat.contact', run: view => view.openContactPicker() },
-  { icone: 'lieu', libelle: 'chat.position' },
+  { icone: 'lieu', libelle: 'chat.position', run: view => view.openPositionPicker() },
   { icone: 'edit', libelle: 'tableau.menu' },
   { icone: 'bell', libelle: 'statut.attach' },
   { icone: 'lock', libelle: 'capsule.menu' },

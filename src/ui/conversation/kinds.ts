@@ -14,6 +14,7 @@ import { carteReunion, reunionChange } from '../coordination/reunions.ts';
 import { carteTache, tacheChange } from '../coordination/taches.ts';
 import { capsuleQuote } from '../extras/capsule.ts';
 import { annonceQuote } from '../groups/annonce.ts';
+import { positionChange } from '../media/position.ts';
 import { echeanceChange } from '../study/echeance.ts';
 import type { ChatView } from './chat.ts';
 import type { Card } from './types.ts';
@@ -50,7 +51,12 @@ export const KINDS: { [K in Kind]?: KindRow } = {
   file: { quote: textOr(({ attachment }) => attachment?.name || t('chat.file')), isKept: true },
   voice: { isKept: true },
   contact: { card: (view, msg) => view._contactContent(msg), quote: textOr(() => t('chat.contactShared')) },
-  position: { quote: textOr(() => t('chat.positionShared')) },
+  position: {
+    card: (view, msg) => view._positionContent(msg),
+    quote: textOr(() => t('chat.positionShared')),
+    isKept: true,
+    changesAt: positionChange,
+  },
   annonce: { card: (view, msg) => view._annonceContent(msg), quote: annonceQuote, isKept: true },
   capsule: {
     card: (view, msg) => view._capsuleContent(msg),

@@ -43,7 +43,7 @@ export function _statusLine(_view: ChatView, msg: Message, album: readonly Messa
       icon(pictogram),
     ),
     fmtTime(msg.ts),
-    !!msg.editedAt && ` · ${t('chat.edited')}`,
+    msg.kind === 'text' && !!msg.editedAt && ` · ${t('chat.edited')}`,
   );
 }
 

@@ -1,7 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { ANA, BEN, CLEO, emptyDevice } from '../../../../tests/support/empty-device.ts';
 import { db, STORES } from '../../transport/db.ts';
-import { KINDS } from '../mail/payloads.ts';
 import type { App } from '../store.ts';
 import type { Chat, Message } from '../types.ts';
 
@@ -100,10 +99,8 @@ test('others can edit and delete only what they wrote, and a deletion is final',
   await app._receiveDelete(BEN, about('m_ana'));
   expect([await stored('m_ana'), steps]).toEqual([before, []]);
 
-  KINDS.position = { fields: { position: (value: any) => (value.lat < 90 ? value : null) } };
-  await app._receiveEdit(BEN, about('m_ben', { text: 'après', position: { lat: 1 }, sondage: { question: 'faux' } }));
-  delete KINDS.position;
-  expect(await stored('m_ben')).toMatchObject({ text: 'après', position: { lat: 1 }, sondage: { question: 'Qui ?' } });
+  await app._receiveEdit(BEN, about('m_ben', { text: 'après', position: { lat: 1, lon: 2 }, sondage: { question: 'faux' } }));
+  expect(await stored('m_ben')).toMatchObject({ text: 'après', position: { lat: 1, lon: 2 }, sondage: { question: 'Qui ?' } });
   await app._receiveDelete(BEN, about('m_ben'));
   await app._receiveEdit(BEN, about('m_ben', { text: 'revenu' }));
   expect(await stored('m_ben')).toMatchObject({ deleted: true, text: '', sondage: null, position: null });

@@ -1,4 +1,5 @@
 /** What people do to a message that is there: react, edit, delete and forward, here and as it comes from others. */
+import { liveValide } from '../../media/position.ts';
 import { oublierDepot } from '../../transport/depot.ts';
 import { type ChatId, KIND, T, type UserId } from '../../transport/protocol.ts';
 import { targetChat } from '../chats.ts';
@@ -81,7 +82,15 @@ export async function _receiveEdit(app: App, fromId: UserId, body: EditBody): Pr
   const editedAt = typeof sentAt === 'number' ? sentAt : Date.now();
   await changeMessage(app, null, targetId, message => {
     const { senderId, deleted, chatId, kind } = message;
-    if (senderId !== fromId || deleted || editedAt < (message.editedAt ?? 0)) return null;
+    if (senderId !== fromId || deleted) return null;
+    const moves = position !== undefined || live !== undefined;
+    if (moves && message.live?.actif === false) return null; // a share that was stopped stays so
+    const stopped = message.live && liveValide(live)?.actif === false;
+    // A stop counts whatever its date: the clock of the device that shares may be ahead of the one that says stop.
+    if (stopped) {
+      return { live: { ...message.live!, actif: false, maj: Date.now() }, editedAt: Math.max(editedAt, message.editedAt ?? 0) };
+    }
+    if (editedAt < (message.editedAt ?? 0)) return null;
     const { state, members = [] } = app.chats.get(chatId) ?? {};
     if (state && fromId !== app.me?.id && !members.includes(fromId)) return null; // new words of someone removed
     const change: Partial<Message> = { editedAt };
@@ -127,9 +136,11 @@ export async function forwardMessage(
   { groupe = null }: { groupe?: string | null } = {},
 ): Promise<Message | null> {
   targetChat(app, targetChatId);
-  const { kind, text, contact, attachment, deleted } = message;
+  const { kind, text, contact, position, attachment, deleted } = message;
   if (deleted) throw new Error('message supprimé');
   if (kind === KIND.CONTACT && contact) return app._envoyerFiche(targetChatId, contact);
+  // Where somebody else is, or was: its label must not say that it is the user who is there
+  if (kind === KIND.POSITION && position) return app._envoyerPosition(targetChatId, { ...position, label: 'Position' });
   if (kind === KIND.TEXT || (!attachment && text)) return app.sendText(targetChatId, text);
   const blob = await app.getAttachmentBlob(message);
   if (!attachment || !blob) throw new Error('pièce jointe indisponible sur cet appareil');

@@ -7,6 +7,8 @@ import type { Disponibilite, Reunion, Sondage, Tache } from '../../coordination/
 import { statutValide } from '../../extras/statuts.ts';
 import type { Statut } from '../../extras/types.ts';
 import { ANNONCE_MAX } from '../../groups/annonce.ts';
+import { DUREE_LIVE_MAX, liveValide, positionValide } from '../../media/position.ts';
+import type { Live } from '../../media/types.ts';
 import type { Kind, UserId } from '../../transport/protocol.ts';
 import { ID_MAX, PAYLOAD_MAX, TEXT_MAX } from '../limits.ts';
 import { ficheContact } from '../people/contacts.ts';
@@ -47,6 +49,12 @@ export interface KindRow {
   takes?: (app: App, chat: Chat, senderId: UserId, body: MessageBody) => Promise<void>;
 }
 
+/** A share as a peer sent it: none runs for longer than a sender can ask for. */
+function liveRecu(value: unknown): Live | null {
+  const live = liveValide(value);
+  return live && { ...live, until: Math.min(live.until, Date.now() + DUREE_LIVE_MAX) };
+}
+
 /** The id of the message that an answer is about. */
 const idOf = (value: unknown): string | null => (typeof value === 'string' && value.length <= ID_MAX ? value : null);
 
@@ -56,6 +64,7 @@ const idOf = (value: unknown): string | null => (typeof value === 'string' && va
  */
 export const KINDS: { [K in Kind | 'vote-prive']?: KindRow } = {
   contact: { fields: { contact: ficheContact } },
+  position: { fields: { position: value => positionValide(value), live: liveRecu } },
   annonce: { textMax: ANNONCE_MAX, allowed: (chat, senderId) => chat.admins?.includes(senderId) ?? false },
   sondage: {
     fields: { sondage: value => sondageValide(value), sondageId: idOf },

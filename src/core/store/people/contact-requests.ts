@@ -2,7 +2,7 @@
  * Becoming contacts and ceasing to be: requests, their answers, blocking. The two people tell each other; the server is told too, as
  * it decides who may ring and whose presence is shown.
  */
-import { type EnvelopeType, T, type UserId } from '../../transport/protocol.ts';
+import { dmChatId, type EnvelopeType, T, type UserId } from '../../transport/protocol.ts';
 import { AHEAD_MAX, SKEW_MAX } from '../clocks.ts';
 import type { App } from '../store.ts';
 import type { Contact, ContactAcceptBody, ContactEndBody, ContactRequestBody } from '../types.ts';
@@ -125,7 +125,11 @@ async function part(app: App, id: UserId, type: EnvelopeType, body: object): Pro
 
 export async function blockContact(app: App, id: UserId, blocked = true): Promise<void> {
   const contact = app.contacts.get(id);
-  if (blocked) app.peers?.close(id);
+  if (blocked) {
+    app.peers?.close(id);
+    // Whoever is blocked sees no longer where the user is; the block does not wait for that
+    app._stopSharing(dmChatId(app.me!.id, id)).catch(error => console.error('[kelvo] partage de position non arrêté', error));
+  }
   if (contact) {
     Object.assign(contact, { blocked, blockUnsent: true });
     await app._putContact(contact);

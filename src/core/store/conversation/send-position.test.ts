@@ -1,0 +1,88 @@
+import { beforeEach, expect, test } from 'vitest';
+import { ANA, BEN, emptyDevice, reloadedDevice } from '../../../../tests/support/empty-device.ts';
+import { eventually } from '../../../../tests/support/eventually.ts';
+import { db, STORES } from '../../transport/db.ts';
+import type { App } from '../store.ts';
+import type { Chat, Contact, Message } from '../types.ts';
+
+const HERE = { lat: 48.8566, lon: 2.3522 };
+const THERE = { lat: 50, lon: 3 };
+
+let app: App;
+let chat: Chat;
+/** What leaves, in order. */
+let sent: any[];
+
+const listen = (app: App) => {
+  app._emit = async (_peer, _type, body) => {
+    sent.push(body);
+    return 'sent';
+  };
+  app._dispatchMessage = async (_chat, _message, body) => void sent.push(body);
+};
+
+beforeEach(async () => {
+  app = await emptyDevice();
+  sent = [];
+  listen(app);
+  chat = app._ensureDmChat(BEN);
+  await app._persistChat(chat);
+});
+
+const stored = async (id: string) => (await db.get(STORES.MESSAGES, id))!;
+const received = (targetId: string, fields: object) => ({ kind: 'edit', targetId, chatId: chat.id, ...fields }) as any;
+
+test('a share moves in place, and once stopped it takes and sends nothing more', async () => {
+  const first = await app.startLivePosition(chat.id, HERE, 10_000);
+  expect(first.live!.until - first.live!.maj).toBe(60_000);
+  const second = await app.startLivePosition(chat.id, HERE);
+  expect(first.live!.actif).toBe(false);
+  await app.updateLivePosition(chat.id, second.id, THERE);
+  expect(await stored(second.id)).toMatchObject({ position: THERE, live: { actif: true } });
+  expect(await app.updateLivePosition(chat.id, second.id, { lat: 91, lon: 0 })).toBeNull();
+  await app.stopLivePosition(chat.id, second.id);
+  expect(await app.updateLivePosition(chat.id, second.id, HERE)).toBeNull();
+  expect(await app.stopLivePosition(chat.id, second.id)).toBeNull();
+  expect(await stored(second.id)).toMatchObject({ position: THERE, live: { actif: false } });
+  expect(sent.map(({ kind, position, live }) => [kind, position?.lat, live?.actif])).toEqual([
+    ['position', HERE.lat, true],
+    ['edit', undefined, false],
+    ['position', HERE.lat, true],
+    ['edit', THERE.lat, true],
+    ['edit', undefined, false],
+  ]);
+});
+
+test('a received stop counts whatever its date, and what comes after it does not bring the share back', async () => {
+  const live = { id: 'l_1', until: Date.now() + 600_000, actif: true, maj: 1 };
+  const message = { id: 'm_ben', chatId: chat.id, senderId: BEN, ts: 1, kind: 'position', text: '', position: HERE, live };
+  await db.put(STORES.MESSAGES, message as Message);
+  const ahead = Date.now() + 600_000;
+  await app._receiveEdit(ANA, received('m_ben', { position: THERE, live, sentAt: ahead })); // not hers
+  await app._receiveEdit(BEN, received('m_ben', { position: THERE, live, sentAt: ahead }));
+  await app._receiveEdit(BEN, received('m_ben', { live: { ...live, actif: false }, sentAt: ahead - 600_000 }));
+  await app._receiveEdit(BEN, received('m_ben', { position: HERE, live, sentAt: ahead + 30_000 }));
+  expect(await stored('m_ben')).toMatchObject({ position: THERE, live: { actif: false } });
+});
+
+test('whoever is blocked is told where the user is no more, also when the conversation is not loaded', async () => {
+  const { id } = await app.startLivePosition(chat.id, HERE);
+  app = reloadedDevice();
+  listen(app);
+  app._ensureDmChat(BEN);
+  app.contacts.set(BEN, { id: BEN, name: 'Ben', added: true } as Contact);
+  sent = [];
+  app.blockContact(BEN).catch(() => {}); // no server hears it here
+  await eventually(async () => expect((await stored(id)).live!.actif).toBe(false));
+  await app.openChat(chat.id);
+  expect(await app.updateLivePosition(chat.id, id, THERE)).toBeNull();
+  expect(sent.filter(({ position }) => position)).toEqual([]);
+});
+
+test('a forwarded position stays where it is, and does not say that the user is there', async () => {
+  const { position, live } = await app.startLivePosition(chat.id, { ...HERE, label: 'Ma position' });
+  const forwarded = await app.forwardMessage(chat.id, { kind: 'position', text: '', position, live } as Message);
+  expect(forwarded).toMatchObject({ position: { ...HERE, label: 'Position' } });
+  expect(forwarded!.live).toBeUndefined();
+  await expect(app.sendPosition(chat.id, { lat: 91, lon: 0 })).rejects.toThrow('position invalide');
+});

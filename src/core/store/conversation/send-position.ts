@@ -1,0 +1,111 @@
+/** Positions, sent once or live. A live share is one message whose place moves; only its sender moves and stops it. */
+import { DUREE_LIVE_MAX, DUREES_LIVE, positionValide, restantLive } from '../../media/position.ts';
+import type { Live, Position } from '../../media/types.ts';
+import { db, STORES } from '../../transport/db.ts';
+import { type ChatId, KIND, randomId, T } from '../../transport/protocol.ts';
+import { targetChat } from '../chats.ts';
+import { tellEveryone } from '../mail/delivery.ts';
+import { changeMessage } from '../messages.ts';
+import type { App } from '../store.ts';
+import type { Chat, EditBody, Message } from '../types.ts';
+import { postMessage, storeMessage } from './send-text.ts';
+
+const SHORTEST = 60_000;
+
+/** A position as a screen gives it. */
+export type Place = Pick<Position, 'lat' | 'lon'> & Partial<Position>;
+
+function requirePosition(position: Place): Position {
+  const clean = positionValide(position);
+  if (!clean) throw new Error('position invalide');
+  return clean;
+}
+
+export async function _envoyerPosition(app: App, chatId: ChatId, position: Place): Promise<Message> {
+  const clean = requirePosition(position);
+  return postMessage(app, targetChat(app, chatId), { kind: KIND.POSITION, text: '', position: clean });
+}
+
+/** Resolves as soon as the message stands in the conversation: from then on it can be stopped, and has to be followed. */
+export async function startLivePosition(
+  app: App,
+  chatId: ChatId,
+  position: Place,
+  dureeMs: number = DUREES_LIVE[0],
+): Promise<Message> {
+  const clean = requirePosition(position);
+  const chat = targetChat(app, chatId);
+  for (const message of app.messagesOf(chatId).filter(message => isOwnShare(app, message))) {
+    await app.stopLivePosition(chatId, message.id);
+  }
+  const duration = Math.min(DUREE_LIVE_MAX, Math.max(SHORTEST, Number(dureeMs) || DUREES_LIVE[0]));
+  const now = Date.now();
+  const live: Live = { id: randomId('l'), until: now + duration, actif: true, maj: now };
+  return storeMessage(app, chat, { kind: KIND.POSITION, text: '', position: clean, live });
+}
+
+const isOwnShare = (app: App, { senderId, kind, live }: Message) =>
+  senderId === app.me?.id && kind === KIND.POSITION && live?.actif === true;
+
+export async function updateLivePosition(app: App, chatId: ChatId, msgId: string, position: Place): Promise<Message | null> {
+  const clean = positionValide(position);
+  const chat = app.chats.get(chatId);
+  const message = app.messagesOf(chatId).find(({ id }) => id === msgId);
+  if (!clean || !chat || !message || !mayMove(app, chat, message)) return null;
+  return change(app, chat, message, { position: clean, live: { ...message.live!, maj: Date.now() } });
+}
+
+const mayMove = (app: App, chat: Chat, message: Message) =>
+  isOwnShare(app, message) && !message.deleted && restantLive(message.live) > 0 && !isBlocked(app, chat);
+
+/** Whoever is blocked is told no more of where the user is, even before the share has been stopped. */
+const isBlocked = (app: App, { peerId }: Chat) => Boolean(peerId && app.contacts.get(peerId)?.blocked);
+
+export async function stopLivePosition(app: App, chatId: ChatId, msgId: string): Promise<Message | null> {
+  const chat = app.chats.get(chatId);
+  const message = app.messagesOf(chatId).find(({ id }) => id === msgId);
+  return chat && message && isOwnShare(app, message) ? stop(app, chat, message) : null;
+}
+
+const stop = (app: App, chat: Chat, message: Message) =>
+  change(app, chat, message, { live: { ...message.live!, actif: false, maj: Date.now() } });
+
+/** Stops every share that runs in a conversation, whether it is loaded or not, and whichever device of the account follows it. */
+export async function stopSharing(app: App, chatId: ChatId): Promise<void> {
+  const chat = app.chats.get(chatId);
+  if (!chat) return;
+  // None runs for longer than a day, give or take what clocks differ by
+  const range = IDBKeyRange.bound([chatId, Date.now() - 2 * DUREE_LIVE_MAX], [chatId, Number.POSITIVE_INFINITY]);
+  const recent = await db.range(STORES.MESSAGES, 'chatTs', range);
+  for (const stored of recent.filter(message => isOwnShare(app, message))) {
+    await stop(app, chat, app.messagesOf(chatId).find(({ id }) => id === stored.id) ?? stored);
+  }
+}
+
+/** Leaves as an edit does. A stop holds here from its first moment on: no refresh gets past it while others are being told. */
+async function change(
+  app: App,
+  chat: Chat,
+  message: Message,
+  change: Partial<Pick<Message, 'position' | 'live'>>,
+): Promise<Message> {
+  const { id } = message;
+  // Later than the last change, even when the clock of the device that made it is ahead
+  const editedAt = Math.max(Date.now(), (message.editedAt ?? 0) + 1);
+  const { position, live } = change;
+  const body: EditBody = {
+    kind: 'edit',
+    targetId: id,
+    chatId: chat.id,
+    ...(chat.groupId && { groupId: chat.groupId }),
+    ...(position && { position }),
+    live: live!,
+    sentAt: editedAt,
+  };
+  const isStop = !live!.actif;
+  if (isStop) message.live = live!;
+  await tellEveryone(app, chat, T.EDIT, body, () =>
+    changeMessage(app, chat.id, id, held => (isStop || (held.live?.actif && !held.deleted) ? { ...change, editedAt } : null)),
+  );
+  return message;
+}
