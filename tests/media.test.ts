@@ -158,3 +158,28 @@ test('the gallery finds photos, documents and links again', async () => {
   await page.keyboard.press('Escape');
   await page.waitForSelector('.gallery', { state: 'detached' });
 });
+
+test('a finger may move while it speaks; a microphone that is refused says so and holds nothing up', async () => {
+  const { page } = bo;
+  const before = await notes(page).count();
+  const fingers = await page.context().newCDPSession(page);
+  const { x, y, width, height } = (await page.locator('#btn-voice').boundingBox())!;
+  const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', ...touchPoints: { x: number; y: number }[]) =>
+    fingers.send('Input.dispatchTouchEvent', { type, touchPoints });
+  const press = { x: x + width / 2, y: y + height / 2 };
+  await touch('touchStart', press);
+  await page.waitForSelector('#recorder:visible');
+  for (const way of [10, 30, 60]) await touch('touchMove', { ...press, y: press.y - way });
+  await page.waitForFunction(() => document.querySelector('#recorder-time')!.textContent === '0:02');
+  await touch('touchEnd');
+  await notes(page).nth(before).waitFor();
+
+  await page.evaluate(() => {
+    navigator.mediaDevices.getUserMedia = () => Promise.reject(new DOMException('none', 'NotFoundError'));
+  });
+  await touch('touchStart', press);
+  await page.getByText('Accès au micro refusé').waitFor();
+  await touch('touchEnd');
+  await page.waitForFunction(() => !kelvo.ui!.chat!.recording && !document.body.classList.contains('is-busy'));
+  expect(await notes(page).count()).toBe(before + 1);
+});

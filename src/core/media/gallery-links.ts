@@ -11,6 +11,8 @@ export interface GalleryLink {
 
 /** Of one text. */
 const LIENS_MAX = 5;
+/** So many finds are looked at: a text of nothing but the same link, or of broken ones, is not read to its end. */
+const FINDS_MAX = 100;
 const LINK = /(?<![a-z0-9_@])https?:\/\/[^\s<>"']*/gi;
 const PONCTUATION_FINALE = '.,;:!?\u2026\u00bb\u201d\u2019';
 const FERMANTS: Record<string, string> = { ')': '(', ']': '[', '}': '{' };
@@ -20,13 +22,8 @@ const AFTER = 56;
 /** A link without what the sentence around it has put at its end: marks, and brackets that it did not open. */
 export function nettoyerLien(brut: string): string {
   // Counted once: a text of nothing but brackets must not take a pass for each of them
-  const balance = new Map<string, number>();
-  for (const character of brut) {
-    for (const [closing, opening] of Object.entries(FERMANTS)) {
-      if (character === closing) balance.set(closing, (balance.get(closing) ?? 0) + 1);
-      else if (character === opening) balance.set(closing, (balance.get(closing) ?? 0) - 1);
-    }
-  }
+  const count = (sign: string) => brut.split(sign).length;
+  const balance = new Map(Object.entries(FERMANTS).map(([closing, opening]) => [closing, count(closing) - count(opening)]));
   let end = brut.length;
   for (; end > 0; end--) {
     const last = brut[end - 1]!;
@@ -47,7 +44,9 @@ export const domaineLien = (url: string): string => (URL.canParse(url) ? new URL
 export function extraireLiens(texte: unknown): string[] {
   const links = new Map<string, string>();
   if (typeof texte !== 'string') return [];
+  let finds = 0;
   for (const [raw] of texte.matchAll(LINK)) {
+    if (++finds > FINDS_MAX) break;
     const url = nettoyerLien(raw);
     if (!URL.canParse(url) || links.has(cleLien(url))) continue;
     links.set(cleLien(url), url);

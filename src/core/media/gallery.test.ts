@@ -9,17 +9,17 @@ test.each([
   ['https://A.fr et https://a.fr/', ['https://A.fr']],
   ['xhttps://a.fr moi@https://b.fr www.c.fr https:// http://[', []],
   [Array.from({ length: 6 }, (_, i) => `https://${i}.fr`).join(' '), [0, 1, 2, 3, 4].map(i => `https://${i}.fr`)],
+  [`${'https://a.fr '.repeat(100)}https://b.fr`, ['https://a.fr']],
   [null, []],
 ])('links of %j', (text, links) => {
   expect(extraireLiens(text)).toEqual(links);
 });
 
 test('a link of brackets or marks without end is cleaned in one pass', () => {
-  const started = performance.now();
+  // A pass for each would take minutes
   for (const end of [')'.repeat(200_000), '!'.repeat(200_000), '!)'.repeat(100_000), `${'!'.repeat(200_000)}a`]) {
-    extraireLiens(`https://a.fr/${end}`);
+    expect(extraireLiens(`https://a.fr/${end}`)).toHaveLength(1);
   }
-  expect(performance.now() - started).toBeLessThan(10_000); // a pass for each would take minutes
 });
 
 test('the words around a link', () => {

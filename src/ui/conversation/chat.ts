@@ -105,7 +105,7 @@ export class ChatView {
   /** The message whose note is loaded in it, and how long its sender said that it is. */
   playingId: string | null = null;
   _dureeVocale = 0;
-  /** The note that was asked for last, while its file is read. */
+  /** Stands for the press that asked for a note last. */
   _voixDemandee: symbol | null = null;
   _vitesseVocale = 1;
   /** Where a note begins once its length is known. */

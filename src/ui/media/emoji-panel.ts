@@ -5,6 +5,8 @@ import { chercherEmojis, EMOJI_GROUPES, lireEmojisRecents, retenirEmojiRecent } 
 
 /** With fewer there is little to choose from. */
 const ENOUGH_RECENTS = 8;
+/** Between the composer and the picker, in pixels. */
+const GAP = 8;
 
 export interface EmojiPanel {
   element: HTMLElement;
@@ -123,7 +125,12 @@ export function openEmojiPanel(view: ChatView): EmojiPanel {
     close();
     view.focusComposer();
   };
+  // The text field grows with what is chosen, and stays in sight
+  const placing = new ResizeObserver(() => {
+    element.style.bottom = `${nodes.composer!.offsetHeight + GAP}px`;
+  });
   function close(): void {
+    placing.disconnect();
     element.remove();
     view.emojiPanel = null;
     nodes.emoji.setAttribute('aria-expanded', 'false');
@@ -133,6 +140,7 @@ export function openEmojiPanel(view: ChatView): EmojiPanel {
 
   draw();
   nodes.chat.append(element);
+  if (nodes.composer) placing.observe(nodes.composer);
   nodes.emoji.setAttribute('aria-expanded', 'true');
   setTimeout(() => {
     // The click that opened it is still on its way

@@ -28,6 +28,9 @@ import type { Ui } from '../shell/ui.ts';
 const ONGLETS: readonly GalleryType[] = ['photos', 'videos', 'documents', 'liens'];
 const PILES: Record<string, Exclude<GalleryType, 'liens'>> = { photo: 'photos', video: 'videos', document: 'documents' };
 
+/** More of a link than a line can show: one of 50,000 characters would hold up the whole grid. */
+const LINE_MAX = 400;
+
 type WithFile = Message & { attachment: Attachment };
 type Item = WithFile | GalleryLink;
 
@@ -246,9 +249,10 @@ export function ouvrirGalerie(ui: Ui, chatId: ChatId): ModalHandle {
 
   function linkTile({ url, domaine, extrait, message }: GalleryLink): HTMLElement {
     const open = () => window.open(url, '_blank', 'noopener,noreferrer');
-    const words = el('small', { dir: 'auto', text: extrait });
-    const element = tileOf(message, 'is-row', null, open, icon('globe'), el('strong', { text: domaine }), words);
-    element.title += ` — ${url}`;
+    const words = el('small', { dir: 'auto', text: extrait.slice(0, LINE_MAX) });
+    const place = el('strong', { text: domaine.slice(0, LINE_MAX) });
+    const element = tileOf(message, 'is-row', null, open, icon('globe'), place, words);
+    element.title += ` — ${url.slice(0, LINE_MAX)}`;
     return element;
   }
 

@@ -76,10 +76,10 @@ export async function startRecording(view: ChatView): Promise<void> {
     recorder.addEventListener('dataavailable', ({ data }) => data.size && chunks.push(data));
     recorder.addEventListener('stop', () => {
       const seconds = (Date.now() - recording.startedAt) / 1000;
-      close();
       if (!recording.isCancelled && chunks.length && seconds >= SHORTEST) {
         void send(view, recording.chatId, new Blob(chunks, { type }), seconds, type);
       }
+      close();
     });
     recorder.start(CHUNK);
     recording.recorder = recorder;
@@ -112,6 +112,7 @@ const stamp = () => new Date().toISOString().slice(0, 19).replace(/\D/g, '-');
 
 async function send(view: ChatView, chatId: ChatId, clip: Blob, seconds: number, mime: string): Promise<void> {
   const name = `vocal-${stamp()}.webm`;
+  const release = holdPage(); // until the clip is on the disk, or in the tray
   try {
     const peaks = await voicePeaks(clip);
     await view.app.sendAttachment(chatId, clip, { name, mime, kind: 'voice', duration: Math.round(seconds), peaks });
@@ -124,6 +125,8 @@ async function send(view: ChatView, chatId: ChatId, clip: Blob, seconds: number,
     const { code, retryAfter = 0, message } = error as StoreError;
     if (code === 'slow_mode') toast(t('chat.slowMode', { s: retryAfter }));
     else toast(message || t('chat.sendFailed'), 'error');
+  } finally {
+    release();
   }
 }
 
@@ -132,25 +135,41 @@ export function bindRecorder(view: ChatView): void {
   const { voice } = view.nodes;
   if (!recordingType()) return;
   delete voice.dataset.awaits;
+  /** The pointer that holds the button; null when a key does. */
+  let holder: number | null = null;
+  const start = (pointer: number | null) => {
+    if (view.recording) return;
+    holder = pointer;
+    void view.startRecording();
+  };
+  const isPress = ({ key }: KeyboardEvent) => key === ' ' || key === 'Enter';
   const stop = () => view.stopRecording(false);
+  const onRelease = ({ pointerId }: PointerEvent) => pointerId === holder && stop();
+
   voice.addEventListener('pointerdown', event => {
     if (event.button !== 0) return;
     event.preventDefault();
-    void view.startRecording();
+    start(event.pointerId);
   });
-  for (const end of ['pointerup', 'pointercancel', 'pointerleave', 'blur']) voice.addEventListener(end, stop);
-  voice.addEventListener('contextmenu', event => event.preventDefault()); // a long touch is a recording here
-  const isPress = ({ key }: KeyboardEvent) => key === ' ' || key === 'Enter';
   voice.addEventListener('keydown', event => {
     if (!isPress(event)) return;
     event.preventDefault();
-    if (!event.repeat) void view.startRecording();
+    if (!event.repeat) start(null);
   });
-  voice.addEventListener('keyup', event => isPress(event) && stop());
-  document.addEventListener('keydown', event => {
+  voice.addEventListener('pointerleave', onRelease);
+  voice.addEventListener('blur', stop);
+  // Wherever it is let go: another conversation may show its send button in this place meanwhile
+  window.addEventListener('pointerup', onRelease, true);
+  window.addEventListener('pointercancel', onRelease, true);
+  window.addEventListener('keyup', event => holder === null && isPress(event) && stop(), true);
+  voice.addEventListener('contextmenu', event => event.preventDefault()); // a long touch is a recording here
+
+  // Before all others: it must not leave the conversation or a reply as well
+  const onEscape = (event: KeyboardEvent) => {
     if (event.key !== 'Escape' || !view.recording) return;
     event.preventDefault();
     event.stopPropagation();
     view.stopRecording(true);
-  });
+  };
+  document.addEventListener('keydown', onEscape, true);
 }

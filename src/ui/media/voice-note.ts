@@ -16,12 +16,14 @@ const VOICE_MIN_BARS = 8;
 const VOICE_MAX_BARS = 44;
 const VITESSES_VOCALES = [1, 1.5, 2];
 const PAS_CLAVIER_VOCAL = 5;
+/** Seconds: a sender may claim any length, and it has to fit into the pill. */
+const LONGEST = 86_400;
 
 const clamp = (value: number, least: number, most: number) => Math.min(Math.max(value, least), most);
 
 const durationOf = ({ attachment }: Message): number => {
   const { duration } = attachment ?? {};
-  return Number.isFinite(duration) ? Math.max(0, duration!) : 0;
+  return Number.isFinite(duration) ? clamp(duration!, 0, LONGEST) : 0;
 };
 
 const pillOf = ({ nodes }: ChatView, id: string) =>
@@ -126,10 +128,12 @@ export function paintVoices(view: ChatView): void {
 
 export async function _toggleVoice(view: ChatView, msg: Message): Promise<void> {
   if (view.playingId === msg.id) {
+    const { paused } = view.audio;
     view._stopVoice();
-    return;
+    if (!paused) return; // the device may have paused it, as for a phone call: then the pill offers to play
   }
   if (msg.attachment?.depot?.economie) {
+    forgetSeek(view, msg.id);
     await view.app.demanderTelechargement(msg);
     return;
   }
@@ -138,8 +142,7 @@ export async function _toggleVoice(view: ChatView, msg: Message): Promise<void> 
   const file = msg.attachment && (await view.app.getAttachmentBlob(msg).catch(() => null));
   if (view._voixDemandee !== asked) return; // another note was chosen meanwhile
   if (!file) {
-    if (view._seekEnAttente?.id === msg.id) view._seekEnAttente = null;
-    paintVoices(view);
+    forgetSeek(view, msg.id);
     toast(t('chat.fileMissing'), 'error');
     return;
   }
@@ -147,13 +150,20 @@ export async function _toggleVoice(view: ChatView, msg: Message): Promise<void> 
   const seek = view._seekEnAttente?.id === msg.id ? view._seekEnAttente : null;
   view._stopVoice();
   view._seekEnAttente = seek;
+  view._voixDemandee = asked;
   const { audio } = view;
   audio.src = view._urlFor(msg.attachment!.id, file);
   audio.defaultPlaybackRate = view._vitesseVocale;
   audio.playbackRate = view._vitesseVocale; // a new source takes it away
   view.playingId = msg.id;
   view._dureeVocale = durationOf(msg);
-  audio.play().catch(() => paintVoices(view)); // refused: the pill offers to play
+  audio.play().catch(() => view._voixDemandee === asked && view._stopVoice()); // refused: the pill offers to play
+  paintVoices(view);
+}
+
+/** A note that does not play begins nowhere either. */
+function forgetSeek(view: ChatView, id: string): void {
+  if (view._seekEnAttente?.id === id) view._seekEnAttente = null;
   paintVoices(view);
 }
 
@@ -189,6 +199,7 @@ export function _debutGlisseVocal(view: ChatView, event: PointerEvent, msg: Mess
   event.preventDefault();
   event.stopPropagation();
   wave.focus({ preventScroll: true });
+  if (msg.attachment?.depot?.economie) return; // the click alone asks for the file, once
   view._voixGlissee = { id: msg.id };
   try {
     wave.setPointerCapture(event.pointerId);
@@ -222,6 +233,7 @@ export function _seekVoice(view: ChatView, msg: Message, fraction: number): void
   if (view.playingId === msg.id && view.audio.readyState && duration) {
     view.audio.currentTime = part * duration;
     view._majProgressionVocal(msg.id, part);
+    if (view.audio.paused) view.audio.play().catch(() => view.playingId === msg.id && view._stopVoice());
     return;
   }
   view._seekEnAttente = { id: msg.id, fraction: part };

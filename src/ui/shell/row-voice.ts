@@ -5,13 +5,13 @@ import { t } from '../../i18n/index.ts';
 import { toast } from '../kit/dom.ts';
 import type { Ui } from './ui.ts';
 
-/** Whose last voice note plays; a redraw gives the button to another row. */
-let playing: ChatId | null = null;
+/** The voice note that plays; a redraw gives the button to another row. */
+let playing: Message | null = null;
 
 /** The sign of a row's voice button; null for a row without one. */
 export function voiceSign({ id, lastMessage: last }: Chat): 'play' | 'pause' | null {
   if (last?.kind !== 'voice' || !last.attachment || last.deleted) return null;
-  return playing === id ? 'pause' : 'play';
+  return playing?.chatId === id && playing.ts === last.ts ? 'pause' : 'play';
 }
 
 /** Plays the voice note that a conversation ends with, or pauses it. */
@@ -20,7 +20,7 @@ export async function toggleRowVoice(app: App, ui: Ui, chatId: ChatId): Promise<
     const ts = app.chats.get(chatId)?.lastMessage?.ts;
     return app.messagesOf(chatId).findLast(msg => msg.kind === 'voice' && msg.ts === ts && msg.attachment?.id);
   };
-  const show = (now: ChatId | null) => {
+  const show = (now: Message | null) => {
     if (playing === now) return;
     playing = now;
     ui.renderList();
@@ -36,8 +36,9 @@ export async function toggleRowVoice(app: App, ui: Ui, chatId: ChatId): Promise<
     return;
   }
   const { basculerVocal } = await import('../media/voix.ts');
+  const { id } = note;
   await basculerVocal(app, note, ({ etat }) => {
-    if (etat === 'lecture') show(chatId);
-    else if (playing === chatId) show(null);
+    if (etat === 'lecture') show(note);
+    else if (playing?.id === id) show(null);
   });
 }
