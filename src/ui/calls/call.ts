@@ -475,8 +475,13 @@ export class CallManager {
     void preparation.preparerReseauAppelEntrant(this);
   }
 
-  /** Gets microphone and relays ready for the call that rings. */
-  _preparerAppelEntrant(invitation: Signal<'invite'>): Promise<MediaStream | null> {
+  /** Gets ready for the call that a push announces, without waiting for its invitation. */
+  prechargerAppelEntrant(): Promise<MediaStream | null> {
+    return preparation.prechargerAppelEntrant(this);
+  }
+
+  /** Gets microphone and relays ready for the call that rings; without an invitation for the one that is announced. */
+  _preparerAppelEntrant(invitation: Signal<'invite'> | null): Promise<MediaStream | null> {
     return preparation._preparerAppelEntrant(this, invitation);
   }
 

@@ -274,7 +274,8 @@ export async function _applyOffer(calls: CallManager, from: UserId, sdp: string)
     await pc.setLocalDescription();
     if (calls.peers.get(from) !== link) return;
     const answer = pc.localDescription!.sdp;
-    const sending = calls._signal(from, { action: 'answer', callId, sdp: answer, appareil: calls._monAppareil() });
+    // Its acknowledgement may take a while, and the signals of the others wait behind this one
+    void calls._signal(from, { action: 'answer', callId, sdp: answer, appareil: calls._monAppareil() });
     calls.marquerLatence('reponseEnvoyee');
     await addCandidates(link, link.pendingCandidates.splice(0)); // they would only have held up the answer
     if (calls._accepteAt) {
@@ -283,7 +284,6 @@ export async function _applyOffer(calls: CallManager, from: UserId, sdp: string)
     const directions = sdpDirections(answer);
     logSdp('offre reçue, réponse envoyée', { de: from, recues: sdpDirections(sdp), envoyees: directions, collision });
     tellOneWay('attention : notre réponse n’est pas symétrique — un sens sera muet', from, directions);
-    await sending;
     if (calls.callId !== callId) return;
     if (calls.state === 'ringing') calls.state = 'connecting';
     calls._render();
@@ -374,7 +374,9 @@ function watchForGoodbye(calls: CallManager, peerId: UserId, link: CallLink): vo
   const transport = [...link.pc.getReceivers(), ...link.pc.getSenders()].find(one => one.transport)?.transport;
   if (!transport) return;
   transport.onstatechange = () => {
-    if (transport.state === 'closed' && calls.peers.get(peerId) === link) calls._memberGone(peerId, 'leave');
+    // Whoever is told that this side leaves closes too; that is no leave of theirs
+    const isOver = calls.callId === calls._leftCall;
+    if (transport.state === 'closed' && calls.peers.get(peerId) === link && !isOver) calls._memberGone(peerId, 'leave');
   };
 }
 

@@ -33,11 +33,7 @@ async function openForExpectedCall(calls: CallManager): Promise<MediaStream | nu
   if (preload.pushTimestamp) calls.marquerLatence('push', preload.pushTimestamp);
   logCall('préchauffage matériel avant connexion', { appel: preload.callId, agePushMs: ageOf(preload) });
   calls._prechargementAutorise = true;
-  calls._prechargementTimer = setTimeout(() => {
-    if (calls.active) return;
-    logCall('préchauffage matériel abandonné : aucune invitation');
-    calls._libererPrechargementAudio();
-  }, PRELOAD_MAX);
+  closeUnlessCalled(calls, 'préchauffage matériel abandonné : aucune invitation');
   void preparerMaterielAudio();
   const stream = await calls._preouvrirAudio();
   if (stream) {
@@ -46,12 +42,29 @@ async function openForExpectedCall(calls: CallManager): Promise<MediaStream | nu
   return stream;
 }
 
+function closeUnlessCalled(calls: CallManager, message: string): void {
+  clearTimeout(calls._prechargementTimer!);
+  calls._prechargementTimer = setTimeout(() => {
+    if (calls.active) return;
+    logCall(message);
+    calls._libererPrechargementAudio();
+  }, PRELOAD_MAX);
+}
+
 export async function preparerReseauAppelEntrant(calls: CallManager): Promise<void> {
   await calls._prechauffageMateriel; // the shell may not have said yet whether a call is expected
   if (calls._prechargementAutorise || calls._fluxAudioPrecharge) await calls._prepareIce().catch(() => {}); // the list at hand serves
 }
 
-export function _preparerAppelEntrant(calls: CallManager, invitation: Signal<'invite'>): Promise<MediaStream | null> {
+export async function prechargerAppelEntrant(calls: CallManager): Promise<MediaStream | null> {
+  if (calls.active) return null;
+  const preload = await etatPrechargementAppelEntrant();
+  if (!preload?.actif || calls.active) return null;
+  closeUnlessCalled(calls, 'préchargement abandonné : aucune invitation reçue');
+  return calls._preparerAppelEntrant(null);
+}
+
+export function _preparerAppelEntrant(calls: CallManager, invitation: Signal<'invite'> | null): Promise<MediaStream | null> {
   calls._preparationAppel ??= prepare(calls, invitation).catch(error => {
     console.warn('[kelvo] préparation de l’appel impossible', (error as Error).message);
     return null;
@@ -59,15 +72,16 @@ export function _preparerAppelEntrant(calls: CallManager, invitation: Signal<'in
   return calls._preparationAppel;
 }
 
-async function prepare(calls: CallManager, { callId }: Signal<'invite'>): Promise<MediaStream | null> {
+async function prepare(calls: CallManager, invitation: Signal<'invite'> | null): Promise<MediaStream | null> {
   const begun = maintenant();
   const preload = await etatPrechargementAppelEntrant();
-  if (calls.callId !== callId || calls.state !== 'ringing') return null;
+  const callId = invitation ? invitation.callId : preload?.callId;
+  if (invitation && (calls.callId !== callId || calls.state !== 'ringing')) return null;
   const isThisCall = preload && (!preload.callId || preload.callId === callId);
   if (isThisCall && preload.pushTimestamp) calls.marquerLatence('push', preload.pushTimestamp);
   logCall('préparation de l’appel entrant', {
     appel: callId,
-    depuisDemarrage: false,
+    depuisDemarrage: !invitation,
     agePushMs: ageOf(preload),
     reveilCpu: preload?.reveil ?? false,
   });

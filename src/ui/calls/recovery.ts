@@ -33,7 +33,9 @@ async function restart(calls: CallManager, peerId: UserId, link: CallLink, attem
   calls._scheduleWatchdog(peerId, link, RESTART_AWAITED);
   try {
     // An offer that was lost in the cut would never be answered, and let no other one through
-    if (pc.signalingState === 'have-local-offer') await pc.setLocalDescription({ type: 'rollback' });
+    if (pc.signalingState === 'have-local-offer') {
+      await pc.setLocalDescription({ type: 'rollback' }).catch(() => {}); // answered at this very moment: nothing to take back
+    }
     if (calls.peers.get(peerId) !== link) return true;
     pc.restartIce();
   } catch (error) {
