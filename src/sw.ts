@@ -105,11 +105,14 @@ async function keepAsset(cache: Cache, path: string): Promise<void> {
   await cache.put(path, response);
 }
 
-/** Whether a document names files of this build only. Everything else can be stored as it is. */
+/**
+ * Whether a document names files of this build, and no others. One that names none is somebody else's: a proxy's notice or its sign-in
+ * page. Everything else can be stored as it is.
+ */
 async function isWhole(response: Response): Promise<boolean> {
   if (!response.headers.get('content-type')?.includes('text/html')) return true;
   const named = (await response.clone().text()).match(/\/assets\/[^"'\s)]+/g) ?? [];
-  return named.every(path => SHELL.assets.includes(path));
+  return named.length > 0 && named.every(path => SHELL.assets.includes(path));
 }
 
 worker.addEventListener('message', event => {

@@ -1,4 +1,6 @@
-import { rmSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import type { Browser, Page } from 'playwright';
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest';
 import type {} from '../src/app.ts';
@@ -169,6 +171,20 @@ test('"Recharger" loads the new version at once, and the conversation is open ag
   await page.waitForFunction(id => globalThis.kelvo?.ui?.activeChatId === id, chatId);
   await page.waitForFunction(() => kelvo.app.serverConfig?.version);
   expect(await page.isVisible('#version-banner')).toBe(false);
+});
+
+test('a notice that stands in the place of the application for a while is not kept as the application', async () => {
+  const { page } = await settle('Ana');
+  await newGroup(page);
+  const folder = mkdtempSync(join(tmpdir(), 'kelva-closed-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  writeFileSync(join(folder, 'index.html'), '<h1>Maintenance</h1>');
+  site.serve(folder);
+  await page.reload();
+  await page.evaluate(async () => (await fetch('/')).text()); // behind the page's own look for a newer one
+  site.fail();
+  await page.reload();
+  expect(await buildsOf(page)).toEqual(['old', 'old']);
 });
 
 test('replaced terms are read at once', async () => {
