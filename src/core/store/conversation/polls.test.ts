@@ -151,6 +151,16 @@ test('a device that has only some of the ballots publishes no fewer votes than a
   expect(totals(poll)).toBe('2 0 0 of 2, closed');
 });
 
+test('totals that someone else claims, dated far ahead, do not date the author’s', async () => {
+  const poll = await app.sendSondage(GROUP, anonymous);
+  const ahead = Date.now() + 3_600_000;
+  const agregat = { comptes: { o1: 9 }, total: 9, clos: true };
+  await receive(BEN, { kind: 'sondage-agregat', msgId: 'm_ben', sentAt: ahead, sondageId: poll.id, agregat });
+  const published = await app._publierAgregatSondage(app.chats.get(GROUP)!, poll, { clos: true });
+  expect(published!.ts).toBeLessThan(ahead);
+  expect(totals(poll)).toBe('0 0 0 of 0, closed');
+});
+
 test('a ballot for last week’s poll counts although the poll is no longer loaded, unless that is closed', async () => {
   const open = await app.sendSondage(GROUP, anonymous);
   const closed = await app.sendSondage(GROUP, anonymous);

@@ -151,8 +151,14 @@ export function _publierAgregatSondage(
     if (!held) return null;
     const agregat = compterBulletins(entryOf(held.ballotsPrives, sondageId), creation.sondage!, clos);
     if (!bringsNews(agregat, totalsOf(messages, creation))) return null;
-    const ts = dateAfter(messages, message => message.kind === 'sondage-agregat' && message.sondageId === sondageId);
-    const message = await postMessage(app, held, { kind: KIND.SONDAGE_AGREGAT, text, sondageId, agregat }, ts);
+    const isFormer = ({ kind, senderId, sondageId: about }: Message) =>
+      kind === 'sondage-agregat' && about === sondageId && senderId === creation.senderId;
+    const message = await postMessage(
+      app,
+      held,
+      { kind: KIND.SONDAGE_AGREGAT, text, sondageId, agregat },
+      dateAfter(messages, isFormer),
+    );
     restsUntil.set(sondageId, performance.now() + REST);
     return message;
   });
