@@ -29,6 +29,7 @@ test.each<[string, unknown]>([
   ['a time without end', { titre: 'abc', creneaux: slots(1, Number.POSITIVE_INFINITY) }],
   ['a label of 81 characters', { titre: 'abc', creneaux: [{ quand: 1 }, { quand: 2, libelle: 'l'.repeat(81) }] }],
   ['a label that is a number', { titre: 'abc', creneaux: [{ quand: 1 }, { quand: 2, libelle: 5 }] }],
+  ['a record that cannot be read', Object.defineProperty({}, 'titre', { get: () => JSON.parse('') })],
 ])('%s is no availability poll', (_what, value) => expect(disponibiliteValide(value)).toBeNull());
 
 test('an answer names slots of the poll, in its order; one that it lacks spoils the whole answer', () => {

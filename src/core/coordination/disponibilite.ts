@@ -1,6 +1,7 @@
 /** Availability polls: dated slots, of which each member names those that suit, once. */
 import type { Message } from '../store/types.ts';
 import type { UserId } from '../transport/protocol.ts';
+import { attempt } from './attempt.ts';
 import type { Disponibilite } from './types.ts';
 
 export const DISPO_TITRE_MIN = 3;
@@ -13,7 +14,9 @@ const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
 
 /** The clean form of an availability poll, or null. Its slots are numbered by time, so that every device gives them the same ids. */
-export function disponibiliteValide(valeur: unknown): Disponibilite | null {
+export const disponibiliteValide = (valeur: unknown): Disponibilite | null => attempt(() => cleanPoll(valeur), null);
+
+function cleanPoll(valeur: unknown): Disponibilite | null {
   if (!isRecord(valeur) || typeof valeur.titre !== 'string' || !Array.isArray(valeur.creneaux)) return null;
   const titre = valeur.titre.trim();
   if (titre.length < DISPO_TITRE_MIN || titre.length > DISPO_TITRE_MAX) return null;
@@ -35,7 +38,7 @@ export function disponibiliteValide(valeur: unknown): Disponibilite | null {
 /** Chosen slots in the order of the poll, or null: one that it lacks spoils the whole answer. */
 export function choixCreneauxValide(dispo: unknown, choix: unknown): string[] | null {
   const ids = disponibiliteValide(dispo)?.creneaux.map(({ id }) => id);
-  return ids ? among(ids, choix) : null;
+  return ids ? attempt(() => among(ids, choix), null) : null;
 }
 
 function among(ids: readonly string[], choix: unknown): string[] | null {

@@ -1,6 +1,7 @@
 /** Meetings: their decisions add up, and of the attendance that each member declares the latest counts. */
 import type { Message } from '../store/types.ts';
 import type { UserId } from '../transport/protocol.ts';
+import { attempt } from './attempt.ts';
 import type { Reunion } from './types.ts';
 
 export const REUNION_TITRE_MIN = 3;
@@ -21,15 +22,6 @@ const isRecord = (value: unknown): value is Record<string, unknown> =>
 const trimmed = (value: unknown): string => (typeof value === 'string' ? value.trim() : '');
 const isInstant = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) > 0;
 const isPresence = (value: unknown): value is Presence => PRESENCES.includes(value as Presence);
-
-/** What `read` gives, or `otherwise` when the value cannot even be read. */
-function attempt<T>(read: () => T, otherwise: T): T {
-  try {
-    return read();
-  } catch {
-    return otherwise; // a getter of a damaged record
-  }
-}
 
 /** The clean form of a meeting, or null. Neither a past one nor a distant one is refused. */
 export function reunionValide(valeur: unknown, _maintenant?: number): Reunion | null {

@@ -38,6 +38,7 @@ test.each<[string, unknown]>([
       ],
     }),
   ],
+  ['a record that cannot be read', Object.defineProperty({}, 'question', { get: () => JSON.parse('') })],
 ])('%s is no poll', (_what, value) => expect(sondageValide(value)).toBeNull());
 
 test('a ballot keeps each usable id once; published totals are whole numbers of the poll’s own options', () => {

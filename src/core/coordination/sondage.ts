@@ -1,6 +1,7 @@
 /** Polls: what a poll, a ballot and published totals may be, and what they come to. Ids come from peers, "constructor" and "__proto__" among them. */
 import type { Message } from '../store/types.ts';
 import type { UserId } from '../transport/protocol.ts';
+import { attempt } from './attempt.ts';
 import type { Sondage } from './types.ts';
 
 export const SONDAGE_QUESTION_MAX = 200;
@@ -25,7 +26,9 @@ export const entryOf = <T>(record: Record<string, T> | null | undefined, key: st
   record && Object.hasOwn(record, key) ? record[key] : undefined;
 
 /** The clean form of a poll, or null. */
-export function sondageValide(valeur: unknown): Sondage | null {
+export const sondageValide = (valeur: unknown): Sondage | null => attempt(() => cleanPoll(valeur), null);
+
+function cleanPoll(valeur: unknown): Sondage | null {
   if (!isObject(valeur)) return null;
   const question = trimmed(valeur.question);
   if (!question || question.length > SONDAGE_QUESTION_MAX) return null;
@@ -52,7 +55,9 @@ export function sondageValide(valeur: unknown): Sondage | null {
 }
 
 /** The clean form of a ballot, or null. Whether its options are those of the poll is for the one who knows the poll to say. */
-export function voteValide(valeur: unknown): Bulletin | null {
+export const voteValide = (valeur: unknown): Bulletin | null => attempt(() => cleanBallot(valeur), null);
+
+function cleanBallot(valeur: unknown): Bulletin | null {
   if (!isObject(valeur) || typeof valeur.sondageId !== 'string' || !valeur.sondageId) return null;
   if (!Array.isArray(valeur.choix)) return null;
   const choix = new Set(valeur.choix.filter(id => typeof id === 'string' && OPTION_ID.test(id)));
@@ -61,7 +66,10 @@ export function voteValide(valeur: unknown): Bulletin | null {
 }
 
 /** Published totals of exactly these options, or null. */
-export function agregatValide(valeur: unknown, options: readonly { id: string }[] = []): Agregat | null {
+export const agregatValide = (valeur: unknown, options: readonly { id: string }[] = []): Agregat | null =>
+  attempt(() => cleanTotals(valeur, options), null);
+
+function cleanTotals(valeur: unknown, options: readonly { id: string }[]): Agregat | null {
   if (!isObject(valeur)) return null;
   const given = isObject(valeur.comptes) ? valeur.comptes : {};
   const comptes = options.map(({ id }) => [id, numberOf(entryOf(given, id) ?? 0)] as const);

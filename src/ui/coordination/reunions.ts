@@ -192,6 +192,13 @@ function decisions(view: ChatView, msg: Message, messages: readonly Message[]): 
   const taken = decisionsDe(messages, msg.id);
   return section(
     'reunions.decisions',
+    el('button', {
+      type: 'button',
+      className: 'btn btn--small',
+      dataset: { key: 'decide' },
+      text: t('reunions.addDecision'),
+      on: { click: () => decide(view, msg) },
+    }),
     !taken.length && el('small', { text: t('reunions.vide') }),
     taken.map(({ messageId, auteurId, texte, ts }) =>
       el(
@@ -201,13 +208,6 @@ function decisions(view: ChatView, msg: Message, messages: readonly Message[]): 
         el('p', { dir: 'auto', text: texte }),
       ),
     ),
-    el('button', {
-      type: 'button',
-      className: 'btn btn--small',
-      dataset: { key: 'decide' },
-      text: t('reunions.addDecision'),
-      on: { click: () => decide(view, msg) },
-    }),
   );
 }
 
@@ -246,7 +246,7 @@ function actions(view: ChatView, msg: Message, messages: readonly Message[]): HT
         'div',
         { className: 'card-entry', dataset: { key: id } },
         el('small', { text: t('reunions.actionLiee') }),
-        el('p', { dir: 'auto', text: tache!.titre.trim() || '—' }),
+        el('p', { dir: 'auto', text: tache!.titre?.trim() || '—' }),
       ),
     ),
     el('button', {

@@ -59,6 +59,12 @@ test('a task moves on by one state a press, from the state it has by then', asyn
   await eventually(() => expect(state.textContent).toBe('À faire'));
 });
 
+test('an assignee whom nobody knows takes a line or two of the card, however long the id', () => {
+  task({ assigneA: 'x'.repeat(50_000) });
+  draw();
+  expect($('.task-facts')!.textContent).toMatch(/^Assignée à x{120}Pour le /);
+});
+
 test('the board sorts tasks by state, moves them, and tells the own ones from the others', async () => {
   task({ titre: 'Salle', assigneA: ME });
   task({ titre: 'Devis' });
@@ -118,11 +124,11 @@ test('a meeting without an agenda is not sent and stays as typed', () => {
 
 test('the card of a meeting: attendance by one press, linked tasks, and a refused decision comes back in its prompt', async () => {
   const { id } = say({ kind: 'reunion', text: 'Point', reunion });
-  task({ titre: 'Salle', reunionId: id });
+  task({ titre: undefined, reunionId: id });
   say({ kind: 'presence', senderId: ME, reunionId: id, presence: 'present' });
   draw();
   const card = $('.reunion')!;
-  expect([card.classList.contains('is-past'), card.textContent!.includes('Action liée · 1')]).toEqual([true, true]);
+  expect([card.classList.contains('is-past'), card.textContent!.includes('Action liée · 1Action liée—')]).toEqual([true, true]);
   vi.spyOn(app, 'envoyerPresence').mockImplementation(async (_chat, reunionId, presence) =>
     say({ kind: 'presence', senderId: ME, reunionId, presence: presence as 'absent' }),
   );

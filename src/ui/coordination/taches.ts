@@ -46,7 +46,10 @@ const NEXT: Record<EtatTache, EtatTache> = { 'a-faire': 'en-cours', 'en-cours': 
 
 const dueDate = frenchDate({ day: 'numeric', month: 'short', year: 'numeric' });
 
-const nomMembre = (app: App, id: UserId) => nomDe(app, id).trim() || id;
+/** More than any name has; but an assignee whom nobody here knows is shown by an id of any length. */
+const NAME_MAX = 120;
+
+const nomMembre = (app: App, id: UserId) => (nomDe(app, id).trim() || id).slice(0, NAME_MAX);
 
 /** The end of a day as a date field writes it; without one, of today. 0 for a day that does not exist. */
 export function instantEcheance(text: string): number {
