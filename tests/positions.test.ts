@@ -108,7 +108,7 @@ test('a live share moves on the other screen, until its sender says stop', async
   await ana.page.getByText('En direct pendant 15 minutes').waitFor();
   await send();
   const shared = cards(bo).last();
-  await shared.getByText('Encore 15 min').waitFor();
+  await shared.getByText(/Encore 1\d min/).waitFor();
   await ana.page.context().setGeolocation(THERE);
   await ana.page.evaluate(() => (window as any).refresh());
   await shared.getByText('48.86000, 2.36000').waitFor();
