@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { App } from '../../core/store/store.ts';
 import type { Ui } from '../shell/ui.ts';
 
 // The modules look for the shell when they load
@@ -6,6 +7,8 @@ const plugin: Record<string, unknown> = {};
 Object.assign(globalThis, { kelvoPont: { plugins: { KelvoNative: plugin } } });
 const { afficherBanniereMaj, installerMiseAJour, verifierMiseAJour } = await import('./maj.ts');
 const { dureeCourte, rendreVeille } = await import('./reachability.ts');
+const { demarrerVeilleNative } = await import('./start-up.ts');
+const { silenceDevice } = await import('../shell/notices.ts');
 
 beforeEach(() => {
   for (const operation of Object.keys(plugin)) delete plugin[operation];
@@ -82,4 +85,15 @@ test.each([
   );
   expect(shown).toEqual([...facts, 'accordée ok', `${'x'.repeat(120)} bad`]);
   expect([...block.querySelectorAll('button')].map(({ textContent }) => textContent)).toEqual([action]);
+});
+
+test('a phone that someone signs out of gets no token back from a connection that comes late', async () => {
+  const tokens: string[] = [];
+  plugin.etatVeille = async () => ({ voulue: true });
+  plugin.demarrerVeille = async ({ token }: { token: string }) => ({ actif: tokens.push(token) > 0 });
+  const app = { token: 'T' } as App;
+  await demarrerVeilleNative(app);
+  await silenceDevice(app);
+  await demarrerVeilleNative(app);
+  expect(tokens).toEqual(['T', '']);
 });

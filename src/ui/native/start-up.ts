@@ -13,6 +13,7 @@ import { arreterServiceAppel, reglerEcranAppel, sonnerieNative } from '../../cor
 import { demarrerVeille, etatVeille } from '../../core/native/native-standby.ts';
 import type { App } from '../../core/store/store.ts';
 import { answerCall } from '../shell/call-answer.ts';
+import { isDeviceLeft } from '../shell/notices.ts';
 import type { Ui } from '../shell/ui.ts';
 import { surveillerMiseAJourAndroid } from './maj.ts';
 import { enableNativePush } from './push.ts';
@@ -53,7 +54,7 @@ export async function demarrerVeilleNative(app: App): Promise<void> {
       return;
     }
     // Signed out meanwhile: the service must not get the token back
-    if (!app.token) return;
+    if (!app.token || isDeviceLeft()) return;
     const state = await demarrerVeille(location.origin, app.token, app.net?.device?.id);
     if (state) logNet('veille native démarrée', { voulue: state.voulue, active: state.actif });
   } catch (error) {

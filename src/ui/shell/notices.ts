@@ -20,6 +20,10 @@ const PUSH_TAGS = ['kelvo', 'kelvo-appel'];
 /** Nobody who leaves waits longer for a server that is out of reach. */
 const FAREWELL_MAX = 3000;
 
+let isLeft = false;
+/** Whether the account is leaving this device: a connection that comes late must not give its token to the shell again. */
+export const isDeviceLeft = (): boolean => isLeft;
+
 /** Follows taps from the moment the page loads. One that has opened the page waits until there is a `Ui`. */
 export function followNotices(ready: Promise<Ui>): void {
   navigator.serviceWorker?.addEventListener('message', async ({ data }) => {
@@ -44,6 +48,7 @@ async function closeNotices(isMeant: (notice: Notification) => boolean = () => t
 
 /** Has this device announce nothing more for the account that leaves it. Never fails; the server need not be there. */
 export async function silenceDevice(app: App): Promise<void> {
+  isLeft = true;
   const steps = [endPush(app), closeNotices(), nativeDisponible() && endStandby()];
   await Promise.race([Promise.allSettled(steps), new Promise(resolve => setTimeout(resolve, FAREWELL_MAX))]);
 }
