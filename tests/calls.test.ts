@@ -104,11 +104,12 @@ test('a screen is shared in place of the camera, and the call folds away to writ
   expect(complaints()).toEqual([]);
 });
 
-test('a call is answered by a message; a page that closes hangs up', async () => {
+test('a call rings in front of an open dialog and is answered by a message; a page that closes hangs up', async () => {
+  await bo.page.evaluate(() => kelvo.ui!.openAddContact(''));
   await ana.page.click('#btn-call');
   await button(bo.page, 'Répondre par un message').tap();
   await shot('7-reply');
-  await bo.page.locator('.sheet-item').nth(1).tap();
+  await bo.page.locator('.sheet-item', { hasText: 'Je te rappelle.' }).tap();
   await Promise.all([ana, bo].map(({ page }) => over(page)));
   await ana.page.locator('#messages .bubble__texte', { hasText: 'Je te rappelle.' }).waitFor();
 
