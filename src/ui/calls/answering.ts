@@ -134,7 +134,7 @@ export function _traiteAilleurs({ _traitesAilleurs: settled }: CallManager, call
   return null;
 }
 
-export const _monAppareil = ({ app }: CallManager): string => app.device?.id ?? '';
+export const _monAppareil = ({ app, _page }: CallManager): string => (app.device ? `${app.device.id}.${_page}` : '');
 
 export function _appareilRetenu({ _repondants }: CallManager, peerId: UserId, appareil: string): Arbitration {
   const verdict = arbitrerAppareilRepondant(_repondants.get(peerId), appareil);

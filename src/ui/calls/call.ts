@@ -97,6 +97,8 @@ export class CallManager {
   /** ICE restarts of the current outage. */
   recoveries = new Map<UserId, number>();
   _livenessTimer: Timer | null = null;
+  /** Tells this page from the others of its browser: they share the device's id, and each may answer. */
+  readonly _page = Math.random().toString(36).slice(2, 8);
   /** What other devices of the account did with calls, by call id. */
   _traitesAilleurs = new Map<string, SettledElsewhere>();
   /** The device that carries the call for each participant. */
@@ -374,7 +376,7 @@ export class CallManager {
     return answering._traiteAilleurs(this, callId);
   }
 
-  /** This device's id; empty without one. */
+  /** Names this page of this device; empty without a device id. */
   _monAppareil(): string {
     return answering._monAppareil(this);
   }

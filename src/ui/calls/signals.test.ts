@@ -94,7 +94,7 @@ test('a contact who is not in the call ends nothing, hears nothing and sees noth
   const callId = ana!.callId!;
   for (const action of ['reject', 'leave', 'busy', 'perdu', 'offer', 'answer', 'media', 'need-offer']) {
     for (const id of [callId, undefined, 'other']) {
-      await ana!.hear({ action, callId: id, from: 'cid', sdp: 'v=0', pour: 'ana-phone', appareil: 'x' });
+      await ana!.hear({ action, callId: id, from: 'cid', sdp: 'v=0', pour: ana!._monAppareil(), appareil: 'x' });
     }
   }
   for (const method of [ana!._onOffer, ana!._onAnswer, ana!._onRemoteMedia]) expect(method).not.toHaveBeenCalled();
@@ -180,8 +180,11 @@ test('of several devices one answers, and the others stop ringing without an ent
   expect([cid!.state, laptop.state, ben!.state]).toEqual(['idle', 'idle', 'connected']);
 });
 
-test('when two devices answer together the caller keeps the first', async () => {
-  const laptop = Phone.of('ben', EVERYBODY, 'ben-laptop');
+test.each([
+  ['devices', 'ben-laptop'],
+  ['pages of a browser', 'ben-phone'],
+])('when two %s answer together the caller keeps the first', async (_, device) => {
+  const laptop = Phone.of('ben', EVERYBODY, device);
   void ana!.callFriend(ben!);
   await pass();
   void ben!.accept();
