@@ -44,6 +44,9 @@ const hold = async (page: Page) => {
   await page.hover('#btn-voice');
   await page.mouse.down();
 };
+/** Waits until so many seconds are recorded; a busy machine may skip one. */
+const speak = (page: Page, seconds: number) =>
+  page.waitForFunction(least => Number(document.querySelector('#recorder-time')!.textContent!.slice(2)) >= least, seconds);
 /** Whether the page records no longer, and has let the microphone go. */
 const isFree = () =>
   ana.page.waitForFunction(
@@ -53,7 +56,7 @@ const notes = (page: Page) => page.locator('.voice');
 
 test('what is said into the held button is heard by the other, from the list, from any point and at another speed', async () => {
   await hold(ana.page);
-  await ana.page.waitForFunction(() => document.querySelector('#recorder-time')!.textContent === '0:03');
+  await speak(ana.page, 3);
   await shot('1-recording');
   await ana.page.mouse.up();
   await notes(ana.page).waitFor();
@@ -77,8 +80,14 @@ test('what is said into the held button is heard by the other, from the list, fr
 
   // A tap on the last part of the waveform begins there
   const box = (await pill.locator('.voice__wave').boundingBox())!;
+  await bo.page.evaluate(() => {
+    const { audio } = kelvo.ui!.chat!;
+    Object.assign(window, { farthest: 0 }); // what is left of the note may be over before anyone looks
+    const note = () => ((window as any).farthest = Math.max((window as any).farthest, audio.currentTime));
+    for (const event of ['seeked', 'timeupdate']) audio.addEventListener(event, note);
+  });
   await bo.page.touchscreen.tap(box.x + box.width * 0.7, box.y + box.height / 2);
-  await bo.page.waitForFunction(() => kelvo.ui!.chat!.audio.currentTime > 1.5);
+  await bo.page.waitForFunction(() => (window as any).farthest > 1.5);
   await shot('2-playing');
   // It ends by itself, and the pill offers to play again
   await bo.page.waitForFunction(() => kelvo.ui!.chat!.playingId === null);
@@ -101,7 +110,7 @@ test('a tap and Escape leave nothing behind; a note goes where it was spoken', a
     await bo.online(),
   );
   await hold(ana.page);
-  await ana.page.waitForFunction(() => document.querySelector('#recorder-time')!.textContent === '0:01');
+  await speak(ana.page, 1);
   await ana.page.evaluate(id => kelvo.ui!.openChat(id), group);
   await ana.page.mouse.up();
   await isFree();
@@ -170,7 +179,7 @@ test('a finger may move while it speaks; a microphone that is refused says so an
   await touch('touchStart', press);
   await page.waitForSelector('#recorder:visible');
   for (const way of [10, 30, 60]) await touch('touchMove', { ...press, y: press.y - way });
-  await page.waitForFunction(() => document.querySelector('#recorder-time')!.textContent === '0:02');
+  await speak(page, 2);
   await touch('touchEnd');
   await notes(page).nth(before).waitFor();
 
