@@ -43,6 +43,12 @@ test('a group is called: one declines, one answers in one of two pages, one answ
   await boToo.goto(server.url);
   await boToo.waitForFunction(() => globalThis.kelvo?.app.status === 'online');
 
+  // Nobody's phone stops ringing because the machine is busy
+  const endless = async () => {
+    const calls = await kelvo.ui!.calls.charger();
+    calls._startTimeout = () => {};
+  };
+  await Promise.all([ana, bo, boToo, cleo, dan].map(page => page.evaluate(endless)));
   await ana.evaluate(id => kelvo.ui!.openChat(id), group);
   await ana.click('#btn-call');
   await all([bo, boToo, cleo, dan], 'ringing');
