@@ -57,6 +57,7 @@ test('a document is chosen, described, found again and removed', async () => {
   vi.spyOn(HTMLAnchorElement.prototype, 'click').mockImplementation(function (this: HTMLAnchorElement) {
     saved.push(this.download);
   });
+  vi.spyOn(window, 'open').mockReturnValue(null); // no tab may open here: then it is saved
   press('Ouvrir');
   await eventually(() => expect(saved).toEqual(['partiel.2025.pdf']));
 
