@@ -85,7 +85,8 @@ test('a position goes to the conversation in which it was asked for, whatever is
     await bo.online(),
   );
   await send();
-  await bo.page.locator('[data-chat-id]', { hasText: 'Ana' }).first().tap();
+  // The group's row may name her too
+  await bo.page.evaluate(id => kelvo.ui!.openChatWithContact(id), await ana.online());
   await cards(bo).getByText('± 14 m').waitFor();
   expect(await ana.page.evaluate(id => kelvo.app.messagesOf(id).some(msg => msg.kind === 'position'), group)).toBe(false);
   await ana.page.evaluate(id => kelvo.ui!.openChatWithContact(id), await bo.online());
