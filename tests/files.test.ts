@@ -99,10 +99,16 @@ test('a large file arrives through the server though this was killed and both pa
 
 test('a file over a direct link reaches every device of both people, also when the link breaks or the page closes', async () => {
   const [ana, noe] = await pair();
-  const linked = async () => {
-    await ana.page.evaluate(id => app.peers!.warmup(id), noe.id);
-    await ana.page.waitForFunction(id => app.peers!.bulkConnected(id) && app.peers!.isProven(id), noe.id);
-  };
+  /** A link that was closed at both ends at once may need more than one attempt. */
+  const linked = () =>
+    ana.page.waitForFunction(
+      id => {
+        app.peers!.warmup(id);
+        return app.peers!.bulkConnected(id) && app.peers!.isProven(id);
+      },
+      noe.id,
+      { polling: 1000 },
+    );
   await linked();
   const kept = (by: Someone) => by.page.evaluate(async () => (await load('/src/core/transport/db.ts')).db.count('files'));
   const direct = await sendFile(ana, noe, 2 * MEBIBYTE);

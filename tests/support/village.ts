@@ -125,7 +125,7 @@ export class Village {
 
   /** Resolves when nobody has anything more to say. */
   async quiet(): Promise<void> {
-    for (let still = 0; still < 6; still++) {
+    for (let still = 0; still < 10; still++) {
       if (this.underWay) still = 0;
       await new Promise(resolve => setTimeout(resolve, 15));
     }

@@ -296,9 +296,11 @@ test('who was removed, and does not know it, comes back by a new link', async ()
   const jeton = await founder.creerJetonInvitation(chatId, { duree: '30min' });
   await removed.requestJoinGroup(groupId, idOf(founder), jeton);
   await village.quiet();
+  await vi.waitFor(() => expect(founder.pendingJoinRequests()).toHaveLength(1), { timeout: 10_000 });
   await founder.approuverAdhesion(chatId, founder.pendingJoinRequests()[0]!.requestId);
+  // His own old state names everybody too
+  await vi.waitFor(() => expect(stateOn(removed)).toEqual(stateOn(founder)), { timeout: 10_000 });
   await vi.waitFor(() => expect(people.map(membersOn)).toEqual(people.map(() => ids(people))), { timeout: 10_000 });
-  expect(stateOn(removed)).toEqual(stateOn(founder));
 });
 
 test('a request that could not leave is not reported as sent', async () => {
