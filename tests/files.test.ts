@@ -99,16 +99,20 @@ test('a large file arrives through the server though this was killed and both pa
 
 test('a file over a direct link reaches every device of both people, also when the link breaks or the page closes', async () => {
   const [ana, noe] = await pair();
-  /** A link that was closed at both ends at once may need more than one attempt. */
+  /** Only one of the two makes the offer, their ids decide which; an attempt that met the end of the last link is made again. */
   const linked = () =>
-    ana.page.waitForFunction(
-      id => {
-        app.peers!.warmup(id);
-        return app.peers!.bulkConnected(id) && app.peers!.isProven(id);
-      },
-      noe.id,
-      { polling: 1000 },
-    );
+    expect
+      .poll(
+        async () => {
+          await noe.page.evaluate(id => app.peers!.warmup(id), ana.id);
+          return ana.page.evaluate(id => {
+            app.peers!.warmup(id);
+            return app.peers!.bulkConnected(id) && app.peers!.isProven(id);
+          }, noe.id);
+        },
+        { interval: 500 },
+      )
+      .toBe(true);
   await linked();
   const kept = (by: Someone) => by.page.evaluate(async () => (await load('/src/core/transport/db.ts')).db.count('files'));
   const direct = await sendFile(ana, noe, 2 * MEBIBYTE);
@@ -133,6 +137,8 @@ test('a file over a direct link reaches every device of both people, also when t
   for (const device of [noe, others[1]]) await eventually(async () => expect(await received(device, ana)).toBe(broken));
   await eventually(async () => expect(await received(others[0], noe)).toBe(broken));
 
+  // Of several devices that answer at once none may get the new link
+  for (const { page } of others) await page.close();
   await linked();
   await ana.page.evaluate(() => {
     app._sendBlobToPeer = () => new Promise(() => {}); // still on its way when the page is closed
