@@ -93,6 +93,17 @@ test('a file comes back byte for byte with its time of writing', async () => {
   expect(file!.at).toBeGreaterThanOrEqual(before);
 });
 
+test('changes of one value made at the same time all hold, and one that fails changes nothing', async () => {
+  const add = (word: string) => db.kvChange<string[]>('words', [], words => [...words, word]);
+  await Promise.all(['a', 'b', 'c'].map(add));
+  const failing = db.kvChange<string[]>('words', [], () => {
+    throw new Error('stop');
+  });
+  await expect(failing).rejects.toThrow('stop');
+  expect(await add('d')).toEqual(['a', 'b', 'c', 'd']);
+  expect(await db.kvGet('words')).toEqual(['a', 'b', 'c', 'd']);
+});
+
 test('a wipe erases everything although a second page holds the database open', async () => {
   await db.kvSet('identity', 'secret');
   const other = document.createElement('iframe');

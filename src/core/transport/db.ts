@@ -266,6 +266,26 @@ function kvSet(key: string, value: unknown): Promise<IDBValidKey> {
   return put(STORES.KV, { k: key, v: value });
 }
 
+/**
+ * Reads, changes and writes a value in one transaction, so that no page undoes another's change. Resolves with what is kept;
+ * `change` gets the stored value itself, may alter it, and rejects the whole by throwing.
+ */
+async function kvChange<T>(key: string, fallback: T, change: (value: T) => T): Promise<T> {
+  let kept = fallback;
+  const write = () =>
+    transact<null>(STORES.KV, 'readwrite', (records, guard) => {
+      const reading = records.get(key);
+      reading.onsuccess = () =>
+        guard(() => {
+          kept = change(reading.result ? reading.result.v : fallback);
+          records.put({ k: key, v: kept });
+        });
+      return null;
+    });
+  await telling([{ store: STORES.KV, key }], write);
+  return kept;
+}
+
 function kvDel(key: string): Promise<void> {
   return del(STORES.KV, key);
 }
@@ -352,6 +372,7 @@ export const db = {
   openCursorReverse,
   kvGet,
   kvSet,
+  kvChange,
   kvDel,
   lastMessages,
   scan,
