@@ -1,4 +1,5 @@
 import type { Disponibilite, EtatTache, Reunion, Sondage, Tache } from '../coordination/types.ts';
+import type { Capsule } from '../extras/capsule.ts';
 import type { Statut } from '../extras/types.ts';
 import type { DureeInvitation } from '../groups/invitations.ts';
 import type {
@@ -13,6 +14,7 @@ import type {
   LibraryManifest,
   PendingJoinRequest,
 } from '../groups/types.ts';
+import type { Devoir, Echeance, Paquet, Planning, Quiz } from '../study/types.ts';
 import type { HistoryArchive, PairingSeal, PublicJwk, SealedBackup } from '../transport/crypto.ts';
 import type { DepositManifest } from '../transport/depot.ts';
 import type { Net } from '../transport/net.ts';
@@ -1044,6 +1046,36 @@ export class App extends TypedEvents<AppEvents> {
   /** Moves a task on; every member may. */
   changerEtatTache(chatId: ChatId, tacheId: string, etat: EtatTache): Promise<Message> {
     return sendFeatures.changerEtatTache(this, chatId, tacheId, etat);
+  }
+
+  /** Announces a deadline. */
+  sendEcheance(chatId: ChatId, echeance: Echeance): Promise<Message> {
+    return sendFeatures.create(this, chatId, 'echeance', echeance);
+  }
+
+  /** Gives a conversation a quiz. */
+  sendQuiz(chatId: ChatId, quiz: Quiz): Promise<Message> {
+    return sendFeatures.create(this, chatId, 'quiz', quiz);
+  }
+
+  /** Publishes the lessons of a week. */
+  envoyerPlanning(chatId: ChatId, planning: Planning): Promise<Message> {
+    return sendFeatures.create(this, chatId, 'planning', planning);
+  }
+
+  /** Sets homework. */
+  envoyerDevoir(chatId: ChatId, devoir: Devoir): Promise<Message> {
+    return sendFeatures.create(this, chatId, 'devoir', devoir);
+  }
+
+  /** Shares revision cards. */
+  envoyerPaquetFiches(chatId: ChatId, paquet: Paquet): Promise<Message> {
+    return sendFeatures.create(this, chatId, 'paquet-fiches', paquet);
+  }
+
+  /** Seals a text until an hour. */
+  sendCapsule(chatId: ChatId, capsule: Capsule): Promise<Message> {
+    return sendFeatures.create(this, chatId, 'capsule', capsule);
   }
 
   /** Publishes a status. */
