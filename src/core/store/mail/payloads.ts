@@ -9,6 +9,9 @@ import type { Statut } from '../../extras/types.ts';
 import { ANNONCE_MAX } from '../../groups/annonce.ts';
 import { DUREE_LIVE_MAX, liveValide, positionValide } from '../../media/position.ts';
 import type { Live } from '../../media/types.ts';
+import { devoirValide } from '../../study/devoirs.ts';
+import { planningValide } from '../../study/planning.ts';
+import type { Devoir, Planning } from '../../study/types.ts';
 import type { Kind, UserId } from '../../transport/protocol.ts';
 import { ID_MAX, PAYLOAD_MAX, TEXT_MAX } from '../limits.ts';
 import { ficheContact } from '../people/contacts.ts';
@@ -91,6 +94,17 @@ export const KINDS: { [K in Kind | 'vote-prive']?: KindRow } = {
   statut: {
     fields: { statut: value => statutValide(value) },
     creation: { field: 'statut', refusal: ['statut_invalide', 'statut invalide'], text: ({ texte }: Statut) => texte },
+  },
+  planning: {
+    fields: { planning: planningValide },
+    announces: ['rappels'],
+    creation: { field: 'planning', refusal: ['planning_invalide', 'planning invalide'], text: ({ titre }: Planning) => titre },
+  },
+  devoir: {
+    // What is handed in speaks for itself: it is a file like any other, and answers nobody in silence
+    fields: { devoir: devoirValide, devoirId: idOf },
+    announces: ['rappels'],
+    creation: { field: 'devoir', refusal: ['devoir_invalide', 'devoir invalide'], text: ({ titre }: Devoir) => titre },
   },
   'quiz-reponse': { answers: 'quiz' },
   tache: {
