@@ -586,6 +586,8 @@ export interface AttachmentMeta {
   caption?: string;
   devoirId?: string | null;
   forcerDepot?: boolean;
+  /** Its date, when it replaces a message that a clock has dated ahead. */
+  ts?: number;
 }
 /** What is said of a document that joins a library. */
 export interface ResourceMeta {

@@ -25,6 +25,7 @@ export async function sendAttachment(app: App, chatId: ChatId, blob: Blob, meta:
   app._verifierModeLent(chat, attachment.groupe);
   const message: Message = {
     ...ownMessage(app, chatId),
+    ...(meta.ts && { ts: meta.ts }),
     kind: meta.kind ?? kindOf(blob),
     text: meta.caption || '',
     attachment,

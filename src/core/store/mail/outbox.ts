@@ -10,7 +10,7 @@ import { TYPES_BLOQUES_SUR_CHANGEMENT } from './delivery.ts';
 import { handOverDirectly, isHandedOver, letEarlierPass } from './handover.ts';
 import { resumeInterrupted } from './retry.ts';
 import { seal } from './sealing.ts';
-import { adoptHeritage, countWaiting, laneOf, removeWaiting, stillWaits } from './waiting.ts';
+import { adoptHeritage, countWaiting, know, laneOf, removeWaiting, stillWaits } from './waiting.ts';
 
 const ATTEMPTS_MAX = 200;
 
@@ -122,6 +122,7 @@ async function postpone(app: App, { corps, ...entry }: OutboxEntry): Promise<boo
   if (!(await db.get(STORES.OUTBOX, entry.id))) return true;
   const rest = { ...entry, attempts, nextAttemptAt: Date.now() + backoff(attempts) };
   await db.put(STORES.OUTBOX, entry.envelope ? rest : { ...rest, corps });
+  know(app, rest);
   return false;
 }
 

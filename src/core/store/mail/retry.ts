@@ -1,6 +1,6 @@
 /** Sends messages again: those that failed, when the user asks, and those whose sending ended with the former page. */
 import { db, STORES } from '../../transport/db.ts';
-import type { ChatId } from '../../transport/protocol.ts';
+import { type ChatId, KIND } from '../../transport/protocol.ts';
 import { leftHalfway, sendStoredFile } from '../files/attachments.ts';
 import { findMessage } from '../messages.ts';
 import type { App } from '../store.ts';
@@ -32,7 +32,7 @@ async function sendAgain(app: App, message: Message): Promise<void> {
   const chat = app.chats.get(message.chatId);
   if (!chat || message.deleted || message.senderId !== app.me?.id) return;
   await app._patchMessage(chat.id, message.id, { state: 'sending' });
-  if (message.attachment) await sendStoredFile(app, chat, message);
+  if (message.attachment) await sendStoredFile(app, chat, message, message.kind === KIND.DEVOIR_RENDU);
   else await app._dispatchMessage(chat, message, bodyOf(message));
 }
 

@@ -5,7 +5,7 @@
 import { db, STORES } from '../../transport/db.ts';
 import { type ChatId, T, type UserId } from '../../transport/protocol.ts';
 import type { App } from '../store.ts';
-import type { OutboxEntry } from '../types.ts';
+import type { Message, OutboxEntry } from '../types.ts';
 
 /** Envelopes on their way that the server has not taken yet, in the key-value store: each a ready entry of the outbox. */
 const DELIVERY = 'livraison:';
@@ -14,9 +14,9 @@ const SHARED_BODY = 'livraison-corps:';
 const INTERVAL = 60_000;
 
 /** What memory knows of an entry of the outbox. */
-export type Waiting = Pick<OutboxEntry, 'peerId' | 'refId' | 'createdAt' | 'type'>;
+export type Waiting = Pick<OutboxEntry, 'peerId' | 'refId' | 'createdAt' | 'type' | 'nextAttemptAt'>;
 /** What one person gets about one message stays in order. */
-export type Place = Omit<Waiting, 'type'>;
+export type Place = Pick<Waiting, 'peerId' | 'refId' | 'createdAt'>;
 export const laneOf = ({ peerId, refId }: Omit<Place, 'createdAt'>): string => `${peerId.toLowerCase()} ${refId}`;
 
 /** Takes its place behind whatever the same person is being sent about the same message, then works. */
@@ -82,8 +82,8 @@ export function endWatch(app: App, key: string): void {
   app._livraisons.delete(key);
 }
 
-function know(app: App, { id, peerId, refId, createdAt, type }: OutboxEntry): void {
-  app._mail.waiting.set(id, { peerId, refId, createdAt, type });
+export function know(app: App, { id, peerId, refId, createdAt, type, nextAttemptAt }: OutboxEntry): void {
+  app._mail.waiting.set(id, { peerId, refId, createdAt, type, nextAttemptAt });
 }
 
 export async function keepWaiting(app: App, entry: OutboxEntry): Promise<void> {
@@ -150,11 +150,25 @@ export async function waitsBefore(app: App, place: Place): Promise<boolean> {
   return false;
 }
 
-/** Whether a message still waits for anybody but the account's own devices. */
-export function stillWaits(app: App, msgId: string): boolean {
-  return [...app._mail.waiting.values()].some(
+/** What still waits of a message for anybody but the account's own devices. */
+const waitingOf = (app: App, msgId: string): Waiting[] =>
+  [...app._mail.waiting.values()].filter(
     ({ refId, type, peerId }) => refId === msgId && type === 'message' && peerId !== app.me?.id,
   );
+
+export const stillWaits = (app: App, msgId: string): boolean => waitingOf(app, msgId).length > 0;
+
+/**
+ * Whether a message would not reach somebody if this device went dark now: it waits for the connection, or for a direct link to
+ * prove alive. A recipient whom the server does not serve can wait for ever; he counts where nobody else has got it.
+ */
+export function needsThisDevice(app: App, { id, chatId, receipts }: Message): boolean {
+  const onLinks = [...app._livraisons.values()].filter(({ refId, envelope }) => refId === id && envelope.type === T.MESSAGE);
+  if (onLinks.some(({ peerId }) => !receipts?.[peerId])) return true;
+  const waiting = waitingOf(app, id);
+  if (waiting.some(({ nextAttemptAt }) => !nextAttemptAt)) return true;
+  const chat = app.chats.get(chatId);
+  return waiting.length > 0 && !!chat && waiting.length >= app._recipients(chat).length;
 }
 
 /** Ends what waits about a message, but for its deletion, or in a conversation. */
