@@ -2,11 +2,7 @@ import { t } from '../../i18n/index.ts';
 import { type ModalHandle, openModal, toast } from './dialogs.ts';
 import { el } from './element.ts';
 
-interface FormOptions<P> {
-  title: string;
-  body: Node;
-  /** The button that sends. */
-  submit: string;
+interface SendingOptions<P> {
   /** What was filled in; null when it cannot be sent yet. */
   build: () => P | null;
   send: (payload: P) => Promise<unknown>;
@@ -19,14 +15,28 @@ interface FormOptions<P> {
   };
 }
 
-/** A dialog that creates something. One press sends once, and until that has succeeded it stays open with all that was typed. */
-export function openForm<P>({ title, body, submit, build, send, onSent, texts }: FormOptions<P>): ModalHandle {
+interface FormOptions<P> extends SendingOptions<P> {
+  title: string;
+  body: Node;
+  /** The button that sends. */
+  submit: string;
+}
+
+/**
+ * What the button does that sends what was filled in. One press sends once, and until that has succeeded the dialog stays open with
+ * all that was typed.
+ */
+export function sendOnPress<P>(
+  dialog: () => ModalHandle,
+  { build, send, onSent, texts }: SendingOptions<P>,
+): () => Promise<void> {
   const refuse = (error: Error & { code?: string; retryAfter?: number }) => {
     if (error.code === 'slow_mode') return toast(t('chat.slowMode', { s: error.retryAfter ?? 0 }));
     if (!error.code) console.warn('[kelva] envoi impossible', error);
     toast(typeof texts.failed === 'string' ? texts.failed : texts.failed(error), 'error');
   };
-  const run = async () => {
+  return async () => {
+    const { modal, close } = dialog();
     if (modal.ariaBusy) return;
     const payload = build();
     if (payload === null) {
@@ -45,17 +55,22 @@ export function openForm<P>({ title, body, submit, build, send, onSent, texts }:
     if (texts.sent) toast(texts.sent, 'success');
     onSent?.(payload);
   };
-  const { close, modal, ...handle } = openModal({
+}
+
+/** A dialog that creates something. */
+export function openForm<P>({ title, body, submit, ...options }: FormOptions<P>): ModalHandle {
+  const handle = openModal({
     title,
     body,
     actions: [
       { label: t('modal.cancel'), className: 'btn--ghost' },
-      { label: submit, className: 'btn--primary', keepOpen: true, onClick: run },
+      { label: submit, className: 'btn--primary', keepOpen: true, onClick: sendOnPress(() => handle, options) },
     ],
   });
+  const { modal } = handle;
   const first = modal.querySelector<HTMLElement>('.modal__body :is(input, textarea, select)');
   if (!first?.matches('[type="file"]')) first?.focus({ preventScroll: true });
-  return { close, modal, ...handle };
+  return handle;
 }
 
 /** A labelled control, and what belongs to it without being part of its name. */
