@@ -1059,6 +1059,11 @@ export class App extends TypedEvents<AppEvents> {
     return sendFeatures.create(this, chatId, 'quiz', quiz);
   }
 
+  /** Hands in the user's answers to a quiz, question id to option id: once. */
+  repondreQuiz(chatId: ChatId, quizId: string, reponses: Readonly<Record<string, string>>): Promise<Message> {
+    return sendFeatures.repondreQuiz(this, chatId, quizId, reponses);
+  }
+
   /** Publishes the lessons of a week. */
   envoyerPlanning(chatId: ChatId, planning: Planning): Promise<Message> {
     return sendFeatures.create(this, chatId, 'planning', planning);

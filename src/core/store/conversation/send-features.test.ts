@@ -2,6 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { ANA, BEN, emptyDevice } from '../../../../tests/support/empty-device.ts';
 import { bilanPresence, presencesDe } from '../../coordination/reunions.ts';
 import { etatCourant } from '../../coordination/taches.ts';
+import { reponsesAuQuiz } from '../../study/quiz.ts';
 import { db, STORES } from '../../transport/db.ts';
 import { createEnvelope } from '../../transport/protocol.ts';
 import type { App } from '../store.ts';
@@ -74,4 +75,25 @@ test('what other members send of meetings and tasks is checked, whichever comes 
     null,
   ]);
   await expect(app.envoyerPresence(GROUP, 'm_9', 'present')).rejects.toMatchObject({ code: 'reunion_introuvable' });
+});
+
+test('answers to a quiz count whichever comes first, and each member gives them once', async () => {
+  const questions = [{ intitule: 'Combien ?', options: ['un', 'deux'], bonne: 1 }];
+  const early = { kind: 'quiz-reponse', text: 'Quiz', quizId: 'm_quiz' };
+  await receive({ ...early, msgId: 'm_1', reponses: { q1: 'q1o2' } });
+  await receive({ ...early, msgId: 'm_2', reponses: JSON.parse('{"__proto__": {"q1": "q1o1"}}') });
+  await receive({ kind: 'quiz', msgId: 'm_quiz', text: 'Quiz', quiz: { titre: 'Quiz', questions } });
+  const quiz = app.messagesOf(GROUP).find(({ id }) => id === 'm_quiz')!.quiz!;
+  expect([...reponsesAuQuiz(app.messagesOf(GROUP), 'm_quiz', quiz)]).toEqual([[BEN, { q1: 'q1o2' }]]);
+
+  await expect(app.repondreQuiz(GROUP, 'm_1', { q1: 'q1o1' })).rejects.toMatchObject({ code: 'quiz_introuvable' });
+  await expect(app.repondreQuiz(GROUP, 'm_quiz', { q1: 'q1o3' })).rejects.toMatchObject({ code: 'reponses_invalides' });
+  const answer = () => app.repondreQuiz(GROUP, 'm_quiz', { q1: 'q1o1', q2: 'q2o1' });
+  const [first, second] = await Promise.allSettled([answer(), answer()]);
+  expect([first, second]).toMatchObject([
+    { value: { text: 'Quiz', quizId: 'm_quiz', reponses: { q1: 'q1o1' } } },
+    { reason: { code: 'quiz_deja_repondu' } },
+  ]);
+  await app._patchMessage(GROUP, (first as PromiseFulfilledResult<Message>).value.id, { deleted: true });
+  await expect(answer()).resolves.toMatchObject({ kind: 'quiz-reponse' });
 });

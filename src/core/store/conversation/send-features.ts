@@ -3,6 +3,7 @@ import { choixCreneauxValide } from '../../coordination/disponibilite.ts';
 import { decisionValide, presenceValide } from '../../coordination/reunions.ts';
 import { etatValide } from '../../coordination/taches.ts';
 import type { EtatTache } from '../../coordination/types.ts';
+import { reponsesQuizValide } from '../../study/quiz.ts';
 import { type ChatId, KIND, type Kind } from '../../transport/protocol.ts';
 import { targetChat } from '../chats.ts';
 import { refusal } from '../errors.ts';
@@ -55,6 +56,20 @@ export function answer(
   return storeMessage(app, chat, content, dateAfter(app.messagesOf(chat.id), isFormer));
 }
 
+/** Sends an answer that each member gives once to the message that the field `about` names. */
+async function answerOnce(
+  app: App,
+  chat: Chat,
+  content: MessageContent,
+  about: 'disponibiliteId' | 'quizId',
+  refused: Refusal,
+): Promise<Message> {
+  const isOwnAnswer = (message: Message) =>
+    message.kind === content.kind && message[about] === content[about] && message.senderId === app.me!.id && !message.deleted;
+  if (app.messagesOf(chat.id).some(isOwnAnswer)) throw refusal(...refused);
+  return answer(app, chat, content);
+}
+
 /** Says which slots suit the user: once. */
 export async function repondreDisponibilite(
   app: App,
@@ -66,11 +81,23 @@ export async function repondreDisponibilite(
   const poll = answered(app, chatId, 'disponibilite', disponibiliteId, ['dispo_introuvable', 'sondage introuvable']);
   const choix = choixCreneauxValide(poll.disponibilite, creneaux);
   if (!choix) throw refusal('creneaux_invalides', 'créneaux invalides');
-  const kind = KIND.DISPONIBILITE_REPONSE;
-  const isOwnAnswer = (message: Message) =>
-    message.kind === kind && message.disponibiliteId === disponibiliteId && message.senderId === app.me!.id && !message.deleted;
-  if (app.messagesOf(chatId).some(isOwnAnswer)) throw refusal('dispo_deja_repondu', 'déjà répondu');
-  return answer(app, chat, { kind, text: poll.text, disponibiliteId, creneaux: choix });
+  const content = { kind: KIND.DISPONIBILITE_REPONSE, text: poll.text, disponibiliteId, creneaux: choix };
+  return answerOnce(app, chat, content, 'disponibiliteId', ['dispo_deja_repondu', 'déjà répondu']);
+}
+
+/** Hands in the user's answers to a quiz: once. */
+export async function repondreQuiz(
+  app: App,
+  chatId: ChatId,
+  quizId: string,
+  reponses: Readonly<Record<string, string>>,
+): Promise<Message> {
+  const chat = targetChat(app, chatId);
+  const question = answered(app, chatId, 'quiz', quizId, ['quiz_introuvable', 'quiz introuvable']);
+  const valides = reponsesQuizValide(question.quiz, reponses);
+  if (!valides) throw refusal('reponses_invalides', 'réponses invalides');
+  const content = { kind: KIND.QUIZ_REPONSE, text: question.text, quizId, reponses: valides };
+  return answerOnce(app, chat, content, 'quizId', ['quiz_deja_repondu', 'quiz déjà répondu']);
 }
 
 /** Moves a task on, whoever made it and however long ago. */

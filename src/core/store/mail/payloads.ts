@@ -10,8 +10,10 @@ import { ANNONCE_MAX } from '../../groups/annonce.ts';
 import { DUREE_LIVE_MAX, liveValide, positionValide } from '../../media/position.ts';
 import type { Live } from '../../media/types.ts';
 import { devoirValide } from '../../study/devoirs.ts';
+import { paquetValide } from '../../study/paquets.ts';
 import { planningValide } from '../../study/planning.ts';
-import type { Devoir, Planning } from '../../study/types.ts';
+import { quizValide, wellFormedAnswers } from '../../study/quiz.ts';
+import type { Devoir, Paquet, Planning, Quiz } from '../../study/types.ts';
 import type { Kind, UserId } from '../../transport/protocol.ts';
 import { ID_MAX, PAYLOAD_MAX, TEXT_MAX } from '../limits.ts';
 import { ficheContact } from '../people/contacts.ts';
@@ -106,7 +108,15 @@ export const KINDS: { [K in Kind | 'vote-prive']?: KindRow } = {
     announces: ['rappels'],
     creation: { field: 'devoir', refusal: ['devoir_invalide', 'devoir invalide'], text: ({ titre }: Devoir) => titre },
   },
-  'quiz-reponse': { answers: 'quiz' },
+  quiz: {
+    fields: { quiz: quizValide, quizId: idOf },
+    creation: { field: 'quiz', refusal: ['quiz_invalide', 'quiz invalide'], text: ({ titre }: Quiz) => titre },
+  },
+  'quiz-reponse': { fields: { reponses: wellFormedAnswers }, answers: 'quiz' },
+  'paquet-fiches': {
+    fields: { paquet: paquetValide },
+    creation: { field: 'paquet', refusal: ['paquet_invalide', 'paquet invalide'], text: ({ titre }: Paquet) => titre },
+  },
   tache: {
     fields: { tache: value => tacheValide(value), tacheId: idOf },
     announces: ['rappels'],
