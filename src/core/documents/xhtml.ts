@@ -9,8 +9,13 @@ const PARAGRAPHES = ['p', 'div', 'li', 'blockquote', 'figcaption', 'pre', 'td'];
 /** Where an element begins that is dropped with all it holds. */
 const IGNORES = /<(?:[a-z][\w.-]*:)?(head|script|style|title|noscript|template|svg|math)(?![\w:])/gi;
 
-/** What is no text, and where it ends. */
-const ASIDES: Record<string, string> = { '<!--': '-->', '<![CDATA[': ']]>', '<?': '?>', '<!DOCTYPE': '>' };
+/** Comments, data sections, instructions and document types are no text; each with its end. */
+const ASIDES: [RegExp, end: string][] = [
+  [/<!--[\s\S]*?-->/g, '-->'],
+  [/<!\[CDATA\[[\s\S]*?\]\]>/g, ']]>'],
+  [/<\?[\s\S]*?\?>/g, '?>'],
+  [/<!DOCTYPE[^>]*>/gi, '>'],
+];
 
 /** The names that HTML gives the characters from U+00A0 to U+00FF, in their order. */
 const ENTITES_LATIN1 = `
@@ -77,24 +82,12 @@ export function blocsDepuisXhtml(xhtml: unknown): EpubBlock[] {
   return walk.blocs;
 }
 
-/** Comments and declarations become a space; one without an end stays. */
+/** An aside without an end stays. Nobody looks for one beyond the last end there is: for each of many beginnings that takes hours. */
 function withoutAsides(page: string): string {
-  let kept = '';
-  let at = 0;
-  const endless = new Set<string>();
-  const openings = /<(?:!--|!\[CDATA\[|\?|!DOCTYPE)/gi;
-  for (let found = openings.exec(page); found; found = openings.exec(page)) {
-    const closing = ASIDES[found[0].toUpperCase()]!;
-    if (endless.has(closing)) continue;
-    const end = page.indexOf(closing, openings.lastIndex);
-    if (end < 0) {
-      endless.add(closing);
-      continue;
-    }
-    kept += `${page.slice(at, found.index)} `;
-    at = openings.lastIndex = end + closing.length;
-  }
-  return kept + page.slice(at);
+  return ASIDES.reduce((text, [aside, end]) => {
+    const last = text.lastIndexOf(end) + end.length;
+    return text.slice(0, last).replace(aside, ' ') + text.slice(last);
+  }, page);
 }
 
 /** An element that is never closed takes all that follows with it. */
