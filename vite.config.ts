@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { readdirSync, readFileSync } from 'node:fs';
 import { gzipSync } from 'node:zlib';
 import { defineConfig, type Plugin } from 'vite';
+import { pdfEngine } from './scripts/pdf-engine.ts';
 import { APP_BUILD } from './src/core/transport/protocol.ts';
 
 const server = `http://127.0.0.1:${process.env.PORT ?? 8080}`;
@@ -87,6 +88,6 @@ export default defineConfig({
       output: { entryFileNames: ({ name }) => (name === 'sw' ? 'sw.js' : 'assets/[name]-[hash].js') },
     },
   },
-  plugins: [firstScreen(), shellList()],
+  plugins: [firstScreen(), shellList(), pdfEngine()],
   server: { port: 5173, proxy: { '/api': server, '/ws': { target: server, ws: true } } },
 });

@@ -1,5 +1,6 @@
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
+import { pdfEngine } from './scripts/pdf-engine.ts';
 import { launchOptions } from './tests/support/browser.ts';
 import { freePort } from './tests/support/server.ts';
 
@@ -19,6 +20,7 @@ export default defineConfig({
   test: {
     projects: [
       {
+        plugins: [pdfEngine()],
         server: { proxy: { '/api': server, '/ws': { target: server, ws: true } } },
         // A package discovered during the run would be bundled, and the page reloaded under its tests
         optimizeDeps: { exclude: ['qr', '@noble/hashes'] },
