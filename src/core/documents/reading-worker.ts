@@ -1,10 +1,9 @@
 import { extraireSelonType } from './apercu-docs.ts';
+import { lireEpub } from './epub.ts';
 import type { Work } from './reading.ts';
 
-type Reader = (blob: Blob, options: any) => Promise<unknown>;
-
-const READERS: Partial<Record<Work, Reader>> = { apercu: extraireSelonType };
+const READERS: Record<Work, (blob: Blob, options: any) => Promise<unknown>> = { apercu: extraireSelonType, epub: lireEpub };
 
 addEventListener('message', ({ data: { work, blob, options } }: MessageEvent<{ work: Work; blob: Blob; options: object }>) =>
-  READERS[work]!(blob, options).then(postMessage, reportError),
+  READERS[work](blob, options).then(postMessage, reportError),
 );
