@@ -16,6 +16,8 @@ import { capsuleQuote } from '../extras/capsule.ts';
 import { annonceQuote } from '../groups/annonce.ts';
 import { positionChange } from '../media/position.ts';
 import { echeanceChange } from '../study/echeance.ts';
+import { cartePaquet } from '../study/paquets.ts';
+import { carteQuiz } from '../study/quiz.ts';
 import type { ChatView } from './chat.ts';
 import type { Card } from './types.ts';
 
@@ -79,7 +81,7 @@ export const KINDS: { [K in Kind]?: KindRow } = {
   vote: { line: notice('sondage.voteLine'), quote: textOr(() => t('sondage.title')), staysHere: true },
   'sondage-clos': { line: notice('sondage.closedLine'), quote: textOr(() => t('sondage.title')), staysHere: true },
   'sondage-agregat': { isHidden: true },
-  quiz: { quote: textOr(({ quiz }) => quiz?.titre || t('quiz.title')) },
+  quiz: { card: carteQuiz, quote: textOr(({ quiz }) => quiz?.titre || t('quiz.title')) },
   'quiz-reponse': { line: notice('quiz.responseLine'), quote: textOr(() => '') },
   disponibilite: { card: carteDisponibilite, quote: textOr(({ disponibilite }) => disponibilite?.titre || t('dispo.title')) },
   'disponibilite-reponse': { line: notice('dispo.responseLine'), quote: textOr(() => '') },
@@ -87,7 +89,7 @@ export const KINDS: { [K in Kind]?: KindRow } = {
   statut: { quote: textOr(({ statut }) => statut?.texte || t('statut.title')) },
   devoir: { quote: textOr(({ devoir }) => devoir?.titre || t('devoirs.title')) },
   'devoir-rendu': { quote: textOr(({ attachment }) => attachment?.name || t('devoirs.renduFait')), isKept: true },
-  'paquet-fiches': { quote: textOr(({ paquet }) => paquet?.titre || t('paquets.menu')) },
+  'paquet-fiches': { card: cartePaquet, quote: textOr(({ paquet }) => paquet?.titre || t('paquets.menu')) },
   tache: {
     card: carteTache,
     quote: textOr(({ tache }) => tache?.titre || t('taches.menu')),

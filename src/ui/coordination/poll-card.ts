@@ -11,8 +11,8 @@ export function cardChoice(options: {
   key: string;
   className: string;
   text: string;
-  count: string;
-  share: number;
+  count?: string;
+  share?: number;
   isChosen: boolean;
   isSeveral: boolean;
   isDisabled: boolean;
@@ -37,8 +37,8 @@ export function cardChoice(options: {
     },
     mark,
     el('span', { className: 'card-choice__text' }, el('bdi', { text }), badge),
-    el('span', { className: 'card-choice__count', text: count }),
-    gauge(share),
+    count !== undefined && el('span', { className: 'card-choice__count', text: count }),
+    share !== undefined && gauge(share),
   );
 }
 

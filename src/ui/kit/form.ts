@@ -20,6 +20,13 @@ interface FormOptions<P> extends SendingOptions<P> {
   body: Node;
   /** The button that sends. */
   submit: string;
+  /** What it says while that lasts. */
+  sending?: string;
+}
+
+interface FormHandle extends ModalHandle {
+  /** The button that sends: a form disables it while it waits for a choice. */
+  submit: HTMLButtonElement;
 }
 
 /**
@@ -58,19 +65,28 @@ export function sendOnPress<P>(
 }
 
 /** A dialog that creates something. */
-export function openForm<P>({ title, body, submit, ...options }: FormOptions<P>): ModalHandle {
+export function openForm<P>({ title, body, submit, sending = submit, ...options }: FormOptions<P>): FormHandle {
+  const send = async (payload: P) => {
+    button.textContent = sending;
+    try {
+      await options.send(payload);
+    } finally {
+      button.textContent = submit;
+    }
+  };
   const handle = openModal({
     title,
     body,
     actions: [
       { label: t('modal.cancel'), className: 'btn--ghost' },
-      { label: submit, className: 'btn--primary', keepOpen: true, onClick: sendOnPress(() => handle, options) },
+      { label: submit, className: 'btn--primary', keepOpen: true, onClick: sendOnPress(() => handle, { ...options, send }) },
     ],
   });
   const { modal } = handle;
+  const button = modal.querySelector<HTMLButtonElement>('.modal__foot > .btn--primary')!;
   const first = modal.querySelector<HTMLElement>('.modal__body :is(input, textarea, select)');
   if (!first?.matches('[type="file"]')) first?.focus({ preventScroll: true });
-  return handle;
+  return { ...handle, submit: button };
 }
 
 /** A labelled control, and what belongs to it without being part of its name. */
@@ -88,8 +104,8 @@ interface RowListOptions {
   /** Without it, none goes. */
   min?: number;
   max: number;
-  /** What the button says that adds row n. */
-  add: (n: number) => string;
+  /** What the button shows that adds row n. */
+  add: (n: number) => string | Node;
   /** One more; it places the button that removes it. */
   draw: (rows: readonly HTMLElement[], remove: HTMLButtonElement) => HTMLElement;
   number: (row: HTMLElement, n: number) => void;
@@ -103,7 +119,7 @@ export function rowList({ start, min, max, add, draw, number }: RowListOptions):
       number(element, at + 1);
       remove.disabled = rows.length <= (min ?? max);
     }
-    more.textContent = add(rows.length + 1);
+    more.replaceChildren(add(rows.length + 1));
     more.disabled = rows.length >= max;
   };
   const addRow = () => {
@@ -131,7 +147,8 @@ export function rowList({ start, min, max, add, draw, number }: RowListOptions):
   };
   const addOne = () => {
     const row = addRow();
-    const fields = 'input, textarea, select';
+    row.scrollIntoView({ block: 'nearest' });
+    const fields = 'input:not([type="radio"]), textarea, select';
     (row.matches(fields) ? row : row.querySelector<HTMLElement>(fields))?.focus();
   };
   const more = el('button', { type: 'button', className: 'btn btn--small row-list__add', on: { click: addOne } });

@@ -118,6 +118,7 @@ function openSheet(ui: Ui, chat: Chat, security: SecurityEntry[]): ModalHandle {
       sheetCard(
         t('profile.groupStudy'),
         profileInfoRow({ icon: 'book', label: t('library.title'), onClick: leaveTo(group, () => openLibrary(ui, chatId)) }),
+        profileInfoRow({ icon: 'checks', label: t('quiz.menu'), onClick: leaveTo(group, () => openQuizForm(ui, chatId)) }),
         profileInfoRow({ icon: 'check', label: t('taches.menu'), onClick: leaveTo(group, () => openTasks(ui, chatId)) }),
         profileInfoRow({ icon: 'more', label: t('profile.allTools'), onClick: () => manage(group) }),
       ),
@@ -145,6 +146,11 @@ const leaveTo =
 async function openLibrary(ui: Ui, chatId: ChatId): Promise<void> {
   const { openLibraryModal } = await import('../groups/bibliotheque.ts');
   openLibraryModal(ui, chatId);
+}
+
+async function openQuizForm(ui: Ui, chatId: ChatId): Promise<void> {
+  const { ouvrirQuizModal } = await import('../study/quiz.ts');
+  ouvrirQuizModal(ui, chatId);
 }
 
 async function openTasks(ui: Ui, chatId: ChatId): Promise<void> {
@@ -269,12 +275,21 @@ function manage(group: GroupSheet): void {
         openSondageModal(ui, id);
       }),
     },
+    { icon: 'book', label: t('quiz.menu'), onSelect: leaveTo(group, () => openQuizForm(ui, id)) },
     {
       icon: 'clock',
       label: t('dispo.menu'),
       onSelect: leaveTo(group, async () => {
         const { ouvrirDisponibiliteModal } = await import('../coordination/disponibilite.ts');
         ouvrirDisponibiliteModal(ui, id);
+      }),
+    },
+    {
+      icon: 'archive',
+      label: t('paquets.share'),
+      onSelect: leaveTo(group, async () => {
+        const { ouvrirPartagePaquet } = await import('../study/paquets.ts');
+        ouvrirPartagePaquet(ui, id);
       }),
     },
     { icon: 'checks', label: t('taches.menu'), onSelect: leaveTo(group, () => openTasks(ui, id)) },

@@ -58,6 +58,14 @@ const SECTIONS: readonly { title: string; entries: readonly Entry[] }[] = [
         }),
       },
       {
+        icon: 'checks',
+        label: 'discover.quiz',
+        open: ofGroup(async (ui, chatId) => {
+          const { ouvrirQuizModal } = await import('../study/quiz.ts');
+          ouvrirQuizModal(ui, chatId);
+        }),
+      },
+      {
         icon: 'check',
         label: 'discover.tasks',
         open: ofGroup(async (ui, chatId) => {
