@@ -15,8 +15,10 @@ import { carteTache, tacheChange } from '../coordination/taches.ts';
 import { capsuleQuote } from '../extras/capsule.ts';
 import { annonceQuote } from '../groups/annonce.ts';
 import { positionChange } from '../media/position.ts';
+import { carteDevoir, devoirChange } from '../study/devoirs.ts';
 import { echeanceChange } from '../study/echeance.ts';
 import { cartePaquet } from '../study/paquets.ts';
+import { cartePlanning } from '../study/planning.ts';
 import { carteQuiz } from '../study/quiz.ts';
 import type { ChatView } from './chat.ts';
 import type { Card } from './types.ts';
@@ -30,6 +32,8 @@ export interface KindRow {
   quote?: (msg: Message) => string;
   /** It feeds the cards of other messages, and has no element of its own. */
   isHidden?: true;
+  /** It has one, and feeds the cards of others as well: when it changes, so do they. */
+  isShared?: true;
   /** Its element shows nothing but the message itself, and is not drawn again while each of the message's fields is the same value. */
   isKept?: true;
   /** It means nothing elsewhere: it is never forwarded or reported. */
@@ -85,10 +89,22 @@ export const KINDS: { [K in Kind]?: KindRow } = {
   'quiz-reponse': { line: notice('quiz.responseLine'), quote: textOr(() => '') },
   disponibilite: { card: carteDisponibilite, quote: textOr(({ disponibilite }) => disponibilite?.titre || t('dispo.title')) },
   'disponibilite-reponse': { line: notice('dispo.responseLine'), quote: textOr(() => '') },
-  planning: { quote: textOr(({ planning }) => planning?.titre || t('planning.title')) },
+  planning: {
+    card: cartePlanning,
+    quote: textOr(({ planning }) => planning?.titre || t('planning.title')),
+    isShared: true,
+  },
   statut: { quote: textOr(({ statut }) => statut?.texte || t('statut.title')) },
-  devoir: { quote: textOr(({ devoir }) => devoir?.titre || t('devoirs.title')) },
-  'devoir-rendu': { quote: textOr(({ attachment }) => attachment?.name || t('devoirs.renduFait')), isKept: true },
+  devoir: {
+    card: carteDevoir,
+    quote: textOr(({ devoir }) => devoir?.titre || t('devoirs.title')),
+    changesAt: devoirChange,
+  },
+  'devoir-rendu': {
+    quote: textOr(({ attachment }) => attachment?.name || t('devoirs.renduFait')),
+    isKept: true,
+    isShared: true,
+  },
   'paquet-fiches': { card: cartePaquet, quote: textOr(({ paquet }) => paquet?.titre || t('paquets.menu')) },
   tache: {
     card: carteTache,

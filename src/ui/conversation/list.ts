@@ -384,7 +384,7 @@ export function updateMessage(view: ChatView, msg: Message): void {
   if (drawing.announced === msg.id) announce(view, app.messagesOf(chatId));
   const former = drawing.messages.get(msg.id);
   const isAlbum = !!former && former.pieces.length > 1;
-  if (!former?.element.isConnected || isAlbum || pauseLeft(view) > 0 || isCovered(view)) {
+  if (!former?.element.isConnected || isAlbum || rowOf(msg).isShared || pauseLeft(view) > 0 || isCovered(view)) {
     view.renderMessages();
     return;
   }

@@ -118,6 +118,11 @@ function openSheet(ui: Ui, chat: Chat, security: SecurityEntry[]): ModalHandle {
       sheetCard(
         t('profile.groupStudy'),
         profileInfoRow({ icon: 'book', label: t('library.title'), onClick: leaveTo(group, () => openLibrary(ui, chatId)) }),
+        profileInfoRow({
+          icon: 'calendar',
+          label: t('planning.menu'),
+          onClick: leaveTo(group, () => openTimetable(ui, chatId)),
+        }),
         profileInfoRow({ icon: 'checks', label: t('quiz.menu'), onClick: leaveTo(group, () => openQuizForm(ui, chatId)) }),
         profileInfoRow({ icon: 'check', label: t('taches.menu'), onClick: leaveTo(group, () => openTasks(ui, chatId)) }),
         profileInfoRow({ icon: 'more', label: t('profile.allTools'), onClick: () => manage(group) }),
@@ -156,6 +161,11 @@ async function openQuizForm(ui: Ui, chatId: ChatId): Promise<void> {
 async function openTasks(ui: Ui, chatId: ChatId): Promise<void> {
   const { ouvrirTaches } = await import('../coordination/taches.ts');
   ouvrirTaches(ui, chatId);
+}
+
+async function openTimetable(ui: Ui, chatId: ChatId): Promise<void> {
+  const { ouvrirPlanningModal } = await import('../study/planning.ts');
+  ouvrirPlanningModal(ui, chatId);
 }
 
 // ---- Photo
@@ -282,6 +292,15 @@ function manage(group: GroupSheet): void {
       onSelect: leaveTo(group, async () => {
         const { ouvrirDisponibiliteModal } = await import('../coordination/disponibilite.ts');
         ouvrirDisponibiliteModal(ui, id);
+      }),
+    },
+    { icon: 'calendar', label: t('planning.menu'), onSelect: leaveTo(group, () => openTimetable(ui, id)) },
+    {
+      icon: 'flag',
+      label: t('devoirs.menu'),
+      onSelect: leaveTo(group, async () => {
+        const { ouvrirDevoirModal } = await import('../study/devoirs.ts');
+        ouvrirDevoirModal(ui, id);
       }),
     },
     {

@@ -58,6 +58,14 @@ const SECTIONS: readonly { title: string; entries: readonly Entry[] }[] = [
         }),
       },
       {
+        icon: 'calendar',
+        label: 'discover.planning',
+        open: ofGroup(async (ui, chatId) => {
+          const { ouvrirPlanningModal } = await import('../study/planning.ts');
+          ouvrirPlanningModal(ui, chatId);
+        }),
+      },
+      {
         icon: 'checks',
         label: 'discover.quiz',
         open: ofGroup(async (ui, chatId) => {

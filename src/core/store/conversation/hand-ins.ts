@@ -51,15 +51,18 @@ export function standingOf(app: App, message: Message): Standing {
 
 /**
  * Waits until a hand-in has left, or cannot. Null: it is gone, or, unless it `isNew`, nothing has held it up. The roads of a message
- * announce no end that would be common to all of them, so it is looked at again and again.
+ * announce no end that would be common to all of them, so it is looked at again and again. Never rejects.
  */
 export async function departure(app: App, { chatId, id }: Message, isNew: boolean): Promise<'left' | 'failed' | null> {
-  await adoptHeritage(app);
-  for (let isAwaited = isNew; ; isAwaited = true) {
-    const message = app.me ? await findMessage(app, chatId, id) : undefined;
-    if (!message || message.deleted) return null;
-    const standing = standingOf(app, message);
+  const look = async () => {
+    await adoptHeritage(app);
+    const message = await findMessage(app, chatId, id);
+    return message && !message.deleted ? standingOf(app, message) : null;
+  };
+  for (let isAwaited = isNew; app.me; isAwaited = true) {
+    const standing = await look().catch(() => 'leaving' as const); // a disk that is busy answers the next time
     if (standing !== 'leaving') return isAwaited ? standing : null;
     await new Promise(resolve => setTimeout(resolve, STEP));
   }
+  return null;
 }
