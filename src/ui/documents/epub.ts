@@ -52,8 +52,8 @@ class Reader {
     on: { click: () => this.showContents(!!this.contents.hidden) },
   });
   private readonly position = el('span', { className: 'book__position', 'aria-live': 'polite' });
-  private readonly previous = button('back', t('epub.precedent'), () => this.aller(this.index - 1));
-  private readonly next = button('chevron-right', t('epub.suivant'), () => this.aller(this.index + 1));
+  private readonly previous = button('back', t('epub.precedent'), event => this.turn(-1, event));
+  private readonly next = button('chevron-right', t('epub.suivant'), event => this.turn(1, event));
   private readonly size = el('button', {
     type: 'button',
     className: 'btn btn--small',
@@ -134,6 +134,12 @@ class Reader {
       ),
     );
     this.contentsButton.disabled = false;
+  }
+
+  /** After a click the keys scroll the page; whoever turned it from the keyboard may want to turn it again. */
+  private turn(step: number, { detail: clicks }: MouseEvent): void {
+    this.aller(this.index + step);
+    if (clicks) this.area.focus();
   }
 
   private aller(target: number): void {
