@@ -31,8 +31,13 @@ function reachLongText(layer: HTMLElement): void {
   }
 }
 
+const topLayer = () => layers.toSorted((one, other) => height(one) - height(other)).at(-1);
+
+/** Whether nothing covers the layer in which an element stands: keys are meant for it. */
+export const isOnTop = (element: HTMLElement): boolean => topLayer()?.element.contains(element) ?? true;
+
 function onTab(event: KeyboardEvent): void {
-  const top = layers.toSorted((one, other) => height(one) - height(other)).at(-1);
+  const top = topLayer();
   if (event.key !== 'Tab' || event.defaultPrevented || !top) return;
   reachLongText(top.element);
   const stops = [...top.element.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(isStop);
