@@ -18,7 +18,7 @@ function book(chapters: number, metadata = ''): Blob {
 const $ = <E extends HTMLElement>(selector: string) => document.querySelector<E>(`.modal--book ${selector}`)!;
 const byName = (name: string) =>
   [...document.querySelectorAll<HTMLButtonElement>('.modal--book button')].find(
-    ({ ariaLabel, title, textContent }) => (ariaLabel || title || textContent) === name,
+    ({ title, textContent }) => (title || textContent) === name,
   )!;
 const position = () => $('[aria-live]').textContent;
 const shows = (words: string) => expect.poll(() => $('article').textContent).toContain(words);

@@ -58,7 +58,6 @@ class Reader {
     type: 'button',
     className: 'btn btn--small',
     title: t('epub.taille'),
-    'aria-label': t('epub.taille'),
     on: { click: () => this.resize(TAILLES[(TAILLES.indexOf(tailleTexte) + 1) % TAILLES.length]!) },
   });
   private readonly contents = el('nav', { className: 'book__contents', hidden: true, 'aria-label': t('epub.sommaire') });
@@ -183,7 +182,9 @@ class Reader {
 
   private resize(taille: (typeof TAILLES)[number]): void {
     tailleTexte = taille;
-    this.size.textContent = t(`epub.taille.${taille}`);
+    const name = t(`epub.taille.${taille}`);
+    this.size.textContent = name;
+    this.size.ariaLabel = `${t('epub.taille')}, ${name}`; // whoever speaks to the screen says what stands on it
     this.area.dataset.taille = taille;
   }
 
