@@ -14,6 +14,7 @@ const KEY_MAX = 200;
 const LINE_MAX = 500;
 /** By then a book that can be read has been. */
 const READING_MAX = 30_000;
+/** So many paragraphs are put on the page in one go. */
 const SLICE = 3000;
 /** So many characters of a chapter are laid out together, once they come into sight. */
 const PART = 4000;
@@ -63,7 +64,6 @@ class Reader {
   private readonly contents = el('nav', { className: 'book__contents', hidden: true, 'aria-label': t('epub.sommaire') });
   private readonly area = el('article', { className: 'book__area', tabIndex: 0 });
   private readonly note = el('p', { className: 'book__note', text: t('epub.honestLimit') });
-
   private readonly nom: string;
 
   constructor(nom: string) {
@@ -104,7 +104,7 @@ class Reader {
       this.apply(book);
       this.aller(index);
     } catch (error) {
-      console.warn('[kelvo] livre illisible', error);
+      if ((error as { code?: string }).code !== 'delai') console.warn('[kelvo] livre non lu', error);
       if (!this.isClosed) this.fail();
     }
   }
@@ -112,6 +112,7 @@ class Reader {
   private apply(book: EpubBook): void {
     this.book = book;
     this.title.textContent = short(book.titre) || this.title.textContent;
+    this.area.ariaLabel = this.title.textContent;
     const nom = short(book.auteur);
     this.author.textContent = nom && t('epub.auteur', { nom });
     this.author.hidden = !nom;
@@ -154,7 +155,7 @@ class Reader {
     ecrireProgression(this.key, this.index);
   }
 
-  /** Some thousand paragraphs at once, as many again whenever the page has a moment. */
+  /** A long chapter comes in slices, between which the page does what else it has to. */
   private async fill(blocs: EpubBlock[]): Promise<void> {
     const filling = ++this.filling;
     this.area.replaceChildren(...parts(blocs.slice(0, SLICE)));
