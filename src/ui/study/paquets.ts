@@ -18,6 +18,9 @@ import type { Ui } from '../shell/ui.ts';
 
 const PREVIEWED = 3;
 
+/** A question in a few lines at most. */
+const preview = (question: string) => el('span', { className: 'pack-question', dir: 'auto', text: question });
+
 /** Lets the user share revision cards, with the conversation `chatId` if one is given, else with the first of the list. */
 export function ouvrirPartagePaquet({ app }: Ui, chatId?: ChatId): ModalHandle {
   const title = el('input', {
@@ -95,7 +98,7 @@ export function ouvrirPartagePaquet({ app }: Ui, chatId?: ChatId): ModalHandle {
     for (const { question, reponse } of fiches) {
       const box = el('input', { type: 'checkbox', checked: entries.length < PAQUET_FICHES_MAX });
       entries.push({ box, question, reponse });
-      list.append(el('label', { className: 'choice' }, box, el('span', { dir: 'auto', text: question })));
+      list.append(el('label', { className: 'choice' }, box, preview(question)));
     }
     none.hidden = entries.length > 0;
     refresh();
@@ -137,7 +140,7 @@ export function cartePaquet(view: ChatView, msg: Message): HTMLElement {
       el(
         'ol',
         {},
-        fiches.slice(0, PREVIEWED).map(({ question }) => el('li', { dir: 'auto', text: question })),
+        fiches.slice(0, PREVIEWED).map(({ question }) => el('li', {}, preview(question))),
       ),
     ),
     action(
