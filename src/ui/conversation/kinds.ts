@@ -19,7 +19,7 @@ import { carteDevoir, devoirChange } from '../study/devoirs.ts';
 import { echeanceChange } from '../study/echeance.ts';
 import { cartePaquet } from '../study/paquets.ts';
 import { cartePlanning } from '../study/planning.ts';
-import { carteQuiz } from '../study/quiz.ts';
+import { carteQuiz, quizWeight } from '../study/quiz.ts';
 import type { ChatView } from './chat.ts';
 import type { Card } from './types.ts';
 
@@ -36,6 +36,8 @@ export interface KindRow {
   isShared?: true;
   /** Its element shows nothing but the message itself, and is not drawn again while each of the message's fields is the same value. */
   isKept?: true;
+  /** How long its card takes to draw, as the characters of a text that takes as long. Without it, the card counts for little. */
+  weight?: (msg: Message) => number;
   /** It means nothing elsewhere: it is never forwarded or reported. */
   staysHere?: true;
   /** The next instant at which the clock alone changes its look; the list is drawn then. */
@@ -85,8 +87,8 @@ export const KINDS: { [K in Kind]?: KindRow } = {
   vote: { line: notice('sondage.voteLine'), quote: textOr(() => t('sondage.title')), staysHere: true },
   'sondage-clos': { line: notice('sondage.closedLine'), quote: textOr(() => t('sondage.title')), staysHere: true },
   'sondage-agregat': { isHidden: true },
-  quiz: { card: carteQuiz, quote: textOr(({ quiz }) => quiz?.titre || t('quiz.title')) },
-  'quiz-reponse': { line: notice('quiz.responseLine'), quote: textOr(() => '') },
+  quiz: { card: carteQuiz, quote: textOr(({ quiz }) => quiz?.titre || t('quiz.title')), weight: quizWeight },
+  'quiz-reponse': { line: notice('quiz.responseLine'), quote: textOr(() => ''), isShared: true },
   disponibilite: { card: carteDisponibilite, quote: textOr(({ disponibilite }) => disponibilite?.titre || t('dispo.title')) },
   'disponibilite-reponse': { line: notice('dispo.responseLine'), quote: textOr(() => '') },
   planning: {

@@ -86,7 +86,7 @@ export function placeAway(messages: readonly Message[], index: number, count: nu
   for (let at = index + step; messages[at]; at += step) {
     const msg = messages[at]!;
     if (isListed(msg)) {
-      length += msg.text?.length ?? 0;
+      length += (msg.text?.length ?? 0) + (rowOf(msg).weight?.(msg) ?? 0);
       if (found === Math.abs(count) || (found && length > textMax)) return reached!;
       found += 1;
     }

@@ -127,6 +127,10 @@ function readQuestion(block: HTMLElement): object {
   };
 }
 
+/** Forty options are as much as some pages of text. */
+export const quizWeight = ({ quiz }: Message): number =>
+  QUIZ_OPTION_MAX * (quiz?.questions.flatMap(({ options }) => options).length ?? 0);
+
 /** What the user has chosen and not sent yet: question id to option id. */
 const choicesOf = ({ id }: Message) => begun(id, () => new Map<string, string>());
 
