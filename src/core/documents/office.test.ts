@@ -11,9 +11,9 @@ test.each<[string, string, string]>([
   ['a field', p('<w:instrText xml:space="preserve"> TOC \\o "1-3" \\h </w:instrText>1'), '1'],
   [
     'a text box',
-    `<wp:positionH><wp:align>center</wp:align></wp:positionH><wp14:pctWidth>0</wp14:pctWidth>${p('Cadre')}
+    `<wp:positionH><wp:align>center</wp:align></wp:positionH><wp14:pctWidth>0</wp14:pctWidth>Titre<w:txbxContent>${p('Cadre')}
     <mc:Fallback><w:pict>${p('Cadre')}<mc:Fallback>x</mc:Fallback>y</w:pict></mc:Fallback>`,
-    'Cadre',
+    'Titre\nCadre',
   ],
   [
     'characters by name',
@@ -26,8 +26,8 @@ test.each<[string, string, string]>([
 
 test('an ODT gives its text without comments, deletions and templates', () => {
   const xml = `<office:automatic-styles><number:text>/</number:text></office:automatic-styles><office:body><office:text>
-    <text:tracked-changes><text:p>lundi</text:p></text:tracked-changes><text:h>Conclusion</text:h><text:p>a<text:s text:c="40"/>b<text:s text:c="0"/>c<text:s/>d<text:tab/>e<text:line-break/>f<office:annotation><text:p>Non !</text:p></office:annotation></text:p><text:table-of-content-source><text:index-title-template>Table</text:index-title-template></text:table-of-content-source></office:text>`;
-  expect(texteDepuisXml(xml, { format: 'odt' }).texte).toBe(`Conclusion\na${' '.repeat(16)}b c d\te\nf`);
+    <text:tracked-changes><text:p>lundi</text:p></text:tracked-changes><text:h>Conclusion<draw:text-box fo:min-height="1cm"><text:p>Cadre</text:p></draw:text-box></text:h><text:p>a<text:s text:c="40"/>b<text:s text:c="0"/>c<text:s/>d<text:tab/>e<text:line-break/>f<office:annotation><text:p>Non !</text:p></office:annotation></text:p><text:table-of-content-source><text:index-title-template>Table</text:index-title-template></text:table-of-content-source></office:text>`;
+  expect(texteDepuisXml(xml, { format: 'odt' }).texte).toBe(`Conclusion\nCadre\n\na${' '.repeat(16)}b c d\te\nf`);
 });
 
 test('slides are numbered as they come, and keep their spaces single', () => {

@@ -149,7 +149,11 @@ function withoutUnseen(xml: string, tags: RegExp): string {
 }
 
 const TABS = { docx: /<w:tab\s*\/>/g, odt: /<text:tab\s*\/>/g };
-const LINE_ENDS = { docx: /<w:(?:br|cr)\s*\/>|<\/w:p>/g, odt: /<text:line-break\s*\/>|<\/text:[ph]>/g };
+/** A text box begins in the middle of a paragraph, often without a space before it. */
+const LINE_ENDS = {
+  docx: /<w:(?:br|cr)\s*\/>|<\/w:p>|<w:txbxContent>/g,
+  odt: /<text:line-break\s*\/>|<\/text:[ph]>|<draw:text-box(?=[\s>])[^<>]*>/g,
+};
 const SPACES = /<text:s(?:\s+text:c="(\d+)")?\s*\/>/g;
 
 /** The text of a DOCX or ODT document's main part. */
