@@ -32,7 +32,7 @@ export function surTouche(pdf: PdfWindow, event: KeyboardEvent): void {
   if (!run) return;
   event.preventDefault();
   // A key that is held down goes on as fast as pages are drawn: faster ones would only end each other
-  if (!event.repeat || !pdf.enCours) run();
+  if (!event.repeat || pdf.body.ariaBusy !== 'true') run();
 }
 
 function commandOf(pdf: PdfWindow, event: KeyboardEvent): (() => unknown) | null {
@@ -91,10 +91,9 @@ function onWheel(pdf: PdfWindow, event: WheelEvent): void {
   run.last = now;
   pdf.wheelRun = run;
   const direction = directionDefilement(etatDefilement(pdf, event.deltaX, event.deltaY));
-  const hasJustTurned = run.page !== pdf.page && now - pdf.dernierDefilementPage < PAGE_INTERVAL;
-  // What is left of the movement that turned the page would scroll the new one past its first lines
-  if (direction || hasJustTurned) event.preventDefault();
   const { page, scrollTop, scrollLeft } = startOf(pdf);
+  // What is left of a movement that has turned the page would scroll the new one past its first lines
+  if (direction || page !== run.page) event.preventDefault();
   const hasMoved = page !== run.page || scrollTop !== run.scrollTop || scrollLeft !== run.scrollLeft;
   if (direction && !hasMoved) void changerPageParDefilement(pdf, direction);
 }

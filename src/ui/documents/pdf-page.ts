@@ -30,28 +30,22 @@ export async function afficher(
   if (pdf.ferme || !documentPdf) return false;
   const page = pageBornee(numero, pdf.total);
   const rendu = ++pdf.rendu;
-  const isCurrent = () => !pdf.ferme && rendu === pdf.rendu;
   pdf.cible = page;
-  pdf.enCours = true;
+  pdf.body.ariaBusy = 'true';
   const room = Math.max(PAGE_LARGEUR_MIN, pdf.body.clientWidth);
   const largeur = within(Math.round(room * pdf.facteur), PAGE_LARGEUR_MIN, PAGE_LARGEUR_MAX);
   const centre = conserver === true ? mesurerCentre(pdf) : conserver;
-  try {
-    const rendered = await documentPdf.rendrePage(page, largeur);
-    if (!isCurrent()) return false;
-    pdf.page = page;
-    pdf.largeurRendu = rendered.largeur;
-    pdf.hauteurRendu = rendered.hauteur;
-    showPicture(pdf, rendered.canvas);
-  } catch (error) {
-    if (!isCurrent()) return false;
-    console.warn('[kelvo] page illisible', error);
-    pdf.page = page;
+  const rendered = await documentPdf.rendrePage(page, largeur).catch(() => null);
+  if (pdf.ferme || rendu !== pdf.rendu) return false;
+  pdf.body.ariaBusy = 'false';
+  pdf.page = page;
+  if (!rendered) {
     afficherErreur(pdf);
     return false;
-  } finally {
-    if (rendu === pdf.rendu) pdf.enCours = false;
   }
+  pdf.largeurRendu = rendered.largeur;
+  pdf.hauteurRendu = rendered.hauteur;
+  showPicture(pdf, rendered.canvas);
   if (centre) restaurerCentre(pdf, centre);
   else pdf.view.scrollTo({ left: 0, top: 0, behavior: 'instant' });
   void rafraichirSurlignages(pdf);

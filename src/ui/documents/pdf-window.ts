@@ -1,7 +1,7 @@
 // The window in which a received PDF is read, one page at a time.
 import { nativeDisponible } from '../../core/native/native.ts';
 import { t } from '../../i18n/index.ts';
-import { appendAll, debounce, el, icon, type ModalHandle, openModal } from '../kit/dom.ts';
+import { appendAll, debounce, el, icon, isOnTop, type ModalHandle, openModal } from '../kit/dom.ts';
 import { documentActions, openElsewhere } from './foot.ts';
 import { type DocumentPdf, ouvrirPdf } from './pdf-engine.ts';
 import { listenForGestures, type SingleTouch, surTouche, type WheelRun } from './pdf-gestures.ts';
@@ -19,7 +19,6 @@ export class PdfWindow {
   total = 0;
   /** The page asked for last: `page` follows once it is drawn. */
   cible = 1;
-  enCours = false;
   /** 1: as wide as the window. */
   facteur = 1;
   largeurRendu = 0;
@@ -93,13 +92,13 @@ export class PdfWindow {
     return afficher(this, numero, options);
   }
 
-  /** A control that was hidden or disabled under the focus hands it on: from nowhere Escape would not be heard. */
+  /** What was hidden or disabled under the focus hands it on: from nowhere Escape would not be heard. */
   keepFocus(): void {
     const { modal } = this.fenetre;
     const focused = document.activeElement;
-    const isLost = modal.contains(focused) && (focused!.matches(':disabled') || !focused!.checkVisibility());
-    // The window takes the focus as it opens
-    if (isLost || focused === modal) (this.view.hidden ? modal : this.view).focus({ preventScroll: true });
+    const isFree =
+      !focused || focused === document.body || focused === modal || focused.matches(':disabled') || !focused.checkVisibility();
+    if (isFree && isOnTop(modal)) (this.view.hidden ? modal : this.view).focus({ preventScroll: true });
   }
 }
 
@@ -164,23 +163,17 @@ export function ouvrirFenetrePdf({
 }
 
 async function ouvrir(pdf: PdfWindow, blob: Blob): Promise<void> {
-  try {
-    const documentPdf = await ouvrirPdf(blob);
-    const total = Math.trunc(documentPdf.pages);
-    if (pdf.ferme || !(total >= 1)) {
-      void documentPdf.fermer();
-      if (!pdf.ferme) afficherErreur(pdf);
-      return;
-    }
-    pdf.documentPdf = documentPdf;
-    pdf.total = total;
-    pdf.body.dataset.pages = String(total);
-    await afficher(pdf, 1);
-  } catch (error) {
-    if (pdf.ferme) return;
-    console.warn('[kelvo] PDF illisible', error);
-    afficherErreur(pdf);
+  const documentPdf = await ouvrirPdf(blob).catch(() => null); // whatever is wrong with it, the window says the same
+  const total = Math.trunc(documentPdf?.pages ?? 0);
+  if (pdf.ferme || !(total >= 1)) {
+    void documentPdf?.fermer();
+    if (!pdf.ferme) afficherErreur(pdf);
+    return;
   }
+  pdf.documentPdf = documentPdf;
+  pdf.total = total;
+  pdf.body.dataset.pages = String(total);
+  await afficher(pdf, 1);
 }
 
 function nettoyer(pdf: PdfWindow): void {
