@@ -204,7 +204,11 @@ class Seance {
     this.#fin.catch(() => {});
     this.prete = this.reponse(equipe.prete);
     moteur.GlobalWorkerOptions.rendererPorts = [equipe.dessin];
-    this.#tache = moteur.getDocument({ ...OPTIONS, data, worker: new moteur.PDFWorker({ port: equipe.lecture as any }) });
+    this.#tache = moteur.getDocument({
+      ...OPTIONS,
+      data,
+      worker: new moteur.PDFWorker({ port: equipe.lecture as any, verbosity: OPTIONS.verbosity }),
+    });
   }
 
   async ouvrir(): Promise<void> {

@@ -7,7 +7,7 @@ import type { PdfWindow } from './pdf-window.ts';
 const RECHERCHE_MIN = 2;
 const RECHERCHE_DELAI = 300;
 /** A page that repeats one letter has tens of thousands of places: nobody goes through them, and the device has to hold them. */
-const RESULTATS_MAX = 10_000;
+const RESULTATS_MAX = 100_000;
 /** Marks drawn on one page; the active one always is. */
 const SURLIGNES_MAX = 1000;
 /** How long the search may hold the page before it lets input and drawing through. */
