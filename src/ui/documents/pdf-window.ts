@@ -1,7 +1,7 @@
 // The window in which a received PDF is read, one page at a time.
 import { nativeDisponible } from '../../core/native/native.ts';
 import { t } from '../../i18n/index.ts';
-import { appendAll, debounce, el, icon, isOnTop, type ModalHandle, openModal } from '../kit/dom.ts';
+import { appendAll, debounce, el, endOf, icon, isOnTop, type ModalHandle, openModal } from '../kit/dom.ts';
 import { documentActions, openElsewhere } from './foot.ts';
 import { type DocumentPdf, ouvrirPdf } from './pdf-engine.ts';
 import { listenForGestures, type SingleTouch, surTouche, type WheelRun } from './pdf-gestures.ts';
@@ -11,6 +11,8 @@ import { prechargerApercuDocument } from './thumbnails.ts';
 
 /** The size of the window has settled. */
 const RESIZED = 150;
+/** More of a name tells nobody more. */
+const NAME_SHOWN = 500;
 
 /** One open window: what it shows, and its parts on the page. An answer that comes late is known by the number it was asked with. */
 export class PdfWindow {
@@ -141,7 +143,7 @@ export function ouvrirFenetrePdf({
   const listeners = new AbortController();
   const { signal } = listeners;
   pdf.fenetre = openModal({
-    title: titre,
+    title: titre.slice(0, endOf(titre, NAME_SHOWN)),
     body: pdf.body,
     actions,
     wide: true,
@@ -151,6 +153,7 @@ export function ouvrirFenetrePdf({
       nettoyer(pdf);
     },
   });
+  pdf.fenetre.modal.querySelector('h2')!.dir = 'auto';
   majZoom(pdf);
   window.addEventListener('keydown', event => surTouche(pdf, event), { capture: true, signal });
   window.addEventListener(
