@@ -10,8 +10,8 @@ export const TEXT_MAX = 50_000;
 export const QUOTE_MAX = 500;
 /** Characters of an id that an application made. */
 export const ID_MAX = 64;
-/** Characters of what a kind adds to a message, as JSON: the largest is a pack of 100 cards. */
-export const PAYLOAD_MAX = 300_000;
+/** Characters of what a kind adds to a message, as JSON: the largest is a pack of 100 cards, full of line ends and quotes. */
+export const PAYLOAD_MAX = 480_000;
 /** Messages that one receipt acknowledges. */
 export const RECEIPT_IDS_MAX = 1000;
 

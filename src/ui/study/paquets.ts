@@ -7,13 +7,14 @@ import {
   paquetDepuisFiches,
   paquetValide,
   quizDepuisPaquet,
+  tronquer,
 } from '../../core/study/paquets.ts';
 import { quizValide } from '../../core/study/quiz.ts';
 import type { Paquet } from '../../core/study/types.ts';
 import type { ChatId } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
 import type { ChatView } from '../conversation/chat.ts';
-import { begun, breakable, card, cardHead, el, ended, field, type ModalHandle, openForm, toast } from '../kit/dom.ts';
+import { begun, card, cardHead, el, ended, field, type ModalHandle, openForm, toast } from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
 
 const PREVIEWED = 3;
@@ -116,11 +117,11 @@ const quizOf = (msg: Message) => begun(quizKey(msg), () => null);
 export function cartePaquet(view: ChatView, msg: Message): HTMLElement {
   const paquet = paquetValide(msg.paquet);
   if (!paquet) {
-    const title = msg.text?.trim() || t('paquets.title');
+    const title = tronquer(msg.text?.trim() || t('paquets.title'), PAQUET_TITRE_MAX);
     return card(
       'paquet is-invalid',
       t('paquets.title'),
-      breakable(cardHead('archive', title)),
+      cardHead('archive', title),
       el('small', { className: 'paquet__fault', text: t('paquets.invalid') }),
     );
   }

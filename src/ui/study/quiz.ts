@@ -166,11 +166,11 @@ export function carteQuiz(view: ChatView, msg: Message): HTMLElement {
     });
   };
   const question = (one: QuizQuestion, at: number) => {
-    const heading = `${t('quiz.question', { n: at + 1 })} — ${one.intitule}`;
+    const number = `${t('quiz.question', { n: at + 1 })} — `;
     return el(
       'div',
-      { className: 'quiz__question', role: 'group', 'aria-label': heading, dataset: { key: one.id } },
-      el('strong', { dir: 'auto', text: heading }),
+      { className: 'quiz__question', role: 'group', 'aria-label': number + one.intitule, dataset: { key: one.id } },
+      el('strong', {}, number, el('bdi', { text: one.intitule })),
       el(
         'div',
         { className: 'card-choices' },

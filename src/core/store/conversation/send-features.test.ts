@@ -97,3 +97,9 @@ test('answers to a quiz count whichever comes first, and each member gives them 
   await app._patchMessage(GROUP, (first as PromiseFulfilledResult<Message>).value.id, { deleted: true });
   await expect(answer()).resolves.toMatchObject({ kind: 'quiz-reponse' });
 });
+
+test('the fullest pack that a form makes is taken in', async () => {
+  const fiches = Array(100).fill({ question: '"'.repeat(300), reponse: `a${'\n'.repeat(1998)}b` });
+  await receive({ kind: 'paquet-fiches', msgId: 'm_1', text: 'Fiches', paquet: { titre: 'Fiches', fiches } });
+  expect(app.messagesOf(GROUP)[0]!.paquet?.fiches).toHaveLength(100);
+});
