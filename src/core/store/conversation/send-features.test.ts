@@ -82,7 +82,8 @@ test('answers to a quiz count whichever comes first, and each member gives them 
   const early = { kind: 'quiz-reponse', text: 'Quiz', quizId: 'm_quiz' };
   await receive({ ...early, msgId: 'm_1', reponses: { q1: 'q1o2' } });
   await receive({ ...early, msgId: 'm_2', reponses: JSON.parse('{"__proto__": {"q1": "q1o1"}}') });
-  await receive({ kind: 'quiz', msgId: 'm_quiz', text: 'Quiz', quiz: { titre: 'Quiz', questions } });
+  const sentAt = Date.now() + HOUR;
+  await receive({ kind: 'quiz', msgId: 'm_quiz', text: 'Quiz', quiz: { titre: 'Quiz', questions }, sentAt });
   const quiz = app.messagesOf(GROUP).find(({ id }) => id === 'm_quiz')!.quiz!;
   expect([...reponsesAuQuiz(app.messagesOf(GROUP), 'm_quiz', quiz)]).toEqual([[BEN, { q1: 'q1o2' }]]);
 
@@ -94,6 +95,7 @@ test('answers to a quiz count whichever comes first, and each member gives them 
     { value: { text: 'Quiz', quizId: 'm_quiz', reponses: { q1: 'q1o1' } } },
     { reason: { code: 'quiz_deja_repondu' } },
   ]);
+  expect(app.messagesOf(GROUP).at(-1)!.quizId).toBe('m_quiz'); // below its quiz, though that comes from a clock ahead
   await app._patchMessage(GROUP, (first as PromiseFulfilledResult<Message>).value.id, { deleted: true });
   await expect(answer()).resolves.toMatchObject({ kind: 'quiz-reponse' });
 });

@@ -56,7 +56,10 @@ export function answer(
   return storeMessage(app, chat, content, dateAfter(app.messagesOf(chat.id), isFormer));
 }
 
-/** Sends an answer that each member gives once to the message that the field `about` names. */
+/**
+ * Sends an answer that each member gives once to the message that the field `about` names. It is dated after that, whatever the
+ * clocks say: who has loaded the question has loaded its answers, and counts them all.
+ */
 async function answerOnce(
   app: App,
   chat: Chat,
@@ -66,8 +69,10 @@ async function answerOnce(
 ): Promise<Message> {
   const isOwnAnswer = (message: Message) =>
     message.kind === content.kind && message[about] === content[about] && message.senderId === app.me!.id && !message.deleted;
-  if (app.messagesOf(chat.id).some(isOwnAnswer)) throw refusal(...refused);
-  return answer(app, chat, content);
+  const messages = app.messagesOf(chat.id);
+  if (messages.some(isOwnAnswer)) throw refusal(...refused);
+  const ts = dateAfter(messages, ({ id }) => id === content[about]);
+  return storeMessage(app, chat, content, ts);
 }
 
 /** Says which slots suit the user: once. */
