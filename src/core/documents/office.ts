@@ -37,10 +37,11 @@ const XLSX_COLONNES = 30;
 
 export const MESSAGE_ILLISIBLE = 'Ce fichier ne peut pas être lu : il est corrompu ou dans un format non pris en charge.';
 
-/** Without regard to surrogate pairs: what is cut is long, and says so. */
-export function plafonnerTexte(texte: string, plafond = PLAFOND_TEXTE): CappedText {
+const limite = (plafond = PLAFOND_TEXTE) => (Number.isFinite(plafond) && plafond > 0 ? Math.floor(plafond) : PLAFOND_TEXTE);
+
+export function plafonnerTexte(texte: string, plafond?: number): CappedText {
   const own = typeof texte === 'string' ? texte : '';
-  const max = Number.isFinite(plafond) && plafond > 0 ? Math.floor(plafond) : PLAFOND_TEXTE;
+  const max = limite(plafond);
   return { texte: own.slice(0, max), tronque: own.length > max };
 }
 
@@ -156,6 +157,19 @@ const LINE_ENDS = {
 };
 const SPACES = /<text:s(?:\s+text:c="(\d+)")?\s*\/>/g;
 
+/** So much markup is worked on at a time: a whole document at once takes ten times its size. */
+const PIECE = 2 ** 20;
+
+function* pieces(xml: string): Generator<string> {
+  for (let at = 0, end = 0; at < xml.length; at = end) {
+    end = at + PIECE;
+    const piece = xml.slice(at, end);
+    const isInTag = piece.lastIndexOf('<') > piece.lastIndexOf('>');
+    if (isInTag) end = xml.indexOf('>', end) + 1 || end;
+    yield xml.slice(at, end);
+  }
+}
+
 /** The text of a DOCX or ODT document's main part. */
 export function texteDepuisXml(
   xml: string,
@@ -163,15 +177,21 @@ export function texteDepuisXml(
 ): CappedText {
   if (typeof xml !== 'string') return { texte: '', tronque: false };
   const body = format === 'odt' ? xml.slice(Math.max(0, xml.search(/<office:text[\s>]/))) : xml;
-  const marked = withoutUnseen(normaliserFinsLignes(body), UNSEEN[format])
-    .replace(TABS[format], '\t')
-    .replace(LINE_ENDS[format], '\n')
-    .replace(SPACES, (_tag, count = 1) => ' '.repeat(Math.min(Math.max(count, 1), 16)));
-  const texte = normaliserFinsLignes(texteSansBalises(marked))
-    .replace(/(?<![ \t])[ \t]+\n/g, '\n') // looked for once in each run of spaces
-    .replace(/\n{3,}/g, '\n\n')
-    .trim();
-  return plafonnerTexte(texte, plafond);
+  const max = limite(plafond);
+  let texte = '';
+  for (const piece of pieces(withoutUnseen(body, UNSEEN[format]))) {
+    const marked = piece
+      .replace(TABS[format], '\t')
+      .replace(LINE_ENDS[format], '\n')
+      .replace(SPACES, (_tag, count = 1) => ' '.repeat(Math.min(Math.max(count, 1), 16)));
+    texte = (texte + normaliserFinsLignes(texteSansBalises(marked)))
+      .replace(/(?<![ \t])[ \t]+\n/g, '\n') // looked for once in each run of spaces
+      .replace(/\n{3,}/g, '\n\n')
+      .trimStart()
+      .slice(0, max + 1);
+    if (texte.trimEnd().length > max) break;
+  }
+  return plafonnerTexte(texte.trimEnd(), max);
 }
 
 async function extraireTexteDe(
