@@ -40,7 +40,7 @@ function commandOf(pdf: PdfWindow, event: KeyboardEvent): (() => unknown) | null
   const withControl = event.ctrlKey || event.metaKey;
   if (altKey) return null;
   if (withControl && key.toLowerCase() === 'f') return () => ouvrirRecherche(pdf);
-  if (key === 'Escape') return pdf.recherche.ouvert ? () => fermerRecherche(pdf) : null;
+  if (key === 'Escape') return pdf.search.bar.hidden ? null : () => fermerRecherche(pdf);
   if (withControl || (target instanceof HTMLElement && (target.isContentEditable || target.matches('input, textarea, select')))) {
     return null;
   }

@@ -159,6 +159,7 @@ export function basculerPleinEcran(pdf: PdfWindow): void {
   if (focused instanceof HTMLElement && tools.contains(focused)) focused.focus({ preventScroll: true }); // lost on the way
   masquerBarres(pdf, false);
   fullScreen.title = t(pdf.pleinEcran ? 'apercu.quitterPleinEcran' : 'apercu.pleinEcran');
+  fullScreen.ariaLabel = fullScreen.title;
   fullScreen.classList.toggle('is-actif', pdf.pleinEcran);
   requestAnimationFrame(() => void redessiner(pdf, centre));
 }

@@ -101,6 +101,7 @@ test('full screen takes the tools along, and brings them back to their place', a
   await userEvent.keyboard('{Enter}');
   expect(tools.closest('.modal__head')).not.toBeNull();
   expect(document.activeElement).toBe(action('plein-ecran'));
+  expect(document.activeElement!.ariaLabel).toBe('Quitter le plein écran');
   await shown(1, 1280 - 32);
   await userEvent.keyboard('{Enter}');
   expect(tools.nextElementSibling).toBe($('.apercu-pdf__recherche'));
