@@ -85,3 +85,13 @@ test.each([
   ['a missing one', undefined as unknown as Blob],
   ['one that is too large', { size: 80 * 2 ** 20 + 1, arrayBuffer: () => new ArrayBuffer(0) } as unknown as Blob],
 ])('%s is no book', async (_, blob) => expect(await lireEpub(blob)).toBeNull());
+
+test('a chapter that is larger than it was said to be is left out', async () => {
+  const contenu = await deflated('<p>a</p>', 2 ** 20 + 1);
+  const files = [
+    { nom: 'content.opf', contenu: pack(['a', 'b']) },
+    { nom: 'a', contenu, methode: 8, taille: 8 },
+    { nom: 'b', contenu: '<p>b</p>' },
+  ];
+  expect(textsOf(await read(files))).toEqual(['b']);
+});

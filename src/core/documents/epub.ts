@@ -176,6 +176,7 @@ async function readChapters(archive: Archive, paths: string[]): Promise<EpubChap
     const entry = archive.find(path);
     if (!entry || entry.taille > TAILLE_MAX_CHAPITRE || locked.has(entry)) continue;
     const page = await archive.text(entry);
+    if (page.length > TAILLE_MAX_CHAPITRE) continue; // the archive told another size
     if (page.includes('\0')) continue; // no text: a copy-protected book would be shown as pages of noise
     const blocs: EpubBlock[] = [];
     for (const bloc of blocsDepuisXhtml(page)) {
