@@ -227,11 +227,12 @@ export function ouvrirRendusModal({ app }: Pick<ChatView, 'app'>, chatId: ChatId
 
 function ligneRendu(app: App, { auteurId, ts, nom, taille }: HandIn, message: Message): HTMLElement {
   const save = async () => {
-    control.disabled = true;
+    if (control.ariaDisabled) return;
+    control.ariaDisabled = 'true';
     const file = await app.getAttachmentBlob(message).catch(() => null); // unreadable is as good as gone
     if (file) downloadBlob(file, nom);
     else toast(t('chat.fileMissing'), 'error');
-    control.disabled = false;
+    control.ariaDisabled = null;
   };
   const control = el(
     'button',

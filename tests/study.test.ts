@@ -1,0 +1,187 @@
+import { randomBytes } from 'node:crypto';
+import { readFile } from 'node:fs/promises';
+import type { Browser, Page } from 'playwright';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type {} from '../src/app.ts';
+import { openBrowser } from './support/browser.ts';
+import { TestServer } from './support/server.ts';
+import { introduce, PHONE, Visitor } from './support/visitor.ts';
+
+let server: TestServer;
+let browser: Browser;
+let [ana, bo, cleo]: Visitor[] = [];
+let groupId: string;
+
+const openGroup = async ({ page }: Pick<Visitor, 'page'>) => {
+  await page.waitForFunction(id => globalThis.kelvo?.app.chats.has(id), groupId);
+  await page.evaluate(id => kelvo.ui!.openChat(id), groupId);
+};
+
+/** Ana teaches Bo and Cleo; all have the group of the class open. */
+beforeAll(async () => {
+  server = await TestServer.start();
+  browser = await openBrowser();
+  [ana, bo, cleo] = [
+    await Visitor.arrive(browser, server),
+    await Visitor.arrive(browser, server, PHONE),
+    await Visitor.arrive(browser, server),
+  ];
+  await Promise.all([ana.signUp('Ana'), bo.signUp('Bo'), cleo.signUp('Cleo')]);
+  for (const pupil of [bo, cleo]) await introduce(ana, pupil);
+  const ids = [await bo.online(), await cleo.online()];
+  groupId = await ana.page.evaluate(memberIds => kelvo.app.createGroupChat({ name: 'Classe', memberIds }).id, ids);
+  await ana.page.evaluate(id => kelvo.app.sendText(id, 'Bonjour'), groupId);
+  for (const visitor of [ana, bo, cleo]) await openGroup(visitor);
+});
+afterAll(async () => {
+  await browser?.close();
+  await server?.stop();
+});
+
+const homework = (page: Page, title: string) => page.getByRole('group', { name: title, exact: true });
+
+/** Opens a tool of the group from its sheet. */
+async function openTool({ page }: Visitor, name: string): Promise<void> {
+  await page.click('#btn-chat-info');
+  await page.click('text=Tous les outils…');
+  await page.locator('.sheet-item').getByText(name, { exact: true }).click();
+}
+
+async function setHomework(title: string, due?: string): Promise<void> {
+  await openTool(ana!, 'Devoir de groupe');
+  await ana!.page.getByLabel('Intitulé').fill(title);
+  if (due) await ana!.page.locator('.modal input[type="date"]').fill(due);
+  await ana!.page.click('text=Publier le devoir');
+  await ana!.page.locator('.modal').waitFor({ state: 'detached' });
+}
+
+async function handIn(page: Page, title: string, name: string, buffer: Buffer): Promise<void> {
+  const chooser = page.waitForEvent('filechooser');
+  await homework(page, title).getByRole('button', { name: 'Rendre un fichier' }).click();
+  await (await chooser).setFiles({ name, mimeType: 'application/octet-stream', buffer });
+}
+
+/** The bytes of each file that the teacher saves from the list of what was handed in. */
+async function collect(title: string): Promise<Map<string, Buffer>> {
+  const { page } = ana!;
+  await expect.poll(() => page.locator('[data-transfer]').count()).toBe(0); // all that is on its way has come
+  await homework(page, title).getByText('Voir les rendus').click();
+  const saved = new Map<string, Buffer>();
+  for (const row of await page.locator('.rendu').all()) {
+    const download = page.waitForEvent('download');
+    await row.getByRole('button').click();
+    const file = await download;
+    saved.set(file.suggestedFilename(), await readFile(await file.path()));
+  }
+  await page.keyboard.press('Escape');
+  return saved;
+}
+
+test('what is handed in, again and late, counts once for each pupil, and every file opens with its own bytes', async () => {
+  const everybody = [ana!, bo!, cleo!];
+  await setHomework('Lecture');
+  await setHomework('Dissertation', '2026-01-05');
+  const [draft, final, late] = [900_000, 5000, 70_000].map(size => randomBytes(size)) as [Buffer, Buffer, Buffer];
+  await handIn(bo!.page, 'Lecture', 'brouillon.txt', draft);
+  await bo!.page.getByText('Rendu envoyé').waitFor();
+  await handIn(bo!.page, 'Lecture', 'copie.txt', final);
+  await handIn(cleo!.page, 'Lecture', 'cleo.txt', late);
+  await homework(cleo!.page, 'Dissertation').getByText('Date dépassée').waitFor();
+  await handIn(cleo!.page, 'Dissertation', 'retard.txt', late);
+  await homework(cleo!.page, 'Dissertation').getByText('Rendu en retard').waitFor();
+  for (const { page } of everybody) {
+    await homework(page, 'Lecture').getByText('2 rendu(s)').waitFor();
+    await homework(page, 'Dissertation').getByText('1 rendu(s)').waitFor();
+  }
+  const collected = [...(await collect('Lecture'))];
+  expect(collected).toEqual([
+    ['copie.txt', final],
+    ['cleo.txt', late],
+  ]);
+  expect(await collect('Dissertation')).toEqual(new Map([['retard.txt', late]]));
+
+  // Without its last hand-in, the one before counts again
+  await bo!.page.evaluate(async id => {
+    const last = kelvo.app.messagesOf(id).findLast(({ attachment }) => attachment?.name === 'copie.txt')!;
+    await kelvo.app.deleteMessage(id, last.id, true);
+  }, groupId);
+  await ana!.page.locator('.bubble').getByText('copie').waitFor({ state: 'detached' });
+  expect((await collect('Lecture')).get('brouillon.txt')).toEqual(draft);
+});
+
+test('what is handed in without a connection has left once that is back, and not before', async () => {
+  await setHomework('Lexique');
+  const { page } = cleo!;
+  await page.context().setOffline(true);
+  await page.waitForFunction(() => kelvo.app.status !== 'online');
+  await handIn(page, 'Lexique', 'mots.txt', randomBytes(900));
+  const card = homework(page, 'Lexique');
+  await page.waitForFunction(() => kelvo.app.outboxCount > 0);
+  await card.getByText('À rendre', { exact: true }).waitFor();
+  expect(await page.getByText('Rendu envoyé').count()).toBe(0);
+  await page.context().setOffline(false);
+  await page.getByText('Rendu envoyé').waitFor();
+  await card.getByText('Rendu', { exact: true }).waitFor();
+  await homework(ana!.page, 'Lexique').getByText('1 rendu(s)').waitFor();
+});
+
+test('two timetables that overlap become the same week for everybody', async () => {
+  const publish = async ({ page }: Visitor, title: string, lessons: [subject: string, room: string][]) => {
+    await page.click('#btn-chat-info');
+    await page.click('text=Planning de groupe');
+    const dialog = page.getByRole('dialog', { name: 'Emploi du temps' });
+    await dialog.getByRole('textbox', { name: 'Emploi du temps' }).fill(title);
+    for (const [at, [subject, room]] of lessons.entries()) {
+      if (at) await dialog.getByText('Ajouter un créneau').click();
+      await dialog.getByLabel('Matière ou activité').nth(at).fill(subject);
+      await dialog.getByLabel('Salle (facultatif)').nth(at).fill(room);
+    }
+    await dialog.getByText('Publier le planning').click();
+    await dialog.waitFor({ state: 'detached' });
+    await ana!.page.locator('.planning').getByText(title).waitFor();
+  };
+  await publish(ana!, 'Semestre 1', [
+    ['Analyse', 'B12'],
+    ['Chimie', 'Labo'],
+  ]);
+  await publish(cleo!, 'Groupe C', [
+    ['Analyse', 'C3'],
+    ['Latin', ''],
+  ]);
+  for (const { page } of [ana!, cleo!]) {
+    await page.locator('.planning').getByText('3 créneau(x)').nth(1).waitFor();
+    await page.locator('.planning').last().getByText('Voir la semaine').click();
+    await expect
+      .poll(() => page.locator('.lesson :nth-child(-n + 3):not(:first-child)').allTextContents())
+      .toEqual(expect.arrayContaining(['Analyse', 'B12', 'Chimie', 'Labo', 'Latin']));
+    expect(await page.locator('.lesson').count()).toBe(3);
+    await page.keyboard.press('Escape');
+  }
+  const isOfLine = (complaint: string) => /^Failed to load resource|^WebSocket|dépôt non terminé/.test(complaint);
+  expect([ana!, cleo!].flatMap(({ complaints }) => complaints).filter(complaint => !isOfLine(complaint))).toEqual([]);
+});
+
+test('a pupil who closes the page in the middle of handing in 40 MB, and opens it again, has handed in', async () => {
+  await setHomework('Exposé');
+  const film = randomBytes(40_000_000);
+  const context = bo!.page.context();
+  // The third of five blocks never gets through
+  await context.route(/\/api\/blobs\/\w+\/2$/, () => {});
+  const asked = bo!.page.waitForRequest(/\/api\/blobs\/\w+\/2$/);
+  await handIn(bo!.page, 'Exposé', 'film.bin', film);
+  await asked;
+  const card = homework(bo!.page, 'Exposé');
+  const button = card.getByRole('button', { name: 'Rendre un fichier' });
+  expect(await button.getAttribute('aria-disabled')).toBe('true');
+  expect(await card.getByText(/^(À rendre|0 rendu\(s\))$/).count()).toBe(2);
+  await bo!.page.close();
+  await context.unroute(/\/api\/blobs\/\w+\/2$/);
+
+  const page = await context.newPage();
+  await page.goto(server.url);
+  await openGroup({ page });
+  await page.getByText('Rendu envoyé').waitFor();
+  await homework(page, 'Exposé').getByText('Rendu', { exact: true }).waitFor();
+  await ana!.page.locator('.bubble').getByText('film').waitFor();
+  expect((await collect('Exposé')).get('film.bin')?.equals(film)).toBe(true);
+});
