@@ -42,3 +42,12 @@ export function pdf(pages: PageSource[], objects: string[] = [], catalog = ''): 
   text += `trailer\n<< /Size ${first + 2 * pages.length} /Root 1 0 R >>\nstartxref\n${index}\n%%EOF\n`;
   return new Blob([Uint8Array.from(text, letter => letter.charCodeAt(0))], { type: 'application/pdf' });
 }
+
+/** A stream that is small in the file and `count` times as long as `content` when it is read. */
+export async function repeated(content: string, count: number, entries = ''): Promise<string> {
+  const file = new Blob(Array(count).fill(content)).stream().pipeThrough(new CompressionStream('deflate'));
+  const packed = new Uint8Array(await new Response(file).arrayBuffer());
+  let text = '';
+  for (const byte of packed) text += String.fromCharCode(byte);
+  return stream(text, `/Filter /FlateDecode ${entries}`);
+}

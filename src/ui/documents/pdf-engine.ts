@@ -18,6 +18,13 @@ import { el } from '../kit/dom.ts';
 
 type Moteur = typeof import('pdfjs-dist');
 
+/** As much as is looked at of what the reading worker sends. */
+interface MessageDuMoteur {
+  chunk?: { fnArray?: unknown[] };
+  action?: string;
+  data?: [id: string, page: number, type: string, image: { width: number; height: number } | null];
+}
+
 export interface PageRendue {
   canvas: HTMLCanvasElement;
   /** Layout pixels, as is `hauteur`. */
@@ -72,6 +79,11 @@ const SURFACE_MAX = 2 ** 25;
 /** Sides up to here are drawn by every browser. */
 const COTE_SUR = 4096;
 
+/** Of one picture, and of all on a page together. A0 at 300 dpi has 139 million. */
+const PIXELS_MAX = 150_000_000;
+/** Each costs up to 2 kB until its page is drawn, and a fast machine draws some 100,000 a second. */
+const OPERATIONS_MAX = 500_000;
+
 const PLAFOND_TEXTE = 5000;
 const CARACTERES_MAX = 100_000;
 const FRAGMENT_MAX = 1000;
@@ -89,7 +101,7 @@ const OPTIONS = {
   standardFontDataUrl: `${DOSSIER}standard_fonts/`,
   wasmUrl: `${DOSSIER}wasm/`,
   canvasMaxAreaInBytes: 4 * SURFACE_MAX,
-  maxImageSize: 150_000_000, // A0 at 300 dpi has 139 million
+  maxImageSize: PIXELS_MAX,
 };
 
 // ---- The engine and its workers
@@ -187,6 +199,9 @@ class Seance {
   page: PDFPageProxy | null = null;
   /** A drawing was given up, and none has succeeded since. */
   annulee = false;
+  /** What the page being drawn has taken so far. */
+  #operations = 0;
+  #pixels = 0;
   finie = false;
   /** Fails when a worker can't be had. */
   readonly prete: Promise<void>;
@@ -203,12 +218,21 @@ class Seance {
     this.#equipe = equipe;
     this.#fin.catch(() => {});
     this.prete = this.reponse(equipe.prete);
+    equipe.lecture.addEventListener('message', event => this.#peser(event.data));
     moteur.GlobalWorkerOptions.rendererPorts = [equipe.dessin];
     this.#tache = moteur.getDocument({
       ...OPTIONS,
       data,
       worker: new moteur.PDFWorker({ port: equipe.lecture as any, verbosity: OPTIONS.verbosity }),
     });
+  }
+
+  /** Looks at what comes from the reading worker: it would go on until the page's own memory is full. */
+  #peser({ chunk, action, data }: MessageDuMoteur): void {
+    this.#operations += chunk?.fnArray?.length ?? 0;
+    const image = action === 'obj' && data?.[2] === 'Image' ? data[3] : null;
+    if (image) this.#pixels += image.width * image.height;
+    if (this.#operations > OPERATIONS_MAX || this.#pixels > PIXELS_MAX) this.finir(new Error('page too heavy'));
   }
 
   async ouvrir(): Promise<void> {
@@ -253,6 +277,8 @@ class Seance {
     const page = await this.document.getPage(numero);
     if (this.page !== page) this.page?.cleanup();
     this.page = page;
+    this.#operations = 0;
+    this.#pixels = 0;
     const { width, height } = page.getViewport({ scale: 1 });
     if (!(width > 0 && height > 0)) throw erreurCode('pdf_render', 'page de dimensions nulles');
     const largeur = Number.isFinite(largeurCss) && largeurCss > 0 ? largeurCss : width;
@@ -316,7 +342,7 @@ class Seance {
     for (const police of [...document.fonts])
       if (police.family.replaceAll('"', '').startsWith(`g_${this.#tache.docId}_`)) document.fonts.delete(police);
     this.#abandonner(raison);
-    preparerEquipe();
+    if (this.document) preparerEquipe();
   }
 }
 
