@@ -28,6 +28,15 @@ const canTravel = (_view: ChatView, msg: Message) => !msg.deleted && !rowOf(msg)
 const OFFERS: Offer[] = [
   { icon: 'reply', label: 'chat.reply', when: isThere, run: (view, msg) => view.setReply(msg) },
   {
+    icon: 'archive',
+    label: 'fiches.fromMessage',
+    when: (_view, { deleted, text }) => !deleted && !!text?.trim(),
+    run: async ({ ui }, msg) => {
+      const { creerFicheDepuisMessage } = await import('../study/fiches.ts');
+      creerFicheDepuisMessage(ui, msg);
+    },
+  },
+  {
     icon: 'chat',
     label: 'fil.repondre',
     when: isThere,

@@ -49,6 +49,11 @@ export const SECTIONS: readonly { title: string; rows: readonly Row[] }[] = [
           ),
         ),
       ui => choiceRow({ icon: 'emoji', label: 'settings.accent' }, grilleAccents(ui)),
+      ui =>
+        row({ icon: 'archive', label: 'fiches.menu' }, async () => {
+          const { ouvrirFiches } = await import('../study/fiches.ts');
+          ouvrirFiches(ui);
+        }),
       ui => toggle(ui, 'compact', { icon: 'settings', label: 'settings.compact', hint: t('settings.compactHint') }),
       ui => toggle(ui, 'albumsMedia', { icon: 'image', label: 'settings.albums', hint: t('settings.albumsHint') }),
       ui =>

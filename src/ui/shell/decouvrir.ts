@@ -81,6 +81,14 @@ const SECTIONS: readonly { title: string; entries: readonly Entry[] }[] = [
           ouvrirTaches(ui, chatId);
         }),
       },
+      {
+        icon: 'archive',
+        label: 'discover.fiches',
+        open: async ui => {
+          const { ouvrirFiches } = await import('../study/fiches.ts');
+          ouvrirFiches(ui);
+        },
+      },
     ],
   },
   {
