@@ -2,6 +2,7 @@
 import { db, STORES } from '../transport/db.ts';
 import { type ChatId, randomId, type UserId } from '../transport/protocol.ts';
 import { keepChatSoon } from './chats.ts';
+import { isDated, nameDated } from './dated.ts';
 import { Queues } from './queues.ts';
 import type { App } from './store.ts';
 import type { Chat, LastMessage, Message, MessageState, SystemMessageOptions } from './types.ts';
@@ -176,6 +177,7 @@ export async function _appendMessage(app: App, message: Message, change?: (chat:
   if (shown || former) list.splice(place, 0, stored);
 
   try {
+    if (isDated(stored)) await nameDated([stored]);
     await db.put(STORES.MESSAGES, stored);
   } catch (error) {
     const failed = list.lastIndexOf(stored);

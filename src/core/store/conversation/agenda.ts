@@ -1,7 +1,7 @@
 import { db, STORES } from '../../transport/db.ts';
 import type { ChatId } from '../../transport/protocol.ts';
-import { readHistory } from '../history.ts';
-import { kindRow } from '../mail/payloads.ts';
+import { isDated } from '../dated.ts';
+import { readDated, readHistory } from '../history.ts';
 import type { App } from '../store.ts';
 import type { Message } from '../types.ts';
 
@@ -22,9 +22,8 @@ export function withStored(isWanted: (message: Message) => boolean): Reader {
       ids.catch(() => found.delete(list)); // the next one who asks tries again
     }
     const stored = await db.getMany(STORES.MESSAGES, await ids);
-    const messages = app.messagesOf(chatId);
-    const loaded = new Set(messages.map(({ id }) => id)); // older pages may have been loaded since
-    return [...stored.filter(message => message !== undefined && !loaded.has(message.id)), ...messages] as Message[];
+    const isThere = (message: Message | undefined) => message !== undefined;
+    return joined(stored.filter(isThere) as Message[], app.messagesOf(chatId)); // older pages may have been loaded since
   };
 }
 
@@ -36,7 +35,31 @@ async function look(chatId: ChatId, loaded: ReadonlySet<string>, isWanted: (mess
   return ids.reverse();
 }
 
-/** The loaded messages and, before them, what only the disk still holds of the kinds that announce "rappels", and of "tache-maj". */
-export const agendaMessages: Reader = withStored(
-  ({ kind }) => kind === 'tache-maj' || !!kindRow(kind).announces?.includes('rappels'),
-);
+/** Puts the loaded messages behind those that only the disk holds. */
+function joined(stored: readonly Message[], loaded: readonly Message[]): Message[] {
+  const ids = new Set(loaded.map(({ id }) => id));
+  return [...stored.filter(({ id }) => !ids.has(id)), ...loaded];
+}
+
+/** The loaded messages and, before them, the dated ones that only the disk still holds. */
+export const agendaMessages: Reader = async (app, chatId) => {
+  await app.openChat(chatId);
+  const stored = await readDated(chatId);
+  return joined(stored, app.messagesOf(chatId));
+};
+
+/** The dated messages of all conversations. None is loaded by this; without the disk, those that are loaded give theirs. */
+export async function agendas({ messages }: Pick<App, 'messages'>): Promise<Map<ChatId, Message[]>> {
+  const found = new Map<ChatId, Message[]>();
+  const stored = await readDated().catch(error => {
+    console.warn('[kelva] messages datés illisibles', error);
+    return [];
+  });
+  for (const message of stored) {
+    const held = found.get(message.chatId);
+    if (held) held.push(message);
+    else found.set(message.chatId, [message]);
+  }
+  for (const [chatId, list] of messages) found.set(chatId, joined(found.get(chatId) ?? [], list.filter(isDated)));
+  return found;
+}

@@ -2,7 +2,8 @@
 import { db, type Query, STORES, type StoredFile } from '../../transport/db.ts';
 import { purgeParts } from '../../transport/depot.ts';
 import { CLASSE_BIBLIOTHEQUE, formatBytes, randomId } from '../../transport/protocol.ts';
-import { readHistory } from '../history.ts';
+import { forgetDated, isDated } from '../dated.ts';
+import { nameStored, readHistory } from '../history.ts';
 import { Queues } from '../queues.ts';
 import type { App } from '../store.ts';
 import type { Message, PurgeResult, StorageSummary } from '../types.ts';
@@ -71,12 +72,15 @@ export async function deleteMessages(
   visit?: (message: Message) => void,
 ): Promise<Map<string, number>> {
   const files = new Map<string, number>();
+  const dated: Message[] = [];
   await db.deleteByIndex(STORES.MESSAGES, indexName, query, message => {
     visit?.(message);
+    if (isDated(message)) dated.push(message);
     const { attachment, outgoing } = message;
     // Until a received file is here, its id is only what the sender says.
     if (attachment && (outgoing || !attachment.pending)) files.set(attachment.id, attachment.size || 0);
   });
+  await forgetDated(dated);
   return files;
 }
 
@@ -129,6 +133,7 @@ export async function storageInfo(app: App): Promise<StorageSummary> {
 
 export async function _entretienStockage(app: App): Promise<void> {
   try {
+    await nameStored();
     await app._mesurerFichiers();
     const { supprimes, octets } = await app.purgeOrphanFiles({ minAgeMs: UPKEEP_MIN_AGE });
     if (supprimes) app._toast('info', 'storage-cleaned', { n: supprimes, taille: formatBytes(octets) });

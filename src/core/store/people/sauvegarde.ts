@@ -18,6 +18,7 @@ import { db, STORES, type StoredFile } from '../../transport/db.ts';
 import { b64ToBytes, bytesToB64 } from '../../transport/protocol.ts';
 import { readChats } from '../chat-records.ts';
 import { DEPOSIT_KEPT, PULL_COMPLETE } from '../clocks.ts';
+import { nameDated } from '../dated.ts';
 import { previewOf } from '../messages.ts';
 import { eraseFormerAccount, localAccount, mustErase } from '../proprietaire.ts';
 import type { App } from '../store.ts';
@@ -258,6 +259,7 @@ async function merge(
   }
   const wanted = await fetchable(messages);
   for (const batch of batches(messages)) {
+    await nameDated(batch);
     await db.putMany(
       STORES.MESSAGES,
       batch.map(message =>
