@@ -144,7 +144,9 @@ async function boot(): Promise<Ui> {
 
   const sweep = async () => {
     if (await app.purgerStatutsExpires()) ui.renderAll();
+    void shell?.rescheduleReminders(app); // a lesson may be the next one now, without any message
   };
+  shell?.followReminders(app);
   void sweep();
   setInterval(sweep, SWEEP_INTERVAL);
 

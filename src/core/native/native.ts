@@ -140,6 +140,10 @@ export const jetonPush = () =>
 export const planifierRappel = (rappel: { id: string; titre: string; corps?: string; chatId?: string; quand: number }) =>
   ask('planifierRappel', { corps: '', chatId: '', ...rappel }, ({ ok }) => !!ok, false, '[kelvo] rappel non programmé');
 
+/** Withdraws a reminder that has not rung yet. */
+export const annulerRappel = (id: string): Promise<boolean> =>
+  id ? ask('annulerRappel', { id }, ({ ok }) => !!ok, false, '[kelvo] rappel non annulé') : Promise.resolve(false);
+
 /** Shows a notification for a mention, its text already opened; nothing goes to the network. */
 export const notifierMention = ({ nom = '', texte = '', chatId = '' } = {}) =>
   ask('notifierMention', { nom, texte, chatId }, ({ ok }) => !!ok, false, '[kelvo] notification de mention impossible');

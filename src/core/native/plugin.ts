@@ -110,6 +110,7 @@ export interface KelvoNative {
   sortirEnArrierePlan?: Plain;
   /** The same `id` replaces. `quand` since the epoch. */
   planifierRappel?: Operation<{ id: string; titre: string; corps: string; chatId: string; quand: number }, { ok?: boolean }>;
+  annulerRappel?: Operation<{ id: string }, { ok?: boolean }>;
   notifierMention?: Operation<{ nom: string; texte: string; chatId: string }, { ok?: boolean }>;
 
   // Calls

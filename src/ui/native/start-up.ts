@@ -15,6 +15,7 @@ import type { App } from '../../core/store/store.ts';
 import { answerCall } from '../shell/call-answer.ts';
 import { isDeviceLeft } from '../shell/notices.ts';
 import type { Ui } from '../shell/ui.ts';
+import { rescheduleReminders } from '../study/rappels.ts';
 import { surveillerMiseAJourAndroid } from './maj.ts';
 import { enableNativePush } from './push.ts';
 
@@ -90,6 +91,16 @@ export async function ouvrirCeQueLaNotificationDemandait(ui: Ui): Promise<void> 
 export function keepStandby(app: App): void {
   void demarrerVeilleNative(app);
   app._net().addEventListener('ready', () => void demarrerVeilleNative(app));
+}
+
+export { rescheduleReminders };
+
+/** Keeps the phone's reminders on what is announced. It forgets them when it is switched off. */
+export function followReminders(app: App): void {
+  const renew = () => void rescheduleReminders(app);
+  app.addEventListener('rappels', renew);
+  app.addEventListener('echeance', renew);
+  renew();
 }
 
 /** The phone's own ways in and out: pushes and the back key. */

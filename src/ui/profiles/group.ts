@@ -278,6 +278,14 @@ function manage(group: GroupSheet): void {
     { icon: 'edit', label: t('info.rename'), onSelect: () => rename(group) },
     { icon: 'user-plus', label: t('info.addMember'), onSelect: () => openAddMemberModal(ui, id, paint) },
     {
+      icon: 'clock',
+      label: t('echeance.menu'),
+      onSelect: leaveTo(group, async () => {
+        const { openEcheanceModal } = await import('../study/echeance.ts');
+        openEcheanceModal(ui, id);
+      }),
+    },
+    {
       icon: 'checks',
       label: t('sondage.menu'),
       onSelect: leaveTo(group, async () => {

@@ -49,13 +49,18 @@ async function closeNotices(isMeant: (notice: Notification) => boolean = () => t
 /** Has this device announce nothing more for the account that leaves it. Never fails; the server need not be there. */
 export async function silenceDevice(app: App): Promise<void> {
   isLeft = true;
-  const steps = [endPush(app), closeNotices(), nativeDisponible() && endStandby()];
+  const steps = [endPush(app), closeNotices(), ...(nativeDisponible() ? [endStandby(), endReminders(app)] : [])];
   await Promise.race([Promise.allSettled(steps), new Promise(resolve => setTimeout(resolve, FAREWELL_MAX))]);
 }
 
 async function endPush(app: App): Promise<void> {
   const { disablePush } = await import('../native/push.ts');
   await disablePush(app);
+}
+
+async function endReminders(app: App): Promise<void> {
+  const { withdrawReminders } = await import('../study/rappels.ts');
+  await withdrawReminders(app);
 }
 
 /** Takes the token from the shell. Stopping the service would be kept in mind as the wish of whoever signs in next. */

@@ -10,10 +10,11 @@ import { ANNONCE_MAX } from '../../groups/annonce.ts';
 import { DUREE_LIVE_MAX, liveValide, positionValide } from '../../media/position.ts';
 import type { Live } from '../../media/types.ts';
 import { devoirValide } from '../../study/devoirs.ts';
+import { echeanceValide } from '../../study/echeance.ts';
 import { paquetValide } from '../../study/paquets.ts';
 import { planningValide } from '../../study/planning.ts';
 import { quizValide, wellFormedAnswers } from '../../study/quiz.ts';
-import type { Devoir, Paquet, Planning, Quiz } from '../../study/types.ts';
+import type { Devoir, Echeance, Paquet, Planning, Quiz } from '../../study/types.ts';
 import type { Kind, UserId } from '../../transport/protocol.ts';
 import { ID_MAX, PAYLOAD_MAX, TEXT_MAX } from '../limits.ts';
 import { ficheContact } from '../people/contacts.ts';
@@ -96,6 +97,11 @@ export const KINDS: { [K in Kind | 'vote-prive']?: KindRow } = {
   statut: {
     fields: { statut: value => statutValide(value) },
     creation: { field: 'statut', refusal: ['statut_invalide', 'statut invalide'], text: ({ texte }: Statut) => texte },
+  },
+  echeance: {
+    fields: { echeance: echeanceValide },
+    announces: ['rappels', 'echeance'],
+    creation: { field: 'echeance', refusal: ['echeance_invalide', 'échéance invalide'], text: ({ titre }: Echeance) => titre },
   },
   planning: {
     fields: { planning: planningValide },
