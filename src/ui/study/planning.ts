@@ -19,7 +19,7 @@ import type { Planning } from '../../core/study/types.ts';
 import type { ChatId } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
 import type { ChatView } from '../conversation/chat.ts';
-import { breakable, card, cardHead, el, type ModalHandle, openModal, redraw, rowList, sendOnPress } from '../kit/dom.ts';
+import { breakable, card, cardHead, el, type ModalHandle, openModal, rowList, sendOnPress } from '../kit/dom.ts';
 
 /** The `Ui`, or what stands for it on a card. */
 interface Around {
@@ -29,6 +29,8 @@ interface Around {
 
 /** So many lessons stand on a card. */
 const SHOWN = 3;
+/** So many of each day are drawn at once in the window. */
+const SLICE = 40;
 
 const dayName = (jour: number) => t(`planning.jour.${jour}`);
 
@@ -86,20 +88,15 @@ export function cartePlanning(view: ChatView, msg: Message): HTMLElement {
 
 /** Shows the week of a conversation and lets the user publish lessons. The form can be used while the week is still being read. */
 export function ouvrirPlanningModal({ app, chat }: Around, chatId: ChatId): ModalHandle {
-  const week = el('div', { className: 'week', ariaBusy: 'true' });
-  const paint = (messages: readonly Message[]) => {
+  const next = el('p', { className: 'week__next', dir: 'auto' });
+  const { grid, show } = creerGrille(app);
+  const week = el('div', { className: 'week', ariaBusy: 'true' }, next, grid);
+  const paint = (messages: readonly Message[]): number => {
     const entrees = entreesDuFil(messages);
-    const next = prochainCreneau(entrees)?.entree;
-    redraw(
-      week,
-      el('p', {
-        className: 'week__next',
-        dir: 'auto',
-        text: next && t('planning.next', { matiere: next.matiere, jour: dayName(next.jour), debut: next.debut }),
-      }),
-      creerGrille(app, semaine(entrees)),
-      !week.ariaBusy && !entrees.length && el('p', { className: 'soft', text: t('planning.none') }),
-    );
+    const { matiere, jour, debut } = prochainCreneau(entrees)?.entree ?? {};
+    next.textContent = matiere ? t('planning.next', { matiere, jour: dayName(jour!), debut: debut! }) : '';
+    show(entrees);
+    return entrees.length;
   };
   paint(app.messagesOf(chatId));
 
@@ -125,26 +122,39 @@ export function ouvrirPlanningModal({ app, chat }: Around, chatId: ChatId): Moda
   void agendaMessages(app, chatId)
     .catch(() => app.messagesOf(chatId)) // what the disk refuses to tell is missing
     .then(messages => {
+      if (!paint(messages)) week.append(el('p', { className: 'soft', text: t('planning.none') }));
       week.ariaBusy = null;
-      paint(messages);
     });
   return handle;
 }
 
-/** The seven days side by side. */
-function creerGrille(app: App, days: readonly MergedSlot[][]): HTMLElement {
-  return el(
-    'div',
-    { className: 'week__days', tabIndex: 0, role: 'group', 'aria-label': t('planning.title') },
-    days.map((day, jour) =>
-      el(
-        'section',
-        {},
-        el('h3', { text: dayName(jour) }),
-        day.length ? day.map(slot => creerSlot(app, slot)) : el('p', { 'aria-hidden': 'true', text: '—' }),
-      ),
-    ),
-  );
+/**
+ * The seven days side by side; `show` fills them. However many lessons there are, few are drawn at first, and more as the grid is
+ * scrolled.
+ */
+function creerGrille(app: App): { grid: HTMLElement; show: (entrees: readonly MergedSlot[]) => void } {
+  let days: MergedSlot[][] = [];
+  let drawn = 0;
+  const more = () => {
+    if (drawn && grid.scrollTop + 2 * grid.clientHeight < grid.scrollHeight) return;
+    for (const [jour, day] of days.entries()) {
+      grid.children[jour]!.append(...day.slice(drawn, drawn + SLICE).map(slot => creerSlot(app, slot)));
+    }
+    drawn += SLICE;
+  };
+  const props = { className: 'week__days', tabIndex: 0, role: 'group', 'aria-label': t('planning.title') };
+  const grid = el('div', { ...props, on: { scroll: more } });
+  const column = (day: MergedSlot[], jour: number) =>
+    el('section', {}, el('h3', { text: dayName(jour) }), !day.length && el('p', { 'aria-hidden': 'true', text: '—' }));
+  return {
+    grid,
+    show(entrees) {
+      days = semaine(entrees);
+      drawn = 0;
+      grid.replaceChildren(...days.map(column));
+      more();
+    },
+  };
 }
 
 function creerSlot(app: App, { debut, fin, matiere, lieu, auteurId }: MergedSlot): HTMLElement {
