@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { inParis } from '../../../tests/support/time-zone.ts';
 import {
   creneauValide,
   dureeMinutes,
@@ -10,6 +11,8 @@ import {
   prochaineOccurrence,
   semaine,
 } from './planning.ts';
+
+await inParis();
 
 const lesson = (fields = {}) => ({ jour: 0, debut: '08:00', fin: '09:00', matiere: 'Maths', lieu: '', ...fields });
 const timetable = (...entrees: unknown[]) => ({ titre: 'Semestre 1', entrees });

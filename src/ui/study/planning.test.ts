@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { BEN, conversationScreen, ME } from '../../../tests/support/conversation-screen.ts';
 import { eventually } from '../../../tests/support/eventually.ts';
+import { nameDated } from '../../core/store/dated.ts';
 import type { Message } from '../../core/store/types.ts';
 import { db, STORES } from '../../core/transport/db.ts';
 import { $, $$ } from '../kit/dom.ts';
@@ -36,6 +37,7 @@ test('the week holds what only the disk still knows, and says that it is empty w
   $('.modal__foot button')!.click();
 
   const old = { id: 'm_old', chatId: 'dm', senderId: BEN, ts: 1, ...timetable('Septembre', lesson()) } as Message;
+  await nameDated([old]);
   await db.put(STORES.MESSAGES, old);
   app.messages.set('dm', [{ ...old, id: 'm_new', senderId: ME, ts: 2, ...timetable('Mien', lesson({ jour: 6 })) } as Message]);
   ouvrirPlanningModal(ui, 'dm');
