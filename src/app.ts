@@ -29,6 +29,9 @@ declare global {
 /** Lets the frame settle before something opens in it. */
 const LINK_DELAY = 400;
 const PERMISSION_DELAY = 4000;
+const WARM_UP_LATEST = 8000;
+/** Where a browser doesn't say when it is idle. */
+const WARM_UP_DELAY = 5000;
 const UNREACHABLE_PAUSE = 10_000;
 const SWEEP_INTERVAL = 600_000;
 
@@ -137,6 +140,7 @@ async function boot(): Promise<Ui> {
     await app.connect();
     ui.calls.marquerLatence('connect');
     if (shell) ui.calls.preparerReseauAppelEntrant();
+    warmUp();
     shell?.keepStandby(app);
   } catch (error) {
     explainRefusal(error as ApiError);
@@ -168,6 +172,18 @@ async function boot(): Promise<Ui> {
 
   void verifierConditions();
   return ui;
+}
+
+/** Has the PDF engine here before the first document, for those who don't save data. */
+function warmUp(): void {
+  if ((navigator as { connection?: { saveData?: boolean } }).connection?.saveData) return;
+  const load = () =>
+    import('./ui/documents/apercu.ts').then(
+      ({ prechargerApercuDocument }) => prechargerApercuDocument(),
+      () => {},
+    );
+  if ('requestIdleCallback' in window) requestIdleCallback(load, { timeout: WARM_UP_LATEST });
+  else setTimeout(load, WARM_UP_DELAY);
 }
 
 /** The server may have another key since, after it was installed anew for instance. */

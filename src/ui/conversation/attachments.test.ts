@@ -1,9 +1,10 @@
 import { expect, test, vi } from 'vitest';
 import { BEN, conversationScreen, ME } from '../../../tests/support/conversation-screen.ts';
 import { eventually } from '../../../tests/support/eventually.ts';
+import { pdf, textPage } from '../../../tests/support/pdf.ts';
 import type { Attachment, Message } from '../../core/store/types.ts';
 import { db } from '../../core/transport/db.ts';
-import { $, $$ } from '../kit/dom.ts';
+import { $, $$, closeTopModal } from '../kit/dom.ts';
 import { photoRoom } from './attachments.ts';
 
 const { app, view, messages, say: sayPlain, draw } = conversationScreen();
@@ -197,4 +198,21 @@ test('what leads to a photo that its album does not show leads to the album; the
   expect(top.bottom > frame.top && top.top < frame.bottom).toBe(true);
   view._updateScrollDown();
   expect(view._drawing.marks.every(({ top }) => top !== 0)).toBe(true);
+});
+
+test('a PDF shows its first page, also after the list was drawn again, and a press opens it', async () => {
+  const file = pdf([textPage('Compte rendu')]);
+  const msg = say({ kind: 'file' }, { name: 'cr.pdf', mime: 'application/pdf', size: file.size });
+  const large = say({ kind: 'file' }, { name: 'atlas.pdf', mime: 'application/pdf', size: 9 * 2 ** 20 });
+  for (const { attachment } of [msg, large])
+    await db.putFile(attachment!.id, file, { name: '', mime: 'application/pdf', size: 1 });
+  draw();
+  await eventually(() => expect($('.attach-file__apercu > img')).not.toBeNull());
+  const page = $('.attach-file__apercu > img');
+  Object.assign(msg, { reactions: { '👍': [BEN] } });
+  draw();
+  expect($$('.attach-file__apercu > img')).toEqual([page]);
+  $('.attach-file[data-type="pdf"]')!.click();
+  await eventually(() => expect($('.apercu-document h2')?.textContent).toBe('cr.pdf'));
+  closeTopModal();
 });

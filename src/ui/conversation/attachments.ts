@@ -5,8 +5,8 @@
 import { type CategoriePieceJointe, categoriePieceJointe, etiquettePieceJointe } from '../../core/media/attachment-kinds.ts';
 import type { Attachment, Message } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';
+import { brancherMiniaturePdf, ouvrirApercuDocument } from '../documents/apercu.ts';
 import { $$, el, fmtBytes, fmtDuration, icon, isWithinReach, toast } from '../kit/dom.ts';
-import { ouvrirPieceJointe } from '../native/open-attachment.ts';
 import type { ChatView } from './chat.ts';
 
 type WithFile = Message & { attachment: Attachment };
@@ -75,6 +75,9 @@ export function _attachmentContent(view: ChatView, msg: Message): HTMLElement {
   if (category === 'video') return _videoContent(view, msg);
   return category === 'audio' ? _audioContent(view, msg) : _documentContent(view, msg);
 }
+
+/** Larger PDF files keep their badge, in bytes. */
+const PREVIEWED_MAX = 8 * 2 ** 20;
 
 /** The room of a photo, in pixels, whatever size it claims. */
 const PHOTO = { width: 280, height: 340, least: 120 };
@@ -185,10 +188,26 @@ function _enteteFichier(view: ChatView, msg: WithFile, category: CategoriePieceJ
   return el(
     'div',
     { className: 'attach-file__head' },
-    badge(attachment, category, isVoice ? 'mic' : 'file'),
+    _vignetteFichier(view, msg, category),
     nameAndFacts(isVoice ? t('chat.voice') : attachment.name, facts.filter(Boolean).join(' · ')),
     action && el('span', { className: 'attach-file__action' }, icon(action)),
   );
+}
+
+/** What a file is, or its first page once that is drawn. */
+function _vignetteFichier(view: ChatView, msg: WithFile, category: CategoriePieceJointe): HTMLElement {
+  const { attachment } = msg;
+  const { id, size } = attachment;
+  const mark = badge(attachment, category, msg.kind === 'voice' ? 'mic' : 'file');
+  if (category !== 'pdf' || isWaiting(view, attachment) || (size ?? 0) > PREVIEWED_MAX) return mark;
+  const title = t('apercu.vignette');
+  const room = el('span', { className: 'attach-file__apercu', 'aria-hidden': 'true', dataset: { apercu: id }, title }, mark);
+  // Once it stands in the list: a drawing of which the list took nothing needs no page
+  queueMicrotask(() => {
+    if (!room.isConnected) return;
+    brancherMiniaturePdf(room, { id, obtenirBlob: () => view.app.getAttachmentBlob(msg), imgClass: 'attach-file__apercu-img' });
+  });
+  return room;
 }
 
 /** However long a name is, its ending shows: it tells a picture from a program. */
@@ -250,10 +269,10 @@ function _barreProgression(): HTMLElement {
   );
 }
 
-async function _ouvrirDocument({ app }: ChatView, msg: WithFile): Promise<void> {
-  const { name, mime } = msg.attachment;
+async function _ouvrirDocument({ app, ui }: ChatView, msg: WithFile): Promise<void> {
+  const { id, name, mime } = msg.attachment;
   const file = await app.getAttachmentBlob(msg).catch(() => null);
-  if (file) await ouvrirPieceJointe(file, { nom: name || 'document', mime });
+  if (file) await ouvrirApercuDocument(ui, { blob: file, nom: name || 'document', mime, attId: id });
   else toast(t('chat.fileMissing'), 'error');
 }
 

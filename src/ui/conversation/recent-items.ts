@@ -7,6 +7,7 @@ import { mediaRecente, mediasRecents, nativeDisponible, type RecentMedia } from 
 import { readHistory } from '../../core/store/history.ts';
 import type { Message } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';
+import { ouvrirApercuDocument } from '../documents/apercu.ts';
 import {
   type Child,
   el,
@@ -22,7 +23,6 @@ import {
   setChildren,
   toast,
 } from '../kit/dom.ts';
-import { ouvrirPieceJointe } from '../native/open-attachment.ts';
 import { addressOf, nameAndFacts } from './attachments.ts';
 import type { ChatView } from './chat.ts';
 
@@ -320,7 +320,7 @@ function row(view: ChatView, recent: RecentItem, category: Category): HTMLElemen
 }
 
 /** Shows a file without sending it. What cannot be shown here is opened outside. */
-export async function _previsualiserPiece(_view: ChatView, fichier: File, categorie: string, nom = ''): Promise<void> {
+export async function _previsualiserPiece(view: ChatView, fichier: File, categorie: string, nom = ''): Promise<void> {
   const label = nom || fichier.name;
   const url = addressOf(fichier);
   const release = () => URL.revokeObjectURL(url);
@@ -333,6 +333,6 @@ export async function _previsualiserPiece(_view: ChatView, fichier: File, catego
     setTimeout(release, PREVIEWED);
   } else {
     release();
-    await ouvrirPieceJointe(fichier, { nom: label, mime: fichier.type || UNTYPED });
+    await ouvrirApercuDocument(view.ui, { blob: fichier, nom: label, mime: fichier.type || UNTYPED });
   }
 }

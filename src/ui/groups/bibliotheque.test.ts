@@ -1,6 +1,7 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { Correspondent } from '../../../tests/support/correspondent.ts';
 import { eventually } from '../../../tests/support/eventually.ts';
+import { pdf, textPage } from '../../../tests/support/pdf.ts';
 import { App } from '../../core/store/store.ts';
 import { $, $$, closeTopModal, el } from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
@@ -40,7 +41,7 @@ test('a document is chosen, described, found again and removed', async () => {
 
   const picker = $<HTMLInputElement>('input[type="file"]')!;
   const choice = new DataTransfer();
-  choice.items.add(new File(['sujet'], 'partiel.2025.pdf', { type: 'application/pdf' }));
+  choice.items.add(new File([pdf([textPage('Sujet')])], 'partiel.2025.pdf', { type: 'application/pdf' }));
   picker.files = choice.files;
   picker.dispatchEvent(new Event('change'));
   const [title, , tags] = $$<HTMLInputElement>('.dialog-form .field input');
@@ -53,13 +54,10 @@ test('a document is chosen, described, found again and removed', async () => {
   expect($('.library__row')!.textContent).toContain('Hors ligne');
 
   // Its title has lost the ending by which the system knows what opens it
-  const saved: string[] = [];
-  vi.spyOn(HTMLAnchorElement.prototype, 'click').mockImplementation(function (this: HTMLAnchorElement) {
-    saved.push(this.download);
-  });
-  vi.spyOn(window, 'open').mockReturnValue(null); // no tab may open here: then it is saved
   press('Ouvrir');
-  await eventually(() => expect(saved).toEqual(['partiel.2025.pdf']));
+  await eventually(() => expect($('.apercu-document h2')?.textContent).toBe('partiel.2025.pdf'));
+  closeTopModal();
+  await eventually(() => expect($('.library__picture > img')).not.toBeNull());
 
   const search = $<HTMLInputElement>('.search-bar__input')!;
   for (const text of ['a', 'analyse']) {

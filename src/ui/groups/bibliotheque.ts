@@ -1,3 +1,4 @@
+import { estPdf } from '../../core/documents/apercu-pdf.ts';
 import { quotaLocal, rechercher } from '../../core/groups/bibliotheque.ts';
 import type { LibraryEntry } from '../../core/groups/types.ts';
 import { fileNameOf } from '../../core/media/attachment-kinds.ts';
@@ -5,8 +6,8 @@ import { nomDe } from '../../core/store/people/contacts.ts';
 import type { App } from '../../core/store/store.ts';
 import { type ChatId, LIB_TYPES, type UserId } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
+import { brancherMiniaturePdf, ouvrirApercuDocument, prechargerApercuDocument } from '../documents/apercu.ts';
 import { button, confirmDialog, el, fmtBytes, icon, type ModalHandle, openModal, pressOne, redraw, toast } from '../kit/dom.ts';
-import { ouvrirPieceJointe } from '../native/open-attachment.ts';
 import { pageEmpty } from '../shell/list-empty.ts';
 import type { Ui } from '../shell/ui.ts';
 import { libelleType, openAddResourceModal } from './add-document.ts';
@@ -130,7 +131,7 @@ function rendreEntree(app: App, chatId: ChatId, entry: LibraryEntry, isHere: boo
   return el(
     'div',
     { className: 'library__row', dataset: { key: id } },
-    el('span', { className: 'library__picture' }, icon('file')),
+    vignetteEntree(app, entry, isHere),
     el(
       'div',
       { className: 'library__text' },
@@ -150,6 +151,16 @@ function rendreEntree(app: App, chatId: ChatId, entry: LibraryEntry, isHere: boo
       mayRemove && action('trash', 'library.remove', retirerDocument, 'is-danger'),
     ),
   );
+}
+
+/** A file, or the first page of a PDF that is on the device. */
+function vignetteEntree(app: App, { id, mime, name, sha256 }: LibraryEntry, isHere: boolean): HTMLElement {
+  const isShown = isHere && estPdf(mime, name);
+  const picture = el('span', { className: 'library__picture', title: isShown && t('apercu.vignette') }, icon('file'));
+  const obtenirBlob = () => app.fichierRessource(id, sha256);
+  // Once it stands in the list: a drawing of which the list took nothing needs no page
+  if (isShown) queueMicrotask(() => picture.isConnected && brancherMiniaturePdf(picture, { id: `lib:${id}`, obtenirBlob }));
+  return picture;
 }
 
 const OFFICE = 'application/vnd.openxmlformats-officedocument';
@@ -190,8 +201,7 @@ function openFailed(error: unknown): void {
 async function ouvrirDocument(app: App, chatId: ChatId, entry: LibraryEntry): Promise<void> {
   try {
     const file = (await app.fichierRessource(entry.id, entry.sha256)) ?? (await fetchFile(app, chatId, entry));
-    const opened = await ouvrirPieceJointe(file, { nom: savedName(entry), mime: entry.mime });
-    if (!opened) toast(t('library.openFailed'), 'warning');
+    await ouvrirApercuDocument(null, { blob: file, nom: savedName(entry), mime: entry.mime, attId: entry.id });
   } catch (error) {
     openFailed(error);
   }
@@ -200,6 +210,7 @@ async function ouvrirDocument(app: App, chatId: ChatId, entry: LibraryEntry): Pr
 async function telechargerDocument(app: App, chatId: ChatId, entry: LibraryEntry): Promise<void> {
   try {
     await fetchFile(app, chatId, entry);
+    if (estPdf(entry.mime, entry.name)) void prechargerApercuDocument();
     toast(t('library.downloaded'), 'success');
   } catch (error) {
     openFailed(error);

@@ -8,6 +8,7 @@ import type { ChatId } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
 import { addressOf } from '../conversation/attachments.ts';
 import { saveFile } from '../conversation/viewer.ts';
+import { ouvrirApercuDocument } from '../documents/apercu.ts';
 import {
   clear,
   el,
@@ -22,7 +23,6 @@ import {
   openModal,
   toast,
 } from '../kit/dom.ts';
-import { ouvrirPieceJointe } from '../native/open-attachment.ts';
 import type { Ui } from '../shell/ui.ts';
 
 const ONGLETS: readonly GalleryType[] = ['photos', 'videos', 'documents', 'liens'];
@@ -239,7 +239,8 @@ export function ouvrirGalerie(ui: Ui, chatId: ChatId): ModalHandle {
   async function openDocument(msg: WithFile): Promise<void> {
     try {
       const file = await app.getAttachmentBlob(msg);
-      if (file) await ouvrirPieceJointe(file, { nom: msg.attachment.name || 'document', mime: msg.attachment.mime });
+      const { id, name, mime } = msg.attachment;
+      if (file) await ouvrirApercuDocument(ui, { blob: file, nom: name, mime: mime || file.type, attId: id });
       else toast(t('apercu.erreur'), 'warning');
     } catch (error) {
       console.warn('[kelvo] document illisible', error);
