@@ -17,7 +17,7 @@ test.each([
 ])('%j of type %j opens in its window', async (nom, mime, look) => {
   const opened = await ouvrirApercuDocument(null, { blob: pdf([textPage('Bonjour')]), nom, mime });
   expect(opened!.modal.matches(look)).toBe(true);
-  expect(opened!.modal.querySelector('h2')!.textContent).toBe(nom || 'Aperçu du document');
+  expect(opened!.modal.querySelector('h2')!.textContent).toBe(nom.replace('.epub', '') || 'Aperçu du document');
 });
 
 test('what no window can show goes to the system, which may not take it', async () => {
