@@ -176,20 +176,12 @@ export async function lireFiches(): Promise<Fiche[]> {
   }
 }
 
-/** Thrown inside a change that has nothing to write. */
-const UNCHANGED = new Error('fiches inchangées');
-
-/** Changes the stored cards in one step; `change` gives null when nothing is to be written. Resolves with whether it was. */
-async function changeFiches(change: (fiches: Fiche[], stored: unknown) => Fiche[] | null): Promise<boolean> {
+/** Changes the stored cards in one step. Resolves with whether anything was written. */
+async function changeFiches(change: (fiches: Fiche[], stored: unknown) => Fiche[] | undefined): Promise<boolean> {
   try {
-    await db.kvChange<unknown>(CLE_FICHES, [], stored => {
-      const changed = change(validCards(stored), stored);
-      if (!changed) throw UNCHANGED;
-      return changed.sort(compareFiches);
-    });
-    return true;
+    return !!(await db.kvChange<unknown>(CLE_FICHES, [], stored => change(validCards(stored), stored)?.sort(compareFiches)));
   } catch (error) {
-    if (error !== UNCHANGED) console.warn('[kelva] fiches de révision non enregistrées', error);
+    console.warn('[kelva] fiches de révision non enregistrées', error);
     return false;
   }
 }
@@ -198,7 +190,7 @@ async function changeFiches(change: (fiches: Fiche[], stored: unknown) => Fiche[
 export async function ajouterFiche(valeur: unknown, maintenant = Date.now()): Promise<Fiche | null> {
   const fiche = nouvelleFiche(valeur, maintenant);
   if (!fiche) return null;
-  return (await changeFiches(fiches => (fiches.length < FICHES_MAX ? [...fiches, fiche] : null))) ? fiche : null;
+  return (await changeFiches(fiches => (fiches.length < FICHES_MAX ? [...fiches, fiche] : undefined))) ? fiche : null;
 }
 
 export async function supprimerFiche(id: unknown): Promise<boolean> {
@@ -206,7 +198,7 @@ export async function supprimerFiche(id: unknown): Promise<boolean> {
   if (!wanted) return false;
   return changeFiches(fiches => {
     const kept = fiches.filter(fiche => fiche.id !== wanted);
-    return kept.length < fiches.length ? kept : null;
+    return kept.length < fiches.length ? kept : undefined;
   });
 }
 
@@ -218,7 +210,7 @@ export async function noterFiche(id: unknown, note: unknown, maintenant = Date.n
   const isKept = await changeFiches(fiches => {
     const at = fiches.findIndex(fiche => fiche.id === wanted);
     planned = planifierFiche(fiches[at], note, maintenant);
-    return planned && fiches.with(at, planned);
+    return planned ? fiches.with(at, planned) : undefined;
   });
   return isKept ? planned : null;
 }
@@ -228,7 +220,7 @@ export async function viderFiches(): Promise<number> {
   let removed = 0;
   const isEmptied = await changeFiches((fiches, stored) => {
     removed = fiches.length;
-    return Array.isArray(stored) && stored.length > 0 ? [] : null;
+    return Array.isArray(stored) && stored.length > 0 ? [] : undefined;
   });
   return isEmptied ? removed : 0;
 }

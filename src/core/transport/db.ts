@@ -267,23 +267,23 @@ function kvSet(key: string, value: unknown): Promise<IDBValidKey> {
 }
 
 /**
- * Reads, changes and writes a value in one transaction, so that no page undoes another's change. Resolves with what is kept;
- * `change` gets the stored value itself, may alter it, and rejects the whole by throwing.
+ * Reads, changes and writes a value in one transaction, so that no page undoes another's change. Where `change` gives undefined,
+ * nothing is written. Resolves with what it gave.
  */
 async function kvChange<T>(key: string, fallback: T, change: (value: T) => T): Promise<T> {
-  let kept = fallback;
+  let changed: T;
   const write = () =>
     transact<null>(STORES.KV, 'readwrite', (records, guard) => {
       const reading = records.get(key);
       reading.onsuccess = () =>
         guard(() => {
-          kept = change(reading.result ? reading.result.v : fallback);
-          records.put({ k: key, v: kept });
+          changed = change(reading.result ? reading.result.v : fallback);
+          if (changed !== undefined) records.put({ k: key, v: changed });
         });
       return null;
     });
   await telling([{ store: STORES.KV, key }], write);
-  return kept;
+  return changed!;
 }
 
 function kvDel(key: string): Promise<void> {

@@ -28,6 +28,15 @@ const canTravel = (_view: ChatView, msg: Message) => !msg.deleted && !rowOf(msg)
 const OFFERS: Offer[] = [
   { icon: 'reply', label: 'chat.reply', when: isThere, run: (view, msg) => view.setReply(msg) },
   {
+    icon: 'book',
+    label: 'signets.save',
+    when: isThere,
+    run: async ({ ui }, msg) => {
+      const { basculerSignetMessage } = await import('../extras/signets.ts');
+      await basculerSignetMessage(ui, msg.chatId, msg);
+    },
+  },
+  {
     icon: 'archive',
     label: 'fiches.fromMessage',
     when: (_view, { deleted, text }) => !deleted && !!text?.trim(),

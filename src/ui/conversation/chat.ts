@@ -629,6 +629,11 @@ export class ChatView {
     menu.openAttachMenu(this);
   }
 
+  /** Lets the user choose a quick reply, and puts it into the text field. */
+  _insererModele(): Promise<void> {
+    return menu._insererModele(this);
+  }
+
   /** Draws files to send again, from the conversations or from the phone. */
   _blocSourcesPiecesJointes(): HTMLElement {
     return recentItems._blocSourcesPiecesJointes(this);

@@ -1,5 +1,5 @@
 import { t } from '../../i18n/index.ts';
-import { $, $$, el, icon } from '../kit/dom.ts';
+import { $, $$, el, icon, toast } from '../kit/dom.ts';
 import type { ChatView } from './chat.ts';
 
 /** A row of the attach menu. Without `run` it is not drawn: its room gives it one. */
@@ -20,7 +20,7 @@ export const ENTRIES: readonly AttachEntry[] = [
   { icone: 'edit', libelle: 'tableau.menu' },
   { icone: 'bell', libelle: 'statut.attach' },
   { icone: 'lock', libelle: 'capsule.menu' },
-  { icone: 'send', libelle: 'modeles.menu' },
+  { icone: 'send', libelle: 'modeles.menu', run: view => view._insererModele() },
 ];
 /** The first ones are media, the others tools. */
 const MEDIA = 3;
@@ -66,6 +66,22 @@ export function openAttachMenu(view: ChatView): void {
   $('.attach-sources__outils', recent)!.append($('.attach-menu__actions', view._menuJoindre.element)!);
   place(view);
   room.observe(nodes.chat);
+}
+
+/** Puts a quick reply in place of what is written, as if it had been typed: it can be undone, and the draft follows. */
+export async function _insererModele(view: ChatView): Promise<void> {
+  const { chatId, nodes } = view;
+  const { ouvrirChoixModele } = await import('../extras/modeles.ts');
+  const text = await ouvrirChoixModele(view.ui);
+  if (!text || view.chatId !== chatId) return;
+  const { input } = nodes;
+  input.focus();
+  input.select();
+  if (!document.execCommand('insertText', false, text)) {
+    input.value = text;
+    view._onComposerInput();
+  }
+  toast(t('modeles.inseree'), 'success');
 }
 
 /** Above the tray or the composer; on a phone it takes all the room there is. */

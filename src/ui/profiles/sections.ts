@@ -50,6 +50,16 @@ export const SECTIONS: readonly { title: string; rows: readonly Row[] }[] = [
         ),
       ui => choiceRow({ icon: 'emoji', label: 'settings.accent' }, grilleAccents(ui)),
       ui =>
+        row({ icon: 'book', label: 'signets.menu' }, async () => {
+          const { ouvrirSignets } = await import('../extras/signets.ts');
+          await ouvrirSignets(ui);
+        }),
+      ui =>
+        row({ icon: 'send', label: 'modeles.menu' }, async () => {
+          const { ouvrirGestionModeles } = await import('../extras/modeles.ts');
+          ouvrirGestionModeles(ui);
+        }),
+      ui =>
         row({ icon: 'archive', label: 'fiches.menu' }, async () => {
           const { ouvrirFiches } = await import('../study/fiches.ts');
           ouvrirFiches(ui);

@@ -89,6 +89,22 @@ const SECTIONS: readonly { title: string; entries: readonly Entry[] }[] = [
           ouvrirFiches(ui);
         },
       },
+      {
+        icon: 'pin',
+        label: 'discover.bookmarks',
+        open: async ui => {
+          const { ouvrirSignets } = await import('../extras/signets.ts');
+          await ouvrirSignets(ui);
+        },
+      },
+      {
+        icon: 'send',
+        label: 'discover.templates',
+        open: async ui => {
+          const { ouvrirGestionModeles } = await import('../extras/modeles.ts');
+          ouvrirGestionModeles(ui);
+        },
+      },
     ],
   },
   {

@@ -99,7 +99,7 @@ export function ouvrirFiches(ui: Ui): ModalHandle {
   const share = button('paquets.share', () => ouvrirPartagePaquet(ui));
   const stats = el('strong', { role: 'status' });
   const list = el('div', { className: 'fiche-list', hidden: true });
-  const empty = el('div', { className: 'empty-state', hidden: true }, icon('book'), el('p', { text: t('fiches.empty') }));
+  const empty = el('div', { className: 'kept__empty', hidden: true }, icon('book'), el('p', { text: t('fiches.empty') }));
   const form = construireFormulaire(fiche => {
     keep(fiche);
     showForm(false);
