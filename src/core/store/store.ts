@@ -60,7 +60,7 @@ import * as handover from './mail/handover.ts';
 import { MailRoom } from './mail/mail-room.ts';
 import * as mailbox from './mail/mailbox.ts';
 import * as outbox from './mail/outbox.ts';
-import { isNews } from './mail/payloads.ts';
+import { isNews, type Newcomer } from './mail/payloads.ts';
 import * as receiveMessage from './mail/receive-message.ts';
 import * as reception from './mail/reception.ts';
 import * as retry from './mail/retry.ts';
@@ -400,7 +400,7 @@ export class App extends TypedEvents<AppEvents> {
   }
 
   /** Whether a message is one that its reader has yet to see when it comes. */
-  isNews(message: Pick<Message, 'senderId' | 'system' | 'kind'>): boolean {
+  isNews(message: Newcomer): boolean {
     return isNews(this, message);
   }
 

@@ -1,4 +1,5 @@
 /** Messages that the user keeps at the head of a conversation. */
+import { messageExpire } from '../../extras/statuts.ts';
 import type { ChatId } from '../../transport/protocol.ts';
 import type { App } from '../store.ts';
 import type { Chat, Message, Pin } from '../types.ts';
@@ -39,7 +40,8 @@ export function pinnedMessagesOf(app: App, chatId: ChatId): Message[] {
   const chat = app.chats.get(chatId);
   const pins = chat ? pinsOf(app, chat) : [];
   if (!pins.length) return [];
-  const loaded = new Map(app.messagesOf(chatId).map(message => [message.id, message]));
+  const shown = app.messagesOf(chatId).filter(message => !messageExpire(message));
+  const loaded = new Map(shown.map(message => [message.id, message]));
   return pins.flatMap(({ msgId }) => loaded.get(msgId) ?? []);
 }
 

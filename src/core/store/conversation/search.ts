@@ -1,3 +1,4 @@
+import { messageExpire } from '../../extras/statuts.ts';
 import { db, STORES } from '../../transport/db.ts';
 import { kindRow } from '../mail/payloads.ts';
 import { holds } from '../messages.ts';
@@ -17,7 +18,7 @@ export async function search(app: App, query: string, limit = 60): Promise<{ cha
     if (found.length >= limit) return found;
   }
   const look = (message: Message) => {
-    const chat = !isRepeat(message) && holds(message, wanted) && app.chats.get(message.chatId);
+    const chat = !isRepeat(message) && !messageExpire(message) && holds(message, wanted) && app.chats.get(message.chatId);
     if (chat) found.push({ chat, message });
     return found.length < limit;
   };

@@ -148,9 +148,15 @@ export const KINDS: { [K in Kind | 'vote-prive']?: KindRow } = {
 /** The row of a kind as a peer named it. */
 export const kindRow = (kind: string): KindRow => (Object.hasOwn(KINDS, kind) ? KINDS[kind as Kind]! : {});
 
+/** What `isNews` looks at. */
+export type Newcomer = Pick<Message, 'senderId' | 'system' | 'kind' | 'statut' | 'deleted'>;
+
 /** Whether a message is one that its reader has yet to see when it comes: someone else's own words or doing. */
-export const isNews = (app: App, { senderId, system, kind }: Pick<Message, 'senderId' | 'system' | 'kind'>): boolean =>
-  senderId !== app.me?.id && !system && !kindRow(kind).silent;
+export const isNews = (app: App, message: Newcomer): boolean =>
+  message.senderId !== app.me?.id && !message.system && !kindRow(message.kind).silent && !isLateStatus(message);
+
+/** A status that had expired when it came is shown nowhere. */
+const isLateStatus = ({ kind, statut, deleted }: Newcomer) => kind === 'statut' && !statut && !deleted;
 
 /** The longest text that a message of this kind holds. */
 export const textMaxOf = (kind: string): number => kindRow(kind).textMax ?? TEXT_MAX;

@@ -222,6 +222,13 @@ test('a message that outlived its time in the mailbox is acknowledged and goes',
   expect(await stored('m_2')).toBeDefined();
 });
 
+test('a status that comes after its end rings nowhere, and nobody counts it', async () => {
+  const statut = (rest: number) => ({ texte: 'Salle 12', couleur: 'vert', duree: 3_600_000, expiresAt: Date.now() + rest });
+  await receive(BEN, { ...text('m_1', 'Salle 12'), kind: 'statut', statut: statut(-1) });
+  await receive(BEN, { ...text('m_2', 'Salle 12'), kind: 'statut', statut: statut(60_000) });
+  expect([app.unreadTotal(), events]).toEqual([1, ['notify']]);
+});
+
 test('totals that a device publishes by itself ring nowhere, and nobody counts them as new', async () => {
   await receive(BEN, text('m_1', 'Qui vient ?'));
   await receive(BEN, { ...text('m_2', 'Qui vient ?'), kind: 'sondage-agregat' });

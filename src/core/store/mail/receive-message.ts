@@ -73,7 +73,7 @@ export async function _receiveMessage(app: App, fromId: UserId, body: MessageBod
     chat();
     if (!message || bringsMore(message, received)) {
       message = await app._appendMessage(received, held => {
-        if (!known) held.unread = own || active() ? 0 : (held.unread || 0) + (row.silent ? 0 : 1);
+        if (!known) held.unread = own || active() ? 0 : (held.unread || 0) + (isNews(app, received) ? 1 : 0);
       });
     }
   }
@@ -205,7 +205,7 @@ const amount = (value: unknown) => (typeof value === 'number' && Number.isFinite
 /** Shows a notification of the device when the message names its owner and is not on screen. */
 function alertMention(app: App, chat: Chat, message: Message): void {
   const { me, activeChatId } = app;
-  if (!message.mentions?.length) return;
+  if (!message.mentions?.length || !isNews(app, message)) return;
   if (!doitNotifierMention({ chat, message, moi: me!.id, visible: isVisible(), activeChatId })) return;
   void notifierMention({ nom: nomDe(app, message.senderId), texte: message.text, chatId: chat.id });
 }
