@@ -9,7 +9,7 @@ import { introduce, PHONE, Visitor } from './support/visitor.ts';
 
 let server: TestServer;
 let browser: Browser;
-let [ana, bo, cleo]: Visitor[] = [];
+let [ana, bo, laptop, cleo]: Visitor[] = [];
 let groupId: string;
 
 const openGroup = async ({ page }: Pick<Visitor, 'page'>) => {
@@ -17,7 +17,19 @@ const openGroup = async ({ page }: Pick<Visitor, 'page'>) => {
   await page.evaluate(id => kelvo.ui!.openChat(id), groupId);
 };
 
-/** Ana teaches Bo and Cleo; all have the group of the class open. */
+/** Links a new device to an account by the code that another one shows. */
+async function otherDevice({ page }: Visitor): Promise<Visitor> {
+  await page.click('[data-nav=settings]:visible');
+  await page.click('[data-key="settings.devices"]');
+  await page.click('text=Lier un appareil');
+  const { pathname, hash } = new URL(await page.innerText('.pair-link__text'));
+  const device = await Visitor.arrive(browser, server, {}, pathname + hash);
+  await page.click('text=Autoriser');
+  await device.online();
+  return device;
+}
+
+/** Ana teaches Bo, who has a phone and a laptop, and Cleo; all have the group of the class open. */
 beforeAll(async () => {
   server = await TestServer.start();
   browser = await openBrowser();
@@ -31,7 +43,10 @@ beforeAll(async () => {
   const ids = [await bo.online(), await cleo.online()];
   groupId = await ana.page.evaluate(memberIds => kelvo.app.createGroupChat({ name: 'Classe', memberIds }).id, ids);
   await ana.page.evaluate(id => kelvo.app.sendText(id, 'Bonjour'), groupId);
-  for (const visitor of [ana, bo, cleo]) await openGroup(visitor);
+  await bo.page.waitForFunction(id => kelvo.app.chats.has(id), groupId);
+  laptop = await otherDevice(bo);
+  await bo.page.reload();
+  for (const visitor of [ana, bo, laptop, cleo]) await openGroup(visitor);
 });
 afterAll(async () => {
   await browser?.close();
@@ -78,7 +93,7 @@ async function collect(title: string): Promise<Map<string, Buffer>> {
 }
 
 test('what is handed in, again and late, counts once for each pupil, and every file opens with its own bytes', async () => {
-  const everybody = [ana!, bo!, cleo!];
+  const everybody = [ana!, bo!, laptop!, cleo!];
   await setHomework('Lecture');
   await setHomework('Dissertation', '2026-01-05');
   const [draft, final, late] = [900_000, 5000, 70_000].map(size => randomBytes(size)) as [Buffer, Buffer, Buffer];
@@ -181,7 +196,7 @@ test('a pupil who closes the page in the middle of handing in 40 MB, and opens i
   await page.goto(server.url);
   await openGroup({ page });
   await page.getByText('Rendu envoyé').waitFor();
-  await homework(page, 'Exposé').getByText('Rendu', { exact: true }).waitFor();
+  for (const device of [page, laptop!.page]) await homework(device, 'Exposé').getByText('Rendu', { exact: true }).waitFor();
   await ana!.page.locator('.bubble').getByText('film').waitFor();
   expect((await collect('Exposé')).get('film.bin')?.equals(film)).toBe(true);
 });

@@ -60,6 +60,7 @@ test.each<{ what: string; fields?: object; file?: object; waiting?: object[]; st
   { what: 'one that cannot be sent', fields: { state: 'failed' }, standing: 'failed' },
   { what: 'a file that is being uploaded', file: { size: 1e6, pending: true, depot }, standing: 'leaving' },
   { what: 'an uploaded one', file: { size: 1e6, pending: false, depot: { ...depot, pret: true } }, standing: 'left' },
+  { what: 'one that this device has yet to fetch', file: { pending: true, depot: { ...depot, pret: true } }, standing: 'left' },
   {
     what: 'one that the server refuses',
     file: { size: 1e6, pending: true, depot: { ...depot, echec: true } },

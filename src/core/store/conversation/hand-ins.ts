@@ -42,7 +42,9 @@ export function standingOf(app: App, message: Message): Standing {
   const { senderId, state, attachment } = message;
   if (senderId !== app.me?.id || attachment?.inline !== undefined) return 'left';
   if (state === 'failed' || attachment?.depot?.echec) return 'failed';
-  const isUploading = !!attachment?.depot && !!attachment.pending;
+  const { pret, economie } = attachment?.depot ?? {};
+  // A device that has come later fetches the file from where it was left
+  const isUploading = !!attachment?.depot && !!attachment.pending && !pret && !economie;
   if (state === 'sending' || isUploading || leftHalfway(message)) return 'leaving';
   // What a former page left behind is not known yet
   const isUnknown = state === 'queued' && !app._mail.heritage;
