@@ -64,6 +64,11 @@ export const SECTIONS: readonly { title: string; rows: readonly Row[] }[] = [
           const { ouvrirFiches } = await import('../study/fiches.ts');
           ouvrirFiches(ui);
         }),
+      ui =>
+        row({ icon: 'calendar', label: 'calendrier.menu' }, async () => {
+          const { ouvrirCalendrier } = await import('../study/calendrier.ts');
+          ouvrirCalendrier(ui);
+        }),
       ui => toggle(ui, 'compact', { icon: 'settings', label: 'settings.compact', hint: t('settings.compactHint') }),
       ui => toggle(ui, 'albumsMedia', { icon: 'image', label: 'settings.albums', hint: t('settings.albumsHint') }),
       ui =>

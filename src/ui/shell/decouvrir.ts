@@ -21,6 +21,11 @@ const contacts = (tab: string) => (ui: Ui) => {
   ui.setContactsTab(tab);
 };
 
+async function openCalendar(ui: Ui): Promise<void> {
+  const { ouvrirCalendrier } = await import('../study/calendrier.ts');
+  ouvrirCalendrier(ui);
+}
+
 /** The page from top to bottom. */
 const SECTIONS: readonly { title: string; entries: readonly Entry[] }[] = [
   {
@@ -81,6 +86,7 @@ const SECTIONS: readonly { title: string; entries: readonly Entry[] }[] = [
           ouvrirTaches(ui, chatId);
         }),
       },
+      { icon: 'clock', label: 'discover.calendar', open: openCalendar },
       {
         icon: 'archive',
         label: 'discover.fiches',
@@ -110,6 +116,7 @@ const SECTIONS: readonly { title: string; entries: readonly Entry[] }[] = [
   {
     title: 'discover.followSection',
     entries: [
+      { icon: 'clock', label: 'discover.deadlines', open: openCalendar },
       { icon: 'pin', label: 'discover.favorites', open: contacts('favoris') },
       { icon: 'user-plus', label: 'discover.requests', open: contacts('demandes') },
     ],
