@@ -53,7 +53,8 @@ afterAll(async () => {
   await server?.stop();
 });
 
-const homework = (page: Page, title: string) => page.getByRole('group', { name: title, exact: true });
+/** What the conversation shows under this title. */
+const item = (page: Page, title: string) => page.getByRole('group', { name: title, exact: true });
 
 /** Opens a tool of the group from its sheet. */
 async function openTool({ page }: Visitor, name: string): Promise<void> {
@@ -72,7 +73,7 @@ async function setHomework(title: string, due?: string): Promise<void> {
 
 async function handIn(page: Page, title: string, name: string, buffer: Buffer): Promise<void> {
   const chooser = page.waitForEvent('filechooser');
-  await homework(page, title).getByRole('button', { name: 'Rendre un fichier' }).click();
+  await item(page, title).getByRole('button', { name: 'Rendre un fichier' }).click();
   await (await chooser).setFiles({ name, mimeType: 'application/octet-stream', buffer });
 }
 
@@ -80,7 +81,7 @@ async function handIn(page: Page, title: string, name: string, buffer: Buffer): 
 async function collect(title: string): Promise<Map<string, Buffer>> {
   const { page } = ana!;
   await expect.poll(() => page.locator('[data-transfer]').count()).toBe(0); // all that is on its way has come
-  await homework(page, title).getByText('Voir les rendus').click();
+  await item(page, title).getByText('Voir les rendus').click();
   const saved = new Map<string, Buffer>();
   for (const row of await page.locator('.rendu').all()) {
     const download = page.waitForEvent('download');
@@ -92,6 +93,13 @@ async function collect(title: string): Promise<Map<string, Buffer>> {
   return saved;
 }
 
+test('a deadline that the teacher announces stands on every device of the class', async () => {
+  await openTool(ana!, 'Échéance');
+  await ana!.page.getByLabel('Intitulé').fill('Examen de chimie');
+  await ana!.page.click('text=Créer l’échéance');
+  for (const { page } of [ana!, bo!, laptop!, cleo!]) await item(page, 'Examen de chimie').waitFor();
+});
+
 test('what is handed in, again and late, counts once for each pupil, and every file opens with its own bytes', async () => {
   const everybody = [ana!, bo!, laptop!, cleo!];
   await setHomework('Lecture');
@@ -101,12 +109,12 @@ test('what is handed in, again and late, counts once for each pupil, and every f
   await bo!.page.getByText('Rendu envoyé').waitFor();
   await handIn(bo!.page, 'Lecture', 'copie.txt', final);
   await handIn(cleo!.page, 'Lecture', 'cleo.txt', late);
-  await homework(cleo!.page, 'Dissertation').getByText('Date dépassée').waitFor();
+  await item(cleo!.page, 'Dissertation').getByText('Date dépassée').waitFor();
   await handIn(cleo!.page, 'Dissertation', 'retard.txt', late);
-  await homework(cleo!.page, 'Dissertation').getByText('Rendu en retard').waitFor();
+  await item(cleo!.page, 'Dissertation').getByText('Rendu en retard').waitFor();
   for (const { page } of everybody) {
-    await homework(page, 'Lecture').getByText('2 rendu(s)').waitFor();
-    await homework(page, 'Dissertation').getByText('1 rendu(s)').waitFor();
+    await item(page, 'Lecture').getByText('2 rendu(s)').waitFor();
+    await item(page, 'Dissertation').getByText('1 rendu(s)').waitFor();
   }
   const collected = [...(await collect('Lecture'))];
   expect(collected).toEqual([
@@ -130,14 +138,14 @@ test('what is handed in without a connection has left once that is back, and not
   await page.context().setOffline(true);
   await page.waitForFunction(() => kelvo.app.status !== 'online');
   await handIn(page, 'Lexique', 'mots.txt', randomBytes(900));
-  const card = homework(page, 'Lexique');
+  const card = item(page, 'Lexique');
   await page.waitForFunction(() => kelvo.app.outboxCount > 0);
   await card.getByText('À rendre', { exact: true }).waitFor();
   expect(await page.getByText('Rendu envoyé').count()).toBe(0);
   await page.context().setOffline(false);
   await page.getByText('Rendu envoyé').waitFor();
   await card.getByText('Rendu', { exact: true }).waitFor();
-  await homework(ana!.page, 'Lexique').getByText('1 rendu(s)').waitFor();
+  await item(ana!.page, 'Lexique').getByText('1 rendu(s)').waitFor();
 });
 
 test('two timetables that overlap become the same week for everybody', async () => {
@@ -185,7 +193,7 @@ test('a pupil who closes the page in the middle of handing in 40 MB, and opens i
   const asked = bo!.page.waitForRequest(/\/api\/blobs\/\w+\/2$/);
   await handIn(bo!.page, 'Exposé', 'film.bin', film);
   await asked;
-  const card = homework(bo!.page, 'Exposé');
+  const card = item(bo!.page, 'Exposé');
   const button = card.getByRole('button', { name: 'Rendre un fichier' });
   expect(await button.getAttribute('aria-disabled')).toBe('true');
   expect(await card.getByText(/^(À rendre|0 rendu\(s\))$/).count()).toBe(2);
@@ -196,7 +204,7 @@ test('a pupil who closes the page in the middle of handing in 40 MB, and opens i
   await page.goto(server.url);
   await openGroup({ page });
   await page.getByText('Rendu envoyé').waitFor();
-  for (const device of [page, laptop!.page]) await homework(device, 'Exposé').getByText('Rendu', { exact: true }).waitFor();
+  for (const device of [page, laptop!.page]) await item(device, 'Exposé').getByText('Rendu', { exact: true }).waitFor();
   await ana!.page.locator('.bubble').getByText('film').waitFor();
   expect((await collect('Exposé')).get('film.bin')?.equals(film)).toBe(true);
 });
