@@ -46,6 +46,8 @@ test('without its conversation, its homework or its file nothing is handed in', 
 });
 
 const depot = { id: 'd' } as Attachment['depot'];
+/** What was written to a direct link a moment ago. */
+const written = { refId: 'm_1', peerId: BEN, envelope: { type: 'message' } };
 const waits = (peerId: string, nextAttemptAt?: number) => ({
   peerId,
   refId: 'm_1',
@@ -54,7 +56,7 @@ const waits = (peerId: string, nextAttemptAt?: number) => ({
   nextAttemptAt,
 });
 
-test.each<{ what: string; fields?: object; file?: object; waiting?: object[]; standing: Standing }>([
+test.each<{ what: string; fields?: object; file?: object; waiting?: object[]; links?: object[]; standing: Standing }>([
   { what: 'a file inside its message, sent', standing: 'left' },
   { what: 'one still being sent', fields: { state: 'sending' }, standing: 'leaving' },
   { what: 'one that cannot be sent', fields: { state: 'failed' }, standing: 'failed' },
@@ -74,12 +76,15 @@ test.each<{ what: string; fields?: object; file?: object; waiting?: object[]; st
     file: { inline: false, pending: true, depot },
     standing: 'left',
   },
+  { what: 'one that a direct link may have swallowed', links: [written], standing: 'leaving' },
+  { what: 'one that came over it', links: [written], fields: { receipts: { [BEN]: 'delivered' } }, standing: 'left' },
   { what: 'one that waits for the connection', waiting: [waits(BEN)], standing: 'leaving' },
   { what: 'one that a single member cannot be given', waiting: [waits(BEN, 5)], standing: 'left' },
   { what: 'one that nobody can be given', waiting: [waits(BEN, 5), waits(CLEO, 5)], standing: 'leaving' },
-])('$what: $standing', ({ fields, file, waiting = [], standing }) => {
+])('$what: $standing', ({ fields, file, waiting = [], links = [], standing }) => {
   app._mail.heritage = Promise.resolve();
   for (const [at, entry] of waiting.entries()) app._mail.waiting.set(`e${at}`, entry as never);
+  for (const [at, link] of links.entries()) app._livraisons.set(`l${at}`, link as never);
   const attachment = { id: 'att', name: 'copie.txt', size: 9, ...file };
   const message = { id: 'm_1', chatId: GROUP, senderId: ANA, state: 'queued', attachment, ...fields } as unknown as Message;
   expect(standingOf(app, message)).toBe(standing);

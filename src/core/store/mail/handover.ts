@@ -90,6 +90,16 @@ export async function sendTwice(app: App, { peerId, envelope, queue }: Handover)
 
 /** Hands a watched envelope to the relay, else to the outbox. Called inside the queue of its person and message. */
 export async function catchUp(app: App, delivery: DeliveryWatch): Promise<void> {
+  const { catchingUp } = app._mail;
+  catchingUp.add(delivery);
+  try {
+    await relayWatched(app, delivery);
+  } finally {
+    catchingUp.delete(delivery);
+  }
+}
+
+async function relayWatched(app: App, delivery: DeliveryWatch): Promise<void> {
   const { envelope, chatId, msgId, queue } = delivery;
   console.warn('[kelvo] envoi direct sans accusé : reprise par le serveur');
   const status = (await waitsBefore(app, delivery)) ? 'failed' : await app._net().relay(envelope);

@@ -8,6 +8,7 @@ import { Allowance } from '../limits.ts';
 import type { ContactWithKeys } from '../people/directory.ts';
 import type { ServerList } from '../people/server-contacts.ts';
 import { Queues } from '../queues.ts';
+import type { DeliveryWatch } from '../types.ts';
 import type { EarlyActions, Unlisted } from './early-actions.ts';
 import type { Waiting } from './waiting.ts';
 
@@ -25,6 +26,9 @@ export class MailRoom {
   groupBodies = new WeakMap<object, { groupId?: string; chatName: string }>();
   /** One queue for each message whose state changes. */
   states = new Queues();
+
+  /** Direct sends that nobody has acknowledged in time: the relay is getting them. */
+  catchingUp = new Set<DeliveryWatch>();
 
   // Server
 

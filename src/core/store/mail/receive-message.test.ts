@@ -134,7 +134,7 @@ test('whatever its length, a message keeps no more than people write', async () 
   const replyTo = { id: 'm_0', text: long, senderId: BEN };
   const attachment = { name: long, mime: long, peaks: Array(100_000).fill(0.5), groupe: long };
   KINDS.tache = { fields: { tache: value => value as any } };
-  await receive(BEN, { ...text('m_1', long), replyTo, attachment, threadId: long, tache: { titre: long + long } });
+  await receive(BEN, { ...text('m_1', long), replyTo, attachment, threadId: long, tache: { titre: long.repeat(3) } });
   expect(JSON.stringify(await stored('m_1')).length).toBeLessThan(53_000);
   expect(await stored('m_1')).toMatchObject({
     text: 'x'.repeat(50_000),

@@ -5,7 +5,7 @@
 import { db, STORES } from '../../transport/db.ts';
 import { type ChatId, T, type UserId } from '../../transport/protocol.ts';
 import type { App } from '../store.ts';
-import type { Message, OutboxEntry } from '../types.ts';
+import type { DeliveryWatch, Message, OutboxEntry } from '../types.ts';
 
 /** Envelopes on their way that the server has not taken yet, in the key-value store: each a ready entry of the outbox. */
 const DELIVERY = 'livraison:';
@@ -163,8 +163,10 @@ export const stillWaits = (app: App, msgId: string): boolean => waitingOf(app, m
  * prove alive. A recipient whom the server does not serve can wait for ever; he counts where nobody else has got it.
  */
 export function needsThisDevice(app: App, { id, chatId, receipts }: Message): boolean {
-  const onLinks = [...app._livraisons.values()].filter(({ refId, envelope }) => refId === id && envelope.type === T.MESSAGE);
-  if (onLinks.some(({ peerId }) => !receipts?.[peerId])) return true;
+  const unproven = [...app._livraisons.values(), ...app._mail.catchingUp];
+  const isUnproven = ({ refId, envelope, peerId }: DeliveryWatch) =>
+    refId === id && envelope.type === T.MESSAGE && !receipts?.[peerId];
+  if (unproven.some(isUnproven)) return true;
   const waiting = waitingOf(app, id);
   if (waiting.some(({ nextAttemptAt }) => !nextAttemptAt)) return true;
   const chat = app.chats.get(chatId);
