@@ -190,7 +190,7 @@ test('a notice that stands in the place of the application for a while is not ke
 test('replaced terms are read at once', async () => {
   const { page } = await settle('Ana');
   const seen = await page.evaluate(async () => {
-    const names = await caches.keys();
+    const names = (await caches.keys()).filter(name => !name.startsWith('kelvo-moteur')); // the PDF engine has its own
     const cache = await caches.open(names[0]!);
     await cache.put('/legal/cgu.html', new Response('vieux', { headers: { 'content-type': 'text/html' } }));
     return { names, terms: await (await fetch('/legal/cgu.html')).text() };

@@ -16,6 +16,7 @@ const MARKED = { app: /src\/app\.ts$/, chat: /src\/ui\/conversation\/chat\.ts$/ 
 const TYPES: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
   '.js': 'text/javascript',
+  '.mjs': 'text/javascript',
   '.css': 'text/css',
   '.svg': 'image/svg+xml',
   '.webmanifest': 'application/manifest+json',

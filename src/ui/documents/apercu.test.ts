@@ -20,6 +20,14 @@ test.each([
   expect(opened!.modal.querySelector('h2')!.textContent).toBe(nom.replace('.epub', '') || 'Aperçu du document');
 });
 
+test('a double click opens one window, and the next press another one', async () => {
+  const recu = { blob: pdf([textPage('Bonjour')]), nom: 'a.pdf', attId: 'a' };
+  const [first, second] = await Promise.all([ouvrirApercuDocument(null, recu), ouvrirApercuDocument(null, recu)]);
+  expect(second).toBe(first);
+  first!.close();
+  expect(await ouvrirApercuDocument(null, recu)).not.toBe(first);
+});
+
 test('what no window can show goes to the system, which may not take it', async () => {
   document.body.append(el('div', { id: 'toasts' }));
   const save = vi.spyOn(HTMLAnchorElement.prototype, 'click').mockImplementation(() => {});

@@ -13,8 +13,19 @@ interface DocumentRecu {
   attId?: string;
 }
 
+/** The document opened last: the second press of a double click comes before its window. */
+let dernier: { cle: string; ouverture: Promise<ModalHandle | null> } | null = null;
+
 /** Shows a document in the window made for it. What none can show goes to the system, and gives no window. */
 export async function ouvrirApercuDocument(ui: Ui | null, recu: DocumentRecu): Promise<ModalHandle | null> {
+  const cle = recu.attId || `${recu.nom} ${recu.blob.size}`;
+  const ouvert = dernier?.cle === cle ? await dernier.ouverture : null;
+  if (ouvert?.modal.isConnected) return ouvert;
+  dernier = { cle, ouverture: ouvrir(ui, recu) };
+  return dernier.ouverture;
+}
+
+async function ouvrir(ui: Ui | null, recu: DocumentRecu): Promise<ModalHandle | null> {
   const { blob, nom = '', attId = '' } = recu;
   const titre = nom || t('apercu.vignette');
   const mime = recu.mime || 'application/octet-stream';
