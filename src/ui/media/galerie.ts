@@ -6,24 +6,10 @@ import { readHistory } from '../../core/store/history.ts';
 import type { Attachment, Message } from '../../core/store/types.ts';
 import type { ChatId } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
-import { addressOf } from '../conversation/attachments.ts';
-import { saveFile } from '../conversation/viewer.ts';
 import { ouvrirApercuDocument } from '../documents/apercu.ts';
-import {
-  clear,
-  el,
-  fmtBytes,
-  icon,
-  isWithinReach,
-  type LightboxEntry,
-  longGrid,
-  type ModalHandle,
-  moveThroughTabs,
-  openLightbox,
-  openModal,
-  toast,
-} from '../kit/dom.ts';
+import { clear, el, fmtBytes, icon, longGrid, type ModalHandle, moveThroughTabs, openModal, toast } from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
+import { photoTiles } from './photo-tiles.ts';
 
 const ONGLETS: readonly GalleryType[] = ['photos', 'videos', 'documents', 'liens'];
 const PILES: Record<string, Exclude<GalleryType, 'liens'>> = { photo: 'photos', video: 'videos', document: 'documents' };
@@ -44,10 +30,7 @@ export function ouvrirGalerie(ui: Ui, chatId: ChatId): ModalHandle {
   let active: GalleryType = 'photos';
   let isComplete = false;
   let isClosed = false;
-  /** Raised with each drawing: a thumbnail of an earlier one comes too late. */
-  let generation = 0;
-  let urls: string[] = [];
-  let photos: (LightboxEntry & { message: Message })[] = [];
+  const photos = photoTiles(app);
   /** What the grid shows of the active pile, and how it goes on when that has grown. */
   let shown: Item[] = [];
   let more = () => {};
@@ -122,7 +105,7 @@ export function ouvrirGalerie(ui: Ui, chatId: ChatId): ModalHandle {
     filtrerGalerie(items, { type: active, recherche: search.value, expediteur: sender.value, periode: period.value });
 
   function draw(): void {
-    release();
+    photos.release();
     for (const [at, tab] of tabs.entries()) {
       const isActive = ONGLETS[at] === active;
       tab.classList.toggle('is-active', isActive);
@@ -157,7 +140,13 @@ export function ouvrirGalerie(ui: Ui, chatId: ChatId): ModalHandle {
     return active === 'photos' ? photoTile(item) : fileTile(item);
   }
 
-  const tileOf = (msg: Message, className: string, name: string | null, press: () => unknown, ...children: (Node | string)[]) =>
+  const tileOf = (
+    msg: Message,
+    className: string,
+    name: string | null,
+    press: (() => unknown) | null,
+    ...children: (Node | string)[]
+  ) =>
     el(
       'button',
       {
@@ -165,53 +154,16 @@ export function ouvrirGalerie(ui: Ui, chatId: ChatId): ModalHandle {
         className: `gallery__tile ${className}`,
         title: t('galerie.auteur', { name: authorOf(msg) }),
         'aria-label': name,
-        on: { click: press },
+        on: press ? { click: press } : {},
       },
       children,
     );
 
   function photoTile(msg: WithFile): HTMLElement {
     const name = msg.attachment.name || t('galerie.photos');
-    const photo = { url: '', alt: name, message: msg };
-    photos.push(photo);
-    const element = tileOf(msg, 'is-photo', name, () => photo.url && show(photo), icon('image'));
-    void load(msg, photo, element);
+    const element = tileOf(msg, 'is-photo', name, null, icon('image'));
+    photos.add(element, msg, name);
     return element;
-  }
-
-  async function load(msg: Message, photo: { url: string; alt: string }, element: HTMLElement): Promise<void> {
-    const current = generation;
-    const file = await app.getAttachmentBlob(msg).catch(() => null); // it keeps its sign
-    if (!file || isClosed || current !== generation) return;
-    const url = addressOf(file);
-    urls.push(url);
-    const image = el('img', { alt: photo.alt, loading: 'lazy', decoding: 'async' });
-    image.addEventListener('load', () => {
-      if (isClosed || current !== generation || !isWithinReach(image)) return;
-      photo.url = url;
-      image.classList.add('is-ready');
-    });
-    element.append(image);
-    image.src = url;
-  }
-
-  function show(photo: LightboxEntry): void {
-    const sauvegarder = async (entry: LightboxEntry) => {
-      try {
-        if (await saveFile(app, entry.message as Message)) toast(t('selection.saved', { n: 1 }), 'success');
-        else toast(t('chat.fileMissing'), 'error');
-      } catch (error) {
-        console.warn('[kelvo] enregistrement impossible', error);
-        toast(t('selection.saveFailed'), 'error');
-      }
-    };
-    openLightbox(
-      photo.url,
-      photo.alt,
-      false,
-      photos.filter(({ url }) => url),
-      { sauvegarder },
-    );
   }
 
   function fileTile(msg: WithFile): HTMLElement {
@@ -257,13 +209,6 @@ export function ouvrirGalerie(ui: Ui, chatId: ChatId): ModalHandle {
     return element;
   }
 
-  function release(): void {
-    generation += 1;
-    for (const url of urls) URL.revokeObjectURL(url);
-    urls = [];
-    photos = [];
-  }
-
   const modal = openModal({
     title: t('galerie.title'),
     wide: true,
@@ -288,7 +233,7 @@ export function ouvrirGalerie(ui: Ui, chatId: ChatId): ModalHandle {
     ),
     onClose: () => {
       isClosed = true;
-      release();
+      photos.release();
     },
   });
   const { close } = modal;

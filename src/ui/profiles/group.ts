@@ -125,6 +125,11 @@ function openSheet(ui: Ui, chat: Chat, security: SecurityEntry[]): ModalHandle {
         }),
         profileInfoRow({ icon: 'checks', label: t('quiz.menu'), onClick: leaveTo(group, () => openQuizForm(ui, chatId)) }),
         profileInfoRow({ icon: 'check', label: t('taches.menu'), onClick: leaveTo(group, () => openTasks(ui, chatId)) }),
+        profileInfoRow({
+          icon: 'image',
+          label: t('profile.souvenirs'),
+          onClick: leaveTo(group, () => openMemories(ui, chatId)),
+        }),
         profileInfoRow({ icon: 'more', label: t('profile.allTools'), onClick: () => manage(group) }),
       ),
       photos.section,
@@ -161,6 +166,11 @@ async function openQuizForm(ui: Ui, chatId: ChatId): Promise<void> {
 async function openTasks(ui: Ui, chatId: ChatId): Promise<void> {
   const { ouvrirTaches } = await import('../coordination/taches.ts');
   ouvrirTaches(ui, chatId);
+}
+
+async function openMemories(ui: Ui, chatId: ChatId): Promise<void> {
+  const { ouvrirSouvenirs } = await import('../extras/souvenirs.ts');
+  await ouvrirSouvenirs(ui, chatId);
 }
 
 async function openTimetable(ui: Ui, chatId: ChatId): Promise<void> {

@@ -63,6 +63,14 @@ const SECTIONS: readonly { title: string; entries: readonly Entry[] }[] = [
         }),
       },
       {
+        icon: 'image',
+        label: 'discover.album',
+        open: ofGroup(async (ui, chatId) => {
+          const { ouvrirSouvenirs } = await import('../extras/souvenirs.ts');
+          await ouvrirSouvenirs(ui, chatId);
+        }),
+      },
+      {
         icon: 'calendar',
         label: 'discover.planning',
         open: ofGroup(async (ui, chatId) => {
@@ -116,6 +124,14 @@ const SECTIONS: readonly { title: string; entries: readonly Entry[] }[] = [
   {
     title: 'discover.followSection',
     entries: [
+      {
+        icon: 'eye',
+        label: 'discover.moments',
+        open: async ui => {
+          const { ouvrirMoments } = await import('../extras/moments.ts');
+          ouvrirMoments(ui);
+        },
+      },
       { icon: 'clock', label: 'discover.deadlines', open: openCalendar },
       { icon: 'pin', label: 'discover.favorites', open: contacts('favoris') },
       { icon: 'user-plus', label: 'discover.requests', open: contacts('demandes') },
