@@ -62,6 +62,8 @@ export class ChatView {
   /** The opening that is under way or holds. */
   _opening: symbol | null = null;
   _drawing = new list.Drawing();
+  /** The band that sums up what was missed. */
+  _recap: HTMLElement | null = null;
   replyTo: Message | null = null;
   _brouillonChatId: string | null = null;
   _brouillonTimer: number | null = null;
@@ -203,6 +205,11 @@ export class ChatView {
   /** Redraws the pinned message. */
   _renderPinned(chat: Chat): void {
     header._renderPinned(this, chat);
+  }
+
+  /** Redraws the status that holds. */
+  _renderStatut(): void {
+    header._renderStatut(this);
   }
 
   /** Opens the conversation's options. */

@@ -1,6 +1,7 @@
 import { cleDuree } from '../../core/store/ephemere.ts';
 import type { Chat, Message } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';
+import { bandeauStatut } from '../extras/statuts.ts';
 import { avatar, button, el, icon, openActionSheet, redraw, toast } from '../kit/dom.ts';
 import { chatActions } from '../shell/chat-actions.ts';
 import { chatName, faceOf } from '../shell/list-rows.ts';
@@ -81,6 +82,16 @@ export function _renderPinned(view: ChatView, chat: Chat): void {
     msg && (!chat.state || view.app.peutGerer(chat.id, 'pin')) && unpinButton(view),
   );
   if (hadFocus && !msg) messages.focus({ preventScroll: true });
+}
+
+/** Shows the newest status that holds. */
+export function _renderStatut(view: ChatView): void {
+  const { statutSlot: slot, messages } = view.nodes;
+  if (!slot) return;
+  const hadFocus = slot.contains(document.activeElement);
+  const banner = bandeauStatut(view);
+  redraw(slot, banner);
+  if (hadFocus && !banner) messages.focus({ preventScroll: true });
 }
 
 function pinnedMessage(view: ChatView, msg: Message): HTMLElement {

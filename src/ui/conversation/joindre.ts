@@ -18,7 +18,14 @@ export const ENTRIES: readonly AttachEntry[] = [
   { icone: 'user-plus', libelle: 'chat.contact', run: view => view.openContactPicker() },
   { icone: 'lieu', libelle: 'chat.position', run: view => view.openPositionPicker() },
   { icone: 'edit', libelle: 'tableau.menu' },
-  { icone: 'bell', libelle: 'statut.attach' },
+  {
+    icone: 'bell',
+    libelle: 'statut.attach',
+    run: async ({ ui, chatId }) => {
+      const { ouvrirStatutModal } = await import('../extras/status-form.ts');
+      ouvrirStatutModal(ui, chatId!);
+    },
+  },
   { icone: 'lock', libelle: 'capsule.menu' },
   { icone: 'send', libelle: 'modeles.menu', run: view => view._insererModele() },
 ];

@@ -13,6 +13,7 @@ import { carteDisponibilite } from '../coordination/disponibilite.ts';
 import { carteReunion, reunionChange } from '../coordination/reunions.ts';
 import { carteTache, tacheChange } from '../coordination/taches.ts';
 import { capsuleQuote } from '../extras/capsule.ts';
+import { carteStatut, statutChange } from '../extras/statuts.ts';
 import { annonceQuote } from '../groups/annonce.ts';
 import { positionChange } from '../media/position.ts';
 import { carteDevoir, devoirChange } from '../study/devoirs.ts';
@@ -96,7 +97,13 @@ export const KINDS: { [K in Kind]?: KindRow } = {
     quote: textOr(({ planning }) => planning?.titre || t('planning.title')),
     isShared: true,
   },
-  statut: { quote: textOr(({ statut }) => statut?.texte || t('statut.title')) },
+  statut: {
+    card: carteStatut,
+    quote: textOr(({ statut }) => statut?.texte || t('statut.title')),
+    isKept: true,
+    isShared: true, // the banner shows it as well
+    changesAt: statutChange,
+  },
   devoir: {
     card: carteDevoir,
     quote: textOr(({ devoir }) => devoir?.titre || t('devoirs.title')),

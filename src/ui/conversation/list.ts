@@ -1,3 +1,4 @@
+import { messageExpire } from '../../core/extras/statuts.ts';
 import { follows } from '../../core/store/messages.ts';
 import type { Message } from '../../core/store/types.ts';
 import { getLanguage, t } from '../../i18n/index.ts';
@@ -101,8 +102,8 @@ export function farthest(messages: readonly Message[], index: number, step: 1 | 
   return placeAway(messages, index, step * DRAWN_MAX, DRAWN_TEXT_MAX);
 }
 
-/** Whether a message stands in the list: replies in a thread stand beside it. */
-export const isListed = (msg: Message) => !msg.threadId && !rowOf(msg).isHidden;
+/** Whether a message stands in the list: replies in a thread stand beside it, expired statuses nowhere. */
+export const isListed = (msg: Message) => !msg.threadId && !rowOf(msg).isHidden && !messageExpire(msg);
 
 /** Whether a message continues what its sender said just before, in the list. */
 export function isFollowUp(previous: Message | undefined, msg: Message | undefined): boolean {
@@ -189,11 +190,12 @@ export function _renderMessages(view: ChatView, forceScroll = false): void {
   else keepBounds(view, messages);
   if (messages.length) drawing.since ??= placeAway(messages, messages.length, -DRAWN);
   const change = () => {
+    view._renderStatut();
     const blocks: Block[] = drawDays(view, messages);
     const leaving = view._zoneEnvoisLocaux();
     if (leaving && drawing.until === END) blocks.push({ element: leaving });
     // Nothing is said of a conversation that is still being read
-    if (!messages.length && !leaving && app.messages.has(chatId)) {
+    if (messages.every(msg => messageExpire(msg)) && !leaving && app.messages.has(chatId)) {
       blocks.push({ element: el('p', { className: 'empty-list', text: 'Aucun message. Dites bonjour 👋' }) });
     }
     for (const { element, children } of blocks) if (children) arrange(element, children);

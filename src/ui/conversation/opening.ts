@@ -1,3 +1,5 @@
+import { messageExpire } from '../../core/extras/statuts.ts';
+import { creerBandeRecap } from '../extras/recap.ts';
 import type { ChatView } from './chat.ts';
 import { leaveTray, returnToTray } from './send-attachments.ts';
 
@@ -19,6 +21,7 @@ export async function open(view: ChatView, chatId: string, highlightId: string |
   void view._persisterBrouillon(); // that of the conversation being left
   const unread = chat.unread || 0; // before anything marks it read
   if (view.chatId !== chatId) {
+    view._recap?.remove();
     view._menuJoindre?.fermer();
     leaveTray(view);
     view._sortirSelection();
@@ -57,6 +60,7 @@ export async function open(view: ChatView, chatId: string, highlightId: string |
   if (root) await reach(root);
   if (!isCurrent()) return;
   view.firstUnreadId = firstUnread(view, unread);
+  showRecap(view);
   view.render();
   const landing = root || highlightId || view.firstUnreadId;
   if (landing) view._flashMessage(landing, 'instant');
@@ -68,7 +72,17 @@ export async function open(view: ChatView, chatId: string, highlightId: string |
 function firstUnread({ app, chatId }: ChatView, unread: number): string | null {
   if (!unread) return null;
   const received = app.messagesOf(chatId!).filter(message => app.isNews(message));
-  return (received.at(-unread) ?? received[0])?.id ?? null;
+  // What has expired since shows no place
+  return received.slice(-unread).find(message => !messageExpire(message))?.id ?? null;
+}
+
+/** Sums up what was missed. The band stays until it is closed or another conversation opens, whatever is written meanwhile. */
+function showRecap(view: ChatView): void {
+  const band = view.firstUnreadId && creerBandeRecap(view.ui, view.chatId!, view.firstUnreadId);
+  if (!band) return;
+  view._recap?.remove();
+  view._recap = band;
+  view.nodes.messages.before(band);
 }
 
 /** Closes the conversation and shows the welcome panel. */
@@ -79,6 +93,7 @@ export function close(view: ChatView): void {
   leaveTray(view);
   view._sortirSelection();
   view._stopVoice();
+  view._recap?.remove();
   view._opening = null;
   clearTimeout(view._capsuleTimer ?? undefined);
   view._capsuleTimer = null;

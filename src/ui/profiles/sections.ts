@@ -70,6 +70,8 @@ export const SECTIONS: readonly { title: string; rows: readonly Row[] }[] = [
           ouvrirCalendrier(ui);
         }),
       ui => toggle(ui, 'compact', { icon: 'settings', label: 'settings.compact', hint: t('settings.compactHint') }),
+      ui =>
+        toggle(ui, 'statutsAccueil', { icon: 'eye', label: 'settings.statutsAccueil', hint: t('settings.statutsAccueilHint') }),
       ui => toggle(ui, 'albumsMedia', { icon: 'image', label: 'settings.albums', hint: t('settings.albumsHint') }),
       ui =>
         choiceRow(

@@ -133,6 +133,14 @@ const SECTIONS: readonly { title: string; entries: readonly Entry[] }[] = [
         },
       },
       { icon: 'clock', label: 'discover.deadlines', open: openCalendar },
+      {
+        icon: 'bell',
+        label: 'statut.audience.entry',
+        open: async ui => {
+          const { ouvrirStatutAudience } = await import('../extras/status-form.ts');
+          ouvrirStatutAudience(ui);
+        },
+      },
       { icon: 'pin', label: 'discover.favorites', open: contacts('favoris') },
       { icon: 'user-plus', label: 'discover.requests', open: contacts('demandes') },
     ],

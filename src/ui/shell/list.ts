@@ -85,12 +85,27 @@ function headOf(ui: Ui, query: string): { title: string; line: string; unread?: 
   return { title, line: online > 0 ? `${first} · ${count('online', online)}` : first, unread: unread > 0 };
 }
 
+let rail: typeof import('./list-statuses.ts') | undefined;
+
+/** The statuses that hold, for those who want them here. */
+function statusPieces(ui: Ui): Piece[] {
+  if (!ui.app.settings.statutsAccueil) return [];
+  if (!rail) {
+    void import('./list-statuses.ts').then(module => {
+      rail = module;
+      ui.renderList();
+    });
+  }
+  return [rail?.statusRail(ui) ?? []].flat();
+}
+
 function renderChats(ui: Ui, body: Piece[]): void {
   const { app } = ui;
   const chats = app.chatsList();
   const archived = app.archivedChats();
   const rows = (list: Chat[]) => list.map(chat => chatPiece(app, ui, chat));
   body.push(
+    ...statusPieces(ui),
     ...section('list.pinned', rows(chats.filter(({ pinned }) => pinned))),
     ...section('list.recent', rows(chats.filter(({ pinned }) => !pinned))),
     ...section('list.archived', rows(archived), `${t('list.archived')} · ${archived.length}`),

@@ -1,5 +1,5 @@
 /** Messages that the user keeps at the head of a conversation. */
-import { messageExpire } from '../../extras/statuts.ts';
+import { messageExpire } from '../../extras/status-rule.ts';
 import type { ChatId } from '../../transport/protocol.ts';
 import type { App } from '../store.ts';
 import type { Chat, Message, Pin } from '../types.ts';

@@ -1,4 +1,4 @@
-import { messageExpire } from '../../extras/statuts.ts';
+import { messageExpire } from '../../extras/status-rule.ts';
 import { db, STORES } from '../../transport/db.ts';
 import { kindRow } from '../mail/payloads.ts';
 import { holds } from '../messages.ts';

@@ -1,4 +1,4 @@
-import { messageExpire, STATUT_DUREE_DEFAUT, STATUT_MARGE } from '../../extras/statuts.ts';
+import { messageExpire, STATUT_DUREE_DEFAUT, STATUT_MARGE } from '../../extras/status-rule.ts';
 import { db, STORES } from '../../transport/db.ts';
 import type { ChatId } from '../../transport/protocol.ts';
 import { keepChat } from '../chats.ts';

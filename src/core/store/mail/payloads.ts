@@ -4,7 +4,7 @@ import { presenceValide, REUNION_DECISION_MAX, reunionValide } from '../../coord
 import { agregatRecu, sondageValide, voteValide } from '../../coordination/sondage.ts';
 import { etatValide, tacheValide } from '../../coordination/taches.ts';
 import type { Disponibilite, Reunion, Sondage, Tache } from '../../coordination/types.ts';
-import { statutValide } from '../../extras/statuts.ts';
+import { statutValide } from '../../extras/status-rule.ts';
 import type { Statut } from '../../extras/types.ts';
 import { ANNONCE_MAX } from '../../groups/annonce.ts';
 import { DUREE_LIVE_MAX, liveValide, positionValide } from '../../media/position.ts';
