@@ -16,6 +16,7 @@ import { previewRoutes } from './previews.ts';
 import { Pushes, pushRoutes } from './push.ts';
 import type { Settings } from './settings.ts';
 import { openSockets } from './sockets.ts';
+import { translationRoutes } from './translation.ts';
 import { log } from './trouble.ts';
 import { type Size, Turns } from './turns.ts';
 import { vaultRoutes } from './vault.ts';
@@ -84,6 +85,7 @@ function apiRoutes(api: FastifyInstance, house: House): void {
   blobRoutes(api, house);
   pairingRoutes(api, house);
   previewRoutes(api);
+  translationRoutes(api, house);
   pushRoutes(api, house);
   wakeRoutes(api, house);
 }

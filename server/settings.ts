@@ -15,6 +15,8 @@ export interface Settings {
   push: boolean;
   /** The push service may stand on this machine or network, and speak plain http. */
   pushLocal: boolean;
+  /** Where texts are translated, and the key that the service asks for; null without such a service. */
+  translation: { url: URL; key: string | undefined } | null;
 }
 
 function iceServers(text: string): IceServerEntry[] {
@@ -48,6 +50,17 @@ function certificate(keyPath: string, certPath: string): { key: Buffer; cert: Bu
   }
 }
 
+function translation({ KELVA_TRANSLATE_URL: address, KELVA_TRANSLATE_KEY: key }: NodeJS.ProcessEnv): Settings['translation'] {
+  if (!address) return null;
+  const url = URL.parse(address.replace(/\/*$/, '/translate'));
+  // Neither is repeated: the address may hold a password.
+  if (!url || !/^https?:$/.test(url.protocol) || url.username || url.password)
+    throw new Unusable(
+      'KELVA_TRANSLATE_URL must be an address like http://localhost:5000, without a password: a key belongs in KELVA_TRANSLATE_KEY.',
+    );
+  return { url, key: key || undefined };
+}
+
 export function readSettings(environment: NodeJS.ProcessEnv): Settings {
   const port = Number(environment.PORT || 8080);
   if (!Number.isInteger(port) || port < 0 || port > 65_535)
@@ -68,5 +81,6 @@ export function readSettings(environment: NodeJS.ProcessEnv): Settings {
     tls: key && cert ? certificate(key, cert) : null,
     push: environment.KELVO_PUSH !== '0',
     pushLocal: environment.KELVA_PUSH_LOCAL === '1',
+    translation: translation(environment),
   };
 }
