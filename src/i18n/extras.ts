@@ -85,6 +85,7 @@ export const fr = {
   'traduction.unavailable': 'La traduction n’est pas disponible sur cet appareil.',
   'traduction.unconfigured': 'La traduction n’est pas configurée sur ce serveur.',
   'traduction.failed': 'Traduction impossible.',
+  'traduction.pending': 'Traduction…',
   'traduction.noText': 'Ce message n’a pas de texte à traduire.',
   'traduction.local': 'Traduit sur cet appareil',
   'traduction.remote': 'Traduit par le serveur de l’établissement',
@@ -131,6 +132,8 @@ export const fr = {
   'capsule.opened': 'Capsule ouverte',
   'capsule.sent': 'Capsule scellée',
   'capsule.invalid': 'Capsule invalide : vérifiez le texte et la date.',
+  'capsule.tooLate':
+    'Ici, les messages disparaissent après {duree} : la capsule serait effacée avant d’être lue. Choisissez une date plus proche.',
   'capsule.preview': '[Capsule]',
   'capsule.sealedContent': 'Contenu scellé',
   'moments.title': 'Moments',
@@ -249,6 +252,7 @@ export const en: Record<keyof typeof fr, string> = {
   'traduction.unavailable': 'Translation is not available on this device.',
   'traduction.unconfigured': 'Translation is not configured on this server.',
   'traduction.failed': 'Translation failed.',
+  'traduction.pending': 'Translating…',
   'traduction.noText': 'This message has no text to translate.',
   'traduction.local': 'Translated on this device',
   'traduction.remote': 'Translated by the school server',
@@ -295,6 +299,8 @@ export const en: Record<keyof typeof fr, string> = {
   'capsule.opened': 'Opened capsule',
   'capsule.sent': 'Capsule sealed',
   'capsule.invalid': 'Invalid capsule: check the text and the date.',
+  'capsule.tooLate':
+    'Messages disappear after {duree} here: the capsule would be deleted before it is read. Choose a nearer date.',
   'capsule.preview': '[Capsule]',
   'capsule.sealedContent': 'Sealed content',
   'moments.title': 'Moments',

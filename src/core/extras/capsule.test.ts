@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { capsuleOuverte, capsuleValide, libelleRestantCapsule, restantCapsule } from './capsule.ts';
+import { capsuleChange, capsuleFuture, capsuleOuverte, capsuleValide, libelleRestantCapsule, restantCapsule } from './capsule.ts';
 
 const NOW = Date.UTC(2026, 10, 15);
 const DAY = 86_400_000;
@@ -8,7 +8,6 @@ test.each([
   [{ texte: ' Bravo ', openAt: NOW }, 'open'],
   [{ texte: 'Bravo', openAt: NOW + 1 }, 'sealed'],
   [{ texte: 'Bravo', openAt: NOW - 365 * DAY }, 'open'],
-  [{ texte: 'Bravo', openAt: NOW - 365 * DAY - 1 }, 'unreadable'],
   [{ texte: 'Bravo', openAt: NOW + 3650 * DAY + 1 }, 'unreadable'],
   [{ texte: 'Bravo', openAt: String(NOW) }, 'unreadable'],
   [{ texte: ' ', openAt: NOW }, 'unreadable'],
@@ -20,6 +19,28 @@ test.each([
     state === 'unreadable' ? null : 'Bravo',
     state === 'open',
   ]);
+});
+
+test('what arrives a year after its opening is refused; what was opened stays open', () => {
+  const old = { texte: 'Bravo', openAt: NOW - 400 * DAY };
+  expect([capsuleValide(old, NOW), capsuleOuverte(old, NOW)]).toEqual([null, true]);
+  expect(capsuleValide({ ...old, openAt: NOW - 365 * DAY - 1 }, NOW)).toBeNull();
+});
+
+test('a capsule is sealed for more than a minute', () => {
+  const sealed = (delay: number) => capsuleFuture({ texte: ' Bravo', openAt: NOW + delay, more: 1 }, NOW);
+  expect([sealed(60_000), sealed(60_001)]).toEqual([null, { texte: 'Bravo', openAt: NOW + 60_001 }]);
+});
+
+test('a sealed capsule is drawn again when its time left reads otherwise, and as it opens', () => {
+  const openAt = NOW + 2 * DAY;
+  const labels: string[] = [];
+  for (let now: number | null = NOW + 1; now !== null; now = capsuleChange({ openAt }, now)) {
+    labels.push(libelleRestantCapsule(openAt - now));
+  }
+  expect(labels.length).toBe(new Set(labels).size);
+  expect(labels.slice(0, 2)).toEqual(['1 j 23 h', '1 j 22 h']);
+  expect(labels.slice(-3)).toEqual(['2 min', '1 min', '0 min']);
 });
 
 test('what has no opening time has no time left', () => {

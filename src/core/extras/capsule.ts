@@ -8,27 +8,42 @@ export const CAPSULE_TEXTE_MAX = 2000;
 const JOUR = 86_400_000;
 const HOUR = 3_600_000;
 const MINUTE = 60_000;
-/** How long after its opening a capsule can still be read. */
+/** A capsule is sealed for longer than this. */
+const CAPSULE_DELAI_MIN = MINUTE;
+/** How long after its opening a capsule may still arrive. */
 const CAPSULE_MARGE_RECEPTION = 365 * JOUR;
 const CAPSULE_HORIZON_MAX = 3650 * JOUR;
 
 /** A reference time that is none gives way to the clock. */
 const horloge = (maintenant?: number): number => (Number.isFinite(maintenant) ? maintenant! : Date.now());
 
-/** The clean form of a capsule, or null. */
-export function capsuleValide(valeur: unknown, maintenant?: number): Capsule | null {
+/** A capsule whose text and time can be read, whenever that is. */
+function lisible(valeur: unknown): Capsule | null {
   const { texte, openAt } = (valeur ?? {}) as Partial<Capsule>;
   const own = typeof texte === 'string' ? texte.trim() : '';
   if (!own || own.length > CAPSULE_TEXTE_MAX) return null;
-  if (typeof openAt !== 'number' || !Number.isFinite(openAt)) return null;
-  const attente = openAt - horloge(maintenant);
-  return attente < -CAPSULE_MARGE_RECEPTION || attente > CAPSULE_HORIZON_MAX ? null : { texte: own, openAt };
+  return typeof openAt === 'number' && Number.isFinite(openAt) ? { texte: own, openAt } : null;
 }
 
-export function capsuleOuverte(capsule: unknown, maintenant?: number): boolean {
+/** The clean form of a capsule that comes now, or null. */
+export function capsuleValide(valeur: unknown, maintenant?: number): Capsule | null {
+  const capsule = lisible(valeur);
+  if (!capsule) return null;
+  const attente = capsule.openAt - horloge(maintenant);
+  return attente < -CAPSULE_MARGE_RECEPTION || attente > CAPSULE_HORIZON_MAX ? null : capsule;
+}
+
+/** The clean form of a capsule that is sealed now, or null. */
+export function capsuleFuture(valeur: unknown, maintenant?: number): Capsule | null {
   const instant = horloge(maintenant);
-  const valide = capsuleValide(capsule, instant);
-  return !!valide && instant >= valide.openAt;
+  const capsule = capsuleValide(valeur, instant);
+  return capsule && capsule.openAt > instant + CAPSULE_DELAI_MIN ? capsule : null;
+}
+
+/** Once open it stays so: the year is a rule for what arrives. */
+export function capsuleOuverte(capsule: unknown, maintenant?: number): boolean {
+  const readable = lisible(capsule);
+  return !!readable && horloge(maintenant) >= readable.openAt;
 }
 
 /** Milliseconds until the opening. */
@@ -47,4 +62,13 @@ export function libelleRestantCapsule(ms: number): string {
   if (!heures) return `${minutes} min`;
   if (minutes === 60) return `${heures + 1} h`;
   return minutes ? `${heures} h ${minutes} min` : `${heures} h`;
+}
+
+/** When a capsule looks different: its time left reads otherwise, at last it opens. Null once it has. */
+export function capsuleChange(capsule: Partial<Capsule> | null | undefined, maintenant?: number): number | null {
+  const restant = restantCapsule(capsule, maintenant);
+  if (!restant) return null;
+  const openAt = capsule!.openAt!;
+  // Days and hours are rounded down, minutes up
+  return restant >= JOUR ? openAt - Math.floor(restant / HOUR) * HOUR + 1 : openAt - (Math.ceil(restant / MINUTE) - 1) * MINUTE;
 }

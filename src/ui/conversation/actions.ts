@@ -1,6 +1,7 @@
 import { TEXT_MAX } from '../../core/store/limits.ts';
 import type { Message } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';
+import { traduireMessage } from '../extras/traduction.ts';
 import { copyAndTell, el, holdFocus, onEscape, openModal, toast } from '../kit/dom.ts';
 import { hasFile } from './attachments.ts';
 import type { ChatView } from './chat.ts';
@@ -23,6 +24,9 @@ const isOwn = ({ app }: ChatView, { senderId, deleted }: Message) => senderId ==
 const isPinned = ({ app }: ChatView, { id, chatId }: Message) => app.pinnedMessagesOf(chatId).some(pinned => pinned.id === id);
 const isThere = (_view: ChatView, { deleted }: Message) => !deleted;
 const canTravel = (_view: ChatView, msg: Message) => !msg.deleted && !rowOf(msg).staysHere;
+
+/** Its text is no text to send on, and stays what its author sealed. */
+const canForward = (view: ChatView, msg: Message) => canTravel(view, msg) && msg.kind !== 'capsule';
 
 /** Everything that can be done with a message, in the order of the sheet. */
 const OFFERS: Offer[] = [
@@ -70,13 +74,19 @@ const OFFERS: Offer[] = [
     when: (view, msg) => isOwn(view, msg) && msg.kind === 'text',
     run: (view, msg) => view._editMessage(msg),
   },
-  { icon: 'forward', label: 'chat.forward', when: canTravel, run: ({ ui }, msg) => ui.forwardMessage(msg.chatId, msg) },
+  { icon: 'forward', label: 'chat.forward', when: canForward, run: ({ ui }, msg) => ui.forwardMessage(msg.chatId, msg) },
   { icon: 'flag', label: 'chat.report', when: canTravel, run: ({ ui }, msg) => ui.reportMessage(msg.chatId, msg) },
   {
     icon: 'file',
     label: 'chat.copy',
     when: (_view, { kind, text }) => kind === 'text' || (!!text && kind !== 'capsule'),
     run: (_view, { text }) => copyAndTell(text ?? '', 'Message copié'),
+  },
+  {
+    icon: 'globe',
+    label: 'traduction.action',
+    when: (_view, { deleted, kind, text }) => !deleted && kind !== 'capsule' && !!text?.trim(),
+    run: (view, msg) => traduireMessage(view.ui, view, msg),
   },
   {
     icon: 'refresh',

@@ -3,6 +3,7 @@ import type { Chat, Message } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';
 import * as pollCard from '../coordination/poll-card.ts';
 import { capsuleCard } from '../extras/capsule.ts';
+import type { Line } from '../extras/traduction.ts';
 import { annonceCard } from '../groups/annonce.ts';
 import { toast } from '../kit/dom.ts';
 import { toggleEmojiPanel } from '../media/emoji-button.ts';
@@ -120,7 +121,7 @@ export class ChatView {
   _liveTimer: number | null = null;
   emojiPanel: EmojiPanel | null = null;
   /** Created and owned by the translations. */
-  traductions?: Map<string, unknown>;
+  traductions?: Map<string, Line>;
 
   constructor(ui: Ui) {
     this.ui = ui;

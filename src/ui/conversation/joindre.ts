@@ -1,4 +1,5 @@
 import { t } from '../../i18n/index.ts';
+import { ouvrirCapsuleModal } from '../extras/capsule.ts';
 import { $, $$, el, icon, toast } from '../kit/dom.ts';
 import type { ChatView } from './chat.ts';
 
@@ -26,7 +27,7 @@ export const ENTRIES: readonly AttachEntry[] = [
       ouvrirStatutModal(ui, chatId!);
     },
   },
-  { icone: 'lock', libelle: 'capsule.menu' },
+  { icone: 'lock', libelle: 'capsule.menu', run: ({ ui, chatId }) => ouvrirCapsuleModal(ui, chatId!) },
   { icone: 'send', libelle: 'modeles.menu', run: view => view._insererModele() },
 ];
 /** The first ones are media, the others tools. */

@@ -6,6 +6,8 @@
  * A card is drawn anew whenever the list is, and `ui/kit/redraw.ts` changes only what differs: a card gives each of its controls a
  * `data-key`, keeps no state, and asks the view for `renderMessages()` when something else than its own message has changed.
  */
+
+import { capsuleChange } from '../../core/extras/capsule.ts';
 import type { Message } from '../../core/store/types.ts';
 import type { Kind } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
@@ -71,7 +73,7 @@ export const KINDS: { [K in Kind]?: KindRow } = {
     card: (view, msg) => view._capsuleContent(msg),
     quote: capsuleQuote,
     isKept: true,
-    changesAt: ({ capsule }) => capsule?.openAt,
+    changesAt: ({ capsule }) => capsuleChange(capsule),
   },
   echeance: {
     card: (view, msg) => view._echeanceContent(msg),

@@ -337,7 +337,7 @@ function lookOf(view: ChatView, msg: Message): unknown[] {
   const { text, receipts, readByMe, ...others } = msg;
   const { attachment: file } = others;
   const ofFile = file ? [isWaiting(view, file), view._undrawable.has(file.id), view._selectionMedia?.has(msg.id)] : [];
-  return [text, nextChange(msg), ...ofFile, ...Object.entries(others).flat()];
+  return [text, nextChange(msg), view.traductions?.get(msg.id), ...ofFile, ...Object.entries(others).flat()];
 }
 
 /** What one message throws costs that message alone. */

@@ -2,6 +2,7 @@ import { compterReponses } from '../../core/conversation/fil.ts';
 import { categoriePieceJointe } from '../../core/media/attachment-kinds.ts';
 import type { Message } from '../../core/store/types.ts';
 import { t, unbroken } from '../../i18n/index.ts';
+import { ligneTraduction } from '../extras/traduction.ts';
 import { $$, avatar, button, type Child, el, fmtTime, icon, openActionSheet } from '../kit/dom.ts';
 import { cites, words } from './bubble.ts';
 import type { ChatView } from './chat.ts';
@@ -57,7 +58,7 @@ export function _messageNode(view: ChatView, msg: Message, options: Neighbourhoo
     },
     msgId: id,
     isNamed: !isMe && !followUp && app.chats.get(chatId)?.type === 'group',
-    parts: [bubble(view, msg), reactions(view, msg), threadLink(view, msg, replies), control],
+    parts: [bubble(view, msg), ligneTraduction(view, msg), reactions(view, msg), threadLink(view, msg, replies), control],
     foot: isMe ? view._statusLine(msg) : lastOfGroup && view._timeLine(msg),
     actions: () => view._actionsFor(msg),
   });

@@ -236,7 +236,7 @@ export function confirmDialog({
   danger = false,
 }: {
   title: string;
-  message: string;
+  message: string | HTMLElement;
   confirmLabel?: string;
   danger?: boolean;
 }): Promise<boolean> {
@@ -248,7 +248,7 @@ export function confirmDialog({
     };
     openModal({
       title,
-      body: el('p', { text: message }),
+      body: typeof message === 'string' ? el('p', { text: message }) : message,
       actions: [
         { label: t('modal.cancel'), className: 'btn--ghost', onClick: answer(false) },
         { label: confirmLabel, className: danger ? 'btn--danger' : 'btn--primary', onClick: answer(true) },

@@ -12,6 +12,8 @@ interface SendingOptions<P> {
     invalid?: string;
     sent?: string;
     failed: string | ((error: Error) => string);
+    /** How long an error stays, in ms; else as long as any toast. */
+    time?: number;
   };
 }
 
@@ -40,14 +42,14 @@ export function sendOnPress<P>(
   const refuse = (error: Error & { code?: string; retryAfter?: number }) => {
     if (error.code === 'slow_mode') return toast(t('chat.slowMode', { s: error.retryAfter ?? 0 }));
     if (!error.code) console.warn('[kelva] envoi impossible', error);
-    toast(typeof texts.failed === 'string' ? texts.failed : texts.failed(error), 'error');
+    toast(typeof texts.failed === 'string' ? texts.failed : texts.failed(error), 'error', texts.time);
   };
   return async () => {
     const { modal, close } = dialog();
     if (modal.ariaBusy) return;
     const payload = build();
     if (payload === null) {
-      if (texts.invalid) toast(texts.invalid, 'error');
+      if (texts.invalid) toast(texts.invalid, 'error', texts.time);
       return;
     }
     modal.ariaBusy = 'true';
@@ -160,20 +162,21 @@ export function rowList({ start, min, max, add, draw, number }: RowListOptions):
 
 const pad = (value: number, length = 2) => String(value).padStart(length, '0');
 
-/** A date and a time field; `read` gives 0 for what the local clock never shows. */
+/** A date and a time field. `show` cuts an instant to its minute; `read` gives 0 for what the local clock never shows. */
 export function momentFields(
   instant: number,
   [dateLabel, timeLabel]: [date: string, time: string],
-): { date: HTMLInputElement; time: HTMLInputElement; read: () => number } {
-  const at = new Date(instant);
-  const isTime = !Number.isNaN(at.getTime());
+): { date: HTMLInputElement; time: HTMLInputElement; read: () => number; show: (instant: number) => void } {
   const date = el('input', { type: 'date', 'aria-label': dateLabel, max: '9999-12-31' });
   const time = el('input', { type: 'time', 'aria-label': timeLabel });
-  if (isTime) {
+  const show = (instant: number) => {
+    const at = new Date(instant);
+    if (Number.isNaN(at.getTime())) return;
     date.value = `${pad(at.getFullYear(), 4)}-${pad(at.getMonth() + 1)}-${pad(at.getDate())}`;
     time.value = `${pad(at.getHours())}:${pad(at.getMinutes())}`;
-  }
-  return { date, time, read: () => localInstant(date.value, time.value) };
+  };
+  show(instant);
+  return { date, time, read: () => localInstant(date.value, time.value), show };
 }
 
 /** The instant at which the local clock shows this date and time, or 0: some dates do not exist, and some hours are skipped in spring. */

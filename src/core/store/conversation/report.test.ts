@@ -29,6 +29,14 @@ test.each([
     { kind: 'text', text: 'Position partagée : Gare' },
   ],
   [
+    { kind: 'capsule', text: '', capsule: { texte: 'Idiot', openAt: 1 } },
+    { kind: 'text', text: 'Idiot' },
+  ],
+  [
+    { kind: 'capsule', text: '', capsule: { texte: 'Idiot', openAt: 1e15 } },
+    { kind: 'text', text: 'Capsule scellée' },
+  ],
+  [
     { kind: 'sondage', text: 'Qui ?' },
     { kind: 'text', text: 'Qui ?' },
   ],

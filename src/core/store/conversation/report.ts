@@ -1,3 +1,4 @@
+import { capsuleOuverte } from '../../extras/capsule.ts';
 import { sign } from '../../transport/crypto.ts';
 import { type ChatId, KIND, uuid } from '../../transport/protocol.ts';
 import { targetChat } from '../chats.ts';
@@ -31,7 +32,8 @@ export function reportDetails(app: App, chatId: ChatId, message: Message): Repor
   return { message: reported, context: textsBefore(app.messagesOf(chatId), message) };
 }
 
-function wordsOf({ kind, text, contact, position }: Message): string {
+function wordsOf({ kind, text, contact, position, capsule }: Message): string {
+  if (kind === KIND.CAPSULE) return (capsuleOuverte(capsule) && capsule?.texte) || 'Capsule scellée';
   if (kind === KIND.CONTACT && contact) return `Contact partagé : ${contact.name || contact.id}`;
   if (kind === KIND.POSITION) return position?.label ? `Position partagée : ${position.label}` : 'Position partagée';
   return text;

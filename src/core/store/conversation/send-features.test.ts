@@ -6,7 +6,7 @@ import { reponsesAuQuiz } from '../../study/quiz.ts';
 import { db, STORES } from '../../transport/db.ts';
 import { createEnvelope } from '../../transport/protocol.ts';
 import type { App } from '../store.ts';
-import type { Message, MessageBody } from '../types.ts';
+import type { EditBody, Message, MessageBody } from '../types.ts';
 
 const GROUP = 'grp_g_1';
 const HOUR = 3_600_000;
@@ -104,4 +104,19 @@ test('the fullest pack that a form makes is taken in', async () => {
   const fiches = Array(100).fill({ question: '"'.repeat(300), reponse: `a${'\n'.repeat(1998)}b` });
   await receive({ kind: 'paquet-fiches', msgId: 'm_1', text: 'Fiches', paquet: { titre: 'Fiches', fiches } });
   expect(app.messagesOf(GROUP)[0]!.paquet?.fiches).toHaveLength(100);
+});
+
+test('a sealed text stands in its capsule alone, whoever sends it, and in whatever form', async () => {
+  const capsule = { texte: ' Bravo ', openAt: Date.now() + 5 * HOUR };
+  await expect(app.sendCapsule(GROUP, { ...capsule, openAt: Date.now() })).rejects.toMatchObject({ code: 'capsule_invalide' });
+  await expect(app.sendCapsule(GROUP, capsule)).resolves.toMatchObject({ text: '', capsule: { ...capsule, texte: 'Bravo' } });
+
+  await receive({ kind: 'capsule', msgId: 'm_1', text: 'Bravo', capsule });
+  await receive({ kind: 'capsule', msgId: 'm_2', text: 'Bravo', capsule: { texte: 'Bravo', openAt: 1 } });
+  await app._receiveEdit(BEN, { kind: 'edit', targetId: 'm_1', text: 'Bravo' } as EditBody);
+  expect(app.messagesOf(GROUP).slice(-2)).toMatchObject([
+    { text: '', capsule: { texte: 'Bravo' } },
+    { text: '', capsule: null },
+  ]);
+  await expect(app.search('bravo')).resolves.toEqual([]);
 });

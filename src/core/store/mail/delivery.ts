@@ -18,6 +18,7 @@ import {
   relayOrKeep,
   sendTwice,
 } from './handover.ts';
+import { textMaxOf } from './payloads.ts';
 import { seal } from './sealing.ts';
 import { adoptHeritage, forgetDelivery, inLane, instant, keepWaiting, noteDelivery, stillWaits } from './waiting.ts';
 
@@ -240,7 +241,8 @@ export async function _dispatchMessage(app: App, chat: Chat, message: Message, b
   if (message.deleted && message.state !== 'sending') return;
   const recipients = _recipients(app, chat);
   if (!recipients.length) return note(app, chat.id, message.id, { state: 'sent' });
-  const corps = { ..._bodyForChat(app, chat, body), sentAt: message.ts };
+  const corps: Partial<MessageBody> = { ..._bodyForChat(app, chat, body), sentAt: message.ts };
+  if (!textMaxOf(message.kind)) delete corps.text;
   const msgId = recipients.length === 1 ? message.id : null;
 
   // Every recipient's place is taken now, so that no deletion reaches someone before the message; the sends go one by one.

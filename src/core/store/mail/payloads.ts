@@ -4,6 +4,7 @@ import { presenceValide, REUNION_DECISION_MAX, reunionValide } from '../../coord
 import { agregatRecu, sondageValide, voteValide } from '../../coordination/sondage.ts';
 import { etatValide, tacheValide } from '../../coordination/taches.ts';
 import type { Disponibilite, Reunion, Sondage, Tache } from '../../coordination/types.ts';
+import { capsuleFuture, capsuleValide } from '../../extras/capsule.ts';
 import { statutValide } from '../../extras/status-rule.ts';
 import type { Statut } from '../../extras/types.ts';
 import { ANNONCE_MAX } from '../../groups/annonce.ts';
@@ -97,6 +98,17 @@ export const KINDS: { [K in Kind | 'vote-prive']?: KindRow } = {
   statut: {
     fields: { statut: value => statutValide(value) },
     creation: { field: 'statut', refusal: ['statut_invalide', 'statut invalide'], text: ({ texte }: Statut) => texte },
+  },
+  capsule: {
+    fields: { capsule: value => capsuleValide(value) },
+    // What is sealed stands in the capsule alone: all else shows a message's text
+    textMax: 0,
+    creation: {
+      field: 'capsule',
+      check: value => capsuleFuture(value),
+      refusal: ['capsule_invalide', 'capsule invalide'],
+      text: () => '',
+    },
   },
   echeance: {
     fields: { echeance: echeanceValide },
