@@ -66,16 +66,13 @@ import * as retry from './mail/retry.ts';
 import * as waiting from './mail/waiting.ts';
 import * as messages from './messages.ts';
 import * as account from './people/account.ts';
-import * as appairage from './people/appairage.ts';
 import * as contactRequests from './people/contact-requests.ts';
 import * as contacts from './people/contacts.ts';
 import * as devices from './people/devices.ts';
 import * as directory from './people/directory.ts';
 import * as keys from './people/keys.ts';
-import * as passkeys from './people/passkeys.ts';
 import * as poigneeStore from './people/poignee-store.ts';
 import * as profiles from './people/profiles.ts';
-import * as sauvegarde from './people/sauvegarde.ts';
 import * as vault from './people/vault.ts';
 import * as session from './session.ts';
 import * as settings from './settings.ts';
@@ -136,6 +133,11 @@ import type {
   TypingBody,
   VaultInfo,
 } from './types.ts';
+
+// What few visits need is loaded when it is first called
+const appairage = () => import('./people/appairage.ts');
+const passkeys = () => import('./people/passkeys.ts');
+const sauvegarde = () => import('./people/sauvegarde.ts');
 
 /**
  * The application store: one for each page, from load to reload. It holds all state and every operation on it; it never draws.
@@ -604,12 +606,12 @@ export class App extends TypedEvents<AppEvents> {
 
   /** The key backup, sealed with a password. */
   exportBackup(password: string): Promise<SealedBackup> {
-    return sauvegarde.exporterSauvegarde(this, password);
+    return sauvegarde().then(room => room.exporterSauvegarde(this, password));
   }
 
   /** All conversations, sealed with a password. */
   exportHistory(password: string, options: { includeFiles?: boolean; maxBytes?: number } = {}): Promise<HistoryArchive> {
-    return sauvegarde.exporterHistorique(this, password, options);
+    return sauvegarde().then(room => room.exporterHistorique(this, password, options));
   }
 
   /** Merges another device's archive, which is newer than anything here. */
@@ -619,7 +621,7 @@ export class App extends TypedEvents<AppEvents> {
     inviteCode = '',
     options: { effacer?: boolean } = {},
   ): Promise<ImportCounts> {
-    return sauvegarde.importerHistorique(this, archive, password, inviteCode, options);
+    return sauvegarde().then(room => room.importerHistorique(this, archive, password, inviteCode, options));
   }
 
   /** Restores an account from its key backup or history archive. */
@@ -629,12 +631,12 @@ export class App extends TypedEvents<AppEvents> {
     inviteCode = '',
     options: { effacer?: boolean } = {},
   ): Promise<Account | ImportCounts> {
-    return sauvegarde.restaurerSauvegarde(this, backup, password, inviteCode, options);
+    return sauvegarde().then(room => room.restaurerSauvegarde(this, backup, password, inviteCode, options));
   }
 
   /** Takes over an opened key backup. */
   applyBackupPayload(payload: BackupPayload, options: { effacer?: boolean } = {}): Promise<Account> {
-    return sauvegarde.appliquerSauvegarde(this, payload, options);
+    return sauvegarde().then(room => room.appliquerSauvegarde(this, payload, options));
   }
 
   /** Deposits the sealed key backup on the server. */
@@ -671,47 +673,47 @@ export class App extends TypedEvents<AppEvents> {
 
   /** Opens a pairing with a fresh secret, for this device to show. */
   startPairing(): Promise<PairingSession> {
-    return appairage.ouvrirAppairage(this);
+    return appairage().then(room => room.ouvrirAppairage(this));
   }
 
   /** Opens a pairing with the secret that a new device shows. */
   startPairingWithSecret(secret: string): Promise<PairingSession> {
-    return appairage.ouvrirAppairage(this, secret);
+    return appairage().then(room => room.ouvrirAppairage(this, secret));
   }
 
   /** Where a pairing stands. */
   pairState(code: string): Promise<{ etat: string }> {
-    return appairage.etatAppairage(this, code);
+    return appairage().then(room => room.etatAppairage(this, code));
   }
 
   /** Lets the other device have the account; without this the server takes no archive. */
   authorizePairing(code: string): Promise<unknown> {
-    return appairage.autoriserAppairage(this, code);
+    return appairage().then(room => room.autoriserAppairage(this, code));
   }
 
   /** The account and its history, readable with the secret alone. */
   sealPairingArchive(secret: string, options: PairingOptions = {}): Promise<PairingSeal> {
-    return appairage.scellerArchiveAppairage(this, secret, options);
+    return appairage().then(room => room.scellerArchiveAppairage(this, secret, options));
   }
 
   /** Hands the sealed archive to the other device. */
   depositPairing(code: string, blob: PairingSeal): Promise<unknown> {
-    return appairage.deposerAppairage(this, code, blob);
+    return appairage().then(room => room.deposerAppairage(this, code, blob));
   }
 
   /** Ends a pairing; the other device hears of it. */
   cancelPairing(code: string): Promise<unknown> {
-    return appairage.annulerAppairage(this, code);
+    return appairage().then(room => room.annulerAppairage(this, code));
   }
 
   /** On a new device: joins the pairing that another device shows, and takes the account over. */
   joinPairing(secret: string, options: PairingOptions = {}): Promise<PairingResult> {
-    return appairage.rejoindreAppairage(this, secret, options);
+    return appairage().then(room => room.rejoindreAppairage(this, secret, options));
   }
 
   /** On a new device that shows the secret itself: waits for the account, and takes it over. */
   receivePairing(secret: string, options: PairingOptions = {}): Promise<PairingResult> {
-    return appairage.attendreArchiveAppairage(this, secret, options);
+    return appairage().then(room => room.attendreArchiveAppairage(this, secret, options));
   }
 
   // Passkeys, devices, end of a session
@@ -723,22 +725,22 @@ export class App extends TypedEvents<AppEvents> {
 
   /** Makes a passkey for this account. */
   enrollPasskey(options: { label?: string } = {}): Promise<{ passkeys: PasskeyEntry[]; wrap: boolean }> {
-    return passkeys.enrollPasskey(this, options);
+    return passkeys().then(room => room.enrollPasskey(this, options));
   }
 
   /** The account's passkeys. */
   listPasskeys(): Promise<PasskeyEntry[]> {
-    return passkeys.listPasskeys(this);
+    return passkeys().then(room => room.listPasskeys(this));
   }
 
   /** Removes a passkey. */
   removePasskey(credentialId: string): Promise<{ passkeys?: PasskeyEntry[] }> {
-    return passkeys.removePasskey(this, credentialId);
+    return passkeys().then(room => room.removePasskey(this, credentialId));
   }
 
   /** Signs in with a passkey and opens its key backup. */
   loginWithPasskey(): Promise<{ id: UserId; payload: BackupPayload | null }> {
-    return passkeys.loginWithPasskey(this);
+    return passkeys().then(room => room.loginWithPasskey(this));
   }
 
   /** The vault's content, read with the account token. */
