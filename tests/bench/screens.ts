@@ -11,6 +11,8 @@ const LONGEST = 10_000;
 const TURNS = 7;
 const TEXTS = 31;
 const PHOTOS = 9;
+/** After a start the application looks once through all that it keeps; a person opens other pages a little later. */
+const REST = 1500;
 
 /** What a person waits for in front of the built application, until it stands on the screen. */
 export async function benchScreens(server: TestServer): Promise<Figure[]> {
@@ -19,16 +21,21 @@ export async function benchScreens(server: TestServer): Promise<Figure[]> {
     const [ana, noe] = [await arrive(browser, server, 'Ana'), await arrive(browser, server, 'Noé')];
     await introduce(ana, noe);
     await fill(ana.page);
+    await announce(ana.page);
     const starts: number[] = [];
+    const weeks: number[] = [];
     const openings: number[] = [];
     for (let turn = 0; turn < TURNS; turn++) {
       await ana.page.reload();
       starts.push(await ana.page.evaluate(() => listed));
       await ana.online();
       openings.push(await openingTime(ana.page));
+      await ana.page.waitForTimeout(REST);
+      weeks.push(await weekTime(ana.page));
     }
     return [
       middle(`second start, ${CHATS} conversations and ${MESSAGES.toLocaleString('en')} messages`, starts, 1000),
+      middle(`"Ma semaine" complete after a click, with all of them`, weeks, 100),
       middle(`a conversation of ${LONGEST.toLocaleString('en')} messages opened by a click`, openings, 200),
       middle('a text from the key press to the screen of the other', await textTimes(ana, noe), 100),
       middle('a photo of 300 kB, likewise', await photoTimes(ana, noe)),
@@ -133,6 +140,45 @@ export async function fill(page: Page): Promise<void> {
     },
     [CHATS, MESSAGES, LONGEST] as const,
   );
+}
+
+/** Gives some of the conversations a past and a future: the timetable of eight classes, and what is due in each. */
+async function announce(page: Page): Promise<void> {
+  await page.evaluate(
+    async ([classes, longAgo]) => {
+      const { app } = kelvo;
+      for (let n = 0; n < classes; n++) {
+        const peerId = `kl-BENC-${2222 + Number((20 * n).toString(8))}`;
+        const chatId = `dm_${[app.me!.id, peerId].sort().join('__')}`;
+        const common = { chatId, senderId: peerId, text: 'Cours', state: 'read' as const };
+        const entrees = Array.from({ length: 30 }, (_, at) => {
+          const hour = String(8 + ((at / 5) | 0)).padStart(2, '0');
+          return { jour: at % 5, debut: `${hour}:00`, fin: `${hour}:50`, matiere: `Matière ${at}`, lieu: 'B2' };
+        });
+        const planning = { titre: 'Semestre', entrees };
+        await app._appendMessage({ ...common, id: `m_p${n}`, ts: Date.now() - longAgo, kind: 'planning', planning });
+        for (let at = 0; at < 50; at++) {
+          const echeance = { titre: `Contrôle ${at}`, quand: Date.now() + (at - 40) * 864e5, details: '', rappel: true };
+          await app._appendMessage({ ...common, id: `m_e${n}_${at}`, ts: Date.now() - longAgo + at, kind: 'echeance', echeance });
+        }
+      }
+    },
+    [8, 90 * 86_400_000] as const,
+  );
+}
+
+/** From the click on "Calendrier" until the seven days are there: for the first time since the start. */
+function weekTime(page: Page): Promise<number> {
+  return page.evaluate(async () => {
+    const { ui } = kelvo;
+    const row = '[data-key="discover.calendar"]';
+    ui!.setNav('discover');
+    await shown(row);
+    const begin = performance.now();
+    document.querySelector<HTMLElement>(row)!.click();
+    const time = (await shown('.agenda__event')) - begin;
+    return time;
+  });
 }
 
 /** From the click on its row until its newest message is seen: for the first time since the start. */

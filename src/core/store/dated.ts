@@ -4,22 +4,27 @@
  * message without a name would never be found.
  */
 import { db, STORES } from '../transport/db.ts';
-import type { ChatId, Kind } from '../transport/protocol.ts';
+import type { Kind } from '../transport/protocol.ts';
 import type { Message } from './types.ts';
 
 const DATED: readonly Kind[] = ['echeance', 'devoir', 'planning', 'reunion', 'tache', 'tache-maj'];
 
-const PREFIX = 'agenda:';
-
 type Name = Pick<Message, 'chatId' | 'id'>;
 
-/** The keys of the names of one conversation, or of all. */
-export const namesOf = (chatId: ChatId | null): IDBKeyRange => {
-  const start = chatId === null ? PREFIX : `${PREFIX}${chatId}:`;
-  return IDBKeyRange.bound(start, `${start}\uffff`);
-};
+/** What is kept of a message under its name; `until` is when it is past. */
+export interface DatedName extends Name {
+  until: number;
+}
 
-const keyOf = ({ chatId, id }: Name) => `${PREFIX}${chatId}:${id}`;
+/** In the key-value store the names of all conversations lie behind the record that says that every stored message has got its own. */
+export const NAMED = 'agenda';
+export const allNames = (): IDBKeyRange => IDBKeyRange.bound(NAMED, `${NAMED}:\uffff`);
+
+const keyOf = ({ chatId, id }: Name) => `${NAMED}:${chatId}:${id}`;
+
+/** A timetable is never past, and a word on a task counts as long as the task does. */
+const endOf = ({ echeance, devoir, reunion, tache }: Message): number =>
+  echeance?.quand ?? devoir?.echeance ?? reunion?.quand ?? tache?.echeance ?? Number.POSITIVE_INFINITY;
 
 export const isDated = ({ kind }: Pick<Message, 'kind'>): boolean => DATED.includes(kind);
 
@@ -27,7 +32,7 @@ export const isDated = ({ kind }: Pick<Message, 'kind'>): boolean => DATED.inclu
 export async function nameDated(messages: readonly Message[]): Promise<void> {
   const names = messages.filter(isDated).map(message => {
     const { chatId, id } = message;
-    return { k: keyOf(message), v: { chatId, id } satisfies Name };
+    return { k: keyOf(message), v: { chatId, id, until: endOf(message) } satisfies DatedName };
   });
   if (names.length) await db.putMany(STORES.KV, names);
 }

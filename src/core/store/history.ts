@@ -1,6 +1,6 @@
 import { db, STORES } from '../transport/db.ts';
 import type { ChatId } from '../transport/protocol.ts';
-import { nameDated, namesOf } from './dated.ts';
+import { allNames, type DatedName, NAMED, nameDated } from './dated.ts';
 import { follows, readPage } from './messages.ts';
 import type { Message } from './types.ts';
 
@@ -20,9 +20,6 @@ export async function readHistory(chatId: ChatId | null, visit: (page: Message[]
   }
 }
 
-/** In the key-value store: whether what was written before there were names has got them. */
-const NAMED = 'agenda';
-
 let naming: Promise<void> | null = null;
 
 /** Names what is stored, once in the life of a device. */
@@ -37,14 +34,19 @@ export function nameStored(): Promise<void> {
   return naming;
 }
 
-/** The dated messages on the disk, of one conversation or of all, in their order. */
-export async function readDated(chatId: ChatId | null = null): Promise<Message[]> {
-  await nameStored();
-  const names = await db.getAll(STORES.KV, namesOf(chatId));
+/** The dated messages on the disk that are not past at `since`, of one conversation or of all, in their order. */
+export async function readDated(chatId: ChatId | null = null, since = 0): Promise<Message[]> {
+  const [named, ...names] = await db.getAll(STORES.KV, allNames());
+  if (named?.k !== NAMED) {
+    await nameStored();
+    return readDated(chatId, since);
+  }
+  const meant = names
+    .map(({ v }) => v as DatedName)
+    .filter(name => name.until >= since && (chatId ?? name.chatId) === name.chatId);
   const stored = await db.getMany(
     STORES.MESSAGES,
-    names.map(({ v }) => v.id),
+    meant.map(({ id }) => id),
   );
-  const isMeant = (message: Message | undefined) => message && (chatId === null || message.chatId === chatId);
-  return (stored.filter(isMeant) as Message[]).sort((a, b) => (follows(a, b) ? 1 : -1));
+  return stored.filter(message => message !== undefined).sort((a, b) => (follows(a, b) ? 1 : -1));
 }

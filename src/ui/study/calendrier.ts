@@ -132,7 +132,7 @@ export function ouvrirCalendrier(ui: Ui): ModalHandle {
 
 /** What all conversations and the cards have ahead. What cannot be read is missing. */
 async function rassembler(app: App, maintenant: number): Promise<Evenement[]> {
-  const [agenda, fiches] = await Promise.all([agendas(app), lireFiches()]);
+  const [agenda, fiches] = await Promise.all([agendas(app, maintenant), lireFiches()]);
   const announced = [...app.chats.keys()].map(chatId => evenementsDuFil(chatId, agenda.get(chatId), maintenant));
   return [...announced.flat(), ...evenementsFiches(fiches, maintenant)];
 }

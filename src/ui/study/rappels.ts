@@ -53,7 +53,7 @@ export async function programmerRappels(
   for (const [item, instant] of instants) if (instant < maintenant - JOUR) instants.delete(item);
 
   const rappels: Reminder[] = [];
-  const agenda = await agendas(magasin);
+  const agenda = await agendas(magasin, maintenant);
   for (const { id: chatId, updatedAt } of magasin.chats.values()) {
     if ((Number(updatedAt) || 0) < maintenant - QUIET) continue;
     const source = { chatId, messages: agenda.get(chatId), maintenant };

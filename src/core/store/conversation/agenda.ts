@@ -48,10 +48,13 @@ export const agendaMessages: Reader = async (app, chatId) => {
   return joined(stored, app.messagesOf(chatId));
 };
 
-/** The dated messages of all conversations. None is loaded by this; without the disk, those that are loaded give theirs. */
-export async function agendas({ messages }: Pick<App, 'messages'>): Promise<Map<ChatId, Message[]>> {
+/**
+ * The dated messages of all conversations that are not past at `since`. None is loaded by this; without the disk, those that are
+ * loaded give theirs.
+ */
+export async function agendas({ messages }: Pick<App, 'messages'>, since: number): Promise<Map<ChatId, Message[]>> {
   const found = new Map<ChatId, Message[]>();
-  const stored = await readDated().catch(error => {
+  const stored = await readDated(null, since).catch(error => {
     console.warn('[kelva] messages datés illisibles', error);
     return [];
   });
