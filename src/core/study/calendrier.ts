@@ -38,7 +38,8 @@ export interface Journee {
   evenements: Evenement[];
 }
 
-const isTime = (value: unknown): value is number => Number.isFinite(value) && (value as number) > 0;
+/** Whether a clock can show it. */
+const isTime = (value: unknown): value is number => typeof value === 'number' && new Date(value).getTime() > 0;
 
 /** The clean form of an event, or null: nobody makes or shows another one. */
 function evenementValide(valeur: unknown): Evenement | null {

@@ -90,7 +90,13 @@ export function ouvrirCalendrier(ui: Ui): ModalHandle {
     due.textContent = t('calendrier.fichesDues', { n });
   };
 
-  const ouvrir = async ({ chatId, messageId }: Evenement) => {
+  const ouvrir = async ({ type, chatId, messageId }: Evenement) => {
+    if (type === 'fiche') {
+      close(); // one window at a time
+      const { ouvrirFiches } = await import('./fiches.ts');
+      ouvrirFiches(ui);
+      return;
+    }
     if (chatId) await ui.openChat(chatId, messageId || null).catch(() => {}); // deleted meanwhile
     close();
   };
