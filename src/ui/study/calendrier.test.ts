@@ -33,7 +33,7 @@ test('the filter decides what the days show, and nothing else; a card leads to t
   await ajouterFiche({ question: 'Capitale ?', reponse: 'Oslo' }, now - HOUR);
   ouvrirCalendrier(ui);
   await eventually(() => expect(days()[0]).toEqual(['Capitale ?']));
-  expect(next()).toMatch(/^Prochain : Capitale \? — Aujourd’hui · \d\d:\d\d/);
+  expect(next()).toMatch(/^Prochain\s: Capitale \? — Aujourd’hui · \d\d:\d\d/);
   expect($('.agenda .chip')!.textContent).toBe('1 fiche(s) à réviser');
   filter('echeance');
   expect([days().flat(), isEmpty(), next().includes('Capitale')]).toEqual([[], true, true]);
