@@ -46,7 +46,10 @@ beforeAll(async () => {
   await bo.page.waitForFunction(id => kelvo.app.chats.has(id), groupId);
   laptop = await otherDevice(bo);
   await bo.page.reload();
-  for (const visitor of [ana, bo, laptop, cleo]) await openGroup(visitor);
+  for (const visitor of [ana, bo, laptop, cleo]) {
+    visitor.page.on('filechooser', () => {}); // from now on: one that opens a moment too early is cancelled
+    await openGroup(visitor);
+  }
 });
 afterAll(async () => {
   await browser?.close();
