@@ -100,6 +100,8 @@ export function openModal(options: ModalOptions = {}): ModalHandle {
   const body = el('div', { className: 'modal__body' });
   if (typeof content === 'string') body.innerHTML = content;
   else if (content) body.append(content);
+  // Were they found by their lack of a class, the whole page would be styled anew whenever a class on it changes
+  for (const part of body.querySelectorAll(':scope > div:not([class])')) part.className = 'modal__part';
 
   const onAction = async (action: ModalAction) => {
     if ((await action.onClick?.(close, body)) !== false && !action.keepOpen) close();
