@@ -8,6 +8,7 @@ import type { Figure } from './figure.ts';
 import { benchFiles } from './files.ts';
 import { benchGroups } from './groups.ts';
 import { benchLinking } from './linking.ts';
+import { benchMedia } from './media.ts';
 import { benchPolls } from './polls.ts';
 import { benchRelay } from './relay.ts';
 import { benchScreens } from './screens.ts';
@@ -35,6 +36,7 @@ test.each<[string, () => Promise<Figure[]>]>([
   ['groups', () => benchGroups(lab)],
   ['screens', () => benchScreens(server)],
   ['polls', () => benchPolls(server)],
+  ['voice, emoji and gallery', () => benchMedia(server)],
   ['linking a device', () => benchLinking(server)],
   ['what others send', () => benchBorders(server)],
 ])('%s', async (_name, measure) => {

@@ -2,12 +2,12 @@ import type { Browser, Page } from 'playwright';
 import type {} from '../../src/app.ts';
 import { openBrowser } from '../support/browser.ts';
 import type { TestServer } from '../support/server.ts';
-import { introduce, Visitor } from '../support/visitor.ts';
+import { introduce, PHONE, Visitor } from '../support/visitor.ts';
 import { type Figure, under } from './figure.ts';
 
 export const CHATS = 200;
 export const MESSAGES = 50_000;
-const LONGEST = 10_000;
+export const LONGEST = 10_000;
 const TURNS = 7;
 const TEXTS = 31;
 const PHOTOS = 9;
@@ -25,6 +25,7 @@ export async function benchScreens(server: TestServer): Promise<Figure[]> {
     const starts: number[] = [];
     const weeks: number[] = [];
     const openings: number[] = [];
+    const slides: number[] = [];
     for (let turn = 0; turn < TURNS; turn++) {
       await ana.page.reload();
       starts.push(await ana.page.evaluate(() => listed));
@@ -33,10 +34,21 @@ export async function benchScreens(server: TestServer): Promise<Figure[]> {
       await ana.page.waitForTimeout(REST);
       weeks.push(await weekTime(ana.page));
     }
+    const desk = ana.page.viewportSize()!;
+    await ana.page.setViewportSize(PHONE.viewport);
+    await ana.page.emulateMedia({ reducedMotion: 'no-preference' });
+    for (let turn = 0; turn < TURNS; turn++) {
+      await ana.page.reload();
+      await ana.online();
+      slides.push(await openingTime(ana.page));
+    }
+    await ana.page.setViewportSize(desk);
+    await ana.page.emulateMedia({ reducedMotion: 'reduce' });
     return [
       middle(`second start, ${CHATS} conversations and ${MESSAGES.toLocaleString('en')} messages`, starts, 1000),
       middle(`"Ma semaine" complete after a click, with all of them`, weeks, 100),
       middle(`a conversation of ${LONGEST.toLocaleString('en')} messages opened by a click`, openings, 200),
+      middle('the same on a phone, until it begins to slide in', slides, 200),
       middle('a text from the key press to the screen of the other', await textTimes(ana, noe), 100),
       middle('a photo of 300 kB, likewise', await photoTimes(ana, noe)),
     ];
