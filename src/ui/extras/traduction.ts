@@ -14,6 +14,9 @@ export interface Line {
   traduction?: { texte: string; de: Langue; vers: Langue; provenance: Provenance };
 }
 
+/** What takes less is not announced: a line that comes and goes at once would make the list jump. */
+const UNNOTICED = 150;
+
 type View = Pick<ChatViewPublic, 'app' | 'chatId' | 'traductions' | 'renderMessages'>;
 
 const textOf = ({ text }: Message): string => (typeof text === 'string' ? text.trim() : '');
@@ -70,7 +73,7 @@ export async function traduireMessage({ app }: Pick<Ui, 'app'>, chatView: View, 
 
   const line: Line = { source };
   lines.set(id, line);
-  rendre(chatView);
+  const busy = setTimeout(rendre, UNNOTICED, chatView);
   const end = (traduction?: Line['traduction']) => {
     if (lines.get(id) !== line) return;
     if (traduction) lines.set(id, { source, traduction });
@@ -95,9 +98,10 @@ export async function traduireMessage({ app }: Pick<Ui, 'app'>, chatView: View, 
       // Nobody gives up the encryption for a service that does not exist
       const { disponible, injoignable } = await capaciteServeur(app);
       if (!disponible) return refuse(injoignable ? 'echec' : 'nonConfigure');
-      // Asked about a message that is no longer on screen, people would agree to something else
-      const isCurrent = chatView.chatId === chatId && lines.get(id) === line;
-      if (!isCurrent || !(await demanderConsentement(outcome.de, outcome.vers))) return end();
+      // About another message than the one on screen, people would agree to something else; what was deleted meanwhile stays here
+      const isCurrent = () => chatView.chatId === chatId && !message.deleted && textOf(message) === source;
+      const { de, vers } = outcome;
+      if (!isCurrent() || !(await demanderConsentement(de, vers)) || !isCurrent()) return end();
       await enregistrerConsentement();
       outcome = await ask();
     }
@@ -107,6 +111,8 @@ export async function traduireMessage({ app }: Pick<Ui, 'app'>, chatView: View, 
   } catch (error) {
     console.warn('[kelva] traduction impossible', error);
     refuse('echec');
+  } finally {
+    clearTimeout(busy);
   }
 }
 
