@@ -83,7 +83,7 @@ test('an exam announced long ago stands in the week and among the reminders, and
   await bo.page.tap('text=Échéances et rappels');
   const week = bo.page.getByRole('dialog', { name: 'Ma semaine' });
   await week.getByRole('button', { name: 'Droit' }).waitFor();
-  expect(await week.getByRole('button', { name: 'Droit' }).innerText()).toMatch(/^08:00–09:00\s+Droit\s+Cours · Classe · B2$/);
+  expect(await week.getByRole('button', { name: 'Droit' }).textContent()).toBe('08:00–09:00DroitCours · Classe · B2');
   await week.getByRole('button', { name: 'Échéance', exact: true }).tap();
   expect(await week.locator('.agenda__event').count()).toBe(1);
   await week.getByRole('button', { name: 'Contrôle d’analyse' }).tap();

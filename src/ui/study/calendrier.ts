@@ -38,7 +38,7 @@ const shortDate = frenchDate({ day: 'numeric', month: 'short' });
 const typeName = (type: TypeEvenement) => t(`calendrier.type.${type}`);
 
 /** Its date stands behind it, and is what matters. */
-const shortened = (titre: string) => (titre.length > 70 ? `${Array.from(titre).slice(0, 69).join('').trimEnd()}…` : titre);
+const shortened = (titre: string) => (titre.length > 50 ? `${Array.from(titre).slice(0, 49).join('').trimEnd()}…` : titre);
 
 /** Opens the week. What it shows stays as it was at that moment: no line moves away under the finger. */
 export function ouvrirCalendrier(ui: Ui): ModalHandle {
@@ -172,7 +172,7 @@ function ligne(app: App, evenement: Evenement, at: number, open: (evenement: Eve
       on: { click: () => open(evenement) },
     },
     el('span', { className: 'agenda__time', text: debut && fin ? `${debut}–${fin}` : fmtTime(quand) }),
-    el('strong', { dir: 'auto', text: titre }),
+    el('strong', { dir: 'auto', title: titre, text: titre }),
     el(
       'small',
       {},

@@ -53,7 +53,7 @@ export function openEcheanceModal(ui: Ui, chatId: ChatId): ModalHandle | null {
     send: echeance => app.sendEcheance(chatId, echeance),
     onSent: () => {
       if (ui.chat?.chatId === chatId) ui.chat.scrollToBottom();
-      void remind(ui); // the store announces only what others have sent
+      remind(ui).catch(() => {}); // the next run, at the latest in ten minutes, hands it over
     },
     texts: {
       invalid,
@@ -63,6 +63,7 @@ export function openEcheanceModal(ui: Ui, chatId: ChatId): ModalHandle | null {
   });
 }
 
+/** The store announces only what others have sent. */
 async function remind({ app }: Ui): Promise<void> {
   if (!nativeDisponible()) return;
   const { rescheduleReminders } = await import('./rappels.ts');
