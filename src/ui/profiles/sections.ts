@@ -55,6 +55,11 @@ export const SECTIONS: readonly { title: string; rows: readonly Row[] }[] = [
           await ouvrirSignets(ui);
         }),
       ui =>
+        row({ icon: 'calendar', label: 'calendrier.menu' }, async () => {
+          const { ouvrirCalendrier } = await import('../study/calendrier.ts');
+          ouvrirCalendrier(ui);
+        }),
+      ui =>
         row({ icon: 'send', label: 'modeles.menu' }, async () => {
           const { ouvrirGestionModeles } = await import('../extras/modeles.ts');
           ouvrirGestionModeles(ui);
@@ -63,11 +68,6 @@ export const SECTIONS: readonly { title: string; rows: readonly Row[] }[] = [
         row({ icon: 'archive', label: 'fiches.menu' }, async () => {
           const { ouvrirFiches } = await import('../study/fiches.ts');
           ouvrirFiches(ui);
-        }),
-      ui =>
-        row({ icon: 'calendar', label: 'calendrier.menu' }, async () => {
-          const { ouvrirCalendrier } = await import('../study/calendrier.ts');
-          ouvrirCalendrier(ui);
         }),
       ui => toggle(ui, 'compact', { icon: 'settings', label: 'settings.compact', hint: t('settings.compactHint') }),
       ui =>

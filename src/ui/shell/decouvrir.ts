@@ -94,7 +94,6 @@ const SECTIONS: readonly { title: string; entries: readonly Entry[] }[] = [
           ouvrirTaches(ui, chatId);
         }),
       },
-      { icon: 'clock', label: 'discover.calendar', open: openCalendar },
       {
         icon: 'archive',
         label: 'discover.fiches',
@@ -103,6 +102,7 @@ const SECTIONS: readonly { title: string; entries: readonly Entry[] }[] = [
           ouvrirFiches(ui);
         },
       },
+      { icon: 'clock', label: 'discover.calendar', open: openCalendar },
       {
         icon: 'pin',
         label: 'discover.bookmarks',
