@@ -74,6 +74,15 @@ const OFFERS: Offer[] = [
     when: (view, msg) => isOwn(view, msg) && msg.kind === 'text',
     run: (view, msg) => view._editMessage(msg),
   },
+  {
+    icon: 'edit',
+    label: 'tableau.drawOn',
+    when: (_view, { deleted, kind }) => !deleted && kind === 'image',
+    run: async (view, msg) => {
+      const { dessinerSurMessage } = await import('../extras/tableau.ts');
+      await dessinerSurMessage(view.ui, view, msg);
+    },
+  },
   { icon: 'forward', label: 'chat.forward', when: canForward, run: ({ ui }, msg) => ui.forwardMessage(msg.chatId, msg) },
   { icon: 'flag', label: 'chat.report', when: canTravel, run: ({ ui }, msg) => ui.reportMessage(msg.chatId, msg) },
   {

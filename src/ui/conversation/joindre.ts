@@ -18,7 +18,14 @@ export const ENTRIES: readonly AttachEntry[] = [
   { icone: 'file', libelle: 'chat.file', run: ({ nodes }) => nodes.fileInput.click() },
   { icone: 'user-plus', libelle: 'chat.contact', run: view => view.openContactPicker() },
   { icone: 'lieu', libelle: 'chat.position', run: view => view.openPositionPicker() },
-  { icone: 'edit', libelle: 'tableau.menu' },
+  {
+    icone: 'edit',
+    libelle: 'tableau.menu',
+    run: async ({ ui, chatId }) => {
+      const { ouvrirTableau } = await import('../extras/tableau.ts');
+      ouvrirTableau(ui, chatId!);
+    },
+  },
   {
     icone: 'bell',
     libelle: 'statut.attach',

@@ -1,0 +1,279 @@
+/** The whiteboard: a drawing, on white or on a photo, that leaves as a picture. The next one may draw on that. */
+import {
+  ajouterTrait,
+  dessinerTrait,
+  type Point,
+  retirerDernierTrait,
+  TABLEAU_COULEURS,
+  TABLEAU_EPAISSEURS,
+  TABLEAU_MAX_EPAISSEUR,
+  TABLEAU_POINTS_MAX,
+  TABLEAU_TRAITS_MAX,
+  type Trait,
+  toileVide,
+} from '../../core/extras/tableau.ts';
+import type { App } from '../../core/store/store.ts';
+import type { Message } from '../../core/store/types.ts';
+import type { ChatId } from '../../core/transport/protocol.ts';
+import { t } from '../../i18n/index.ts';
+import { el, holdPage, type ModalHandle, openModal, pressOne, sendOnPress, toast } from '../kit/dom.ts';
+import type { Ui } from '../shell/ui.ts';
+import {
+  chargerFond,
+  clearSheet,
+  copySheet,
+  exporterDessin,
+  HAUTEUR_LOGIQUE,
+  HAUTEUR_PIXELS,
+  LARGEUR_LOGIQUE,
+  LARGEUR_PIXELS,
+  newSheet,
+  nommerDessin,
+} from './board-image.ts';
+
+const EPAISSEUR_DEFAUT = 4;
+
+/** Opens the whiteboard over the picture of a message. What is drawn goes to the conversation of that message. */
+export async function dessinerSurMessage(ui: Ui, { app }: { app: App }, message: Message): Promise<ModalHandle | null> {
+  const { kind, attachment, chatId } = message;
+  const isImage = kind === 'image' || attachment?.mime.startsWith('image/');
+  const fond = isImage && (await app.getAttachmentBlob(message).catch(() => null)); // unreadable is as good as gone
+  if (fond) return ouvrirTableau(ui, chatId, { fond });
+  toast(t('tableau.noImage'), 'warning');
+  return null;
+}
+
+/** Opens the whiteboard for a conversation, over a photo if there is one. */
+export function ouvrirTableau(ui: Ui, chatId: ChatId, { fond }: { fond?: Blob } = {}): ModalHandle | null {
+  const [board, finished, white] = [newSheet(), newSheet(), newSheet()];
+  if (!board || !finished || !white) {
+    toast(t('tableau.sendFailed'), 'error');
+    return null;
+  }
+  /** What lies below all strokes that can be undone. */
+  let ground = white;
+  let isWhite = true;
+  let loading = fond ? chargerFond(fond) : null;
+  let history: Trait[] = [];
+  let couleur: Trait['couleur'] = TABLEAU_COULEURS[0];
+  let epaisseur: Trait['epaisseur'] = EPAISSEUR_DEFAUT;
+  /** The stroke being drawn, which is the last of the history, and the pointer that draws it. */
+  let current: Trait | null = null;
+  let pointer: number | null = null;
+  let frame = 0;
+  let isSending = false;
+  let isClosed = false;
+
+  /** Shows the finished strokes, which are one picture however many there are, and the one being drawn. */
+  const redessiner = () => {
+    cancelAnimationFrame(frame);
+    frame = 0;
+    copySheet(finished, board);
+    if (current) dessinerTrait(board, current, LARGEUR_LOGIQUE, HAUTEUR_LOGIQUE);
+  };
+  const demanderRedessin = () => {
+    frame ||= requestAnimationFrame(redessiner);
+  };
+  /** Draws every finished stroke anew: when one has gone, or the ground is another. */
+  const repeindre = () => {
+    copySheet(ground, finished);
+    for (const trait of history) if (trait !== current) dessinerTrait(finished, trait, LARGEUR_LOGIQUE, HAUTEUR_LOGIQUE);
+    redessiner();
+    majEtat();
+  };
+
+  const pointDepuis = ({ clientX, clientY }: PointerEvent): Point | null => {
+    const { left, top, width, height } = canvas.getBoundingClientRect();
+    const within = (share: number) => Math.min(1, Math.max(0, share));
+    return width && height ? { x: within((clientX - left) / width), y: within((clientY - top) / height) } : null;
+  };
+  const commencerTrait = (event: PointerEvent) => {
+    const point = pointer === null && !isSending && event.button === 0 && pointDepuis(event);
+    if (!point) return;
+    event.preventDefault();
+    pointer = event.pointerId;
+    try {
+      canvas.setPointerCapture(pointer);
+    } catch {
+      // The pointer has gone already; inside the canvas the gesture works without
+    }
+    if (history.length === TABLEAU_TRAITS_MAX) {
+      // The oldest stroke can no longer be undone, but it stays on the picture
+      dessinerTrait(ground, history[0], LARGEUR_LOGIQUE, HAUTEUR_LOGIQUE);
+      isWhite = false;
+    }
+    history = ajouterTrait(history, { couleur, epaisseur, points: [point] });
+    current = history.at(-1)!;
+    redessiner();
+    majEtat();
+  };
+  const poursuivreTrait = (event: PointerEvent) => {
+    if (!current || event.pointerId !== pointer) return;
+    // Released where nobody heard it
+    if (event.pointerType !== 'touch' && !event.buttons) return terminerTrait(event);
+    event.preventDefault();
+    const { points } = current;
+    const { length } = points;
+    // A quick gesture has several positions in one event
+    const moves = event.getCoalescedEvents?.() ?? [];
+    for (const move of moves.length ? moves : [event]) {
+      const point = points.length < TABLEAU_POINTS_MAX && pointDepuis(move);
+      const last = points.at(-1)!;
+      if (point && (point.x !== last.x || point.y !== last.y)) points.push(point);
+    }
+    if (points.length > length) demanderRedessin();
+  };
+  /** Also when the system takes the gesture away: what has been drawn until then stays. */
+  const terminerTrait = (event: PointerEvent) => {
+    if (!current || event.pointerId !== pointer) return;
+    dessinerTrait(finished, current, LARGEUR_LOGIQUE, HAUTEUR_LOGIQUE);
+    current = pointer = null;
+    if (canvas.hasPointerCapture(event.pointerId)) canvas.releasePointerCapture(event.pointerId);
+    redessiner();
+    majEtat();
+  };
+
+  const annulerDernierTrait = () => {
+    history = retirerDernierTrait(history);
+    repeindre();
+  };
+  const effacerToile = () => {
+    history = [];
+    loading = null;
+    clearSheet(ground);
+    isWhite = true;
+    repeindre();
+  };
+
+  const swatches = TABLEAU_COULEURS.map(one =>
+    choice(`${t('tableau.couleur')} ${one}`, { width: '24px', backgroundColor: one }, () => {
+      couleur = one;
+      majEtat();
+    }),
+  );
+  const widths = TABLEAU_EPAISSEURS.map(one =>
+    choice(`${t('tableau.epaisseur')} ${one}`, { width: `${Math.round(6 + (12 * one) / TABLEAU_MAX_EPAISSEUR)}px` }, () => {
+      epaisseur = one;
+      majEtat();
+    }),
+  );
+  const group = (label: string, buttons: HTMLElement[]) =>
+    el('div', { className: 'board__choices', role: 'group', 'aria-label': label }, buttons);
+  const undo = el('button', {
+    type: 'button',
+    className: 'btn btn--small',
+    text: t('tableau.undo'),
+    on: { click: annulerDernierTrait },
+  });
+  const erase = el('button', {
+    type: 'button',
+    className: 'btn btn--small',
+    text: t('tableau.clear'),
+    on: { click: effacerToile },
+  });
+
+  const { canvas } = board;
+  canvas.className = 'board__canvas';
+  canvas.role = 'img';
+  canvas.ariaLabel = t('tableau.title');
+  const prevent = (event: Event) => event.preventDefault();
+  const listeners = {
+    pointerdown: commencerTrait,
+    pointermove: poursuivreTrait,
+    pointerup: terminerTrait,
+    pointercancel: terminerTrait,
+    lostpointercapture: terminerTrait,
+    contextmenu: prevent,
+    // A quick stroke would count as a flick, which swallows the press on a button after it
+    touchstart: prevent,
+  };
+  for (const [name, listener] of Object.entries(listeners)) canvas.addEventListener(name, listener as EventListener);
+
+  const envoyerDessin = sendOnPress<Trait[]>(() => handle, {
+    build: () => history,
+    async send() {
+      const releasePage = holdPage(); // the window may be closed before the picture has left
+      isSending = true;
+      majEtat();
+      try {
+        await loading; // nobody draws on a photo to send the strokes alone
+        const image = await exporterDessin(canvas);
+        await ui.app.sendAttachment(chatId, image, {
+          name: nommerDessin(image),
+          mime: image.type,
+          kind: 'image',
+          width: LARGEUR_PIXELS,
+          height: HAUTEUR_PIXELS,
+        });
+      } finally {
+        isSending = false;
+        majEtat();
+        releasePage();
+      }
+    },
+    onSent: () => {
+      if (ui.chat?.chatId === chatId) ui.chat.scrollToBottom();
+    },
+    texts: { sent: t('tableau.sent'), failed: t('tableau.sendFailed') },
+  });
+  const handle = openModal({
+    title: t('tableau.title'),
+    className: 'board',
+    body: el(
+      'div',
+      { className: 'board__body' },
+      el('div', { className: 'board__tools' }, group(t('tableau.couleur'), swatches), group(t('tableau.epaisseur'), widths)),
+      el('div', { className: 'board__tools' }, undo, erase),
+      canvas,
+      el('p', { text: t('tableau.hint') }),
+      el('p', { text: t('tableau.honestLimit') }),
+    ),
+    actions: [
+      { label: t('modal.cancel'), className: 'btn--ghost' },
+      { label: t('tableau.send'), className: 'btn--primary', keepOpen: true, onClick: envoyerDessin },
+    ],
+    onClose: () => {
+      isClosed = true;
+      current = pointer = null;
+      cancelAnimationFrame(frame);
+    },
+  });
+  const submit = handle.modal.querySelector<HTMLButtonElement>('.modal__foot > .btn--primary')!;
+
+  function majEtat(): void {
+    pressOne(swatches, (_button, at) => TABLEAU_COULEURS[at] === couleur);
+    pressOne(widths, (_button, at) => TABLEAU_EPAISSEURS[at] === epaisseur);
+    const isEmpty = toileVide(history);
+    const isBusy = !!current || isSending;
+    undo.disabled = isEmpty || isBusy;
+    erase.disabled = isBusy || (isEmpty && isWhite);
+    submit.disabled = isEmpty || !!current;
+    submit.title = submit.ariaLabel = t(isEmpty ? 'tableau.empty' : 'tableau.send');
+    // A button that can no longer be pressed takes the keys with it
+    if (document.activeElement?.matches(':disabled')) handle.modal.focus({ preventScroll: true });
+  }
+  majEtat();
+
+  loading?.then(
+    sheet => {
+      if (!loading) return; // wiped away before it came
+      loading = null;
+      ground = sheet;
+      isWhite = false;
+      repeindre();
+    },
+    () => {
+      if (loading && !isClosed) toast(t('tableau.noImage'), 'warning');
+      loading = null;
+    },
+  );
+  return handle;
+}
+
+/** A button that shows a dot. */
+const choice = (title: string, dot: Record<string, string>, choose: () => void): HTMLButtonElement =>
+  el(
+    'button',
+    { type: 'button', className: 'icon-btn', title, 'aria-label': title, on: { click: choose } },
+    el('span', { className: 'board__dot', style: dot }),
+  );
