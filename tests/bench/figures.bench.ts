@@ -13,6 +13,7 @@ import { benchPolls } from './polls.ts';
 import { benchRelay } from './relay.ts';
 import { benchScreens } from './screens.ts';
 import { benchStore } from './store.ts';
+import { benchWhiteboard } from './whiteboard.ts';
 
 let server: TestServer;
 let lab: Lab;
@@ -37,6 +38,7 @@ test.each<[string, () => Promise<Figure[]>]>([
   ['screens', () => benchScreens(server)],
   ['polls', () => benchPolls(server)],
   ['voice, emoji and gallery', () => benchMedia(server)],
+  ['the whiteboard', () => benchWhiteboard(server)],
   ['linking a device', () => benchLinking(server)],
   ['what others send', () => benchBorders(server)],
 ])('%s', async (_name, measure) => {

@@ -1,12 +1,12 @@
 /** The sheets of the whiteboard: the photo below a drawing, and the picture that leaves. */
-import { rejouerTraits } from '../../core/extras/tableau.ts';
+import { dessinerTrait, rejouerTraits, type Trait } from '../../core/extras/tableau.ts';
 import { INLINE_ATTACHMENT_MAX } from '../../core/transport/protocol.ts';
 import { addressOf } from '../conversation/attachments.ts';
 import { el, isDrawable } from '../kit/dom.ts';
 
 /** The frame in which strokes are drawn and their widths measured. */
-export const LARGEUR_LOGIQUE = 360;
-export const HAUTEUR_LOGIQUE = 480;
+const LARGEUR_LOGIQUE = 360;
+const HAUTEUR_LOGIQUE = 480;
 const ECHELLE_TOILE = 2;
 /** What arrives has this size, however large the board was shown. */
 export const LARGEUR_PIXELS = LARGEUR_LOGIQUE * ECHELLE_TOILE;
@@ -15,12 +15,12 @@ const QUALITE_JPEG = 0.82;
 
 export type Sheet = CanvasRenderingContext2D;
 
-/** A white sheet, or null when the platform has none to give. */
-export function newSheet(): Sheet | null {
+/** A white sheet. It fails where the platform has none to give. */
+export function newSheet(): Sheet {
   const canvas = el('canvas', { width: LARGEUR_PIXELS, height: HAUTEUR_PIXELS });
   // Kept in memory: what lies on the graphics card is gone once a phone needs that for something else
   const sheet = canvas.getContext('2d', { alpha: false, willReadFrequently: true });
-  if (!sheet) return null;
+  if (!sheet) throw new Error('aucune surface de dessin');
   sheet.scale(ECHELLE_TOILE, ECHELLE_TOILE);
   clearSheet(sheet);
   return sheet;
@@ -31,6 +31,8 @@ export const clearSheet = (sheet: Sheet): void => rejouerTraits(sheet, [], LARGE
 /** Makes one sheet look like another. */
 export const copySheet = (from: Sheet, to: Sheet): void => to.drawImage(from.canvas, 0, 0, LARGEUR_LOGIQUE, HAUTEUR_LOGIQUE);
 
+export const drawStroke = (trait: Trait, sheet: Sheet): void => dessinerTrait(sheet, trait, LARGEUR_LOGIQUE, HAUTEUR_LOGIQUE);
+
 /** A sheet with a photo on it. The photo itself, which may be a hundred times as large, is let go at once. */
 export async function chargerFond(photo: Blob): Promise<Sheet> {
   const url = addressOf(photo);
@@ -38,7 +40,7 @@ export async function chargerFond(photo: Blob): Promise<Sheet> {
   try {
     if (!(await isDrawable(url))) throw new Error('image illisible');
     image = await createImageBitmap(photo).catch(() => loadImage(url)); // some pictures only the page can read
-    const sheet = newSheet()!;
+    const sheet = newSheet();
     dessinerFond(sheet, image, LARGEUR_LOGIQUE, HAUTEUR_LOGIQUE);
     return sheet;
   } finally {

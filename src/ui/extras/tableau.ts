@@ -1,16 +1,10 @@
 /** The whiteboard: a drawing, on white or on a photo, that leaves as a picture. The next one may draw on that. */
 import {
-  ajouterTrait,
-  dessinerTrait,
   type Point,
-  retirerDernierTrait,
   TABLEAU_COULEURS,
   TABLEAU_EPAISSEURS,
   TABLEAU_MAX_EPAISSEUR,
-  TABLEAU_POINTS_MAX,
-  TABLEAU_TRAITS_MAX,
   type Trait,
-  toileVide,
 } from '../../core/extras/tableau.ts';
 import type { App } from '../../core/store/store.ts';
 import type { Message } from '../../core/store/types.ts';
@@ -18,18 +12,8 @@ import type { ChatId } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
 import { el, holdPage, type ModalHandle, openModal, pressOne, sendOnPress, toast } from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
-import {
-  chargerFond,
-  clearSheet,
-  copySheet,
-  exporterDessin,
-  HAUTEUR_LOGIQUE,
-  HAUTEUR_PIXELS,
-  LARGEUR_LOGIQUE,
-  LARGEUR_PIXELS,
-  newSheet,
-  nommerDessin,
-} from './board-image.ts';
+import { chargerFond, exporterDessin, HAUTEUR_PIXELS, LARGEUR_PIXELS, nommerDessin } from './board-image.ts';
+import { Drawing } from './drawing.ts';
 
 const EPAISSEUR_DEFAUT = 4;
 
@@ -45,51 +29,29 @@ export async function dessinerSurMessage(ui: Ui, { app }: { app: App }, message:
 
 /** Opens the whiteboard for a conversation, over a photo if there is one. */
 export function ouvrirTableau(ui: Ui, chatId: ChatId, { fond }: { fond?: Blob } = {}): ModalHandle | null {
-  const [board, finished, white] = [newSheet(), newSheet(), newSheet()];
-  if (!board || !finished || !white) {
+  let drawing: Drawing;
+  try {
+    drawing = new Drawing();
+  } catch {
     toast(t('tableau.sendFailed'), 'error');
     return null;
   }
-  /** What lies below all strokes that can be undone. */
-  let ground = white;
-  let isWhite = true;
-  let loading = fond ? chargerFond(fond) : null;
-  let history: Trait[] = [];
+  const { canvas } = drawing;
   let couleur: Trait['couleur'] = TABLEAU_COULEURS[0];
   let epaisseur: Trait['epaisseur'] = EPAISSEUR_DEFAUT;
-  /** The stroke being drawn, which is the last of the history, and the pointer that draws it. */
-  let current: Trait | null = null;
+  let loading = fond ? chargerFond(fond) : null;
+  /** Who draws: one at a time. */
   let pointer: number | null = null;
-  let frame = 0;
   let isSending = false;
   let isClosed = false;
 
-  /** Shows the finished strokes, which are one picture however many there are, and the one being drawn. */
-  const redessiner = () => {
-    cancelAnimationFrame(frame);
-    frame = 0;
-    copySheet(finished, board);
-    if (current) dessinerTrait(board, current, LARGEUR_LOGIQUE, HAUTEUR_LOGIQUE);
-  };
-  const demanderRedessin = () => {
-    frame ||= requestAnimationFrame(redessiner);
-  };
-  /** Draws every finished stroke anew: when one has gone, or the ground is another. */
-  const repeindre = () => {
-    copySheet(ground, finished);
-    for (const trait of history) if (trait !== current) dessinerTrait(finished, trait, LARGEUR_LOGIQUE, HAUTEUR_LOGIQUE);
-    redessiner();
-    majEtat();
-  };
-
-  const pointDepuis = ({ clientX, clientY }: PointerEvent): Point | null => {
+  const pointDepuis = ({ clientX, clientY }: PointerEvent): Point => {
     const { left, top, width, height } = canvas.getBoundingClientRect();
     const within = (share: number) => Math.min(1, Math.max(0, share));
-    return width && height ? { x: within((clientX - left) / width), y: within((clientY - top) / height) } : null;
+    return { x: within((clientX - left) / width), y: within((clientY - top) / height) };
   };
   const commencerTrait = (event: PointerEvent) => {
-    const point = pointer === null && !isSending && event.button === 0 && pointDepuis(event);
-    if (!point) return;
+    if (pointer !== null || isSending || event.button !== 0) return;
     event.preventDefault();
     pointer = event.pointerId;
     try {
@@ -97,52 +59,33 @@ export function ouvrirTableau(ui: Ui, chatId: ChatId, { fond }: { fond?: Blob } 
     } catch {
       // The pointer has gone already; inside the canvas the gesture works without
     }
-    if (history.length === TABLEAU_TRAITS_MAX) {
-      // The oldest stroke can no longer be undone, but it stays on the picture
-      dessinerTrait(ground, history[0], LARGEUR_LOGIQUE, HAUTEUR_LOGIQUE);
-      isWhite = false;
-    }
-    history = ajouterTrait(history, { couleur, epaisseur, points: [point] });
-    current = history.at(-1)!;
-    redessiner();
+    drawing.begin({ couleur, epaisseur, points: [pointDepuis(event)] });
     majEtat();
   };
   const poursuivreTrait = (event: PointerEvent) => {
-    if (!current || event.pointerId !== pointer) return;
+    if (event.pointerId !== pointer) return;
     // Released where nobody heard it
     if (event.pointerType !== 'touch' && !event.buttons) return terminerTrait(event);
     event.preventDefault();
-    const { points } = current;
-    const { length } = points;
-    // A quick gesture has several positions in one event
-    const moves = event.getCoalescedEvents?.() ?? [];
-    for (const move of moves.length ? moves : [event]) {
-      const point = points.length < TABLEAU_POINTS_MAX && pointDepuis(move);
-      const last = points.at(-1)!;
-      if (point && (point.x !== last.x || point.y !== last.y)) points.push(point);
-    }
-    if (points.length > length) demanderRedessin();
+    const moves = event.getCoalescedEvents?.() ?? []; // a quick gesture has several positions in one event
+    drawing.extend((moves.length ? moves : [event]).map(pointDepuis));
   };
   /** Also when the system takes the gesture away: what has been drawn until then stays. */
-  const terminerTrait = (event: PointerEvent) => {
-    if (!current || event.pointerId !== pointer) return;
-    dessinerTrait(finished, current, LARGEUR_LOGIQUE, HAUTEUR_LOGIQUE);
-    current = pointer = null;
-    if (canvas.hasPointerCapture(event.pointerId)) canvas.releasePointerCapture(event.pointerId);
-    redessiner();
+  const terminerTrait = ({ pointerId }: PointerEvent) => {
+    if (pointerId !== pointer) return;
+    pointer = null;
+    if (canvas.hasPointerCapture(pointerId)) canvas.releasePointerCapture(pointerId);
+    drawing.end();
     majEtat();
   };
-
   const annulerDernierTrait = () => {
-    history = retirerDernierTrait(history);
-    repeindre();
+    drawing.undo();
+    majEtat();
   };
   const effacerToile = () => {
-    history = [];
     loading = null;
-    clearSheet(ground);
-    isWhite = true;
-    repeindre();
+    drawing.clear();
+    majEtat();
   };
 
   const swatches = TABLEAU_COULEURS.map(one =>
@@ -172,7 +115,6 @@ export function ouvrirTableau(ui: Ui, chatId: ChatId, { fond }: { fond?: Blob } 
     on: { click: effacerToile },
   });
 
-  const { canvas } = board;
   canvas.className = 'board__canvas';
   canvas.role = 'img';
   canvas.ariaLabel = t('tableau.title');
@@ -189,8 +131,8 @@ export function ouvrirTableau(ui: Ui, chatId: ChatId, { fond }: { fond?: Blob } 
   };
   for (const [name, listener] of Object.entries(listeners)) canvas.addEventListener(name, listener as EventListener);
 
-  const envoyerDessin = sendOnPress<Trait[]>(() => handle, {
-    build: () => history,
+  const envoyerDessin = sendOnPress(() => handle, {
+    build: () => drawing,
     async send() {
       const releasePage = holdPage(); // the window may be closed before the picture has left
       isSending = true;
@@ -234,8 +176,7 @@ export function ouvrirTableau(ui: Ui, chatId: ChatId, { fond }: { fond?: Blob } 
     ],
     onClose: () => {
       isClosed = true;
-      current = pointer = null;
-      cancelAnimationFrame(frame);
+      pointer = null;
     },
   });
   const submit = handle.modal.querySelector<HTMLButtonElement>('.modal__foot > .btn--primary')!;
@@ -243,11 +184,12 @@ export function ouvrirTableau(ui: Ui, chatId: ChatId, { fond }: { fond?: Blob } 
   function majEtat(): void {
     pressOne(swatches, (_button, at) => TABLEAU_COULEURS[at] === couleur);
     pressOne(widths, (_button, at) => TABLEAU_EPAISSEURS[at] === epaisseur);
-    const isEmpty = toileVide(history);
-    const isBusy = !!current || isSending;
+    const { isEmpty, isPlain } = drawing;
+    const isDrawing = pointer !== null;
+    const isBusy = isDrawing || isSending;
     undo.disabled = isEmpty || isBusy;
-    erase.disabled = isBusy || (isEmpty && isWhite);
-    submit.disabled = isEmpty || !!current;
+    erase.disabled = isBusy || (isEmpty && isPlain);
+    submit.disabled = isEmpty || isDrawing;
     submit.title = submit.ariaLabel = t(isEmpty ? 'tableau.empty' : 'tableau.send');
     // A button that can no longer be pressed takes the keys with it
     if (document.activeElement?.matches(':disabled')) handle.modal.focus({ preventScroll: true });
@@ -258,9 +200,8 @@ export function ouvrirTableau(ui: Ui, chatId: ChatId, { fond }: { fond?: Blob } 
     sheet => {
       if (!loading) return; // wiped away before it came
       loading = null;
-      ground = sheet;
-      isWhite = false;
-      repeindre();
+      drawing.putBelow(sheet);
+      majEtat();
     },
     () => {
       if (loading && !isClosed) toast(t('tableau.noImage'), 'warning');
