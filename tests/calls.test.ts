@@ -61,6 +61,8 @@ test('two people call, hear each other, switch the camera on, write meanwhile an
   await button(ana.page, 'Caméra').click();
   await isSeen(bo.page);
   await shot('3-camera');
+  await button(ana.page, 'Caméra').click();
+  await bo.page.locator('.call-tile[data-peer].is-audio-only').waitFor(); // not a black picture
 
   await button(bo.page, 'Raccrocher').tap();
   await Promise.all([ana, bo].map(({ page }) => over(page)));

@@ -549,6 +549,11 @@ export class CallManager {
     return links._createPeer(this, peerId, options);
   }
 
+  /** The links of the call, and those of people whose phones still ring: whoever answers gets what is sent by then. */
+  _tousLesLiens(): [UserId, CallLink][] {
+    return [...this.peers, ...this._preOffres];
+  }
+
   /** Makes and sends an offer. */
   _negotiate(peerId: UserId): Promise<void> {
     return links._negotiate(this, peerId);
@@ -693,8 +698,8 @@ export class CallManager {
   }
 
   /** Tells everyone whether this side is muted, seen and sharing. */
-  _broadcastMedia(): void {
-    media._broadcastMedia(this);
+  _broadcastMedia(to = this._peerIds()): void {
+    media._broadcastMedia(this, to);
   }
 
   /** Takes in the same from a participant. */
@@ -779,6 +784,11 @@ export class CallManager {
   /** Shows what this side sends in the own tile. */
   _attachLocalVideo(): void {
     output._attachLocalVideo(this);
+  }
+
+  /** Whether a participant is to be seen, or else the avatar. */
+  _showsPicture(peerId: UserId, link: CallLink): boolean {
+    return output._showsPicture(this, peerId, link);
   }
 
   /** Whether a stream has a picture worth showing. */

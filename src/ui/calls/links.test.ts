@@ -66,6 +66,17 @@ test('while it rings the answer is worked out, and nothing tells the caller wher
   expect(ben.said.slice(0, 3)).toEqual(['pre-offer-ready to ana', 'accept to ana', 'answer to ana']);
 });
 
+test('what the caller changes while it rings is what the other one hears and sees', async () => {
+  const [ana, ben] = [Phone.real('ana', EVERYBODY), Phone.real('ben', EVERYBODY)];
+  void ana.callFriend(ben);
+  await expect.poll(() => ben._preOffres.get('ana')?.reponsePrete).toBe(true);
+  await ana._switchMicrophone('');
+  await ana.toggleCamera();
+  await ben.accept();
+  await connected(ana, ben);
+  await expect.poll(() => received(ben, ana)).toEqual({ sound: true, picture: true });
+});
+
 test.each([
   ['a caller without a microphone hears the other', { microphone: false }, { sound: false, picture: true }],
   ['a caller without a camera sees the other', { camera: false }, { sound: true, picture: false }],

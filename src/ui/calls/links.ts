@@ -360,6 +360,8 @@ function followState(calls: CallManager, peerId: UserId, link: CallLink): void {
     link.state = 'connected';
     calls.marquerLatence('pcConnecte');
     watchForGoodbye(calls, peerId, link);
+    // Whoever comes later, or was cut off, has missed what was said of it
+    if (calls.state === 'connected') calls._broadcastMedia([peerId]);
     calls._maybeConnected();
   } else if (state === 'failed') void calls._attemptRecovery(peerId, link);
   else if (state === 'disconnected') {

@@ -154,11 +154,11 @@ async function switchOn(calls: CallManager, localStream: MediaStream): Promise<v
   calls._broadcastMedia();
 }
 
-export function _broadcastMedia(calls: CallManager): void {
+export function _broadcastMedia(calls: CallManager, to: UserId[]): void {
   const { callId, muted, screenSharing: screen } = calls;
   if (!callId) return;
   const cameraOff = calls.cameraOff || !calls.video;
-  for (const peerId of calls._peerIds()) {
+  for (const peerId of to) {
     void calls._signal(peerId, { action: 'media', callId, muted, cameraOff, screen, speaking: false });
   }
 }

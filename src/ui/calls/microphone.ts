@@ -62,7 +62,7 @@ export async function _remplacerMicro(calls: CallManager, track: MediaStreamTrac
   const stream = calls.localStream!;
   track.enabled = !calls.muted;
   let served = 0;
-  for (const { pc, fluxLocal } of calls.peers.values()) {
+  for (const [, { pc, fluxLocal }] of calls._tousLesLiens()) {
     try {
       const sender = pc.getSenders().find(one => one.track?.kind === 'audio');
       if (sender) await sender.replaceTrack(track);

@@ -120,8 +120,18 @@ export async function _switchMicrophone(calls: CallManager, deviceId: string): P
 }
 
 export async function _switchCameraTo(calls: CallManager, deviceId: string): Promise<boolean> {
-  const { localStream, cameraDeviceId: formerId, facingMode } = calls;
-  if (!localStream) return false;
+  const { localStream } = calls;
+  if (!localStream || calls._cameraEnCours) return false;
+  calls._cameraEnCours = true;
+  try {
+    return await switchCamera(calls, localStream, deviceId);
+  } finally {
+    calls._cameraEnCours = false;
+  }
+}
+
+async function switchCamera(calls: CallManager, localStream: MediaStream, deviceId: string): Promise<boolean> {
+  const { cameraDeviceId: formerId, facingMode } = calls;
   const wasOff = calls.cameraOff;
   // Phones open one camera at a time
   const former = release(localStream);
@@ -227,7 +237,7 @@ export function _attachStream(calls: CallManager, peerId: UserId, link: CallLink
     return;
   }
   if (link.stream) calls._routeStream(peerId, link, $<HTMLVideoElement>('video', tile), $<HTMLAudioElement>('audio', tile));
-  const hasPicture = calls._hasRealVideo(link.stream);
+  const hasPicture = calls._showsPicture(peerId, link);
   tile.classList.toggle('is-audio-only', !hasPicture);
   const placeholder = placeholderOf(tile);
   if (!placeholder) return;
@@ -251,6 +261,12 @@ export function _attachLocalVideo(calls: CallManager): void {
     if (placeholder) clear(placeholder);
     video.play().catch(() => {}); // muted, it starts by itself as soon as it may
   } else if (placeholder && !placeholder.firstChild) placeholder.append(avatar(app.me, 'avatar--call'));
+}
+
+/** A camera that is off sends black, and after a shared screen its last picture stands still: neither can be told from the stream. */
+export function _showsPicture(calls: CallManager, peerId: UserId, { stream }: CallLink): boolean {
+  const { cameraOff, screen } = calls.remoteMedia.get(peerId) ?? {};
+  return (!cameraOff || !!screen) && calls._hasRealVideo(stream);
 }
 
 export function _hasRealVideo(stream: MediaStream | null): boolean {

@@ -67,7 +67,7 @@ export async function _stopScreenShare(calls: CallManager): Promise<void> {
 
 export async function _replaceVideoTrack(calls: CallManager, track: MediaStreamTrack | null): Promise<void> {
   const toNegotiate: UserId[] = [];
-  for (const [peerId, link] of [...calls.peers]) {
+  for (const [peerId, link] of calls._tousLesLiens()) {
     try {
       if (await replaceOn(calls, link, track)) toNegotiate.push(peerId);
     } catch (error) {

@@ -100,7 +100,7 @@ function setStage(calls: CallManager, grid: HTMLElement, isSwapped: boolean): vo
 function drawRemote(calls: CallManager, peerId: UserId, link: CallLink): void {
   const tile = remoteTile(calls, peerId);
   if (link.stream) calls._routeStream(peerId, link, $<HTMLVideoElement>('video', tile)!, $<HTMLAudioElement>('audio', tile)!);
-  const hasPicture = calls._hasRealVideo(link.stream);
+  const hasPicture = calls._showsPicture(peerId, link);
   tile.classList.toggle('is-audio-only', !hasPicture);
   const placeholder = $('.call-tile__placeholder', tile)!;
   if (hasPicture) clear(placeholder);
