@@ -1,3 +1,4 @@
+import { messageExpire } from '../../core/extras/status-rule.ts';
 import { nativeDisponible } from '../../core/native/native.ts';
 import { readHistory } from '../../core/store/history.ts';
 import { nomDe } from '../../core/store/people/contacts.ts';
@@ -106,7 +107,7 @@ export function exporterConversation({
   moi: UserId;
   maintenant?: number;
 }): Exported {
-  const kept = messages.filter(({ system }) => !system);
+  const kept = messages.filter(message => !message.system && !messageExpire(message, maintenant));
   const articles = kept.map(message => {
     const { senderId, threadId, ts } = message;
     const isOwn = senderId === moi;

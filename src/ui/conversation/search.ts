@@ -1,3 +1,4 @@
+import { messageExpire } from '../../core/extras/status-rule.ts';
 import type { ChatView } from './chat.ts';
 import { messageElement } from './place.ts';
 import { centre, drawAround } from './scrolling.ts';
@@ -34,10 +35,8 @@ export function runSearch(view: ChatView, query: string): void {
   const wanted = view.searchQuery.toLowerCase();
   const messages = wanted && view.chatId ? view.app.messagesOf(view.chatId) : [];
   view.searchMatches = messages
-    .filter(
-      ({ deleted, text, attachment }) =>
-        !deleted && [text, attachment?.name].some(words => words?.toLowerCase().includes(wanted)),
-    )
+    .filter(message => !message.deleted && !messageExpire(message))
+    .filter(({ text, attachment }) => [text, attachment?.name].some(words => words?.toLowerCase().includes(wanted)))
     .map(({ id }) => id);
   view.searchIndex = Math.max(0, view.searchMatches.length - 1);
   view._updateSearchCount();
