@@ -251,7 +251,7 @@ function announce(view: ChatView, messages: readonly Message[]): void {
   drawing.newest = last?.ts ?? (app.messages.has(view.chatId!) ? 0 : null);
   if (isNew && last.senderId !== app.me?.id && isListed(last)) drawing.announced = last.id;
   const msg = drawing.announced ? messages.findLast(({ id }) => id === drawing.announced) : undefined;
-  const words = msg && !msg.deleted ? `${nameOf(view, msg.senderId)} : ${view._quoteText(msg)}` : '';
+  const words = msg && !msg.deleted && isListed(msg) ? `${nameOf(view, msg.senderId)} : ${view._quoteText(msg)}` : '';
   if (nodes.arrival.textContent !== words) nodes.arrival.textContent = words;
 }
 
