@@ -42,6 +42,7 @@ async function addLine({ page }: Visitor, draw: Draw, height: number, colour: st
   await page.locator('.msg .msg__more').last().dispatchEvent('click');
   await page.locator('.sheet-item', { hasText: 'Dessiner dessus' }).click();
   await page.locator('.board .btn:not(:disabled)', { hasText: 'Tout effacer' }).waitFor(); // the picture is on the board
+  await page.evaluate(() => Promise.allSettled(document.getAnimations().map(({ finished }) => finished))); // it stands still
   const board = (await page.locator('.board__canvas').boundingBox())!;
   const way = Array.from({ length: 30 }, (_, n) => ({
     x: board.x + (board.width * (n + 1)) / 31,
