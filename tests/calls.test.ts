@@ -126,6 +126,19 @@ test('a call rings in front of an open dialog and is answered by a message; a pa
   await Promise.all([ana, bo].map(({ page }) => isHeard(page)));
   await button(ana.page, 'Raccrocher').click();
   await over(bo.page);
+
+  await ana.page.click('#btn-call');
+  await button(bo.page, 'Accepter').waitFor();
+  await bo.page.evaluate(() => clearTimeout((kelvo.ui!.calls as any).timeoutId)); // it would stop ringing by itself
+  await ana.page.waitForFunction(() => (kelvo.ui!.calls as any)._goodbyes.size);
+  // Nothing that a closing page has to wait for still happens
+  await ana.page.evaluate(() => {
+    SubtleCrypto.prototype.encrypt = () => new Promise(() => {});
+  });
+  await ana.page.reload();
+  await over(bo.page);
+  await ana.online();
+  await ana.page.evaluate(id => kelvo.ui!.openChatWithContact(id), await bo.online());
 });
 
 test('a tunnel is a pause; when the way is gone for good, another one is found', async () => {

@@ -111,6 +111,7 @@ export class Phone extends CallManager {
     const phone = new Phone({ app, _syncActiveChat() {} } as Ui);
     app.isOnline = () => true;
     app.sendCall = (to, payload) => phone.send(to, payload);
+    app.prepareCall = async (to, payload) => () => void phone.send(to, payload);
     app.notifyMyDevices = async body => {
       Phone.bring(phone, id, body);
       return 'delivered';

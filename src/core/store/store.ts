@@ -823,6 +823,11 @@ export class App extends TypedEvents<AppEvents> {
     return delivery.sendCall(this, peerId, payload, options);
   }
 
+  /** Seals a call signal ahead; what it resolves with sends it at once, even from a page that is being closed. */
+  prepareCall(peerId: UserId, payload: object): Promise<() => void> {
+    return delivery.prepareCall(this, peerId, payload);
+  }
+
   /** Follows a direct send that the relay has not seen yet. */
   _watchDelivery(peerId: UserId, envelope: Envelope, options: Partial<DeliveryWatch> = {}): Promise<void> {
     return handover._watchDelivery(this, peerId, envelope, options);

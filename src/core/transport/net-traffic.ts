@@ -177,6 +177,12 @@ export function relay(net: Net, envelope: Envelope): Promise<RelayResult> {
   });
 }
 
+export function relayAtLast(net: Net, envelope: Envelope): void {
+  const headers = { 'content-type': 'application/json', ...authorization(net) };
+  const request = { method: 'POST', headers, body: JSON.stringify({ envelope }), keepalive: true };
+  fetch(`${net.httpBase}/api/relay`, request).catch(() => {}); // nobody is left to tell
+}
+
 async function relayOverHttp(net: Net, envelope: Envelope): Promise<RelayResult> {
   const { ws } = net;
   try {

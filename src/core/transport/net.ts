@@ -299,6 +299,11 @@ export class Net extends TypedEvents<NetEvents> {
     return traffic.relay(this, envelope);
   }
 
+  /** The same from a page that is being closed: nobody hears what becomes of it. */
+  relayAtLast(envelope: Envelope): void {
+    traffic.relayAtLast(this, envelope);
+  }
+
   _resolveRelay(id: string, result: RelayResult): void {
     traffic.resolveRelay(this, id, result);
   }

@@ -85,6 +85,8 @@ export class CallManager {
   /** Who has been invited and not answered. */
   pendingInvites = new Set<UserId>();
   _inviteRetry: Timer | null = null;
+  /** Sends each of them a "leave" that is sealed already. */
+  _goodbyes = new Map<UserId, () => void>();
   /** Who invited this device: it never makes them the first offer. */
   appelants = new Set<UserId>();
   /** Whom to link with as soon as the media are open. */
@@ -107,7 +109,7 @@ export class CallManager {
   _perdants = new Map<string, number>();
   /** When each "leave" came that belongs to no call here, as "caller|call id": its invitation may still be on the way. */
   _earlyLeaves = new Map<string, number>();
-  /** The call that this device has said goodbye to. */
+  /** The last call that this device has said goodbye to, or that has ended here. */
   _leftCall: string | null = null;
   iceServers: RTCIceServer[] | null = null;
   _preparationIce: Promise<RTCIceServer[]> | null = null;
@@ -220,8 +222,7 @@ export class CallManager {
     this.app.onCallSignal = detail => this.onSignal(detail);
     this.app.addEventListener('call-declined', ({ detail }) => this.onServerDecline(detail));
     document.addEventListener('visibilitychange', this._onVisibility);
-    // There is no time to say goodbye, but the other side hears its connection close
-    window.addEventListener('pagehide', () => this.active && this._teardown('local'));
+    window.addEventListener('pagehide', () => this.active && this._closeWithPage());
   }
 
   readonly _onVisibility = () => {
@@ -300,6 +301,11 @@ export class CallManager {
   /** Sends the invitation of the current call. */
   _invite(peerId: UserId): Promise<EmitResult> {
     return placing._invite(this, peerId);
+  }
+
+  /** Seals what tells them that the call is over, for a page that is closed before they answer. */
+  _prepareGoodbyes(peerIds: UserId[]): Promise<void> {
+    return placing._prepareGoodbyes(this, peerIds);
   }
 
   /** Repeats the invitation to those who have not answered. */
@@ -396,6 +402,11 @@ export class CallManager {
   /** Ends the call: releases all it held and writes its entry into the conversation. */
   _teardown(reason: TeardownReason): void {
     ending._teardown(this, reason);
+  }
+
+  /** Ends the call of a page that is being closed. */
+  _closeWithPage(): void {
+    ending._closeWithPage(this);
   }
 
   /** Writes what became of a call into its conversation; two pages of one browser write one entry. */

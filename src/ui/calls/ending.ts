@@ -50,6 +50,7 @@ export function _teardown(calls: CallManager, reason: TeardownReason): void {
   if (callId && calls._leftCall !== callId) {
     // Whoever was invited and has not answered would go on ringing
     for (const peerId of calls.pendingInvites) void calls._signal(peerId, { action: 'leave', callId });
+    calls._leftCall = callId;
   }
 
   stopTimers(calls);
@@ -67,6 +68,8 @@ export function _teardown(calls: CallManager, reason: TeardownReason): void {
 
   if (callId && chatId && !ELSEWHERE.has(reason)) calls._noterAppel(chatId, callId, detail);
   if (isCallee) void oublierPrechargementAppel(callId);
+  if (calls._latence.clic && !wasConnected) calls._journaliserLatence(); // how far it got explains the failure
+  calls._latence = {};
   calls.callId = null;
   calls.chatId = null;
   calls.groupId = null;
@@ -74,11 +77,17 @@ export function _teardown(calls: CallManager, reason: TeardownReason): void {
   calls.invitedBy = null;
   calls.startedAt = null;
   calls.members = [];
-  if (calls._latence.clic && !wasConnected) calls._journaliserLatence(); // how far it got explains the failure
-  calls._latence = {};
   calls.muted = false;
   calls.cameraOff = false;
   calls.state = 'idle';
+}
+
+/** There is no time to seal anything. Who is connected hears the connection close; for the others a "leave" lies ready. */
+export function _closeWithPage(calls: CallManager): void {
+  for (const [peerId, sayGoodbye] of calls._goodbyes) {
+    if (calls.peers.get(peerId)?.state !== 'connected') sayGoodbye();
+  }
+  calls._teardown('local');
 }
 
 function stopTimers(calls: CallManager): void {
@@ -117,6 +126,7 @@ function closeLinks(calls: CallManager): void {
     calls.pendingOffers,
     calls.pendingInvites,
     calls.pendingAccepts,
+    calls._goodbyes,
     calls.appelants,
     calls.preIce,
     calls.remoteMedia,

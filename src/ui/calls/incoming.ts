@@ -6,6 +6,7 @@ import { chatIdForGroup, dmChatId, type UserId } from '../../core/transport/prot
 import { t } from '../../i18n/index.ts';
 import { toast } from '../kit/dom.ts';
 import type { CallManager } from './call.ts';
+import { stopTracks } from './capture.ts';
 
 const RING_SECONDS = 45;
 const EARLY_LEAVES_MAX = 50;
@@ -179,7 +180,8 @@ function giveWay(calls: CallManager, { from, callId, pour }: Signal<'perdu'>): v
 
 export function _memberGone(calls: CallManager, from: UserId, how: 'reject' | 'busy' | 'leave'): void {
   const { callId, state } = calls;
-  for (const waiting of [calls.pendingInvites, calls.pendingPeers, calls.pendingOffers, calls._repondants]) waiting.delete(from);
+  const held = [calls.pendingInvites, calls._goodbyes, calls.pendingPeers, calls.pendingOffers, calls._repondants];
+  for (const one of held) one.delete(from);
   calls._dropPeer(from);
   if (how === 'busy') toast(t('toast.callBusy'), 'info', 5000);
   // One device has spoken; the person's others may still ring, or be answering
@@ -213,6 +215,8 @@ export async function _onInvite(calls: CallManager, from: UserId, invitation: Si
     logCall('invitation en retard : appel déjà traité sur un autre appareil', { de: from, appel: callId, action: elsewhere });
     return ignore(`déjà ${elsewhere} ailleurs`);
   }
+  // Repeated just before the caller knew how this device had answered
+  if (callId === calls._leftCall) return ignore('appel terminé');
   const group = groupOf(calls, invitation);
   const chat = group ?? app._ensureDmChat(from);
   const isGroup = group !== null;
@@ -231,7 +235,7 @@ export async function _onInvite(calls: CallManager, from: UserId, invitation: Si
   const self = app.me!.id;
   // Nobody outside the group gets in by an invitation that names him
   const invited = isGroup ? invitation.members.filter(id => chat.members.includes(id)) : [];
-  calls._placing = null;
+  giveUpPlacing(calls);
   calls.peerId = from;
   calls.invitedBy = from;
   calls.appelants.add(from);
@@ -265,6 +269,14 @@ export async function _onInvite(calls: CallManager, from: UserId, invitation: Si
     logCall('refus depuis la notification', { de: from, appel: callId });
     void calls.reject();
   } else calls._startRingtone('incoming');
+}
+
+/** A call being placed gives way. Its microphone may be open: this one must not find it, least of all switched on. */
+function giveUpPlacing(calls: CallManager): void {
+  calls._placing = null;
+  stopTracks(calls.localStream);
+  calls.localStream = null;
+  calls.muted = false;
 }
 
 export function _notifyIncoming({ app, ui, peerId, chatId, isGroup }: CallManager, video: boolean): void {

@@ -1,11 +1,11 @@
 import { PRE_OFFRE_ACTIVE } from '../../core/calls/signals.ts';
+import type { CallPayload } from '../../core/calls/types.ts';
 import { logCall } from '../../core/native/log.ts';
 import type { EmitResult } from '../../core/store/types.ts';
 import type { ChatId, UserId } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
 import { fmtDuration, toast } from '../kit/dom.ts';
 import type { CallManager } from './call.ts';
-import { stopTracks } from './capture.ts';
 import { settledWithin } from './clock.ts';
 
 const INVITE_INTERVAL = 4000;
@@ -35,14 +35,7 @@ export async function start(calls: CallManager, chatId: ChatId, video: boolean):
   calls._placing = placing;
   try {
     if (!(await openMedia(calls, others, video))) return;
-    // An invitation has begun to ring meanwhile: this call gives up
-    if (calls._placing !== placing || calls.active) {
-      if (!calls.active && !calls._placing) {
-        stopTracks(calls.localStream);
-        calls.localStream = null;
-      }
-      return;
-    }
+    if (calls._placing !== placing) return; // an invitation has begun to ring meanwhile
   } finally {
     if (calls._placing === placing) calls._placing = null;
   }
@@ -61,6 +54,7 @@ export async function start(calls: CallManager, chatId: ChatId, video: boolean):
   calls._requestWakeLock();
   calls._unlockAudio();
 
+  void calls._prepareGoodbyes(others);
   let asleep = false;
   for (const peerId of others) {
     const status = await calls._invite(peerId);
@@ -110,6 +104,16 @@ export function _invite(calls: CallManager, peerId: UserId): Promise<EmitResult>
     name: app.me!.name,
     preOffre: PRE_OFFRE_ACTIVE,
   });
+}
+
+export async function _prepareGoodbyes(calls: CallManager, peerIds: UserId[]): Promise<void> {
+  const callId = calls.callId!;
+  const leave: CallPayload = { action: 'leave', callId };
+  for (const peerId of peerIds) {
+    const send = await calls.app.prepareCall(peerId, leave).catch(() => null); // without their keys there is no invitation either
+    if (calls.callId !== callId) return;
+    if (send) calls._goodbyes.set(peerId, send);
+  }
 }
 
 /** A direct link can seem open long after it has broken: another envelope makes the phone ring. */

@@ -277,21 +277,25 @@ test('a call whose connection never comes ends after the time that it may ring',
   expect(states()).toEqual(['idle', 'idle', 'idle', 'idle']);
 });
 
-test('a call being placed gives up when another one rings meanwhile', async () => {
-  let allow = () => {};
-  ana!.openMedia = () =>
-    new Promise(resolve => {
-      allow = () => resolve(true);
-    });
+test('a call being placed gives up when another one rings meanwhile, and its microphone is closed', async () => {
+  ana!._prepareIce = () => new Promise(() => {}); // the microphone is open, the servers take their time
   void ana!.callFriend(ben!);
   await pass();
+  const { localStream } = ana!;
   void ana!.callFriend(ben!);
-  expect(toasts()).toEqual(['Un appel est déjà en cours']);
+  expect([localStream, toasts()]).toEqual([expect.any(MediaStream), ['Un appel est déjà en cours']]);
   await cid!.callFriend(ana!);
+  await pass(3);
+  expect([ana!.state, ana!.role, ana!.localStream, ben!.state]).toEqual(['ringing', 'callee', null, 'idle']);
+});
+
+test('an invitation that was repeated just before the refusal came does not ring again', async () => {
+  void ana!.callFriend(ben!);
   await pass();
-  allow();
-  await pass();
-  expect([ana!.state, ana!.role, ben!.state]).toEqual(['ringing', 'callee', 'idle']);
+  const { callId } = ana!;
+  await ben!.reject();
+  await ben!.hear({ action: 'invite', callId, from: 'ana' });
+  expect([ben!.state, outcomes(ben!)]).toEqual(['idle', ['missed']]);
 });
 
 test('an old invitation does not ring', async () => {

@@ -236,6 +236,13 @@ export function sendCall(app: App, peerId: UserId, payload: object, options: Emi
   return _emit(app, peerId, T.CALL, { ...payload, kind: 'call' }, { queue: false, ...options });
 }
 
+export async function prepareCall(app: App, peerId: UserId, payload: object): Promise<() => void> {
+  const contact = await contactWithKeys(app, peerId);
+  if (contact.keyChange) return () => {};
+  const envelope = await seal(app, contact, T.CALL, { ...payload, kind: 'call' });
+  return () => app._net().relayAtLast(envelope);
+}
+
 export async function _dispatchMessage(app: App, chat: Chat, message: Message, body: MessageBody): Promise<void> {
   // Deleted for everyone while its file was being read. One deleted here alone is still on its way.
   if (message.deleted && message.state !== 'sending') return;
