@@ -116,6 +116,12 @@ test('one pointer draws at a time, and what ends without a word leaves no stroke
   expect(colourAt(canvas(), 0.995, 0.2)).toEqual(BLACK);
   expect(isFree()).toEqual([true, true, true]);
 
+  tell('pointerdown', 0.1, 0.7, { pointerType: 'touch' });
+  canvas().style.width = '300px'; // the phone is turned
+  tell('pointermove', 0.9, 0.7, { pointerType: 'touch' });
+  expect([isFree(), colourAt(canvas(), 0.5, 0.7)]).toEqual([[true, true, true], WHITE]);
+  button('tableau.undo').click();
+
   button('tableau.undo').click();
   expect([0.2, 0.5].map(y => colourAt(canvas(), 0.5 - 0.01, y))).toEqual([WHITE, BLACK]);
   button('tableau.undo').focus();

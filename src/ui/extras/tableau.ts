@@ -42,6 +42,7 @@ export function ouvrirTableau(ui: Ui, chatId: ChatId, { fond }: { fond?: Blob } 
   let loading = fond ? chargerFond(fond) : null;
   /** Who draws: one at a time. */
   let pointer: number | null = null;
+  let widthThen = 0;
   let isSending = false;
   let isClosed = false;
 
@@ -54,6 +55,7 @@ export function ouvrirTableau(ui: Ui, chatId: ChatId, { fond }: { fond?: Blob } 
     if (pointer !== null || isSending || event.button !== 0) return;
     event.preventDefault();
     pointer = event.pointerId;
+    widthThen = canvas.clientWidth;
     try {
       canvas.setPointerCapture(pointer);
     } catch {
@@ -64,8 +66,9 @@ export function ouvrirTableau(ui: Ui, chatId: ChatId, { fond }: { fond?: Blob } 
   };
   const poursuivreTrait = (event: PointerEvent) => {
     if (event.pointerId !== pointer) return;
-    // Released where nobody heard it
-    if (event.pointerType !== 'touch' && !event.buttons) return terminerTrait(event);
+    const isReleased = event.pointerType !== 'touch' && !event.buttons; // where nobody heard it
+    const isTurned = canvas.clientWidth !== widthThen; // the line would leap to where the finger is now
+    if (isReleased || isTurned) return terminerTrait(event);
     event.preventDefault();
     const moves = event.getCoalescedEvents?.() ?? []; // a quick gesture has several positions in one event
     drawing.extend((moves.length ? moves : [event]).map(pointDepuis));
