@@ -63,7 +63,12 @@ export function creerBandeRecap(ui: Ui, chatId: ChatId, firstUnreadId: string): 
       className: 'icon-btn icon-btn--small',
       'aria-label': t('modal.close'),
       text: '×',
-      on: { click: () => band.remove() },
+      on: {
+        click: () => {
+          band.remove();
+          ui.chat?.nodes.messages.focus({ preventScroll: true });
+        },
+      },
     }),
   );
   return band;

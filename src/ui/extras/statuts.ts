@@ -27,6 +27,9 @@ const headline = (app: App, auteurId: UserId, statut: Statut) => [
   el('small', { text: t('statut.expires', { temps: libelleRestant(restantMs(statut)) }) }),
 ];
 
+/** Its words, without the empty lines that would push everything else out of sight. */
+const wording = ({ texte }: Statut) => breakable(el('p', { text: texte.replace(/\s*\n\s*\n\s*/g, '\n\n') }));
+
 /** When a status looks different without anybody writing: its remaining time, at last its end. */
 export const statutChange = ({ statut }: Message): number | null => (statut ? prochainLibelle(statut) : null);
 
@@ -43,7 +46,7 @@ export function bandeauStatut({ app, ui, chatId }: ChatView): HTMLElement | null
       dataset: { key: message.id, statut: statut.couleur },
       on: { click: () => ouvrirStatutsActifs(ui, message.chatId) },
     },
-    headline(app, auteurId, statut),
+    el('span', { className: 'statut-bandeau__head' }, headline(app, auteurId, statut)),
     el('span', { className: 'statut-bandeau__text', dir: 'auto', text: statut.texte }),
   );
 }
@@ -56,7 +59,7 @@ export function carteStatut({ app }: ChatView, msg: Message): HTMLElement {
     'statut',
     t('statut.menu'),
     el('div', { className: 'statut__head' }, headline(app, msg.senderId, statut)),
-    breakable(el('p', { text: statut.texte })),
+    wording(statut),
   );
   element.dataset.statut = statut.couleur;
   return element;
@@ -77,6 +80,7 @@ export function ouvrirStatutsActifs({ app }: Ui, chatId: ChatId): ModalHandle {
     }
     control.ariaDisabled = null;
     paint();
+    if (document.activeElement === document.body) handle.modal.focus({ preventScroll: true }); // Escape is heard there
   };
   const paint = () => {
     const rows = statutsActifs(app.messagesOf(chatId)).map(({ message: { id }, statut, auteurId }) => {
@@ -86,14 +90,13 @@ export function ouvrirStatutsActifs({ app }: Ui, chatId: ChatId): ModalHandle {
         'li',
         { className: 'statut', dataset: { key: id, statut: statut.couleur } },
         el('div', { className: 'statut__head' }, headline(app, auteurId, statut), auteurId === app.me?.id && remove),
-        breakable(el('p', { text: statut.texte })),
+        wording(statut),
       );
     });
     redraw(list, rows);
     redraw(body, rows.length ? list : el('p', { className: 'empty', text: t('statut.none') }));
-    if (document.activeElement === document.body) handle.modal.focus({ preventScroll: true });
   };
-  const handle = openModal({ title: t('statut.listTitle'), body });
   paint();
+  const handle = openModal({ title: t('statut.listTitle'), body });
   return handle;
 }

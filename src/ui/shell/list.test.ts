@@ -407,3 +407,26 @@ test('after a deletion the keyboard goes on from the list’s head', async () =>
   $('.modal .btn--danger')!.click();
   await eventually(() => expect(document.activeElement?.id).toBe('list-select-toggle'));
 });
+
+test('who wants them here sees the statuses that hold above the conversations, one bubble for each', async () => {
+  contact(BEN, { name: 'Ben' });
+  chat('grp_1', { name: 'Classe' });
+  chat('dm_1');
+  const now = Date.now();
+  const status = (id: string, ts: number, senderId: string, left = DAY) => {
+    const statut = { texte: id, couleur: 'rose', duree: DAY, expiresAt: now + left };
+    return { id, ts, senderId, kind: 'statut', text: id, statut } as Message;
+  };
+  app.messages.set('dm_1', [status('a', 1, BEN)]);
+  app.messages.set('grp_1', [status('b', 2, BEN), status('c', 3, ME), status('d', 4, BEN, -1)]);
+  ui.renderList();
+  expect($('.statuts-rail')).toBeNull();
+  vi.spyOn(app, 'settings', 'get').mockReturnValue({ ...app.settings, statutsAccueil: true });
+  ui.renderList();
+  await eventually(() => expect(text('.statuts-rail__name')).toEqual(['Publier un statut', 'Classe', 'Ben']));
+  expect($$('.statuts-rail button').map(({ title }) => title)).toEqual(['Publier un statut', 'Classe · Ana', 'Ben']);
+  expect(text('.statuts-rail .badge')).toEqual(['2']);
+  app.messages.clear();
+  ui.renderList();
+  expect($('.statuts-rail')).toBeNull();
+});
