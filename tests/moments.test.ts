@@ -107,7 +107,7 @@ test('a photo for five conversations, of which the third refuses at first, is in
   );
   await page.setInputFiles('.moments input[type="file"]', { name: 'mer.png', mimeType: 'image/png', buffer });
   await page.fill('.moments textarea', 'La mer');
-  for (const name of ['Cinq', 'Quatre', 'Trois', 'Deux', 'Un']) await page.getByLabel(name, { exact: true }).check();
+  for (const name of ['Cinq', 'Quatre', 'Trois', 'Deux', 'Un']) await page.getByRole('checkbox', { name, exact: true }).check();
   await page.evaluate(() => {
     const { app } = kelvo;
     const send = app.sendAttachment.bind(app);
