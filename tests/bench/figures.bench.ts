@@ -7,6 +7,7 @@ import { benchDatabase } from './database.ts';
 import type { Figure } from './figure.ts';
 import { benchFiles } from './files.ts';
 import { benchGroups } from './groups.ts';
+import { benchKept } from './kept.ts';
 import { benchLinking } from './linking.ts';
 import { benchMedia } from './media.ts';
 import { benchPolls } from './polls.ts';
@@ -39,6 +40,7 @@ test.each<[string, () => Promise<Figure[]>]>([
   ['polls', () => benchPolls(server)],
   ['voice, emoji and gallery', () => benchMedia(server)],
   ['the whiteboard', () => benchWhiteboard(server)],
+  ['revision cards, moments and memories', () => benchKept(server)],
   ['linking a device', () => benchLinking(server)],
   ['what others send', () => benchBorders(server)],
 ])('%s', async (_name, measure) => {

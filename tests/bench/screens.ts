@@ -12,7 +12,7 @@ const TURNS = 7;
 const TEXTS = 31;
 const PHOTOS = 9;
 /** After a start the application looks once through all that it keeps; a person opens other pages a little later. */
-const REST = 1500;
+export const REST = 1500;
 
 /** What a person waits for in front of the built application, until it stands on the screen. */
 export async function benchScreens(server: TestServer): Promise<Figure[]> {
@@ -102,10 +102,10 @@ export async function arrive(browser: Browser, server: TestServer, name: string)
   return visitor;
 }
 
-/** Gives the device its conversations; the longest is the newest. */
-export async function fill(page: Page): Promise<void> {
+/** Gives the device its conversations; the longest is the newest. Photos stand in that one, or `everywhere`. */
+export async function fill(page: Page, everywhere = false): Promise<void> {
   await page.evaluate(
-    async ([count, total, longest]) => {
+    async ([count, total, longest, everywhere]) => {
       const request = indexedDB.open('kelvo');
       await new Promise(resolve => request.addEventListener('success', resolve));
       const canvas = new OffscreenCanvas(1600, 1200);
@@ -120,8 +120,8 @@ export async function fill(page: Page): Promise<void> {
         const length = n ? Math.floor((total - longest) / (count - 1)) : longest;
         const message = (at: number) => {
           const sent = { chatId: id, senderId: at % 3 ? peerId : me, ts: now - (length - at) * 60_000 - n, state: 'read' };
-          // In the longest every tenth is a photo, and half of these stand in albums
-          const place = n ? 0 : at % 40;
+          // Every tenth is a photo, and half of these stand in albums
+          const place = n && !everywhere ? 0 : (at + n) % 40;
           if ([5, 15, 24, 25].includes(place)) {
             const groupe = place > 20 ? `grp_${(at / 40) | 0}` : null;
             const file = {
@@ -150,7 +150,7 @@ export async function fill(page: Page): Promise<void> {
       await new Promise(resolve => writing.addEventListener('complete', resolve));
       request.result.close();
     },
-    [CHATS, MESSAGES, LONGEST] as const,
+    [CHATS, MESSAGES, LONGEST, everywhere] as const,
   );
 }
 

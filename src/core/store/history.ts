@@ -5,6 +5,8 @@ import { follows, readPage } from './messages.ts';
 import type { Message } from './types.ts';
 
 const PAGE = 500;
+/** The newest come sooner: somebody waits for the first that is found. */
+const FIRST_PAGE = 100;
 
 /**
  * Hands over stored messages, newest first, a page at a time, of one conversation or (null) of all, until `visit` gives false.
@@ -12,8 +14,8 @@ const PAGE = 500;
  */
 export async function readHistory(chatId: ChatId | null, visit: (page: Message[]) => unknown): Promise<void> {
   let beforeTs = Infinity;
-  for (;;) {
-    const { page, first } = await readPage(chatId, beforeTs, PAGE);
+  for (let limit = FIRST_PAGE; ; limit = PAGE) {
+    const { page, first } = await readPage(chatId, beforeTs, limit);
     if (page.length && (await visit(page.reverse())) === false) return;
     if (first) return;
     beforeTs = page.at(-1)!.ts;

@@ -80,7 +80,6 @@ export async function ouvrirSouvenirs(ui: Ui, chatId: ChatId): Promise<ModalHand
 
   async function read(): Promise<void> {
     try {
-      await app.openChat(chatId);
       take([...app.messagesOf(chatId)].reverse());
       await readHistory(chatId, page => {
         if (isClosed) return false;
