@@ -2,6 +2,8 @@
 import { construireRecap, type Recap, recapInteressant } from '../../core/extras/recap.ts';
 import { messageExpire } from '../../core/extras/statuts.ts';
 import { kindRow } from '../../core/store/mail/payloads.ts';
+import { follows } from '../../core/store/messages.ts';
+import type { Message } from '../../core/store/types.ts';
 import { libelleEcheance } from '../../core/study/echeance.ts';
 import type { ChatId, UserId } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
@@ -11,15 +13,10 @@ import type { Ui } from '../shell/ui.ts';
 const AUTEURS_MAX = 8;
 
 /** What came from a message on, but for what nobody can see. */
-function recapDepuis({ app }: Ui, chatId: ChatId, firstUnreadId: string): Recap {
-  const thread = app.messagesOf(chatId);
-  const messages = thread
-    .slice(
-      Math.max(
-        0,
-        thread.findIndex(({ id }) => id === firstUnreadId),
-      ),
-    )
+function recapDepuis({ app }: Ui, chatId: ChatId, first: Message): Recap {
+  const messages = app
+    .messagesOf(chatId)
+    .filter(message => !follows(first, message))
     .filter(message => !message.deleted && !messageExpire(message) && !kindRow(message.kind).silent);
   return construireRecap({ messages, moi: app.me?.id, unread: messages.length });
 }
@@ -30,7 +27,9 @@ export function nomAuteur({ app: { me, contacts } }: Ui, id: UserId): string {
 
 /** Sums up a conversation from its first unread message on; null when that is not worth a word. */
 export function creerBandeRecap(ui: Ui, chatId: ChatId, firstUnreadId: string): HTMLElement | null {
-  const recap = recapDepuis(ui, chatId, firstUnreadId);
+  const first = ui.app.messagesOf(chatId).find(({ id }) => id === firstUnreadId);
+  if (!first) return null;
+  const recap = recapDepuis(ui, chatId, first);
   if (!recapInteressant(recap)) return null;
   const { total, mentions, fichiers, echeances, sondages, annonces, appels } = recap;
   const counts = Object.entries({
@@ -56,7 +55,7 @@ export function creerBandeRecap(ui: Ui, chatId: ChatId, firstUnreadId: string): 
       type: 'button',
       className: 'btn btn--small',
       text: t('recap.voir'),
-      on: { click: () => afficherRecap(ui, chatId, firstUnreadId) },
+      on: { click: () => afficherRecap(ui, chatId, first) },
     }),
     el('button', {
       type: 'button',
@@ -75,8 +74,8 @@ export function creerBandeRecap(ui: Ui, chatId: ChatId, firstUnreadId: string): 
 }
 
 /** Shows who wrote how much, and what should not be missed. */
-export function afficherRecap(ui: Ui, chatId: ChatId, firstUnreadId: string): ModalHandle {
-  const { parAuteur, echeances, sondages, annonces } = recapDepuis(ui, chatId, firstUnreadId);
+export function afficherRecap(ui: Ui, chatId: ChatId, first: Message): ModalHandle {
+  const { parAuteur, echeances, sondages, annonces } = recapDepuis(ui, chatId, first);
   const section = (title: string, rows: HTMLElement[]) =>
     rows.length > 0 && el('section', { className: 'recap__section' }, el('h3', { text: t(title) }), rows);
   const row = (text: string, detail: string) =>
