@@ -63,7 +63,8 @@ test('after one visit a PDF opens without a network, a scan too', async () => {
   const { page } = ana;
   await send(bo, ana, 'scan.pdf', pdf([fax, textPage('Au dos')], [faxed]));
   const peer = await bo.online();
-  await page.waitForFunction(async () => (await (await caches.open('kelvo-moteur-pdf-v1')).keys()).length === 5);
+  const kept = () => page.evaluate(async () => (await (await caches.open('kelvo-moteur-pdf-v1')).keys()).length);
+  await eventually(async () => expect(await kept()).toBe(5));
   await page.waitForFunction(() => navigator.serviceWorker.controller);
   await page.context().setOffline(true);
   await page.reload();

@@ -4,6 +4,7 @@ import { TestServer } from '../support/server.ts';
 import { benchBorders } from './borders.ts';
 import { benchCrypto } from './crypto.ts';
 import { benchDatabase } from './database.ts';
+import { benchDocuments } from './documents.ts';
 import type { Figure } from './figure.ts';
 import { benchFiles } from './files.ts';
 import { benchGroups } from './groups.ts';
@@ -41,6 +42,7 @@ test.each<[string, () => Promise<Figure[]>]>([
   ['voice, emoji and gallery', () => benchMedia(server)],
   ['the whiteboard', () => benchWhiteboard(server)],
   ['revision cards, moments and memories', () => benchKept(server)],
+  ['documents', () => benchDocuments(server)],
   ['linking a device', () => benchLinking(server)],
   ['what others send', () => benchBorders(server)],
 ])('%s', async (_name, measure) => {

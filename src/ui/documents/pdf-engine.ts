@@ -144,6 +144,8 @@ function nouvelleEquipe(): Equipe {
 }
 
 let reserve: Equipe | null = null;
+/** Documents that are open now. */
+let ouvertes = 0;
 
 /** Has two workers ready for the next document, which saves it most of its way to the first page. */
 function preparerEquipe(): void {
@@ -216,6 +218,7 @@ class Seance {
   constructor(moteur: Moteur, equipe: Equipe, data: Uint8Array) {
     this.#moteur = moteur;
     this.#equipe = equipe;
+    ouvertes++;
     this.#fin.catch(() => {});
     this.prete = this.reponse(equipe.prete);
     equipe.lecture.addEventListener('message', event => this.#peser(event.data));
@@ -337,6 +340,7 @@ class Seance {
   finir(raison: Error): void {
     if (this.finie) return;
     this.finie = true;
+    ouvertes--;
     this.#equipe.lecture.terminate();
     this.#equipe.dessin.terminate();
     for (const police of [...document.fonts])
@@ -474,6 +478,7 @@ class Poignee implements DocumentPdf {
           presse,
         );
         seance.annulee = false;
+        if (page < this.pages) seance.document.getPage(page + 1).catch(() => {}); // most turn to it next
         return rendue;
       });
     } catch (erreur) {
@@ -557,7 +562,7 @@ export async function prechargerMoteurPdf(): Promise<boolean> {
       'worker PDF indisponible',
     );
     if (!worker.ok) return false;
-    preparerEquipe();
+    if (!ouvertes) preparerEquipe(); // else it would slow down the document that is being opened; its end does it
     await avecDelai(garderMoteur(worker), reste(), 'pdf_indisponible', INDISPONIBLE).catch(() => {});
     return true;
   } catch {

@@ -184,13 +184,15 @@ export async function lancerRecherche(pdf: PdfWindow): Promise<void> {
   const resultats: Resultat[] = [];
   let since = performance.now();
   try {
+    let next = texteDePage(pdf, 1);
     for (let page = 1; page <= pdf.total && resultats.length < RESULTATS_MAX; page++) {
       if (performance.now() - since > STRETCH) {
         await new Promise(resolve => setTimeout(resolve));
         since = performance.now();
       }
       if (!isCurrent()) return;
-      const pageTexte = await texteDePage(pdf, page);
+      const pageTexte = await next;
+      if (page < pdf.total) next = texteDePage(pdf, page + 1); // read while this one is looked through
       if (pageTexte) resultats.push(...onPage(page, pageTexte, word, RESULTATS_MAX - resultats.length));
     }
   } catch (error) {
