@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { Lab } from '../support/browser.ts';
 import { TestServer } from '../support/server.ts';
 import { benchBorders } from './borders.ts';
+import { benchCalls } from './calls.ts';
 import { benchCrypto } from './crypto.ts';
 import { benchDatabase } from './database.ts';
 import { benchDocuments } from './documents.ts';
@@ -43,6 +44,7 @@ test.each<[string, () => Promise<Figure[]>]>([
   ['the whiteboard', () => benchWhiteboard(server)],
   ['revision cards, moments and memories', () => benchKept(server)],
   ['documents', () => benchDocuments(server)],
+  ['calls', () => benchCalls(server)],
   ['linking a device', () => benchLinking(server)],
   ['what others send', () => benchBorders(server)],
 ])('%s', async (_name, measure) => {
