@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { type PageSource, pdf, repeated, stream, textPage } from '../../../tests/support/pdf.ts';
-import { miniaturePdf, ouvrirPdf } from './pdf-engine.ts';
+import { miniaturePdf, ouvrirPdf, prechargerMoteurPdf } from './pdf-engine.ts';
 
 afterEach(() => {
   vi.restoreAllMocks();
@@ -162,4 +162,19 @@ test.each(Object.keys(hostile))('%s: the page never stands still, and the next f
   expect(performance.now() - start).toBeLessThan(10_000);
   expect(longest).toBeLessThan(1000);
   expect(await miniaturePdf(pdf([textPage('Suivant')]))).toMatchObject({ pages: 1 });
+});
+
+test('the engine is kept for later, and that of another version is not', async () => {
+  const cache = await caches.open('kelvo-moteur-pdf-v1');
+  await cache.put('/moteur-pdf/1.0/pdf.min.mjs', new Response('old'));
+  expect(await prechargerMoteurPdf()).toBe(true);
+  const names = (await cache.keys()).map(({ url }) => url.split('/').at(-1));
+  expect(names.toSorted()).toEqual([
+    'jbig2_nowasm_fallback.js',
+    'openjpeg_nowasm_fallback.js',
+    'pdf.min.mjs',
+    'pdf.renderer.min.mjs',
+    'pdf.worker.min.mjs',
+  ]);
+  expect(await cache.match('/moteur-pdf/1.0/pdf.min.mjs')).toBeUndefined();
 });
