@@ -186,11 +186,22 @@ async function changeFiches(change: (fiches: Fiche[], stored: unknown) => Fiche[
   }
 }
 
+/** Keeps new cards at once, as far as they do and there is room. They are reviewed in their order. */
+export async function ajouterFiches(valeurs: readonly unknown[], maintenant = Date.now()): Promise<Fiche[]> {
+  const made = valeurs
+    .map((valeur, at) => nouvelleFiche(valeur, maintenant - (valeurs.length - 1 - at)))
+    .filter(fiche => fiche !== null);
+  let added: Fiche[] = [];
+  const isKept = await changeFiches(fiches => {
+    added = made.slice(0, Math.max(0, FICHES_MAX - fiches.length));
+    return added.length ? [...fiches, ...added] : undefined;
+  });
+  return isKept ? added : [];
+}
+
 /** Keeps a new card; null when it does not do, the store is full, or the disk refuses. */
-export async function ajouterFiche(valeur: unknown, maintenant = Date.now()): Promise<Fiche | null> {
-  const fiche = nouvelleFiche(valeur, maintenant);
-  if (!fiche) return null;
-  return (await changeFiches(fiches => (fiches.length < FICHES_MAX ? [...fiches, fiche] : undefined))) ? fiche : null;
+export async function ajouterFiche(valeur: unknown, maintenant?: number): Promise<Fiche | null> {
+  return (await ajouterFiches([valeur], maintenant))[0] ?? null;
 }
 
 export async function supprimerFiche(id: unknown): Promise<boolean> {

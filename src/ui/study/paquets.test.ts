@@ -64,9 +64,9 @@ test('without a card there is nothing to send', async () => {
   expect($$('button:disabled', modal).map(({ textContent }) => textContent)).toEqual(['Tout cocher', 'Envoyer le paquet']);
 });
 
-test('a pack is imported once, however often one presses and whatever others write', async () => {
+test('a pack is imported once and in its order, however often one presses and whatever others write', async () => {
   await keep(1);
-  pack(card(1), { question: 'Q?', reponse: 'trop courte' }, card(2), card(2));
+  pack(card(3), { question: 'Q?', reponse: 'trop courte' }, card(1), card(2));
   draw();
   control('import').click();
   draw();
@@ -75,7 +75,16 @@ test('a pack is imported once, however often one presses and whatever others wri
   say({ text: 'bonjour' });
   draw();
   expect([control('import').textContent, control('import').disabled]).toEqual(['Importé', true]);
-  expect((await lireFiches()).map(({ question }) => question).sort()).toEqual([0, 1, 2, 2].map(n => `Question ${n}`));
+  expect((await lireFiches()).map(({ question }) => question)).toEqual([0, 3, 1, 2].map(n => `Question ${n}`));
+});
+
+test('as much of a pack is taken as there is room for', async () => {
+  await keep(1997);
+  pack(...Array.from({ length: 5 }, (_, n) => card(n)));
+  draw();
+  control('import').click();
+  await eventually(() => expect(toasts()).toEqual(['3 fiche(s) importée(s)']));
+  expect(await lireFiches()).toHaveLength(2000);
 });
 
 test('a full store takes nothing, and the import is offered again', async () => {

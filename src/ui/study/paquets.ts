@@ -1,6 +1,6 @@
 /** Card packs: the window that shares revision cards of this device, and the card on which others take them over. */
 import type { Message, StoreError } from '../../core/store/types.ts';
-import { ajouterFiche, lireFiches } from '../../core/study/fiches.ts';
+import { ajouterFiches, lireFiches } from '../../core/study/fiches.ts';
 import {
   PAQUET_FICHES_MAX,
   PAQUET_TITRE_MAX,
@@ -161,8 +161,7 @@ async function importCards(view: ChatView, msg: Message, { fiches }: Paquet): Pr
   if (held.busy || held.value.isDone) return;
   held.busy = true;
   view.updateMessage(msg);
-  let n = 0;
-  for (const fiche of fiches) if (await ajouterFiche(fiche)) n += 1;
+  const { length: n } = await ajouterFiches(fiches);
   held.busy = false;
   held.value.isDone = n > 0;
   if (n) toast(t('paquets.imported', { n }), 'success');
