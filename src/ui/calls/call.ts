@@ -109,7 +109,9 @@ export class CallManager {
   _perdants = new Map<string, number>();
   /** When each "leave" came that belongs to no call here, as "caller|call id": its invitation may still be on the way. */
   _earlyLeaves = new Map<string, number>();
-  /** The last call that this device has said goodbye to, or that has ended here. */
+  /** How the latest calls ended here: their invitations are repeated for a while. */
+  _pastCalls = new Map<string, TeardownReason>();
+  /** The call that this device has said goodbye to. */
   _leftCall: string | null = null;
   iceServers: RTCIceServer[] | null = null;
   _preparationIce: Promise<RTCIceServer[]> | null = null;

@@ -12,6 +12,7 @@ import type { TeardownReason, Timer } from './types.ts';
 const ELSEWHERE: ReadonlySet<TeardownReason> = new Set(['perdu', 'ailleurs', 'refuse-ailleurs', 'termine-ailleurs']);
 /** The service waits for a permission, and may start after the call. */
 const LATE_SERVICE = 1500;
+const PAST_CALLS_MAX = 50;
 
 const SCREEN_CLASSES = [
   'call-root--reduit',
@@ -50,7 +51,11 @@ export function _teardown(calls: CallManager, reason: TeardownReason): void {
   if (callId && calls._leftCall !== callId) {
     // Whoever was invited and has not answered would go on ringing
     for (const peerId of calls.pendingInvites) void calls._signal(peerId, { action: 'leave', callId });
-    calls._leftCall = callId;
+  }
+  if (callId) {
+    calls._pastCalls.delete(callId);
+    calls._pastCalls.set(callId, reason);
+    if (calls._pastCalls.size > PAST_CALLS_MAX) calls._pastCalls.delete(calls._pastCalls.keys().next().value!);
   }
 
   stopTimers(calls);

@@ -28,7 +28,12 @@ export async function onSignal(calls: CallManager, detail: unknown): Promise<voi
   }
   if (signal.action === 'ice' && !calls.peers.has(from) && !calls._preOffres.has(from)) return keepCandidates(calls, signal);
 
-  if (signal.action === 'invite' && !mayRing(calls, signal)) return ignore('ni contact ni membre');
+  if (signal.action === 'invite') {
+    if (!mayRing(calls, signal)) return ignore('ni contact ni membre');
+    // One that gave way to another call rings again once that is over. Otherwise the two would take turns
+    const end = calls._pastCalls.get(callId);
+    if (end && (end !== 'fantome' || calls.active)) return ignore('appel terminé');
+  }
   if (calls.active && callId !== calls.callId) {
     if (signal.action !== 'invite') return ignore('autre appel');
     const answer = answerToAnother(calls, signal);
@@ -215,8 +220,6 @@ export async function _onInvite(calls: CallManager, from: UserId, invitation: Si
     logCall('invitation en retard : appel déjà traité sur un autre appareil', { de: from, appel: callId, action: elsewhere });
     return ignore(`déjà ${elsewhere} ailleurs`);
   }
-  // Repeated just before the caller knew how this device had answered
-  if (callId === calls._leftCall) return ignore('appel terminé');
   const group = groupOf(calls, invitation);
   const chat = group ?? app._ensureDmChat(from);
   const isGroup = group !== null;

@@ -289,6 +289,20 @@ test('a call being placed gives up when another one rings meanwhile, and its mic
   expect([ana!.state, ana!.role, ana!.localStream, ben!.state]).toEqual(['ringing', 'callee', null, 'idle']);
 });
 
+test('of two who call a third at the same time the later one rings, without going back and forth', async () => {
+  void ana!.callFriend(cid!);
+  await pass(2);
+  void ben!.callFriend(cid!);
+  await pass();
+  for (const _ of [1, 2, 3]) {
+    expect(cid!.invitedBy).toBe('ben');
+    await pass(3);
+  }
+  await ben!.hangup();
+  await pass(5);
+  expect([cid!.invitedBy, cid!.state]).toEqual(['ana', 'ringing']);
+});
+
 test('an invitation that was repeated just before the refusal came does not ring again', async () => {
   void ana!.callFriend(ben!);
   await pass();
