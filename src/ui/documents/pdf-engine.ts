@@ -234,7 +234,7 @@ class Seance {
   #peser({ chunk, action, data }: MessageDuMoteur): void {
     this.#operations += chunk?.fnArray?.length ?? 0;
     const image = action === 'obj' && data?.[2] === 'Image' ? data[3] : null;
-    if (image) this.#pixels += image.width * image.height;
+    if (image) this.#pixels += image.width * image.height || 0;
     if (this.#operations > OPERATIONS_MAX || this.#pixels > PIXELS_MAX) this.finir(new Error('page too heavy'));
   }
 

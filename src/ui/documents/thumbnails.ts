@@ -28,6 +28,7 @@ export function brancherMiniaturePdf(conteneur: HTMLElement, fiche: Fiche): HTML
   if (!fiche.id) return conteneur;
   const connue = miniatures.get(fiche.id);
   if (connue !== undefined) appliquerMiniature(conteneur, fiche, connue);
+  else if (!('IntersectionObserver' in globalThis)) planifierMiniature(conteneur, fiche);
   else {
     fichesMiniatures.set(conteneur, fiche);
     observateurMiniatures ??= new IntersectionObserver(surVisibilite);
@@ -42,8 +43,12 @@ function surVisibilite(vues: IntersectionObserverEntry[], observateur: Intersect
     observateur.unobserve(target);
     const fiche = fichesMiniatures.get(target);
     fichesMiniatures.delete(target);
-    if (fiche) fileMiniatures.push(() => chargerMiniature(target as HTMLElement, fiche));
+    if (fiche) planifierMiniature(target as HTMLElement, fiche);
   }
+}
+
+function planifierMiniature(conteneur: HTMLElement, fiche: Fiche): void {
+  fileMiniatures.push(() => chargerMiniature(conteneur, fiche));
   viderFileMiniatures();
 }
 
