@@ -102,12 +102,26 @@ function modeOf({ app }: ChatView, hd: boolean): [side: number, quality: number]
   return app.economieActif() ? [960, 0.65] : [1600, 0.82];
 }
 
+/** What became of pictures when they were chosen: one that gained too little is not worked on again when it leaves. */
+const worked = new WeakMap<File, { mode: string; image: Promise<PreparedImage> }>();
+
 /** A picture as it leaves; without dimensions, and as it is, when it cannot be read or has more pixels than there is memory for. */
-async function compressed(view: ChatView, file: File, hd: boolean): Promise<PreparedImage> {
+function compressed(view: ChatView, file: File, hd: boolean): Promise<PreparedImage> {
+  const [side, quality] = modeOf(view, hd);
+  const mode = `${side} ${quality}`;
+  const known = worked.get(file);
+  if (known?.mode === mode) return known.image;
+  const image = compress(file, side, quality);
+  worked.set(file, { mode, image });
+  image.catch(() => worked.delete(file));
+  return image;
+}
+
+async function compress(file: File, side: number, quality: number): Promise<PreparedImage> {
   const url = URL.createObjectURL(file);
   const canBeDrawn = await isDrawable(url);
   URL.revokeObjectURL(url);
-  return canBeDrawn ? compressImage(file, ...modeOf(view, hd)) : { blob: file, width: 0, height: 0 };
+  return canBeDrawn ? compressImage(file, side, quality) : { blob: file, width: 0, height: 0 };
 }
 
 /** Prepares a picture while the user goes on; null when that gains too little. */
