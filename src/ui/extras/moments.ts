@@ -38,6 +38,7 @@ export function ouvrirMoments(ui: Ui): ModalHandle {
   const count = el('p', { className: 'soft', role: 'status' });
   const feed = el('div', { className: 'moments__feed' });
   const panel = publication(app, () => {
+    if (isClosed) return;
     showPanel(false);
     void rafraichirFil();
   });
