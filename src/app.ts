@@ -30,6 +30,8 @@ declare global {
 const LINK_DELAY = 400;
 const PERMISSION_DELAY = 4000;
 const WARM_UP_LATEST = 8000;
+/** Idle as it looks, a page that has just started is about to open a conversation. */
+const SETTLED = 3000;
 /** Where a browser doesn't say when it is idle. */
 const WARM_UP_DELAY = 5000;
 const UNREACHABLE_PAUSE = 10_000;
@@ -182,8 +184,8 @@ function warmUp(): void {
       ({ prechargerApercuDocument }) => prechargerApercuDocument(),
       () => {},
     );
-  if ('requestIdleCallback' in window) requestIdleCallback(load, { timeout: WARM_UP_LATEST });
-  else setTimeout(load, WARM_UP_DELAY);
+  if (!('requestIdleCallback' in window)) setTimeout(load, WARM_UP_DELAY);
+  else setTimeout(() => requestIdleCallback(load, { timeout: WARM_UP_LATEST - SETTLED }), SETTLED);
 }
 
 /** The server may have another key since, after it was installed anew for instance. */
