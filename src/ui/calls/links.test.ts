@@ -47,11 +47,17 @@ test('who answers is heard, whichever of the two has the smaller id', async () =
 
 test('while it rings the answer is worked out, and nothing tells the caller where the phone is', async () => {
   const [ana, ben] = [Phone.real('ana', EVERYBODY), Phone.real('ben', EVERYBODY)];
+  const line = 'candidate:1 1 udp 2122260223 127.0.0.1 9 typ host';
+  ana.carry = async (_, signal) => {
+    const lines = ['\n', '\r\n', '\r\r\n', ' x \u2028\r\n'].map(end => `a=${line}${end}`).join('');
+    if (signal.action === 'offer') signal.sdp = signal.sdp.replace('a=ice-ufrag', `${lines}a=ice-ufrag`);
+    return 'delivered';
+  };
   void ana.callFriend(ben);
   await expect.poll(() => ben._preOffres.get('ana')?.reponsePrete).toBe(true);
   const { pc } = ben._preOffres.get('ana')!;
   // Whatever the caller sends, the browser has nobody to talk to
-  const candidate = { candidate: 'candidate:1 1 udp 2122260223 127.0.0.1 9 typ host', sdpMid: '0', sdpMLineIndex: 0 };
+  const candidate = { candidate: line, sdpMid: '0', sdpMLineIndex: 0 };
   await ben.hear({ action: 'ice', callId: ana.callId, from: 'ana', candidate });
   await ben.hear({ action: 'accept', callId: ana.callId, from: 'ana', appareil: 'x' });
   await expect.poll(() => pc.iceGatheringState).toBe('complete');

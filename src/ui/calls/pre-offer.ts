@@ -111,8 +111,15 @@ async function answerAhead(calls: CallManager, peerId: UserId, sdp: string, preO
   }
 }
 
-/** With an address to try, the browser would show the caller where this device is before anyone has answered. */
-const withoutCandidates = (sdp: string): string => sdp.replace(/^a=(candidate:.*|end-of-candidates)\r?\n/gm, '');
+/**
+ * With an address to try, the browser would show the caller where this device is before anyone has answered. Lines end where the browser
+ * ends them: one that holds another kind of line break is still a candidate to it.
+ */
+const withoutCandidates = (sdp: string): string =>
+  sdp
+    .split('\n')
+    .filter(line => !line.includes('candidate'))
+    .join('\n');
 
 export function _adopterPreOffre(calls: CallManager, peerId: UserId): CallLink | null {
   const link = calls._preOffres.get(peerId);
