@@ -100,7 +100,8 @@ async function run(app: App): Promise<void> {
     const now = Date.now();
     const kept = Object.fromEntries(Object.entries(held).filter(([, quand]) => quand > now));
     const planifier = async (alarm: Alarm) => {
-      if (isOver) return false;
+      // A page that slept since then hands over nothing that has rung
+      if (isOver || alarm.quand <= Date.now()) return false;
       kept[alarm.id] = alarm.quand;
       return planifierRappel(alarm);
     };
