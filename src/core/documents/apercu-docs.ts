@@ -84,10 +84,10 @@ function extensionDe(nom: Text): string {
 
 const titreDocument = (nom: Text): string => (nom ?? '').trim().split(/[/\\]/).at(-1) || 'Document';
 
-/** What a document shows; null when that is nothing. It never fails, and takes 15 s at most. */
+/** What a document shows; null when that is nothing, or `signal` gave it up. It never fails, and takes 15 s at most. */
 export async function extraireApercuDocument(
   blob: Blob | null | undefined,
-  { mime, nom }: { mime?: Text; nom?: Text } = {},
+  { mime, nom, signal }: { mime?: Text; nom?: Text; signal?: AbortSignal } = {},
 ): Promise<DocumentPreview | null> {
   const type = typeApercu(mime, nom);
   if (type === 'aucun') return null;
@@ -95,7 +95,7 @@ export async function extraireApercuDocument(
   if (typeof blob?.size !== 'number' || typeof blob.slice !== 'function') return resultatErreur(titre);
   if (blob.size > TAILLE_MAX_FICHIER) return null;
   try {
-    return await readInWorker<DocumentPreview | null>('apercu', blob, { type, titre }, DELAI_EXTRACTION);
+    return await readInWorker<DocumentPreview | null>('apercu', blob, { type, titre }, DELAI_EXTRACTION, signal);
   } catch (error) {
     return (error as { code?: string }).code === 'delai' ? resultatErreur(titre, MESSAGE_DELAI) : null;
   }

@@ -58,6 +58,22 @@ test('a window that was closed is filled no more', async () => {
   expect(warn).not.toHaveBeenCalled();
 });
 
+test('a document that would never end is read no further than its window is open', async () => {
+  const end = vi.spyOn(Worker.prototype, 'terminate');
+  vi.stubGlobal(
+    'Worker',
+    class extends Worker {
+      constructor() {
+        super('data:text/javascript,for(;;);');
+      }
+    },
+  );
+  const { close } = open('Bonjour', 'a.txt');
+  vi.unstubAllGlobals();
+  close();
+  await expect.poll(() => end.mock.calls.length, { timeout: 5000 }).toBe(1);
+});
+
 test('only what can be read is opened', () => {
   expect(ouvrirApercuDocumentGenere(null, { blob: null, nom: 'a.txt' })).toBeNull();
   expect(apercuDocumentDisponible('application/x-msdownload', 'a.exe')).toBe(false);

@@ -28,16 +28,14 @@ export function ouvrirApercuDocumentGenere(_ui: unknown, { blob, nom, mime, attI
 
   const loading = el('div', { className: 'apercu-document__attente', role: 'status' });
   loading.append(el('span', { className: 'spinner' }), t('apercu.chargement'));
-  let isClosed = false;
+  const closing = new AbortController();
   const { close, body, modal } = openModal({
     title: short(name),
     body: loading,
     wide: true,
     className: 'apercu-document apercu-document--genere',
     actions: documentActions(blob, { copy: name, open: openName }, type),
-    onClose() {
-      isClosed = true;
-    },
+    onClose: () => closing.abort(),
   });
   modal.querySelector('h2')!.dir = 'auto';
   body.role = 'group';
@@ -45,13 +43,13 @@ export function ouvrirApercuDocumentGenere(_ui: unknown, { blob, nom, mime, attI
   if (attId) modal.dataset.attId = attId;
 
   const show = (...parts: (HTMLElement | false)[]) => {
-    if (isClosed) return;
+    if (closing.signal.aborted) return;
     body.replaceChildren(...parts.filter(part => !!part));
     // The arrows scroll what has come, unless the person is busy elsewhere
     if (document.activeElement === modal) body.querySelector<HTMLElement>('[tabindex]')?.focus({ preventScroll: true });
   };
   const fail = (message?: string) => show(failure(message, () => openElsewhere(blob, openName, type)));
-  extraireApercuDocument(blob, { mime: type, nom: name })
+  extraireApercuDocument(blob, { mime: type, nom: name, signal: closing.signal })
     .then(preview => {
       if (!preview || preview.type === 'erreur') fail(preview?.message);
       else if (preview.type === 'archive') show(...archive(preview));

@@ -36,7 +36,7 @@ export function ouvrirEpub(_ui: unknown, options: { blob?: Blob | null; nom?: st
 
 class Reader {
   readonly dialog: ModalHandle;
-  private isClosed = false;
+  private readonly closing = new AbortController();
   private book: EpubBook | null = null;
   private index = 0;
   private key = '';
@@ -86,16 +86,18 @@ class Reader {
       wide: true,
       className: 'modal--book',
       actions: [{ label: t('modal.close'), className: 'btn--ghost' }],
-      onClose: () => {
-        this.isClosed = true;
-      },
+      onClose: () => this.closing.abort(),
     });
     this.dialog.modal.querySelector('h2')!.dir = 'auto';
   }
 
+  private get isClosed(): boolean {
+    return this.closing.signal.aborted;
+  }
+
   async open(blob: Blob): Promise<void> {
     try {
-      const book = await readInWorker<EpubBook | null>('epub', blob, {}, READING_MAX);
+      const book = await readInWorker<EpubBook | null>('epub', blob, {}, READING_MAX, this.closing.signal);
       if (this.isClosed) return;
       if (!book) return this.fail();
       this.key = keyOf(this.nom, book);
@@ -104,8 +106,9 @@ class Reader {
       this.apply(book);
       this.aller(index);
     } catch (error) {
+      if (this.isClosed) return;
       if ((error as { code?: string }).code !== 'delai') console.warn('[kelvo] livre non lu', error);
-      if (!this.isClosed) this.fail();
+      this.fail();
     }
   }
 
