@@ -572,6 +572,11 @@ export class CallManager {
     return links._negotiate(this, peerId);
   }
 
+  /** Sends an offer that stands, for the first time or again. */
+  _sendOffer(peerId: UserId, sdp: string): Promise<void> {
+    return links._sendOffer(this, peerId, sdp);
+  }
+
   /** Takes in an offer: kept while it rings, answered otherwise. */
   _onOffer(from: UserId, detail: Signal<'offer'>): Promise<void> {
     return links._onOffer(this, from, detail);

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { Phone } from '../../../tests/support/phones.ts';
 import { el } from '../kit/dom.ts';
 
@@ -96,11 +96,34 @@ test.each([
   await expect.poll(() => received(ben, ana)).toEqual(heard);
 });
 
+/** A broken link is looked after ten times as soon. */
+function hurry(phone: Phone): void {
+  const { _scheduleWatchdog: watch } = phone;
+  phone._scheduleWatchdog = (peerId, link, delay = 8000) => watch.call(phone, peerId, link, delay / 10);
+}
+
+test('two who were invited connect although their devices are slow to answer each other', async () => {
+  const phones = ['ana', 'ben', 'cid'].map(id => Phone.real(id, EVERYBODY));
+  const [ana, ben, cid] = phones as [Phone, Phone, Phone];
+  phones.forEach(hurry);
+  const dropped = [ben, cid].map(phone => vi.spyOn(phone, '_dropPeer'));
+  void ana.callGroup();
+  await expect.poll(() => [ben, cid].map(({ _preOffres: links }) => links.get('ana')?.reponsePrete)).toEqual([true, true]);
+  for (const phone of [ben, cid]) {
+    phone.carry = async to => {
+      if (to !== 'ana') await new Promise(resolve => setTimeout(resolve, 1300));
+      return 'delivered';
+    };
+  }
+  await Promise.all([ben.accept(), cid.accept()]);
+  await expect.poll(() => [ben.peers.get('cid')?.state, cid.peers.get('ben')?.state]).toEqual(['connected', 'connected']);
+  for (const drop of dropped) expect(drop).not.toHaveBeenCalled();
+});
+
 test('offers that get lost are made good', async () => {
   const [ana, ben] = [Phone.real('ana', EVERYBODY), Phone.real('ben', EVERYBODY)];
-  const { _scheduleWatchdog: watch } = ana;
   let offers = 0;
-  ana._scheduleWatchdog = (peerId, link, delay) => watch.call(ana, peerId, link, delay! / 10);
+  hurry(ana);
   ana.carry = async (_, { action }) => {
     if (action === 'offer') offers += 1;
     return action === 'offer' && offers < 3 ? 'failed' : 'delivered';

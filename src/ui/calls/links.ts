@@ -228,7 +228,7 @@ export async function _negotiate(calls: CallManager, peerId: UserId): Promise<vo
     const { sdp = '', type } = pc.localDescription ?? {};
     // The other side's offer may have taken its place
     if (type !== 'offer' || calls.peers.get(peerId) !== link) return;
-    await calls._signal(peerId, { action: 'offer', callId, sdp, video: calls.video || calls.screenSharing });
+    await calls._sendOffer(peerId, sdp);
     const directions = sdpDirections(sdp);
     logSdp('offre envoyée', { a: peerId, directions });
     tellOneWay('attention : lignes non symétriques dans notre offre', peerId, directions);
@@ -239,6 +239,11 @@ export async function _negotiate(calls: CallManager, peerId: UserId): Promise<vo
   } finally {
     link.makingOffer = false;
   }
+}
+
+export async function _sendOffer(calls: CallManager, peerId: UserId, sdp: string): Promise<void> {
+  const { callId, video, screenSharing } = calls;
+  if (callId) await calls._signal(peerId, { action: 'offer', callId, sdp, video: video || screenSharing });
 }
 
 function tellOneWay(message: string, peerId: UserId, directions: string[]): void {

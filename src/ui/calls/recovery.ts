@@ -31,6 +31,12 @@ async function restart(calls: CallManager, peerId: UserId, link: CallLink, attem
   }
   link.pendingCandidates = [];
   calls._scheduleWatchdog(peerId, link, RESTART_AWAITED);
+  if (pc.signalingState === 'have-local-offer' && !pc.remoteDescription) {
+    // The first offer: a busy device may be about to answer it, and its answer fits no other one
+    void calls._sendOffer(peerId, pc.localDescription!.sdp);
+    calls._render();
+    return true;
+  }
   try {
     // An offer that was lost in the cut would never be answered, and let no other one through
     if (pc.signalingState === 'have-local-offer') {
@@ -51,7 +57,8 @@ function giveUp(calls: CallManager, peerId: UserId, link: CallLink): void {
   if (calls.peers.get(peerId) !== link) return;
   calls._dropPeer(peerId);
   if (calls.peers.size) return;
-  if (calls.pendingPeers.size || calls.pendingOffers.size) {
+  const mayStillCome = calls.state !== 'connected' && calls.pendingInvites.size > 0;
+  if (calls.pendingPeers.size || calls.pendingOffers.size || mayStillCome) {
     calls._render();
     return;
   }
