@@ -57,6 +57,14 @@ test('of a workbook three sheets are shown', () => {
   });
 });
 
+test('of a long document one learns that it goes on, whatever stands where it is cut', () => {
+  expect(texteDepuisXml(p(`${'a'.repeat(300_000)} b`))).toEqual({ texte: 'a'.repeat(300_000), tronque: true });
+});
+
+test('no character is cut where the work on a long document pauses', () => {
+  expect(texteDepuisXml(p('&#233;'.repeat(20)).repeat(9000)).texte).toBe(`${'é'.repeat(20)}\n`.repeat(9000).trim());
+});
+
 const pieces = [
   '<',
   '<w:p',

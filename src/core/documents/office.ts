@@ -160,12 +160,14 @@ const SPACES = /<text:s(?:\s+text:c="(\d+)")?\s*\/>/g;
 /** So much markup is worked on at a time: a whole document at once takes ten times its size. */
 const PIECE = 2 ** 20;
 
+/** Each ends with a tag where it can: none is cut, nor a character that is written as several. */
 function* pieces(xml: string): Generator<string> {
   for (let at = 0, end = 0; at < xml.length; at = end) {
     end = at + PIECE;
     const piece = xml.slice(at, end);
-    const isInTag = piece.lastIndexOf('<') > piece.lastIndexOf('>');
-    if (isInTag) end = xml.indexOf('>', end) + 1 || end;
+    const tags = piece.lastIndexOf('>') + 1;
+    if (tags) end = at + tags;
+    else if (piece.includes('<')) end = xml.indexOf('>', end) + 1 || end;
     yield xml.slice(at, end);
   }
 }
@@ -187,9 +189,9 @@ export function texteDepuisXml(
     texte = (texte + normaliserFinsLignes(texteSansBalises(marked)))
       .replace(/(?<![ \t])[ \t]+\n/g, '\n') // looked for once in each run of spaces
       .replace(/\n{3,}/g, '\n\n')
-      .trimStart()
-      .slice(0, max + 1);
+      .trimStart();
     if (texte.trimEnd().length > max) break;
+    texte = texte.slice(0, max + 1); // what is beyond it are spaces
   }
   return plafonnerTexte(texte.trimEnd(), max);
 }
