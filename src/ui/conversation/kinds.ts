@@ -17,6 +17,7 @@ import { carteTache, tacheChange } from '../coordination/taches.ts';
 import { capsuleQuote } from '../extras/capsule.ts';
 import { carteStatut, statutChange } from '../extras/statuts.ts';
 import { annonceQuote } from '../groups/annonce.ts';
+import { type Child, el } from '../kit/dom.ts';
 import { positionChange } from '../media/position.ts';
 import { carteDevoir, devoirChange } from '../study/devoirs.ts';
 import { echeanceChange } from '../study/echeance.ts';
@@ -29,8 +30,8 @@ import type { Card } from './types.ts';
 export interface KindRow {
   /** What stands in its bubble. Without one, its text; without a text, its quote. */
   card?: Card;
-  /** A notice in place of a bubble: its words, or the whole element. `name` is the sender's. */
-  line?: (view: ChatView, msg: Message, name: string) => string | HTMLElement;
+  /** A notice in place of a bubble: what it says, or the whole element. `name` is the sender's. */
+  line?: (view: ChatView, msg: Message, name: string) => Child;
   /** The message in a few words. Without it, its text. */
   quote?: (msg: Message) => string;
   /** It feeds the cards of other messages, and has no element of its own. */
@@ -49,10 +50,14 @@ export interface KindRow {
 
 /** The text that people gave it, else what its kind is called. */
 const textOr = (name: (msg: Message) => string | null | undefined) => (msg: Message) => msg.text || name(msg) || '';
+
+/** A name may be written in the other direction; the words beside it are not. */
 const notice =
   (words: string): KindRow['line'] =>
-  (_view, _msg, name) =>
-    t(words, { name });
+  (_view, _msg, name) => {
+    const [before, after] = t(words, { name: '\n' }).split('\n');
+    return [before, el('bdi', { text: name }), after];
+  };
 
 export const KINDS: { [K in Kind]?: KindRow } = {
   text: { isKept: true },

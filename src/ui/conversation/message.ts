@@ -43,7 +43,7 @@ export function _messageNode(view: ChatView, msg: Message, options: Neighbourhoo
   const name = nameOf(view, senderId);
   const line = rowOf(msg).line?.(view, msg, name);
   if (line instanceof HTMLElement) return line;
-  if (line !== undefined) return el('div', { className: 'sys-msg', dataset: { msg: id }, text: line });
+  if (line !== undefined) return el('div', { className: 'sys-msg', dataset: { msg: id } }, line);
 
   const isMe = senderId === app.me?.id;
   const { marks, control } = selectable(view, msg);

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { conversationScreen, ME } from '../../../tests/support/conversation-screen.ts';
 import { eventually } from '../../../tests/support/eventually.ts';
-import type { Message } from '../../core/store/types.ts';
+import type { Contact, Message } from '../../core/store/types.ts';
 import { quizValide } from '../../core/study/quiz.ts';
 import { $, $$ } from '../kit/dom.ts';
 import { ouvrirQuizModal } from './quiz.ts';
@@ -115,4 +115,19 @@ test('the form numbers its rows anew, always knows one right answer, and keeps a
       ['q2o1', 'un', 'deux'],
     ],
   ]);
+});
+
+test('a name that turns its own letters round leaves the rest of its notice as it is', () => {
+  vi.spyOn(app.contacts, 'get').mockReturnValue({ name: '\u202EneB' } as Contact);
+  answer('eve', say({ kind: 'quiz', text: 'Révisions', quiz }), 'q1o1', 'q2o1');
+  draw();
+  const words = $('.sys-msg')!.lastChild!;
+  const leftOf = (at: number) => {
+    const letter = document.createRange();
+    letter.setStart(words, at);
+    letter.setEnd(words, at + 1);
+    return letter.getBoundingClientRect().left;
+  };
+  expect(words.textContent).toBe(' a répondu au quiz');
+  expect(leftOf(3)).toBeLessThan(leftOf(9));
 });
