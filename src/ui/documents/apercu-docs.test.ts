@@ -41,6 +41,10 @@ test('an archive shows what it holds', async () => {
   await shown(open(zip({}), 'a.zip')).toEqual([t('apercu.archiveResume', { n: 0 }), '']);
 });
 
+test('a program in an archive is not taken for a photo', async () => {
+  await shown(open(zip({ 'plage\u202Egpj.exe': '' }), 'a.zip')).toContain('plagegpj.exe0 o');
+});
+
 test.each([
   ['damaged', 'Bonjour', 'a.docx', 'Ce fichier ne peut pas être lu : il est corrompu ou dans un format non pris en charge.'],
   ['no text', new Uint8Array(9), 'a.txt', t('apercu.erreur')],

@@ -1,4 +1,5 @@
 import { type ArchivePreview, extraireApercuDocument, typeApercu } from '../../core/documents/apercu-docs.ts';
+import { withoutUnseen } from '../../core/media/attachment-kinds.ts';
 import { t } from '../../i18n/index.ts';
 import { el, endOf, fmtBytes, type ModalHandle, openModal } from '../kit/dom.ts';
 import { documentActions, openElsewhere } from './foot.ts';
@@ -82,7 +83,7 @@ function text(texte: string): HTMLElement {
 
 function archive({ fichiers, total, tronque }: ArchivePreview): (HTMLElement | false)[] {
   const rows = fichiers.map(({ nom, taille }) =>
-    el('li', {}, el('span', { dir: 'auto', text: short(nom) }), el('small', { text: fmtBytes(taille) })),
+    el('li', {}, el('span', { dir: 'auto', text: short(withoutUnseen(nom)) }), el('small', { text: fmtBytes(taille) })),
   );
   return [
     el('p', { className: 'apercu-document__resume', text: t('apercu.archiveResume', { n: total }) }),
