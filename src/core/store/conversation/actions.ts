@@ -95,7 +95,7 @@ export async function _receiveEdit(app: App, fromId: UserId, body: EditBody): Pr
     if (state && fromId !== app.me?.id && !members.includes(fromId)) return null; // new words of someone removed
     const change: Partial<Message> = { editedAt };
     if (typeof text === 'string') change.text = text.slice(0, textMaxOf(kind));
-    const payloads: MessageBody = { kind, position, live };
+    const payloads: MessageBody = { kind, position, live, sentAt };
     const checked = receivedPayloads(message, { body: payloads, messages: app.messagesOf(chatId) });
     if (position !== undefined) change.position = checked.position;
     if (live !== undefined) change.live = checked.live;

@@ -1,7 +1,9 @@
 import { beforeEach, expect, test } from 'vitest';
 import { ANA, BEN, emptyDevice, reloadedDevice } from '../../../../tests/support/empty-device.ts';
 import { eventually } from '../../../../tests/support/eventually.ts';
+import { minutesRestantes } from '../../media/position.ts';
 import { db, STORES } from '../../transport/db.ts';
+import type { Envelope } from '../../transport/protocol.ts';
 import type { App } from '../store.ts';
 import type { Chat, Contact, Message } from '../types.ts';
 
@@ -65,19 +67,37 @@ test('a received stop counts whatever its date, and what comes after it does not
   expect(await stored('m_ben')).toMatchObject({ position: THERE, live: { actif: false } });
 });
 
-test('whoever is blocked is told where the user is no more, also when the conversation is not loaded', async () => {
-  const { id } = await app.startLivePosition(chat.id, HERE);
-  app = reloadedDevice();
-  listen(app);
-  app._ensureDmChat(BEN);
-  app.contacts.set(BEN, { id: BEN, name: 'Ben', added: true } as Contact);
-  sent = [];
-  app.blockContact(BEN).catch(() => {}); // no server hears it here
-  await eventually(async () => expect((await stored(id)).live!.actif).toBe(false));
-  await app.openChat(chat.id);
-  expect(await app.updateLivePosition(chat.id, id, THERE)).toBeNull();
-  expect(sent.filter(({ position }) => position)).toEqual([]);
+test('a share by a clock that is ahead is called live no longer than it runs', async () => {
+  const ahead = Date.now() + 600_000;
+  const live = { id: 'l_1', until: ahead + 900_000, actif: true, maj: ahead };
+  await app._receiveMessage(
+    BEN,
+    { kind: 'position', msgId: 'm_ben', position: { ...HERE, label: '', precision: null }, live, sentAt: ahead },
+    {} as Envelope,
+  );
+  expect(minutesRestantes((await stored('m_ben')).live)).toBe(15);
+  await app._receiveEdit(BEN, received('m_ben', { position: THERE, live, sentAt: ahead + 1 }));
+  const moved = await stored('m_ben');
+  expect(moved).toMatchObject({ position: THERE });
+  expect([minutesRestantes(moved.live), moved.live!.maj <= Date.now()]).toEqual([15, true]);
 });
+
+test.each(['blockContact', 'removeContact'] as const)(
+  'after %s nobody is told where the user is, also when the conversation is not loaded',
+  async part => {
+    const { id } = await app.startLivePosition(chat.id, HERE);
+    app = reloadedDevice();
+    listen(app);
+    app._ensureDmChat(BEN);
+    app.contacts.set(BEN, { id: BEN, name: 'Ben', added: true } as Contact);
+    sent = [];
+    app[part](BEN).catch(() => {}); // no server hears it here
+    await eventually(async () => expect((await stored(id)).live!.actif).toBe(false));
+    await app.openChat(chat.id);
+    expect(await app.updateLivePosition(chat.id, id, THERE)).toBeNull();
+    expect(sent.filter(({ position }) => position)).toEqual([]);
+  },
+);
 
 test('a forwarded position stays where it is, and does not say that the user is there', async () => {
   const { position, live } = await app.startLivePosition(chat.id, { ...HERE, label: 'Ma position' });

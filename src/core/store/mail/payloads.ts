@@ -56,10 +56,15 @@ export interface KindRow {
   takes?: (app: App, chat: Chat, senderId: UserId, body: MessageBody) => Promise<void>;
 }
 
-/** A share as a peer sent it: none runs for longer than a sender can ask for. */
-function liveRecu(value: unknown): Live | null {
+/**
+ * A share as a peer sent it: none runs for longer than a sender can ask for. What comes from the future was dated by a clock that is
+ * ahead, and a share by that clock would be called live long after its end.
+ */
+function liveRecu(value: unknown, { body }: PayloadContext): Live | null {
   const live = liveValide(value);
-  return live && { ...live, until: Math.min(live.until, Date.now() + DUREE_LIVE_MAX) };
+  const now = Date.now();
+  const ahead = Math.max(0, Number(body.sentAt) - now) || 0;
+  return live && { ...live, until: Math.min(live.until - ahead, now + DUREE_LIVE_MAX), maj: live.maj - ahead };
 }
 
 /** The id of the message that an answer is about. */
