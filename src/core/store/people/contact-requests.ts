@@ -116,6 +116,7 @@ async function part(app: App, id: UserId, type: EnvelopeType, body: object): Pro
   const contact = app.contacts.get(id);
   if (contact) Object.assign(contact, { added: false, incomingRequest: false, outgoingRequest: false });
   app._announce('contacts');
+  await stopSharingWith(app, id); // heard from a contact alone
   await app._emit(id, type, body);
   // The server forgets an own request too, or the other could still accept it and stand in the account's list.
   await tellServer(app, '/api/contacts', { id, action: 'remove' });
@@ -123,12 +124,15 @@ async function part(app: App, id: UserId, type: EnvelopeType, body: object): Pro
   if (!incomingRequest && !outgoingRequest) await app._deleteContact(id); // else one has asked the other anew meanwhile
 }
 
+/** Whoever is blocked or no longer a contact sees no more of where the user is. */
+const stopSharingWith = (app: App, id: UserId): Promise<void> =>
+  app._stopSharing(dmChatId(app.me!.id, id)).catch(error => console.error('[kelvo] partage de position non arrêté', error));
+
 export async function blockContact(app: App, id: UserId, blocked = true): Promise<void> {
   const contact = app.contacts.get(id);
   if (blocked) {
     app.peers?.close(id);
-    // Whoever is blocked sees no longer where the user is; the block does not wait for that
-    app._stopSharing(dmChatId(app.me!.id, id)).catch(error => console.error('[kelvo] partage de position non arrêté', error));
+    void stopSharingWith(app, id); // the block does not wait for that
   }
   if (contact) {
     Object.assign(contact, { blocked, blockUnsent: true });
