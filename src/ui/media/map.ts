@@ -150,14 +150,19 @@ export function carteOsm(options: MapOptions): HTMLElement {
     ground,
     tiles,
     point,
-    el('a', {
-      className: 'map__credit',
-      href: CREDIT,
-      target: '_blank',
-      rel: 'noopener noreferrer',
-      text: '© OpenStreetMap',
-      on: { click: (event: Event) => event.stopPropagation() },
-    }),
+    el(
+      'a',
+      {
+        className: 'map__credit',
+        href: CREDIT,
+        target: '_blank',
+        rel: 'noopener noreferrer',
+        on: { click: (event: Event) => event.stopPropagation() },
+      },
+      '© Open',
+      el('wbr'), // the smallest map has room for it in two lines
+      'StreetMap',
+    ),
     commandes && el('div', { className: 'map__zooms' }, step('+', 'chat.zoomIn', 1), step('\u2212', 'chat.zoomOut', -1)),
   );
 }
