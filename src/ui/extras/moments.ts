@@ -107,7 +107,7 @@ export function ouvrirMoments(ui: Ui): ModalHandle {
     const chat = app.chats.get(chatId);
     const author = auteurId === app.me?.id ? app.me.name : app.contacts.get(auteurId)?.name || auteurId;
     const hearts = Object.values(message.reactions ?? {}).reduce((sum, people) => sum + people.length, 0);
-    const meta = [author, chat && chatName(chat), fmtRelative(ts), hearts && `♥ ${hearts}`].filter(Boolean).join(' · ');
+    const meta = [author, chat && chatName(chat), fmtRelative(ts), hearts && `♥ ${hearts}`].filter(text => !!text);
     const { width, height } = message.attachment!;
     const image = el('img', { src: url, alt: caption || t('moments.photo'), loading: 'lazy', decoding: 'async' });
     if (width && height) image.style.aspectRatio = `${width} / ${height}`;
@@ -120,7 +120,11 @@ export function ouvrirMoments(ui: Ui): ModalHandle {
       { type: 'button', className: 'moment', title: t('moments.open'), on: { click: open } },
       image,
       caption && el('span', { className: 'moment__caption', dir: 'auto', text: caption }),
-      el('small', { dir: 'auto', text: meta }),
+      el(
+        'small',
+        {},
+        meta.map((text, at) => [at > 0 && ' · ', el('bdi', { text })]),
+      ),
     );
   }
 
