@@ -156,6 +156,30 @@ test('two who change their media at the same moment both get through', async () 
   for (const camera of cameras) camera.getTracks()[0]!.stop();
 });
 
+test('who switches the camera on at the moment in which an offer is being read is seen, and sees', async () => {
+  const [ana, ben] = [Phone.real('ana', EVERYBODY), Phone.real('ben', EVERYBODY)];
+  void ana.callFriend(ben);
+  await ring(ben);
+  await ben.accept();
+  await connected(ana, ben);
+  const switchOn = async (phone: Phone, other: Phone) => {
+    const { pc, fluxLocal } = phone.peers.get(other.id)!;
+    pc.addTrack(camera.clone(), fluxLocal);
+    await phone._negotiate(other.id);
+  };
+  const camera = (await navigator.mediaDevices.getUserMedia({ video: true })).getVideoTracks()[0]!;
+  const { _applyOffer: apply } = ben;
+  ben._applyOffer = (from, sdp) => {
+    ben._applyOffer = apply;
+    const reading = apply.call(ben, from, sdp);
+    void switchOn(ben, ana);
+    return reading;
+  };
+  await switchOn(ana, ben);
+  await expect.poll(() => received(ben, ana), { timeout: 8000 }).toEqual({ sound: true, picture: true });
+  await expect.poll(() => received(ana, ben), { timeout: 8000 }).toEqual({ sound: true, picture: true });
+});
+
 test('four people all hear each other, and a page that closes leaves the call at once', async () => {
   const phones = EVERYBODY.map(id => Phone.real(id, EVERYBODY));
   const [ana, ben, cid, dan] = phones as [Phone, Phone, Phone, Phone];

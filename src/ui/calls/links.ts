@@ -96,6 +96,7 @@ export function _createPeer(
     fluxLocal: flux,
     videoSender: null,
     makingOffer: false,
+    answering: false,
     offered: false,
     pendingLocal: [],
     iceTimer: null,
@@ -216,7 +217,7 @@ export async function _negotiate(calls: CallManager, peerId: UserId): Promise<vo
   const { callId } = calls;
   if (!link || link.makingOffer || !callId) return;
   const { pc } = link;
-  if (pc.signalingState !== 'stable') {
+  if (link.answering || pc.signalingState !== 'stable') {
     logCall('négociation déjà en cours : pas de seconde offre', { a: peerId, etat: pc.signalingState });
     return;
   }
@@ -275,8 +276,10 @@ export async function _applyOffer(calls: CallManager, from: UserId, sdp: string)
     return;
   }
   try {
+    link.answering = true;
     await pc.setRemoteDescription({ type: 'offer', sdp }); // takes an own offer back by itself
     await pc.setLocalDescription();
+    link.answering = false;
     if (calls.peers.get(from) !== link) return;
     const answer = pc.localDescription!.sdp;
     // Its acknowledgement may take a while, and the signals of the others wait behind this one
@@ -296,6 +299,8 @@ export async function _applyOffer(calls: CallManager, from: UserId, sdp: string)
     if (calls.peers.get(from) !== link) return;
     console.warn('[kelvo] réponse impossible', error);
     logError('réponse SDP impossible', { de: from, message: (error as Error).message, etat: pc.signalingState });
+  } finally {
+    link.answering = false;
   }
 }
 

@@ -54,6 +54,8 @@ export interface CallLink {
   /** Carries this side's picture, be it without a track now; null while the link has no room for one. */
   videoSender: RTCRtpSender | null;
   makingOffer: boolean;
+  /** An offer is being read and answered; the connection may not show it yet. */
+  answering: boolean;
   /** This side has begun an offer on the link. */
   offered: boolean;
   /** Local candidates that wait to be sent, and the timer that sends them together. */
