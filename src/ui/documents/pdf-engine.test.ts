@@ -127,17 +127,17 @@ const image = (side: number) =>
 const hostile: Record<string, () => Promise<Blob>> = {
   'a letter without end': async () => pdf([endless], await endlessLetter()),
   'one long stream, again and again': async () => {
-    const [before, after] = (await pdf([textPage('a')], [await repeated('0 0 m 9 9 l S\n', 1_000_000)]).text()).split(
-      '/Contents',
-    );
-    return new Blob([before!, `/Contents [${'10 0 R '.repeat(3000)}] /Was`, after!]);
+    const file = pdf([textPage('a')], [await repeated('0 0 m 9 9 l S\n', 1_000_000)]);
+    const rest = file.size - (await file.text()).split('/Contents')[1]!.length; // the stream itself is no text
+    return new Blob([file.slice(0, rest), `[${'10 0 R '.repeat(3000)}] /Was `, file.slice(rest)]);
   },
   'an index of 4 GB': async () => {
-    const index = await repeated('\u0001\u0000', 1); // its form; the length comes from the second filter
-    const many = index.replace('/FlateDecode', '[/FlateDecode /RunLengthDecode]');
-    return new Blob([
-      `%PDF-1.7\n5 0 obj\n${many.replace('<<', '<< /Type /XRef /W [1 2 1] /Size 999999999 /Root 1 0 R')}\nendobj\nstartxref\n9\n%%EOF`,
-    ]);
+    // Each of these letters is two bytes, which the second filter reads as 63 times the last of them
+    const index = (await repeated('\u0081'.repeat(100_000), 640))
+      .replace('/FlateDecode', '[/FlateDecode /RunLengthDecode]')
+      .replace('<<', '<< /Type /XRef /W [1 2 1] /Size 999999999 /Root 1 0 R');
+    const text = `%PDF-1.7\n5 0 obj\n${index}\nendobj\nstartxref\n9\n%%EOF`;
+    return new Blob([Uint8Array.from(text, letter => letter.charCodeAt(0))]);
   },
   'a form that draws itself a million times': async () =>
     pdf(
