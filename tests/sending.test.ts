@@ -244,6 +244,13 @@ test('the attach menu opens, leads and closes by the keyboard alone', async () =
     'btn-attach',
     0,
   ]);
+  await page.keyboard.press('Enter');
+  await page.waitForFunction(() => document.activeElement?.textContent === 'Photo');
+  for (let step = 0; step < 3; step++) await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('.modal');
+  await page.keyboard.press('Escape');
+  await page.waitForFunction(() => document.activeElement?.id === 'btn-attach');
   const [chooser] = await Promise.all([
     page.waitForEvent('filechooser'),
     page.click('#btn-attach').then(() => page.getByRole('menuitem', { name: 'Fichier' }).click()),

@@ -128,7 +128,7 @@ export interface AttachMenuOptions {
   /** Stands above the sections. */
   entete?: HTMLElement | null;
   sections: { titre?: string; items: (Item | null | undefined | false)[] }[];
-  /** Has the focus again after Escape. A click on it is its own business. */
+  /** Has the focus again after a choice or Escape. A click on it is its own business. */
   retourFocus?: HTMLElement | null;
   surFermeture?: (() => unknown) | null;
   /** True while a window stands above the menu. */
@@ -149,7 +149,7 @@ export function ouvrirMenuJoindre(options: AttachMenuOptions): AttachMenu {
   const buttons: HTMLElement[] = [];
   const itemButton = ({ icone, libelle, description, onSelect }: Item) => {
     const choose = () => {
-      fermer();
+      fermer({ rendreFocus: true }); // a window that opens now gives the focus back there
       onSelect();
     };
     const words = el('span', { text: libelle }, description && el('small', { text: description }));
