@@ -68,6 +68,11 @@ test('a long book ends after 300 chapters or 800,000 characters, never with half
   expect((await read({ 'a.opf': pack(chapters), a: '<p>a</p>' }))?.chapitres.length).toBe(300);
 });
 
+test('a title without end leaves a book readable, and is not handed on', async () => {
+  const book = await read({ 'a.opf': pack(['a'], `<dc:title>${'x'.repeat(1e6)}</dc:title>`), a: '<p>a</p>' });
+  expect([book?.titre.length, textsOf(book)]).toEqual([10_000, ['a']]);
+});
+
 test.each<[string, Record<string, string | Uint8Array>]>([
   ['nothing', {}],
   ['no reading order', { 'a.opf': pack(['a'], '', []), a: '<p>a</p>' }],

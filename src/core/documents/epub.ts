@@ -24,6 +24,8 @@ export const EPUB_CHAPITRES_MAX = 300;
 export const EPUB_CARACTERES_MAX = 800_000;
 /** A book of a few kilobytes can hold a paragraph for each of its characters. */
 const BLOCS_MAX = 100_000;
+/** Of what a book says of itself, markup included: more than anyone is shown. */
+const METADATA_MAX = 10_000;
 const TAILLE_MAX_CHAPITRE = 8 * 2 ** 20;
 const MEDIA_XHTML = 'application/xhtml+xml';
 const MEDIA_EPUB = ['application/epub+zip', 'application/x-epub+zip', 'application/epub'];
@@ -138,7 +140,7 @@ function metadata(xml: string, name: string): string[] {
   const element = `(?:[a-z][\\w.-]*:)?${name}(?!\\w)`;
   const found = xml.matchAll(new RegExp(`<${element}[^>]*(?<!/)>(.*?)</${element}`, 'gis'));
   return [...found].map(([, content = '']) =>
-    decoderEntites(content.replace(/<[^>]*>/g, ' '))
+    decoderEntites(content.slice(0, METADATA_MAX).replace(/<[^>]*>/g, ' '))
       .replace(/\s+/g, ' ')
       .trim(),
   );

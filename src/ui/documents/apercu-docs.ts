@@ -83,7 +83,7 @@ function text(texte: string): HTMLElement {
 
 function archive({ fichiers, total, tronque }: ArchivePreview): (HTMLElement | false)[] {
   const rows = fichiers.map(({ nom, taille }) =>
-    el('li', {}, el('span', { dir: 'auto', text: short(withoutUnseen(nom)) }), el('small', { text: fmtBytes(taille) })),
+    el('li', {}, el('span', { dir: 'auto', text: withoutUnseen(short(nom)) }), el('small', { text: fmtBytes(taille) })),
   );
   return [
     el('p', { className: 'apercu-document__resume', text: t('apercu.archiveResume', { n: total }) }),

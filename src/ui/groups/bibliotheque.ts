@@ -176,6 +176,9 @@ const ENDINGS: Record<string, string> = {
   [`${OFFICE}.spreadsheetml.sheet`]: '.xlsx',
   'application/vnd.oasis.opendocument.text': '.odt',
   'application/vnd.oasis.opendocument.presentation': '.odp',
+  'application/epub+zip': '.epub',
+  'text/csv': '.csv',
+  'text/plain': '.txt',
 };
 
 /** A document's title has lost the ending by which the system knows what opens it. */
