@@ -180,5 +180,6 @@ function tile({ path, left, top }: Tile): HTMLElement {
     dataset: { key: path },
     style: { left: `${left}px`, top: `${top}px` },
     src: TILE_SERVICE + path,
+    on: { error: ({ currentTarget }: Event) => (currentTarget as Element).remove() }, // the drawn map shows in its place
   });
 }

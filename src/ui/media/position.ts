@@ -174,6 +174,7 @@ function _ouvrirLien(url: string): void {
 }
 
 async function _copierPosition(coordinates: string): Promise<void> {
+  if (!coordinates) return; // its sender has taken the place back
   if (await copyText(coordinates)) toast(t('chat.positionCopied'), 'success');
   else toast(coordinates);
 }
