@@ -42,6 +42,9 @@ test('a share moves in place, and once stopped it takes and sends nothing more',
   await app.updateLivePosition(chat.id, second.id, THERE);
   expect(await stored(second.id)).toMatchObject({ position: THERE, live: { actif: true } });
   expect(await app.updateLivePosition(chat.id, second.id, { lat: 91, lon: 0 })).toBeNull();
+  chat.state = { members: [BEN] } as Chat['state']; // a group that has removed her
+  expect(await app.updateLivePosition(chat.id, second.id, HERE)).toBeNull();
+  delete chat.state;
   await app.stopLivePosition(chat.id, second.id);
   expect(await app.updateLivePosition(chat.id, second.id, HERE)).toBeNull();
   expect(await app.stopLivePosition(chat.id, second.id)).toBeNull();

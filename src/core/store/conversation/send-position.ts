@@ -56,10 +56,11 @@ export async function updateLivePosition(app: App, chatId: ChatId, msgId: string
 }
 
 const mayMove = (app: App, chat: Chat, message: Message) =>
-  isOwnShare(app, message) && !message.deleted && restantLive(message.live) > 0 && !isBlocked(app, chat);
+  isOwnShare(app, message) && !message.deleted && restantLive(message.live) > 0 && !isParted(app, chat);
 
-/** Whoever is blocked is told no more of where the user is, even before the share has been stopped. */
-const isBlocked = (app: App, { peerId }: Chat) => Boolean(peerId && app.contacts.get(peerId)?.blocked);
+/** Whoever is blocked, and a group that has removed the user, is told no more of where he is, even before the share was stopped. */
+const isParted = (app: App, { peerId, state }: Chat) =>
+  Boolean((peerId && app.contacts.get(peerId)?.blocked) || (state && !state.members.includes(app.me!.id)));
 
 export async function stopLivePosition(app: App, chatId: ChatId, msgId: string): Promise<Message | null> {
   const chat = app.chats.get(chatId);
