@@ -12,6 +12,8 @@ import type { CallLink, DeviceKind } from './types.ts';
 const DEFAULT_DEVICE = 'périphérique par défaut';
 /** A picture smaller than this stands for none. */
 const SMALLEST_PICTURE = 16;
+/** Pictures that come are never further apart. */
+const PICTURE_AWAITED = 3000;
 
 const save = ({ app }: CallManager, patch: Partial<Settings>) =>
   app.saveSettings(patch).catch(error => console.warn('[kelvo] choix de périphérique non enregistré', error));
@@ -264,9 +266,16 @@ export function _attachLocalVideo(calls: CallManager): void {
 }
 
 /** A camera that is off sends black, and after a shared screen its last picture stands still: neither can be told from the stream. */
-export function _showsPicture(calls: CallManager, peerId: UserId, { stream }: CallLink): boolean {
+export function _showsPicture(calls: CallManager, peerId: UserId, link: CallLink): boolean {
   const { cameraOff, screen } = calls.remoteMedia.get(peerId) ?? {};
-  return (!cameraOff || !!screen) && calls._hasRealVideo(stream);
+  return (!cameraOff || !!screen) && (calls._hasRealVideo(link.stream) || picturesCome(link));
+}
+
+/** After two offers have crossed, the browser may go on calling a track muted whose pictures it shows. */
+function picturesCome({ pc }: CallLink): boolean {
+  const since = performance.timeOrigin + performance.now() - PICTURE_AWAITED;
+  const isShown = (receiver: RTCRtpReceiver) => receiver.getSynchronizationSources().some(({ timestamp }) => timestamp > since);
+  return pc.getReceivers().some(receiver => receiver.track.kind === 'video' && isShown(receiver));
 }
 
 export function _hasRealVideo(stream: MediaStream | null): boolean {

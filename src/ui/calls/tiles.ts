@@ -289,12 +289,12 @@ export function _wireCallGestures(calls: CallManager): void {
     grid.dataset.gestes = 'ok';
     wirePip(calls, grid);
     const onShape = ({ target }: Event) => {
-      calls._ajusterRatioPip();
+      calls._renderTiles(); // a picture has come: it takes the avatar's place at once
       const { videoWidth, videoHeight } = target as HTMLVideoElement;
       const isOwn = (target as Element).closest('.is-self');
       if (!isOwn && videoWidth && videoHeight) void ajusterFormatCapsule(videoWidth, videoHeight);
     };
-    grid.addEventListener('loadedmetadata', onShape, true); // it does not bubble
+    for (const type of ['loadedmetadata', 'resize']) grid.addEventListener(type, onShape, true); // they do not bubble
   }
   if (calls._clicCables) return;
   calls._clicCables = true;
