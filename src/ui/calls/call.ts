@@ -128,6 +128,8 @@ export class CallManager {
   screenSharing = false;
   _ecranNatif: NativeScreen | null = null;
   _cameraEnCours = false;
+  /** Whether the camera of an answered call has opened: the call goes on meanwhile. */
+  _cameraAttendue: Promise<boolean> | null = null;
   facingMode = 'user';
   speakerOn = false;
   /** Chosen devices; empty for the system's own. */

@@ -120,6 +120,22 @@ test('two who were invited connect although their devices are slow to answer eac
   for (const drop of dropped) expect(drop).not.toHaveBeenCalled();
 });
 
+test('who answers a video call is heard while the camera still opens', async () => {
+  const [ana, ben] = [Phone.real('ana', EVERYBODY), Phone.real('ben', EVERYBODY)];
+  let allow = () => {};
+  const isAllowed = new Promise<void>(resolve => {
+    allow = resolve;
+  });
+  ben._ouvrirCamera = () => isAllowed.then(() => Phone.prototype._ouvrirCamera.call(ben));
+  void ana.callFriend(ben, true);
+  await expect.poll(() => ben._preOffres.get('ana')?.reponsePrete).toBe(true);
+  await ben.accept();
+  await connected(ana, ben);
+  await expect.poll(() => received(ana, ben)).toEqual({ sound: true, picture: false });
+  allow();
+  await expect.poll(() => received(ana, ben)).toEqual({ sound: true, picture: true });
+});
+
 test('offers that get lost are made good', async () => {
   const [ana, ben] = [Phone.real('ana', EVERYBODY), Phone.real('ben', EVERYBODY)];
   let offers = 0;
@@ -153,6 +169,9 @@ test('two who change their media at the same moment both get through', async () 
   }
   await expect.poll(() => received(ana, ben)).toEqual({ sound: true, picture: true });
   await expect.poll(() => received(ben, ana)).toEqual({ sound: true, picture: true });
+  // The browser goes on calling one of the two muted
+  const isShown = (phone: Phone, other: Phone) => phone._showsPicture(other.id, phone.peers.get(other.id)!);
+  await expect.poll(() => [isShown(ana, ben), isShown(ben, ana)]).toEqual([true, true]);
   for (const camera of cameras) camera.getTracks()[0]!.stop();
 });
 

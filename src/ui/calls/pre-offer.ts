@@ -182,10 +182,14 @@ export async function _envoyerReponsesAnticipees(calls: CallManager): Promise<vo
 }
 
 export async function _ajouterCameraAuxReponsesAnticipees(calls: CallManager): Promise<void> {
-  const { callId, localStream } = calls;
-  const camera = localStream?.getVideoTracks()[0];
+  const { callId } = calls;
+  await calls._cameraAttendue;
+  if (calls.callId !== callId) return;
+  const camera = calls.localStream?.getVideoTracks()[0];
+  calls._render();
+  if (!calls.video || !camera) return calls._broadcastMedia();
+  for (const [, link] of calls.peers) if (!link.reponseSansCamera) addCamera(calls, link, camera);
   const links = [...calls.peers].filter(([, link]) => link.reponseSansCamera);
-  if (!calls.video || !camera || !links.length) return;
   const established = await Promise.all(
     links.map(([, link]) => {
       link.reponseSansCamera = false;
@@ -202,10 +206,7 @@ export async function _ajouterCameraAuxReponsesAnticipees(calls: CallManager): P
       logCall('pré-offre vidéo : réponse non confirmée, renégociation quand même', { a: peerId, etat, ice });
     }
     try {
-      const sender = pc.getSenders().find(({ track }) => track?.kind === 'video');
-      link.videoSender = sender ?? pc.addTrack(camera, link.fluxLocal);
-      if (sender) continue;
-      calls._capSender(link.videoSender, link.capVideo ?? VIDEO_MAX_BITRATE);
+      if (!addCamera(calls, link, camera)) continue;
       const line = pc.getTransceivers().find(one => one.sender === link.videoSender);
       if (line && !line.direction.startsWith('send')) line.direction = 'sendrecv';
       await calls._negotiate(peerId);
@@ -220,6 +221,14 @@ export async function _ajouterCameraAuxReponsesAnticipees(calls: CallManager): P
   const ms = Math.round(maintenant() - calls._accepteAt);
   logCall('pré-offre vidéo : caméra ajoutée après la réponse', { liens: added, ms });
   calls._render();
+}
+
+/** Puts the camera on a link that sends no picture yet; the browser asks for the exchange that this needs. */
+function addCamera(calls: CallManager, link: CallLink, camera: MediaStreamTrack): boolean {
+  const sender = link.pc.getSenders().find(({ track }) => track?.kind === 'video');
+  link.videoSender = sender ?? link.pc.addTrack(camera, link.fluxLocal);
+  if (!sender) calls._capSender(link.videoSender, link.capVideo ?? VIDEO_MAX_BITRATE);
+  return !sender;
 }
 
 export async function _attendreLienEtabli(pc: RTCPeerConnection, bound: number): Promise<boolean> {

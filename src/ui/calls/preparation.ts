@@ -150,22 +150,26 @@ export async function _preparerMediaPourDecrochage(calls: CallManager): Promise<
 }
 
 export async function _finaliserMedia(calls: CallManager, video: boolean): Promise<boolean> {
-  const { callId } = calls;
   const preloaded = calls._fluxAudioPrecharge;
   calls._fluxAudioPrecharge = null;
+  calls._cameraAttendue = null;
   const tracks = preloaded?.getAudioTracks().filter(({ readyState }) => readyState === 'live') ?? [];
   for (const track of preloaded?.getTracks() ?? []) if (!tracks.includes(track)) track.stop();
   if (!tracks.length) return calls._openMedia(video);
   calls._prechargementAutorise = false;
   for (const track of tracks) track.enabled = true;
   const stream = new MediaStream(tracks);
-  if (video) await calls._ajouterCameraAuFlux(stream);
-  if (calls.callId !== callId) {
-    stopTracks(stream); // the call ended while the camera opened
-    return false;
-  }
   calls.localStream = stream;
+  if (video) openCamera(calls, stream);
   return true;
+}
+
+/** It takes a second, or as long as the person is asked about it: nobody waits for it to be heard. */
+function openCamera(calls: CallManager, stream: MediaStream): void {
+  calls._cameraEnCours = true;
+  calls._cameraAttendue = calls._ajouterCameraAuFlux(stream).finally(() => {
+    calls._cameraEnCours = false;
+  });
 }
 
 export function _libererPrechargementAudio(calls: CallManager): void {
