@@ -6,12 +6,18 @@ import type { Plugin } from 'vite';
 const PACKAGE = 'node_modules/pdfjs-dist';
 const TYPES: Record<string, string> = { '.mjs': 'text/javascript', '.js': 'text/javascript' };
 
+interface Limit {
+  before: string;
+  check: string;
+  after: string;
+}
+
 /**
  * Where the reading worker takes as much as a file asks for. 60 kB can unpack to 4 GB, and a browser that runs out of memory ends the
  * page, not the worker. No honest file comes near: a raw scan of A0 at 300 dpi takes 2^29 bytes, and 2^23 is the number of objects
  * at which other programs end.
  */
-const LIMITS = [
+const READING: Limit[] = [
   {
     before: 'for(;n<e;)n*=2;',
     check: 'if(n>("Image"===this.dict?.get?.("Subtype")?.name?2**29:2**26)){this.eof=!0;throw new RangeError("stream too long")}',
@@ -28,19 +34,45 @@ const LIMITS = [
     after: 'const a=new Dict(this.xref);for(',
   },
 ];
-/** The browser's own unpacking goes past the first of them. Without it pages come as fast. */
-const NOTICE = '/* Changed for Kelva: what a file can take has limits. */\nself.DecompressionStream=undefined;\n';
+/**
+ * Where the drawing worker takes a surface: one for each group inside another, and for each mask of a page. All that a page has at a
+ * time may hold 2^28 pixels, 1 GB.
+ */
+const DRAWING: Limit[] = [
+  {
+    before: 'create(t,e){if(t<=0||e<=0)throw new Error("Invalid canvas size");',
+    check: 'if((this.taken=(this.taken||0)+t*e)>2**28)throw new RangeError("too many surfaces");',
+    after: 'const r=this._createCanvas(t,e);',
+  },
+  {
+    before: 'if(e<=0||r<=0)throw new Error("Invalid canvas size");',
+    check: 'this.taken+=e*r-t.width*t.height;',
+    after: 't.width=e;t.height=r}',
+  },
+  {
+    before: 'const{canvas:e}=t;if(!e)throw new Error("Canvas is not specified");',
+    check: 'this.taken-=e.width*e.height;',
+    after: 'e.width=e.height=0;t.canvas=null;',
+  },
+];
+const NOTICE = '/* Changed for Kelva: what a file can take has limits. */\n';
+const LIMITED: Record<string, { start: string; limits: Limit[] }> = {
+  // The browser's own unpacking goes past the first limit. Without it pages come as fast
+  'pdf.worker.min.mjs': { start: `${NOTICE}self.DecompressionStream=undefined;\n`, limits: READING },
+  'pdf.renderer.min.mjs': { start: NOTICE, limits: DRAWING },
+};
 
 function contentsOf(name: string, file: string): Buffer {
   const contents = readFileSync(`${PACKAGE}/${file}`);
-  if (name !== 'pdf.worker.min.mjs') return contents;
+  const limited = LIMITED[name];
+  if (!limited) return contents;
   let code = contents.toString();
-  for (const { before, check, after } of LIMITS) {
+  for (const { before, check, after } of limited.limits) {
     const parts = code.split(before + after);
     if (parts.length !== 2) throw new Error(`${file} is another version than the one that was limited here`);
     code = parts.join(before + check + after);
   }
-  return Buffer.from(NOTICE + code);
+  return Buffer.from(limited.start + code);
 }
 
 /** What drawing a PDF takes, by the name under which it is served. Without WebAssembly the server's policy stays strict. */
@@ -60,10 +92,7 @@ function engineFiles(): Map<string, string> {
  */
 export function pdfEngine(): Plugin {
   const { version } = JSON.parse(readFileSync(`${PACKAGE}/package.json`, 'utf8')) as { version: string };
-  const revision = createHash('sha256')
-    .update(JSON.stringify([LIMITS, NOTICE]))
-    .digest('hex')
-    .slice(0, 8);
+  const revision = createHash('sha256').update(JSON.stringify(LIMITED)).digest('hex').slice(0, 8);
   const folder = `moteur-pdf/${version}-${revision}/`;
   const files = engineFiles();
   return {

@@ -164,6 +164,18 @@ test.each(Object.keys(hostile))('%s: the page never stands still, and the next f
   expect(await miniaturePdf(pdf([textPage('Suivant')]))).toMatchObject({ pages: 1 });
 });
 
+test('groups inside groups end before all memory is taken', async () => {
+  const group = '/Type /XObject /Subtype /Form /BBox [0 0 612 792] /Group << /S /Transparency /I true >>';
+  const groups = Array.from({ length: 200 }, (_, i) =>
+    stream('/G gs /X Do', `${group} /Resources << /ExtGState << /G << /ca .5 >> >> /XObject << /X ${11 + i} 0 R >> >>`),
+  );
+  const page = { content: '/X Do', resources: '/XObject << /X 10 0 R >>' };
+  const doc = await ouvrirPdf(pdf([page, textPage('Suite')], [...groups, stream('0 0 9 9 re f', group)]));
+  await expect(doc.rendrePage(1, 1400)).rejects.toMatchObject({ code: 'pdf_render' });
+  expect(ink((await doc.rendrePage(2, 400)).canvas)).toBeGreaterThan(0);
+  await doc.fermer();
+});
+
 test('the engine is kept for later, and that of another version is not', async () => {
   const cache = await caches.open('kelvo-moteur-pdf-v1');
   await cache.put('/moteur-pdf/1.0/pdf.min.mjs', new Response('old'));
