@@ -96,6 +96,24 @@ test.each([
   await expect.poll(() => received(ben, ana)).toEqual(heard);
 });
 
+test('who answers before the offer has come is connected as soon as it comes', async () => {
+  const [ana, ben] = [Phone.real('ana', EVERYBODY), Phone.real('ben', EVERYBODY)];
+  const offers: (() => void)[] = [];
+  ana.carry = async (_, { action }) => {
+    if (action === 'offer' && !offers.length) await new Promise<void>(resolve => offers.push(resolve));
+    return 'delivered';
+  };
+  ben.carry = async (_, { action }) => {
+    if (action === 'need-offer') offers[0]!(); // it was only late, and meets the request for another one
+    await new Promise(resolve => setTimeout(resolve, 300));
+    return 'delivered';
+  };
+  void ana.callFriend(ben);
+  await expect.poll(() => offers.length).toBe(1);
+  await ben.accept();
+  await expect.poll(() => [ana.state, ben.state], { timeout: 15_000 }).toEqual(['connected', 'connected']);
+});
+
 /** A broken link is looked after ten times as soon. */
 function hurry(phone: Phone): void {
   const { _scheduleWatchdog: watch } = phone;

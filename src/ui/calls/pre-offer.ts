@@ -250,19 +250,8 @@ export async function _renvoyerOffre(calls: CallManager, peerId: UserId): Promis
   await link.preOffrePromesse;
   const { pc } = link;
   if (calls.peers.get(peerId) !== link || pc.remoteDescription) return;
-  link.iceDiffere = false;
-  clearTimeout(link.iceTimer!);
-  link.iceTimer = null;
-  link.pendingLocal = []; // they belong to the offer that is replaced
-  try {
-    if (pc.signalingState === 'have-local-offer') await pc.setLocalDescription({ type: 'rollback' });
-  } catch (error) {
-    logCall('pré-offre perdue : nouveau lien', { a: peerId, raison: (error as Error).message });
-    calls._dropPeer(peerId);
-    calls._touchPeer(peerId);
-    return;
-  }
-  link.offered = false;
-  link.makingOffer = false;
-  await calls._negotiate(peerId);
+  calls._libererCandidats(peerId);
+  // As it was: when it was only late its answer is on the way, and fits no other one
+  if (pc.signalingState === 'have-local-offer') await calls._sendOffer(peerId, pc.localDescription!.sdp);
+  else await calls._negotiate(peerId);
 }

@@ -113,7 +113,7 @@ function drawRemote(calls: CallManager, peerId: UserId, link: CallLink): void {
 function drawOwn(calls: CallManager, grid: HTMLElement): void {
   let tile = ownTile(grid);
   if (!tile) {
-    tile = buildTile('call-tile is-self', [`${calls.app.me!.name} (vous)`], null);
+    tile = buildTile('call-tile is-self', [el('span', { text: `${calls.app.me!.name} (vous)`, dir: 'auto' })], null);
     grid.append(tile);
   }
   setFlags(
