@@ -151,7 +151,9 @@ async function fromEngine(request: Request): Promise<Response> {
   const stored = await cache.match(request, { ignoreSearch: true });
   if (stored) return stored;
   const response = await fetch(request);
-  if (response.ok) await cache.put(request, response.clone()).catch(() => {}); // a full disk keeps nobody from reading
+  if (response.ok && (await isWhole(response))) {
+    await cache.put(request, response.clone()).catch(() => {}); // a full disk keeps nobody from reading
+  }
   return response;
 }
 

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Browser, Page } from 'playwright';
@@ -179,9 +179,13 @@ test('a notice that stands in the place of the application for a while is not ke
   const folder = mkdtempSync(join(tmpdir(), 'kelva-closed-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   writeFileSync(join(folder, 'index.html'), '<h1>Maintenance</h1>');
+  mkdirSync(join(folder, 'moteur-pdf'));
+  writeFileSync(join(folder, 'moteur-pdf', 'a.html'), '<h1>Maintenance</h1>');
   site.serve(folder);
   await page.reload();
   await page.evaluate(async () => (await fetch('/')).text()); // behind the page's own look for a newer one
+  await page.evaluate(async () => (await fetch('/moteur-pdf/a.html')).text());
+  expect(await page.evaluate(async () => caches.match('/moteur-pdf/a.html').then(Boolean))).toBe(false);
   site.fail();
   await page.reload();
   expect(await buildsOf(page)).toEqual(['old', 'old']);

@@ -20,7 +20,7 @@ let dernier: { cle: string; ouverture: Promise<ModalHandle | null> } | null = nu
 export async function ouvrirApercuDocument(ui: Ui | null, recu: DocumentRecu): Promise<ModalHandle | null> {
   const cle = recu.attId || `${recu.nom} ${recu.blob.size}`;
   const ouvert = dernier?.cle === cle ? await dernier.ouverture : null;
-  if (ouvert?.modal.isConnected) return ouvert;
+  if (ouvert?.modal.isConnected && !ouvert.modal.closest('[inert]')) return ouvert; // a closed one still glides away
   dernier = { cle, ouverture: ouvrir(ui, recu) };
   return dernier.ouverture;
 }

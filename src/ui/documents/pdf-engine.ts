@@ -561,7 +561,7 @@ export async function prechargerMoteurPdf(): Promise<boolean> {
       'pdf_indisponible',
       'worker PDF indisponible',
     );
-    if (!worker.ok) return false;
+    if (!estFichier(worker)) return false;
     if (!ouvertes) preparerEquipe(); // else it would slow down the document that is being opened; its end does it
     await avecDelai(garderMoteur(worker), reste(), 'pdf_indisponible', INDISPONIBLE).catch(() => {});
     return true;
@@ -570,6 +570,9 @@ export async function prechargerMoteurPdf(): Promise<boolean> {
   }
 }
 
+/** A proxy's notice is no file: kept in the place of one, it would end all reading for good. */
+const estFichier = ({ ok, headers }: Response): boolean => ok && !headers.get('content-type')?.includes('text/html');
+
 async function garderMoteur(worker: Response): Promise<void> {
   const cache = await caches.open(CACHE_MOTEUR);
   for (const ancienne of await cache.keys())
@@ -577,7 +580,7 @@ async function garderMoteur(worker: Response): Promise<void> {
   const garder = async (chemin: string) => {
     if (await cache.match(chemin, { ignoreSearch: true })) return;
     const reponse = chemin === CHEMIN_WORKER ? worker : await fetch(chemin, { cache: 'no-cache' });
-    if (reponse.ok) await cache.put(chemin, reponse);
+    if (estFichier(reponse)) await cache.put(chemin, reponse);
   };
   await Promise.all(A_GARDER.map(garder));
 }
