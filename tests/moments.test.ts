@@ -76,6 +76,9 @@ test('the memories go back to the first photo, and leave none in memory', async 
   await discover('Album du groupe');
   await page.locator('.sheet-item', { hasText: 'Un' }).click();
   await page.getByText(`${MONTHS + 1} souvenir(s)`).waitFor();
+  await page.locator('.memories__grid button').first().click();
+  await page.getByText(`1 sur ${MONTHS + 1}`).waitFor(); // most of them have not come into sight
+  await page.keyboard.press('Escape');
   const grid = page.locator('.memories__grid');
   await expect
     .poll(async () => {

@@ -7,8 +7,8 @@ export function longGrid<E>(grid: HTMLElement, items: readonly E[], draw: (item:
   let drawn = 0;
   const isNearEnd = () => grid.scrollTop + grid.clientHeight >= grid.scrollHeight - NEAR;
   const more = () => {
-    if (drawn >= items.length || (drawn > 0 && !isNearEnd())) return;
-    const slice = items.slice(drawn, drawn + SLICE);
+    if (drawn >= items.length || (drawn >= SLICE && !isNearEnd())) return;
+    const slice = items.slice(drawn, drawn < SLICE ? SLICE : drawn + SLICE);
     drawn += slice.length;
     grid.append(...slice.map(draw));
   };

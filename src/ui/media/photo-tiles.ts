@@ -26,13 +26,17 @@ export function photoTiles(app: App): PhotoTiles {
     if (!file || current !== generation) return false;
     const url = addressOf(file);
     urls.push(url);
+    photo.url = url; // the viewer leads to it before it has come into sight here
     const image = el('img', { alt: photo.alt, loading: 'lazy', decoding: 'async' });
     element.append(image);
     return new Promise(resolve => {
-      image.addEventListener('error', () => resolve(false));
+      const leaveOut = () => {
+        photo.url = '';
+        resolve(false);
+      };
+      image.addEventListener('error', leaveOut);
       image.addEventListener('load', () => {
-        if (current !== generation || !isWithinReach(image)) return resolve(false);
-        photo.url = url;
+        if (current !== generation || !isWithinReach(image)) return leaveOut();
         image.classList.add('is-ready');
         resolve(true);
       });
