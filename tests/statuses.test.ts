@@ -54,6 +54,11 @@ test('a status for several conversations is seen by everybody, and leaves every 
   await page.click('text=Publier aux conversations choisies');
   await page.getByText('Statut publié dans 2 conversation(s)').waitFor();
   await Promise.all([bo!, cleo!].map(visitor => banner(visitor).getByText('Salle 12').waitFor()));
+  await bo!.page.locator('.msg', { hasText: 'Salle 12' }).click({ button: 'right' });
+  await bo!.page.getByText('Répondre', { exact: true }).click();
+  await bo!.page.keyboard.type('Vu !');
+  await bo!.page.keyboard.press('Enter');
+  await bo!.page.locator('.reply-quote', { hasText: 'Statut' }).waitFor();
 
   await cleo!.page.clock.fastForward(HOUR + 5000);
   await eventually(async () => expect([await banner(cleo!).count(), await said(cleo!, 'Salle 12')]).toEqual([0, 0]));

@@ -53,8 +53,10 @@ export async function sendCurrent(view: ChatView): Promise<void> {
   // A click on the button took it, and with it the keyboard of a phone
   if (document.activeElement === nodes.send) nodes.input.focus({ preventScroll: true });
   view.scrollToBottom({ instant: true }); // from there the list follows the new message
+  // A status is gone at its end: no quote keeps its words
+  const quoteOf = (msg: Message) => (msg.kind === 'statut' ? t('statut.menu') : view._quoteText(msg));
   try {
-    await app.sendText(chatId, text, { replyTo: replyTo && { ...replyTo, text: view._quoteText(replyTo) } });
+    await app.sendText(chatId, text, { replyTo: replyTo && { ...replyTo, text: quoteOf(replyTo) } });
   } catch (error) {
     giveBack(view, chatId, text);
     const { code, retryAfter = 0, message } = error as StoreError;
