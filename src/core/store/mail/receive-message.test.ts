@@ -3,6 +3,7 @@ import { ANA, BEN, CLEO, emptyDevice, reloadedDevice } from '../../../../tests/s
 import { db, STORES } from '../../transport/db.ts';
 import { TAILLE_BLOC } from '../../transport/depot.ts';
 import { bytesToB64, createEnvelope, dmChatId } from '../../transport/protocol.ts';
+import { reportDetails } from '../conversation/report.ts';
 import type { App } from '../store.ts';
 import type { Message, MessageBody } from '../types.ts';
 import { actOnMessage, adopt } from './early-actions.ts';
@@ -227,6 +228,12 @@ test('a status that comes after its end rings nowhere, and nobody counts it', as
   await receive(BEN, { ...text('m_1', 'Salle 12'), kind: 'statut', statut: statut(-1) });
   await receive(BEN, { ...text('m_2', 'Salle 12'), kind: 'statut', statut: statut(60_000) });
   expect([app.unreadTotal(), events]).toEqual([1, ['notify']]);
+});
+
+test('whoever reports a status reports what it shows', async () => {
+  const statut = { texte: 'Insulte', couleur: 'vert', duree: 3_600_000, expiresAt: Date.now() + 60_000 };
+  await receive(BEN, { ...text('m_1', 'Bonjour'), kind: 'statut', statut });
+  expect(reportDetails(app, CHAT, (await stored('m_1'))!).message).toMatchObject({ text: 'Insulte' });
 });
 
 test('totals that a device publishes by itself ring nowhere, and nobody counts them as new', async () => {

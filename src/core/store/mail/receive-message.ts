@@ -107,12 +107,15 @@ async function recordOf(
 ): Promise<Message> {
   const { body } = context;
   const own = origin.senderId === app.me!.id;
+  const payloads = receivedPayloads(known, context);
+  // A report, a copy and a quote take the text: it says what the status shows
+  const text = (origin.kind === 'statut' && payloads.statut?.texte) || body.text;
   return {
     ...origin,
     ts: known?.ts ?? [body.sentAt, env.ts].find(isTime) ?? Date.now(),
-    text: (isText(body.text) ? body.text : '').slice(0, textMaxOf(origin.kind)),
+    text: (isText(text) ? text : '').slice(0, textMaxOf(origin.kind)),
     attachment: await attachmentOf(app, body.attachment, known?.attachment ?? null),
-    ...receivedPayloads(known, context),
+    ...payloads,
     mentions: body.mentions ? mentionsValide(body.mentions) : (known?.mentions ?? []),
     threadId: body.threadId ? (isText(body.threadId, ID_MAX) ? body.threadId : null) : (known?.threadId ?? null),
     replyTo: quoteOf(body.replyTo),
