@@ -150,6 +150,7 @@ async function boot(): Promise<Ui> {
 
   const sweep = async () => {
     if (await app.purgerStatutsExpires()) ui.renderAll();
+    else ui.renderList(); // a capsule has opened, a day has passed
     void shell?.rescheduleReminders(app); // a lesson may be the next one now, without any message
   };
   shell?.followReminders(app);

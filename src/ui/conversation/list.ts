@@ -428,6 +428,7 @@ export function _planifierOuverturesCapsules(view: ChatView): void {
     view._capsuleTimer = null;
     view.updateEntete(); // the pinned message may be one of them
     view.renderMessages();
+    view.ui.renderList(); // and the one that it shows
   };
   view._capsuleTimer = window.setTimeout(draw, Math.min(next - Date.now() + CLOCK_MARGIN, DELAY_MAX));
 }
