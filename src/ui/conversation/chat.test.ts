@@ -113,6 +113,17 @@ test('of a deleted message no word stays readable, nor of an edited one', async 
   expect(document.body.textContent.includes('autre chose')).toBe(false);
 });
 
+test('a page that was frozen right after a drawing shows what comes afterwards', async () => {
+  const clock = performance.now.bind(performance);
+  view._renderMessages();
+  await new Promise(requestAnimationFrame);
+  vi.spyOn(performance, 'now').mockImplementation(() => clock() + 3_600_000);
+  await new Promise(resolve => setTimeout(resolve));
+  const msg = say({ text: 'Te revoilà' });
+  view.renderMessages();
+  await eventually(() => expect(element(msg)?.textContent).toContain('Te revoilà'));
+});
+
 test('a new kind is one row: its card, its words, the instant at which it changes, and a press that outlives a redraw', async () => {
   await eventually(() => expect(view.renderScheduled).toBe(false)); // by the clock that stops now
   const kind = 'humeur' as Kind;

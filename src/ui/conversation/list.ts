@@ -16,6 +16,8 @@ import { keepPlace, type Mark } from './place.ts';
 const PAUSE = 50;
 /** The pause is at least this many times as long as the drawing before it: a busy device keeps most of its time. */
 const PAUSE_SHARE = 4;
+/** A page that is frozen in the middle measures hours, and would show nothing new for as long. */
+const PAUSE_MAX = 3000;
 /** Messages drawn at first. */
 const DRAWN = 40;
 /** Characters that are added to a drawing at once, beside one message: however much people write, it takes no longer. */
@@ -168,7 +170,7 @@ const pauseLeft = ({ _drawing: { restsUntil, heldUntil } }: ChatView) => Math.ma
 function rest(drawing: Drawing, begin: number): void {
   const took = performance.now() - begin;
   const pause = (cost: number) => {
-    drawing.restsUntil = performance.now() + Math.max(PAUSE, PAUSE_SHARE * cost);
+    drawing.restsUntil = performance.now() + Math.min(Math.max(PAUSE, PAUSE_SHARE * cost), PAUSE_MAX);
   };
   pause(took);
   requestAnimationFrame(() => {
