@@ -51,9 +51,11 @@ test.each([
   /** What the phone holds, and what it has rung for. */
   const held = new Map<string, { titre: string; quand: number }>();
   const rung: string[] = [];
+  let now = Date.parse(start);
   const shell = await Shell.around(bo.page, {
     planifierRappel: ({ id, titre, quand }) => {
-      held.set(id, { titre: titre.replace(/\s/g, ' '), quand });
+      // The page's clock is set a moment after the phone's: what it hands over until then has rung
+      if (quand > now) held.set(id, { titre: titre.replace(/\s/g, ' '), quand });
       return { ok: true };
     },
     annulerRappel: ({ id }) => ({ ok: held.delete(id) }),
@@ -83,9 +85,13 @@ test.each([
     'sam. 23:30': async () => expect(await cards()).toEqual([expect.stringMatching(/^demain/), expect.stringMatching(/^lun/)]),
     'dim. 00:30': () => expect.poll(cards).toEqual([expect.stringMatching(/^aujourd'hui/), expect.stringMatching(/^demain/)]),
     'dim. 05:00': () => page.reload(),
-    'dim. 10:00': () => announce('Oral', `${sunday}T10:40`),
+    'dim. 10:00': async () => {
+      await announce('Oral', `${sunday}T10:40`);
+      await expect.poll(() => [...held.values()].map(({ titre }) => titre)).toContain('Échéance : Oral');
+    },
   };
-  for (let now = Date.parse(start) + STEP; now <= Date.parse(`${monday}T12:00${zone}`); now += STEP) {
+  while (now < Date.parse(`${monday}T12:00${zone}`)) {
+    now += STEP;
     for (const [id, { titre, quand }] of held) if (quand <= now && held.delete(id)) rung.push(`${clock.format(quand)} ${titre}`);
     const { length } = shell.calls;
     for (const { page } of [ana, bo]) await page.clock.fastForward(STEP);
