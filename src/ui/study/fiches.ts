@@ -181,12 +181,13 @@ export function ouvrirFiches(ui: Ui): ModalHandle {
     }
     const answer = el('p', { className: 'fiche-session__answer', dir: 'auto', tabIndex: -1, hidden: true, text: fiche.reponse });
     const gradeButton = (note: Note): HTMLElement => {
-      const planned = planifierFiche(fiche, note);
+      const now = Date.now();
+      const planned = planifierFiche(fiche, note, now);
       return el('button', {
         type: 'button',
         className: 'state-button',
         dataset: { note },
-        title: planned ? libelleIntervalle(Math.max(0, planned.dueAt - Date.now())) : undefined,
+        title: planned ? libelleIntervalle(Math.max(0, planned.dueAt - now)) : undefined,
         text: t(`fiches.note.${note}`),
         on: { click: () => grade(running, fiche, note, grades) },
       });
