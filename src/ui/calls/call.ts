@@ -225,6 +225,7 @@ export class CallManager {
     this._cablerNoticeAppel();
     this.app.onCallSignal = detail => this.onSignal(detail);
     this.app.addEventListener('call-declined', ({ detail }) => this.onServerDecline(detail));
+    this.app.addEventListener('state', () => this._repeterApresCoupure());
     document.addEventListener('visibilitychange', this._onVisibility);
     window.addEventListener('pagehide', () => this.active && this._closeWithPage());
   }
@@ -656,6 +657,11 @@ export class CallManager {
   /** Restarts a broken link, or gives it up. */
   _attemptRecovery(peerId: UserId, link: CallLink): Promise<void> {
     return recovery._attemptRecovery(this, peerId, link);
+  }
+
+  /** Says again what got lost while the server was away. */
+  _repeterApresCoupure(): void {
+    recovery._repeterApresCoupure(this);
   }
 
   /** Whether there is a relay for those who cannot reach each other. */

@@ -217,6 +217,19 @@ test('who switches the camera on at the moment in which an offer is being read i
   await expect.poll(() => received(ana, ben), { timeout: 8000 }).toEqual({ sound: true, picture: true });
 });
 
+test('a camera that is switched on while the server is away is seen when it is back', async () => {
+  const [ana, ben] = [Phone.real('ana', EVERYBODY), Phone.real('ben', EVERYBODY)];
+  void ana.callFriend(ben);
+  await ring(ben);
+  await ben.accept();
+  await connected(ana, ben);
+  ana.carry = async () => 'failed';
+  await ana.toggleCamera();
+  ana.carry = async () => 'delivered';
+  ana.app._setStatus('online');
+  await expect.poll(() => received(ben, ana)).toEqual({ sound: true, picture: true });
+});
+
 test('four people all hear each other, and a page that closes leaves the call at once', async () => {
   const phones = EVERYBODY.map(id => Phone.real(id, EVERYBODY));
   const [ana, ben, cid, dan] = phones as [Phone, Phone, Phone, Phone];

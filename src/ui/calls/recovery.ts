@@ -73,6 +73,15 @@ function giveUp(calls: CallManager, peerId: UserId, link: CallLink): void {
   calls._teardown('network');
 }
 
+export function _repeterApresCoupure(calls: CallManager): void {
+  if (calls.state !== 'connected' || calls.app.status !== 'online') return;
+  for (const [peerId, { pc }] of calls.peers) {
+    // Nobody would ever answer it, and no later change could be offered
+    if (pc.signalingState === 'have-local-offer') void calls._sendOffer(peerId, pc.localDescription!.sdp);
+  }
+  calls._broadcastMedia();
+}
+
 export function _turnDisponible({ app, iceServers }: CallManager): boolean {
   const { turn, iceServers: configured } = app.serverConfig ?? {};
   const servers = iceServers?.length ? iceServers : (configured ?? []);
