@@ -218,6 +218,20 @@ test('in a group one refusal ends nothing, and the others ring until they answer
   expect(states()).toEqual(['idle', 'idle', 'idle', 'idle']);
 });
 
+test('in a group that still rings, one who answers and cannot be reached ends nothing', async () => {
+  void ana!.callGroup();
+  await pass();
+  ben!._touchPeer = () => null;
+  await ben!.accept();
+  await pass();
+  ana!.recoveries.set('ben', 2);
+  await ana!._attemptRecovery('ben', ana!.peers.get('ben')!);
+  expect([[...ana!.peers.keys()], ana!.state, cid!.state]).toEqual([[], 'inviting', 'ringing']);
+  await cid!.accept();
+  await pass();
+  expect([ana!.state, cid!.state]).toEqual(['connected', 'connected']);
+});
+
 test('a group call that everybody declines ends, and one that is over rings for nobody', async () => {
   void ana!.callGroup();
   await pass();
