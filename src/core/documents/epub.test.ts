@@ -76,6 +76,7 @@ test('a title without end leaves a book readable, and is not handed on', async (
 test.each<[string, Record<string, string | Uint8Array>]>([
   ['nothing', {}],
   ['no reading order', { 'a.opf': pack(['a'], '', []), a: '<p>a</p>' }],
+  ['a package larger than any honest one', { 'a.opf': pack(['a'], ' '.repeat(8 * 2 ** 20)), a: '<p>a</p>' }],
   ['images only', { 'a.opf': pack(['a.png']), 'a.png': '<p>a</p>' }],
   ['encrypted pages', { 'a.opf': pack(['a']), a: crypto.getRandomValues(new Uint8Array(9000)) }],
   [

@@ -92,11 +92,11 @@ class Archive {
     return undefined;
   }
 
-  /** Empty when it is not there or can't be read. */
+  /** Empty when it is not there, can't be read, or is larger than any honest one: the archive may have told another size. */
   async text(file: string | ZipEntry): Promise<string> {
     const entry = typeof file === 'string' ? this.find(file) : file;
     const octets = await extraireEntree(this.#octets, entry);
-    return octets ? decode(octets) : '';
+    return octets && octets.length <= TAILLE_MAX_CHAPITRE ? decode(octets) : '';
   }
 }
 
@@ -178,7 +178,6 @@ async function readChapters(archive: Archive, paths: string[]): Promise<EpubChap
     const entry = archive.find(path);
     if (!entry || entry.taille > TAILLE_MAX_CHAPITRE || locked.has(entry)) continue;
     const page = await archive.text(entry);
-    if (page.length > TAILLE_MAX_CHAPITRE) continue; // the archive told another size
     if (page.includes('\0')) continue; // no text: a copy-protected book would be shown as pages of noise
     const blocs: EpubBlock[] = [];
     for (const bloc of blocsDepuisXhtml(page)) {

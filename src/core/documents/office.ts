@@ -341,6 +341,7 @@ async function feuillesDuClasseur(octets: Uint8Array, archive: ZipDirectory): Pr
   }
   const feuilles: { nom: string; chemin: string }[] = [];
   for (const [tag] of workbook.matchAll(/<sheet(?=[\s/>])[^<>]*/g)) {
+    if (feuilles.length > XLSX_FEUILLES) break; // nobody would see the others
     const chemin = paths.get(attribut(tag, 'r:id'));
     if (chemin) feuilles.push({ nom: decoderEntites(attribut(tag, 'name')) || `Feuille ${feuilles.length + 1}`, chemin });
   }
