@@ -68,6 +68,8 @@ function showPicture(pdf: PdfWindow, canvas: HTMLCanvasElement): void {
   pdf.loading.hidden = true;
   pdf.failure.hidden = true;
   pdf.view.hidden = false;
+  // A swipe across what can't scroll that way is the browser's own way back, out of the application
+  pdf.view.style.touchAction = pdf.view.scrollWidth > pdf.view.clientWidth ? '' : 'pan-y';
   pdf.tools.hidden = false;
   pdf.search.bar.hidden = !pdf.recherche.ouvert;
   pdf.fenetre.modal.classList.remove('is-erreur');
