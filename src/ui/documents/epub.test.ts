@@ -114,3 +114,23 @@ test('the size of the text goes with the reader from book to book', async () => 
   size().click();
   expect(size().textContent).toBe('Normal');
 });
+
+test('whoever changes the size of the text goes on reading where they were', async () => {
+  const item = '<item id="a" href="a" media-type="application/xhtml+xml"/><itemref idref="a"/>';
+  const page = Array.from({ length: 400 }, (_, n) => `<p>${n} ${'La mer monte. '.repeat(20)}</p>`).join('');
+  ouvrirEpub(null, { blob: new Blob([zip({ 'a.opf': item, a: page })]), nom: 'a.epub' });
+  await shows('399');
+  const area = $('article');
+  const atTop = () => {
+    const { x, y, width } = area.getBoundingClientRect();
+    return Number.parseInt(document.elementFromPoint(x + width / 2, y + 1)!.textContent, 10);
+  };
+  area.scrollTop = area.scrollHeight / 2;
+  await new Promise(resolve => requestAnimationFrame(() => setTimeout(resolve)));
+  const before = atTop();
+  expect(before).toBeGreaterThan(100);
+  for (const _size of ['grand', 'tresgrand', 'normal']) {
+    byName('Taille du texte').click();
+    expect(atTop()).toBe(before);
+  }
+});

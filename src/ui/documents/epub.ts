@@ -184,12 +184,19 @@ class Reader {
     else this.area.focus();
   }
 
+  /** The words at the top stay there. */
   private resize(taille: (typeof TAILLES)[number]): void {
     tailleTexte = taille;
     const name = t(`epub.taille.${taille}`);
     this.size.textContent = name;
     this.size.ariaLabel = `${t('epub.taille')}, ${name}`; // whoever speaks to the screen says what stands on it
+    const { x, y, width } = this.area.getBoundingClientRect();
+    const words = document.elementFromPoint(x + width / 2, y + 1);
+    const before = words?.getBoundingClientRect();
     this.area.dataset.taille = taille;
+    if (!before || words === this.area || !this.area.contains(words)) return;
+    const after = words!.getBoundingClientRect();
+    this.area.scrollTop += after.y - y + ((y - before.y) / before.height) * after.height;
   }
 
   private fail(): void {
