@@ -10,8 +10,8 @@ import {
 import { clearSheet, copySheet, drawStroke, newSheet, type Sheet } from './board-image.ts';
 
 /**
- * A drawing that is being made. Its finished strokes are one picture, however many there are: a frame draws that, and the stroke
- * under the finger.
+ * A drawing that is being made. Its finished strokes are one picture, however many there are, and a frame adds to the stroke under
+ * the finger what is new of it, however long it is.
  */
 export class Drawing {
   readonly #shown = newSheet();
@@ -22,6 +22,8 @@ export class Drawing {
   #history: Trait[] = [];
   /** The last of the history, while it grows. */
   #current: Trait | null = null;
+  /** How many of its points are on view. */
+  #shownPoints = 0;
   #frame = 0;
 
   get canvas(): HTMLCanvasElement {
@@ -57,7 +59,7 @@ export class Drawing {
       const last = points.at(-1)!;
       if (points.length < TABLEAU_POINTS_MAX && (point.x !== last.x || point.y !== last.y)) points.push(point);
     }
-    if (points.length > length) this.#frame ||= requestAnimationFrame(() => this.redessiner());
+    if (points.length > length) this.#frame ||= requestAnimationFrame(() => this.#prolonger());
   }
 
   end(): void {
@@ -88,9 +90,18 @@ export class Drawing {
 
   redessiner(): void {
     cancelAnimationFrame(this.#frame);
-    this.#frame = 0;
     copySheet(this.#finished, this.#shown);
-    if (this.#current) drawStroke(this.#current, this.#shown);
+    this.#shownPoints = 0;
+    this.#prolonger();
+  }
+
+  /** Draws what is new of the growing stroke, from the last point on view. */
+  #prolonger(): void {
+    this.#frame = 0;
+    if (!this.#current) return;
+    const { points } = this.#current;
+    drawStroke({ ...this.#current, points: points.slice(Math.max(0, this.#shownPoints - 1)) }, this.#shown);
+    this.#shownPoints = points.length;
   }
 
   /** Draws every finished stroke anew: one has gone, or the ground is another. */
