@@ -226,6 +226,15 @@ export async function noterFiche(id: unknown, note: unknown, maintenant = Date.n
   return isKept ? planned : null;
 }
 
+/** Whether a card has been deleted, as another page may do at any time; a store that cannot be read says nothing about that. */
+export async function ficheSupprimee(id: string): Promise<boolean> {
+  try {
+    return !validCards(await db.kvGet(CLE_FICHES)).some(fiche => fiche.id === id);
+  } catch {
+    return false;
+  }
+}
+
 /** Deletes every card; resolves with their number. */
 export async function viderFiches(): Promise<number> {
   let removed = 0;

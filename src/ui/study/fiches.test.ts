@@ -1,7 +1,7 @@
 import { beforeAll, beforeEach, expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import type { Message } from '../../core/store/types.ts';
-import { CLE_FICHES, lireFiches, nouvelleFiche } from '../../core/study/fiches.ts';
+import { CLE_FICHES, lireFiches, nouvelleFiche, supprimerFiche } from '../../core/study/fiches.ts';
 import { db } from '../../core/transport/db.ts';
 import { closeTopModal } from '../kit/dialogs.ts';
 import { el } from '../kit/element.ts';
@@ -80,4 +80,19 @@ test('deleting one card after the other leaves the keyboard where it was', async
   await expect.poll(() => document.activeElement?.closest('.fiche')?.textContent ?? '').toContain('Deux ?');
   await userEvent.keyboard('{Enter}');
   await expect.poll(async () => (await lireFiches()).map(({ question }) => question)).toEqual(['Trois ?']);
+});
+
+test('what another page deletes during a review is passed over', async () => {
+  const cards = [card('Une ?', -1), card('Deux ?')];
+  await db.kvSet(CLE_FICHES, cards);
+  ouvrirFiches(UI);
+  await button('Réviser').click();
+  await supprimerFiche(cards[0]!.id);
+  await button('Voir la réponse').click();
+  await button('Bien').click();
+  await expect.element(page.getByText('Fiche 1 sur 1')).toBeVisible();
+  await button('Voir la réponse').click();
+  await button('Bien').click();
+  await expect.element(page.getByText('Session terminée : 1 fiche(s) révisée(s).')).toBeVisible();
+  expect((await lireFiches()).map(({ question }) => question)).toEqual(['Deux ?']);
 });

@@ -8,6 +8,7 @@ import {
   FICHE_REPONSE_MAX,
   FICHES_MAX,
   type Fiche,
+  ficheSupprimee,
   fichesDues,
   libelleIntervalle,
   lireFiches,
@@ -135,6 +136,11 @@ export function ouvrirFiches(ui: Ui): ModalHandle {
     cards = [...cards.filter(({ id }) => id !== fiche.id), fiche].sort(compareFiches);
   }
 
+  function forget(fiche: Fiche): void {
+    cards = cards.filter(({ id }) => id !== fiche.id);
+    toast(t('fiches.deleted'));
+  }
+
   function showForm(isShown: boolean): void {
     form.element.hidden = !isShown;
     create.ariaExpanded = String(isShown);
@@ -220,11 +226,19 @@ export function ouvrirFiches(ui: Ui): ModalHandle {
     if (grades.ariaBusy) return;
     grades.ariaBusy = 'true';
     const graded = await noterFiche(fiche.id, note);
+    const isGone = !graded && (await ficheSupprimee(fiche.id));
     grades.ariaBusy = null;
-    if (!graded) return toast(t('selection.saveFailed'), 'error');
-    keep(graded);
+    if (graded) {
+      keep(graded);
+      running.index += 1;
+    } else if (isGone) {
+      forget(fiche);
+      running.dues.splice(running.index, 1);
+      running.total -= 1;
+    } else {
+      return toast(t('selection.saveFailed'), 'error');
+    }
     drawHead();
-    running.index += 1;
     showCard(running);
   }
 
@@ -255,11 +269,10 @@ export function ouvrirFiches(ui: Ui): ModalHandle {
         async click() {
           if (remove.ariaBusy) return;
           remove.ariaBusy = 'true';
-          const isDeleted = await supprimerFiche(fiche.id);
+          const isDeleted = (await supprimerFiche(fiche.id)) || (await ficheSupprimee(fiche.id));
           remove.ariaBusy = null;
           if (!isDeleted) return;
-          cards = cards.filter(({ id }) => id !== fiche.id);
-          toast(t('fiches.deleted'));
+          forget(fiche);
           draw();
         },
       },
