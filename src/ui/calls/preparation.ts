@@ -9,6 +9,7 @@ import type { LatencyMark } from './types.ts';
 /** A microphone opened for a call that does not come is closed again. */
 const PRELOAD_MAX = 30_000;
 const SERVERS_AWAITED = 2000;
+const QUICK_CAMERA = 300;
 const FIRST_SOUND_EVERY = 250;
 const FIRST_SOUND_AWAITED = 6000;
 
@@ -160,16 +161,20 @@ export async function _finaliserMedia(calls: CallManager, video: boolean): Promi
   for (const track of tracks) track.enabled = true;
   const stream = new MediaStream(tracks);
   calls.localStream = stream;
-  if (video) openCamera(calls, stream);
+  if (video) await openCamera(calls, stream);
   return true;
 }
 
-/** It takes a second, or as long as the person is asked about it: nobody waits for it to be heard. */
-function openCamera(calls: CallManager, stream: MediaStream): void {
+/**
+ * It may take a second, or as long as the person is asked about it: nobody waits for that to be heard. A quick one is in the first
+ * exchange with every participant.
+ */
+function openCamera(calls: CallManager, stream: MediaStream): Promise<void> {
   calls._cameraEnCours = true;
   calls._cameraAttendue = calls._ajouterCameraAuFlux(stream).finally(() => {
     calls._cameraEnCours = false;
   });
+  return settledWithin([calls._cameraAttendue], QUICK_CAMERA);
 }
 
 export function _libererPrechargementAudio(calls: CallManager): void {
