@@ -89,8 +89,13 @@ function groupOf({ app }: CallManager, { from, groupId }: Signal<'invite'>): Cha
   return group?.members.includes(from) && group.members.includes(app.me!.id) ? group : null;
 }
 
-const mayRing = (calls: CallManager, invitation: Signal<'invite'>): boolean =>
-  calls.app.contacts.has(invitation.from) || groupOf(calls, invitation) !== null;
+function mayRing(calls: CallManager, invitation: Signal<'invite'>): boolean {
+  const { contacts, callPeers } = calls.app;
+  const contact = contacts.get(invitation.from);
+  // Who has only asked to be a contact is heard because of the group's call, and may ring for nothing else
+  const isGuest = callPeers.has(invitation.from) && contact?.incomingRequest && !contact.added && !contact.outgoingRequest;
+  return (!!contact && !isGuest) || groupOf(calls, invitation) !== null;
+}
 
 function outsideOfCalls(calls: CallManager, { from, action, callId }: CallSignal): void {
   if (action === 'accept') calls.pendingAccepts.set(from, callId);

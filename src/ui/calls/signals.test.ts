@@ -126,6 +126,8 @@ test('a call belongs to the conversation with its caller, whatever the invitatio
   await ana!.hear({ ...invite, callId: 'y', groupId: 'g' });
   expect([ana!.chatId, ana!.groupId, ana!.members]).toEqual(['grp_g', 'g', ['ana', 'cid']]);
   await ana!.hear({ ...invite, from: 'eve', callId: 'z' });
+  Object.assign(ana!.app.contacts.get('cid')!, { added: false, incomingRequest: true });
+  await ana!.hear({ ...invite, callId: 'direct' });
   expect([ana!.callId, [...ana!.app.callPeers]]).toEqual(['y', ['cid']]);
 });
 
