@@ -162,6 +162,7 @@ export function openPairDeviceModal(ui: Ui): ModalHandle {
       end();
       say(t('settings.pairExpired'));
       offer.classList.add('is-expired');
+      line.scrollIntoView({ block: 'center' }); // on a low screen the code hides it
     } else if (answer.etat === 'autorise' && state === 'asked' && resumes-- > 0) void transfer();
   };
 
