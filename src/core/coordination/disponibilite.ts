@@ -1,7 +1,8 @@
 /** Availability polls: dated slots, of which each member names those that suit, once. */
+
 import type { Message } from '../store/types.ts';
 import type { UserId } from '../transport/protocol.ts';
-import { attempt } from './attempt.ts';
+import { attempt, isRecord } from '../transport/reading.ts';
 import type { Disponibilite } from './types.ts';
 
 export const DISPO_TITRE_MIN = 3;
@@ -9,9 +10,6 @@ export const DISPO_TITRE_MAX = 120;
 export const DISPO_CRENEAUX_MIN = 2;
 export const DISPO_CRENEAUX_MAX = 12;
 export const DISPO_LIBELLE_MAX = 80;
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 /** The clean form of an availability poll, or null. Its slots are numbered by time, so that every device gives them the same ids. */
 export const disponibiliteValide = (valeur: unknown): Disponibilite | null => attempt(() => cleanPoll(valeur), null);

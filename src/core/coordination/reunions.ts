@@ -1,7 +1,8 @@
 /** Meetings: their decisions add up, and of the attendance that each member declares the latest counts. */
+
 import type { Message } from '../store/types.ts';
 import type { UserId } from '../transport/protocol.ts';
-import { attempt } from './attempt.ts';
+import { attempt, isRecord } from '../transport/reading.ts';
 import type { Reunion } from './types.ts';
 
 export const REUNION_TITRE_MIN = 3;
@@ -17,8 +18,6 @@ const REUNION_DUREE = 60;
 export const PRESENCES = ['present', 'retard', 'absent'] as const;
 export type Presence = (typeof PRESENCES)[number];
 
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 const trimmed = (value: unknown): string => (typeof value === 'string' ? value.trim() : '');
 const isInstant = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) > 0;
 const isPresence = (value: unknown): value is Presence => PRESENCES.includes(value as Presence);

@@ -1,7 +1,8 @@
 /** Polls: what a poll, a ballot and published totals may be, and what they come to. Ids come from peers, "constructor" and "__proto__" among them. */
+
 import type { Message } from '../store/types.ts';
 import type { UserId } from '../transport/protocol.ts';
-import { attempt } from './attempt.ts';
+import { attempt } from '../transport/reading.ts';
 import type { Sondage } from './types.ts';
 
 export const SONDAGE_QUESTION_MAX = 200;

@@ -1,6 +1,8 @@
 /** Shared tasks: a message for each, and for each change of its state one more, of which the latest holds. */
+
 import type { Message } from '../store/types.ts';
 import type { UserId } from '../transport/protocol.ts';
+import { attempt, isRecord } from '../transport/reading.ts';
 import type { EtatTache, Tache } from './types.ts';
 
 export const TACHE_TITRE_MIN = 3;
@@ -21,8 +23,6 @@ export interface TaskEntry {
   assigneId: UserId | null;
 }
 
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 const instantOf = (maintenant: unknown): number => (Number.isFinite(maintenant) ? (maintenant as number) : Date.now());
 
 /** A text that may be absent, null when it is blank; undefined for anything else. */
@@ -36,11 +36,7 @@ export const etatValide = (valeur: unknown): EtatTache | null =>
 
 /** The clean form of a task, or null: one wrong field spoils it. */
 export function tacheValide(valeur: unknown, maintenant?: number): Tache | null {
-  try {
-    return isRecord(valeur) ? cleanTask(valeur, instantOf(maintenant)) : null;
-  } catch {
-    return null; // a getter of a damaged record
-  }
+  return attempt(() => (isRecord(valeur) ? cleanTask(valeur, instantOf(maintenant)) : null), null);
 }
 
 function cleanTask(valeur: Record<string, unknown>, now: number): Tache | null {

@@ -1,5 +1,7 @@
 /** Quick replies: texts to use again, kept on this device alone. */
+
 import { db } from '../transport/db.ts';
+import { attempt, isRecord, trimmed } from '../transport/reading.ts';
 
 export const MODELE_TITRE_MAX = 60;
 export const MODELE_TEXTE_MAX = 1000;
@@ -13,20 +15,14 @@ export interface Modele {
   texte: string;
 }
 
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
-const textOf = (value: unknown): string => (typeof value === 'string' ? value.trim() : '');
-
 /** The clean form of a quick reply, or null. */
 export function modeleValide(valeur: unknown): Modele | null {
-  try {
+  return attempt(() => {
     if (!isRecord(valeur)) return null;
-    const [id, titre, texte] = [textOf(valeur.id), textOf(valeur.titre), textOf(valeur.texte)];
+    const [id, titre, texte] = [trimmed(valeur.id), trimmed(valeur.titre), trimmed(valeur.texte)];
     if (!id || !titre || titre.length > MODELE_TITRE_MAX || !texte || texte.length > MODELE_TEXTE_MAX) return null;
     return { id, titre, texte };
-  } catch {
-    return null; // a getter of a damaged record
-  }
+  }, null);
 }
 
 let compteurIdentifiant = 0;

@@ -1,8 +1,10 @@
 /** Messages marked to be found again: a list of this device alone, which keeps a line of each whatever becomes of the message. */
+
 import type { App } from '../store/store.ts';
 import type { Message } from '../store/types.ts';
 import { db } from '../transport/db.ts';
 import type { ChatId, UserId } from '../transport/protocol.ts';
+import { isRecord } from '../transport/reading.ts';
 
 export const CLE_SIGNETS = 'signets';
 /** The longest preview, its ellipsis included. */
@@ -16,9 +18,6 @@ export interface Signet {
   apercu: string;
   auteur: string;
 }
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 export function signetValide(valeur: unknown): valeur is Signet {
   const isText = (text: unknown) => typeof text === 'string' && text !== '';

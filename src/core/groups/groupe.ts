@@ -2,8 +2,10 @@
  * The signed documents of a group: their canonical text, their signatures, what makes a state well formed, and who may change
  * what in it.
  */
+
 import { keyThumbprint, type PublicJwk, sign, verify } from '../transport/crypto.ts';
 import type { UserId } from '../transport/protocol.ts';
+import { isRecord } from '../transport/reading.ts';
 import type {
   Capacite,
   GroupEvolution,
@@ -44,8 +46,6 @@ const PERMISSION_OF = { pin: 'pinRoles', library: 'libraryRoles', invite: 'invit
 const isId = (value: unknown): value is UserId => typeof value === 'string' && /^kl-[0-9A-Z]{4}-[0-9A-Z]{4}$/.test(value);
 const isThumbprint = (value: unknown) => typeof value === 'string' && /^[0-9a-f]{64}$/.test(value);
 const isRole = (value: unknown): value is GroupRole => ROLES.includes(value as GroupRole);
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 const isInteger = (value: unknown, min: number, max = Number.MAX_SAFE_INTEGER): value is number =>
   Number.isSafeInteger(value) && (value as number) >= min && (value as number) <= max;
 const isText = (value: unknown, max: number): value is string => typeof value === 'string' && value.length <= max;

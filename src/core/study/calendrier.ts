@@ -2,9 +2,9 @@
  * The week of the person whose device it is: what the conversations announce, and the revision cards. A deadline is an instant; a
  * lesson is what the clock on the wall shows; a day begins at midnight here.
  */
+import { attempt, eachOf, isInstant, isRecord, trimmed } from '../transport/reading.ts';
 import { compareFiches, ficheValide } from './fiches.ts';
 import { entreesDuFil, heureValide, prochaineOccurrence } from './planning.ts';
-import { attempt, eachOf, isInstant, isRecord, trimmed } from './reading.ts';
 
 export const CALENDRIER_HORIZON_JOURS = 7;
 export const CALENDRIER_EVENEMENTS_MAX = 200;

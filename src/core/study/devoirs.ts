@@ -1,7 +1,8 @@
 /** Homework: of what each member hands in the latest counts, early or late. */
+
 import type { Message } from '../store/types.ts';
 import type { UserId } from '../transport/protocol.ts';
-import { attempt, eachOf, isInstant, isRecord, trimmed } from './reading.ts';
+import { attempt, eachOf, isInstant, isRecord, trimmed } from '../transport/reading.ts';
 import type { Devoir } from './types.ts';
 
 export const DEVOIR_TITRE_MIN = 3;

@@ -1,5 +1,5 @@
 /** Deadlines: dates that a conversation should remember. */
-import { attempt, isInstant, isRecord, trimmed } from './reading.ts';
+import { attempt, isInstant, isRecord, trimmed } from '../transport/reading.ts';
 import type { Echeance } from './types.ts';
 
 export const ECHEANCE_TITRE_MAX = 160;

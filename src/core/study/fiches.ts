@@ -1,5 +1,7 @@
 /** Revision cards: kept on this device alone, and brought back when they are about to be forgotten. */
+
 import { db } from '../transport/db.ts';
+import { attempt, isRecord, trimmed } from '../transport/reading.ts';
 
 export const FICHE_QUESTION_MAX = 300;
 export const FICHE_REPONSE_MAX = 2000;
@@ -42,22 +44,15 @@ const FACILITE_MAX = 3;
 const INTERVALLE_BIEN_MAX = 180 * JOUR;
 const INTERVALLE_FACILE_MAX = 365 * JOUR;
 
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 const isInstant = (value: unknown): value is number => Number.isFinite(value) && (value as number) >= 0;
-const textOf = (value: unknown): string => (typeof value === 'string' ? value.trim() : '');
 
 /** The clean form of a card, or null. */
 export function ficheValide(valeur: unknown): Fiche | null {
-  try {
-    return isRecord(valeur) ? cleanCard(valeur) : null;
-  } catch {
-    return null; // a getter of a damaged record
-  }
+  return attempt(() => (isRecord(valeur) ? cleanCard(valeur) : null), null);
 }
 
 function cleanCard(valeur: Record<string, unknown>): Fiche | null {
-  const [id, question, reponse] = [textOf(valeur.id), textOf(valeur.question), textOf(valeur.reponse)];
+  const [id, question, reponse] = [trimmed(valeur.id), trimmed(valeur.question), trimmed(valeur.reponse)];
   if (!id || !question || !reponse || question.length > FICHE_QUESTION_MAX || reponse.length > FICHE_REPONSE_MAX) return null;
   const { creee, dueAt, intervalle, repetitions, facilite } = valeur;
   if (!isInstant(creee) || !isInstant(dueAt) || !isInstant(intervalle)) return null;
@@ -78,7 +73,7 @@ function newId(): string {
 
 /** A new card, due at once; null when a text does not do. */
 export function nouvelleFiche(valeur: unknown, maintenant = Date.now()): Fiche | null {
-  if (!isRecord(valeur) || !isInstant(maintenant) || textOf(valeur.question).length < QUESTION_MIN) return null;
+  if (!isRecord(valeur) || !isInstant(maintenant) || trimmed(valeur.question).length < QUESTION_MIN) return null;
   return ficheValide({
     id: newId(),
     question: valeur.question,
@@ -205,7 +200,7 @@ export async function ajouterFiche(valeur: unknown, maintenant?: number): Promis
 }
 
 export async function supprimerFiche(id: unknown): Promise<boolean> {
-  const wanted = textOf(id);
+  const wanted = trimmed(id);
   if (!wanted) return false;
   return changeFiches(fiches => {
     const kept = fiches.filter(fiche => fiche.id !== wanted);
@@ -215,7 +210,7 @@ export async function supprimerFiche(id: unknown): Promise<boolean> {
 
 /** Grades a card as it is stored, whatever copy the caller holds; null when nothing was written. */
 export async function noterFiche(id: unknown, note: unknown, maintenant = Date.now()): Promise<Fiche | null> {
-  const wanted = textOf(id);
+  const wanted = trimmed(id);
   if (!wanted) return null;
   let planned: Fiche | null = null;
   const isKept = await changeFiches(fiches => {

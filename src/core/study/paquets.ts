@@ -1,4 +1,5 @@
 /** Card packs: revision cards that a member gives to a conversation, and the quiz that each pack can become. */
+import { attempt, isRecord, trimmed } from '../transport/reading.ts';
 import {
   QUIZ_INTITULE_MAX,
   QUIZ_INTITULE_MIN,
@@ -7,7 +8,6 @@ import {
   QUIZ_QUESTIONS_MAX,
   QUIZ_QUESTIONS_MIN,
 } from './quiz.ts';
-import { attempt, isRecord, trimmed } from './reading.ts';
 import type { Paquet } from './types.ts';
 
 export const PAQUET_TITRE_MIN = 3;

@@ -2,9 +2,10 @@
  * Timetables: every one published in a conversation adds its lessons to the same week. Days count from Monday = 0, and times are
  * what the clock on the wall shows.
  */
+
 import type { Message } from '../store/types.ts';
 import type { UserId } from '../transport/protocol.ts';
-import { attempt, eachOf, isRecord, trimmed } from './reading.ts';
+import { attempt, eachOf, isRecord, trimmed } from '../transport/reading.ts';
 import type { Planning } from './types.ts';
 
 export const PLANNING_TITRE_MIN = 3;

@@ -1,7 +1,8 @@
 /** Quizzes: multiple choice for a whole conversation. Each member answers once, and every device counts the same messages. */
+
 import type { Message } from '../store/types.ts';
 import type { UserId } from '../transport/protocol.ts';
-import { attempt, isRecord, trimmed } from './reading.ts';
+import { attempt, isRecord, trimmed } from '../transport/reading.ts';
 import type { Quiz } from './types.ts';
 
 export const QUIZ_TITRE_MIN = 3;

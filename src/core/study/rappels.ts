@@ -1,8 +1,9 @@
 /** Reminders: what the phone is to say of deadlines, homework, meetings, tasks, lessons and revision cards, and when. */
+
 import type { Message } from '../store/types.ts';
 import type { ChatId } from '../transport/protocol.ts';
+import { attempt, eachOf, isInstant, isRecord } from '../transport/reading.ts';
 import { heureValide, prochaineOccurrence } from './planning.ts';
-import { attempt, eachOf, isInstant, isRecord } from './reading.ts';
 
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;

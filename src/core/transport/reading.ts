@@ -1,4 +1,4 @@
-/** How the study models read values that anyone may have sent: nothing here throws, whatever the value is. */
+/** How values that anyone may have sent are read: nothing here throws, whatever the value is. */
 
 /** What `read` gives, or `otherwise` when a value cannot even be read: some records have getters that throw. */
 export function attempt<T>(read: () => T, otherwise: T): T {
