@@ -66,7 +66,7 @@ export function carteStatut({ app }: ChatView, msg: Message): HTMLElement {
 }
 
 /** Lists the statuses of a conversation that hold. */
-export function ouvrirStatutsActifs({ app }: Ui, chatId: ChatId): ModalHandle {
+export function ouvrirStatutsActifs({ app, chat }: Ui, chatId: ChatId): ModalHandle {
   const list = el('ul', { className: 'statuts' });
   const body = el('div', {}, list);
   const withdraw = async (id: string, control: HTMLElement) => {
@@ -97,6 +97,8 @@ export function ouvrirStatutsActifs({ app }: Ui, chatId: ChatId): ModalHandle {
     redraw(body, rows.length ? list : el('p', { className: 'empty', text: t('statut.none') }));
   };
   paint();
-  const handle = openModal({ title: t('statut.listTitle'), body });
+  // The banner that opened it has gone with the last status
+  const keepFocus = () => document.activeElement === document.body && chat?.nodes.messages.focus({ preventScroll: true });
+  const handle = openModal({ title: t('statut.listTitle'), body, onClose: keepFocus });
   return handle;
 }
