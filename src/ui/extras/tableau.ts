@@ -193,7 +193,9 @@ export function ouvrirTableau(ui: Ui, chatId: ChatId, { fond }: { fond?: Blob } 
     undo.disabled = isEmpty || isBusy;
     erase.disabled = isBusy || (isEmpty && isPlain);
     submit.disabled = isEmpty || isDrawing;
-    submit.title = submit.ariaLabel = t(isEmpty ? 'tableau.empty' : 'tableau.send');
+    submit.title = t(isEmpty ? 'tableau.empty' : 'tableau.send');
+    // Who speaks to the device says what is written on the button
+    submit.ariaLabel = isEmpty ? `${t('tableau.send')} : ${submit.title}` : submit.title;
     // A button that can no longer be pressed takes the keys with it
     if (document.activeElement?.matches(':disabled')) handle.modal.focus({ preventScroll: true });
   }
