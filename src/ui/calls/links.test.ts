@@ -217,15 +217,22 @@ test('who switches the camera on at the moment in which an offer is being read i
   await expect.poll(() => received(ana, ben), { timeout: 8000 }).toEqual({ sound: true, picture: true });
 });
 
-test('a camera that is switched on while the server is away is seen when it is back', async () => {
+test.each(['offer', 'answer'])('a camera that is switched on is seen although the %s got lost', async lost => {
   const [ana, ben] = [Phone.real('ana', EVERYBODY), Phone.real('ben', EVERYBODY)];
   void ana.callFriend(ben);
   await ring(ben);
   await ben.accept();
   await connected(ana, ben);
-  ana.carry = async () => 'failed';
+  const loses = vi.fn();
+  for (const phone of [ana, ben]) {
+    phone.carry = async (_, { action }) => {
+      if (action !== lost || loses.mock.calls.length) return 'delivered';
+      loses();
+      return 'failed';
+    };
+  }
   await ana.toggleCamera();
-  ana.carry = async () => 'delivered';
+  await expect.poll(() => loses.mock.calls.length).toBe(1);
   ana.app._setStatus('online');
   await expect.poll(() => received(ben, ana)).toEqual({ sound: true, picture: true });
 });

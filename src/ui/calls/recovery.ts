@@ -75,11 +75,15 @@ function giveUp(calls: CallManager, peerId: UserId, link: CallLink): void {
 
 export function _repeterApresCoupure(calls: CallManager): void {
   if (calls.state !== 'connected' || calls.app.status !== 'online') return;
+  repeatOffers(calls);
+  calls._broadcastMedia();
+}
+
+/** One that got lost, or whose answer did, would let no later change through. */
+function repeatOffers(calls: CallManager): void {
   for (const [peerId, { pc }] of calls.peers) {
-    // Nobody would ever answer it, and no later change could be offered
     if (pc.signalingState === 'have-local-offer') void calls._sendOffer(peerId, pc.localDescription!.sdp);
   }
-  calls._broadcastMedia();
 }
 
 export function _turnDisponible({ app, iceServers }: CallManager): boolean {
@@ -93,6 +97,7 @@ export function _startLiveness(calls: CallManager): void {
   calls._demarrerServiceAppel();
   calls._livenessTimer = setInterval(async () => {
     const { callId } = calls;
+    repeatOffers(calls);
     if (!calls.active || !calls.app.net || (await calls.app.net.verify())) return;
     logNet('signalisation muette pendant l’appel : liaison renouvelée', { appel: callId });
   }, LIVENESS_EVERY);
