@@ -79,6 +79,9 @@ test('a swipe turns a page when it is long enough and the view stood at the edge
   await shown(3);
   swipe(60, 0);
   await shown(2);
+  now -= 600_000; // the clock is put right
+  swipe(60, 0);
+  await shown(1);
 });
 
 test('two fingers zoom, in steps that can be drawn', () => {

@@ -12,6 +12,9 @@ const SWIPE_ALONG = 80;
 /** Wheel steps closer together than this are one movement: a touchpad goes on by itself after the fingers have left it. */
 const WHEEL_PAUSE = 150;
 
+/** Whether something was less than this long ago, also when the clock has been set back since. */
+const isRecent = (instant: number, now: number, interval: number) => Math.abs(now - instant) < interval;
+
 /** Where the page view stood when a movement began. */
 interface Start {
   page: number;
@@ -87,7 +90,7 @@ function etatDefilement({ page, total, view }: PdfWindow, deltaX: number, deltaY
 function onWheel(pdf: PdfWindow, event: WheelEvent): void {
   if (pdf.ferme || !pdf.documentPdf || event.ctrlKey) return;
   const now = Date.now();
-  const run = pdf.wheelRun && now - pdf.wheelRun.last < WHEEL_PAUSE ? pdf.wheelRun : { ...startOf(pdf), last: now };
+  const run = pdf.wheelRun && isRecent(pdf.wheelRun.last, now, WHEEL_PAUSE) ? pdf.wheelRun : { ...startOf(pdf), last: now };
   run.last = now;
   pdf.wheelRun = run;
   const direction = directionDefilement(etatDefilement(pdf, event.deltaX, event.deltaY));
@@ -101,7 +104,7 @@ function onWheel(pdf: PdfWindow, event: WheelEvent): void {
 /** Turns the page as if one went on reading: back leads to the foot of the page before. */
 async function changerPageParDefilement(pdf: PdfWindow, direction: 1 | -1): Promise<void> {
   const now = Date.now();
-  if (now - pdf.dernierDefilementPage < PAGE_INTERVAL) return;
+  if (isRecent(pdf.dernierDefilementPage, now, PAGE_INTERVAL)) return;
   pdf.dernierDefilementPage = now;
   const target = pdf.cible + direction;
   if (target < 1 || target > pdf.total) return;
@@ -127,7 +130,7 @@ function onTouchMove(pdf: PdfWindow, event: TouchEvent): void {
   if (event.touches.length !== 2 || !pdf.pincement) return;
   suppress(event);
   const now = Date.now();
-  if (now - pdf.dernierPincement < PINCH_INTERVAL) return;
+  if (isRecent(pdf.dernierPincement, now, PINCH_INTERVAL)) return;
   pdf.dernierPincement = now;
   const { distance, facteur } = pdf.pincement;
   const candidate = (facteur * distanceOf(event.touches)) / Math.max(1, distance);
