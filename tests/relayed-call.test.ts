@@ -5,7 +5,7 @@ import { TestServer } from './support/server.ts';
 import { hasTurnServer, TurnServer } from './support/turn-server.ts';
 import { introduce, Visitor } from './support/visitor.ts';
 
-const isMissing = !hasTurnServer();
+const isMissing = !hasTurnServer() && !process.env.CI;
 if (isMissing) console.warn('Not tried: a call over a relay. It needs the program "turnserver" of the package "coturn".');
 
 test.skipIf(isMissing)('two networks without a way to each other are joined by the relay, and the call says so', async () => {
