@@ -1,19 +1,7 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { Lab } from './support/browser.ts';
+import { expect, test } from 'vitest';
 import { eventually } from './support/eventually.ts';
+import { lab } from './support/lab-stage.ts';
 import { befriend, Someone } from './support/people.ts';
-import { TestServer } from './support/server.ts';
-
-let server: TestServer;
-let lab: Lab;
-beforeAll(async () => {
-  server = await TestServer.start();
-  lab = await Lab.open(server);
-});
-afterAll(async () => {
-  await lab?.close();
-  await server?.stop();
-});
 
 test('reactions, edits, deletions and lifetimes are the same on every device of both people', async () => {
   const ana = await Someone.join(lab, 'Ana');

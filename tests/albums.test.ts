@@ -1,21 +1,9 @@
-import type { Browser, Page } from 'playwright';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { Page } from 'playwright';
+import { expect, test } from 'vitest';
 import type {} from '../src/app.ts';
-import { openBrowser } from './support/browser.ts';
-import { TestServer } from './support/server.ts';
 import { Shell } from './support/shell.ts';
+import { browser, server } from './support/stage.ts';
 import { introduce, PHONE, Visitor } from './support/visitor.ts';
-
-let server: TestServer;
-let browser: Browser;
-beforeAll(async () => {
-  server = await TestServer.start();
-  browser = await openBrowser();
-});
-afterAll(async () => {
-  await browser?.close();
-  await server?.stop();
-});
 
 /** Photos of different colours, as a device has them. */
 const photos = (page: Page, count: number) =>

@@ -1,15 +1,12 @@
-import type { Browser, Page } from 'playwright';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { Page } from 'playwright';
+import { beforeAll, expect, test } from 'vitest';
 import type {} from '../src/app.ts';
-import { openBrowser } from './support/browser.ts';
-import { TestServer } from './support/server.ts';
+import { browser, server } from './support/stage.ts';
 import { introduce, PHONE, Visitor } from './support/visitor.ts';
 
 const DAY = 86_400_000;
 const WORDS = 'Je savais que tu y arriverais';
 
-let server: TestServer;
-let browser: Browser;
 let [ana, bo]: Visitor[] = [];
 let chatId: string;
 
@@ -20,8 +17,6 @@ const action = async ({ page }: Visitor, name: string) => {
 };
 
 beforeAll(async () => {
-  server = await TestServer.start();
-  browser = await openBrowser();
   [ana, bo] = (await Promise.all([Visitor.arrive(browser, server), Visitor.arrive(browser, server, PHONE)])) as [
     Visitor,
     Visitor,
@@ -30,10 +25,6 @@ beforeAll(async () => {
   await Promise.all([ana.signUp('Ana'), bo.signUp('Bo')]);
   await introduce(ana, bo);
   chatId = await ana.page.evaluate(id => kelvo.app._ensureDmChat(id).id, await bo.online());
-});
-afterAll(async () => {
-  await browser?.close();
-  await server?.stop();
 });
 
 /** All that a page shows, and says to those who do not see it. */

@@ -1,19 +1,13 @@
-import type { Browser } from 'playwright';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { beforeAll, expect, test } from 'vitest';
 import type {} from '../src/app.ts';
-import { openBrowser } from './support/browser.ts';
-import { TestServer } from './support/server.ts';
+import { browser, server } from './support/stage.ts';
 import { introduce, PHONE, Visitor } from './support/visitor.ts';
 
-let server: TestServer;
-let browser: Browser;
 /** Ana has two friends called Nora, who do not know each other. */
 let [ana, nora, other]: Visitor[] = [];
 let [noraId, otherId]: string[] = [];
 let groupId: string;
 beforeAll(async () => {
-  server = await TestServer.start();
-  browser = await openBrowser();
   [ana, nora, other] = [
     await Visitor.arrive(browser, server),
     await Visitor.arrive(browser, server, PHONE),
@@ -27,10 +21,6 @@ beforeAll(async () => {
   groupId = await ana.page.evaluate(create, [noraId, otherId]);
   for (const { page } of [nora, other]) await page.waitForFunction(id => kelvo.app.chats.has(id), groupId);
   await ana.page.evaluate(id => kelvo.ui!.openChat(id), groupId);
-});
-afterAll(async () => {
-  await browser?.close();
-  await server?.stop();
 });
 
 test('of two members with one name both are told, whichever was chosen', async () => {

@@ -1,23 +1,13 @@
-import type { Browser } from 'playwright';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { beforeAll, expect, test } from 'vitest';
 import type {} from '../src/app.ts';
-import { openBrowser } from './support/browser.ts';
-import { TestServer } from './support/server.ts';
+import { browser, server } from './support/stage.ts';
 import { Visitor } from './support/visitor.ts';
 
-let server: TestServer;
-let browser: Browser;
 let ana: Visitor;
 beforeAll(async () => {
-  server = await TestServer.start();
-  browser = await openBrowser();
   ana = await Visitor.arrive(browser, server);
   await ana.signUp('Ana');
   await ana.page.evaluate(fill);
-});
-afterAll(async () => {
-  await browser?.close();
-  await server?.stop();
 });
 
 /** Gives the list and a conversation one of each thing that has a colour of its own. */

@@ -1,19 +1,7 @@
-import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import { Lab } from './support/browser.ts';
+import { beforeAll, describe, expect, test } from 'vitest';
 import { eventually } from './support/eventually.ts';
+import { lab } from './support/lab-stage.ts';
 import { befriend, Someone } from './support/people.ts';
-import { TestServer } from './support/server.ts';
-
-let server: TestServer;
-let lab: Lab;
-beforeAll(async () => {
-  server = await TestServer.start();
-  lab = await Lab.open(server);
-});
-afterAll(async () => {
-  await lab?.close();
-  await server?.stop();
-});
 
 /** How someone stands in another's address book. */
 const relation = ({ page }: Someone, { id }: Someone) =>

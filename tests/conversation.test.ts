@@ -1,29 +1,20 @@
-import type { Browser, Page } from 'playwright';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { Page } from 'playwright';
+import { beforeAll, expect, test } from 'vitest';
 import type {} from '../src/app.ts';
-import { openBrowser } from './support/browser.ts';
-import { TestServer } from './support/server.ts';
+import { browser, server } from './support/stage.ts';
 import { introduce, Visitor } from './support/visitor.ts';
 
-let server: TestServer;
-let browser: Browser;
 let ana: Visitor;
 let bo: Visitor;
 let page: Page;
 let chatId: string;
 beforeAll(async () => {
-  server = await TestServer.start();
-  browser = await openBrowser();
   [ana, bo] = [await Visitor.arrive(browser, server), await Visitor.arrive(browser, server)];
   await Promise.all([ana.signUp('Ana'), bo.signUp('Bo')]);
   await introduce(ana, bo);
   page = ana.page;
   chatId = await page.evaluate(id => kelvo.app._ensureDmChat(id).id, await bo.online());
   await keepHistory(650);
-});
-afterAll(async () => {
-  await browser?.close();
-  await server?.stop();
 });
 
 /** Gives Ana a history with Bo that ended yesterday. */

@@ -1,22 +1,10 @@
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { JSHandle } from 'playwright';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import type { DepositJob, DepositManifest } from '../src/core/transport/depot.ts';
-import { Lab } from './support/browser.ts';
+import { lab, server } from './support/lab-stage.ts';
 import { joinLines, type Line, openLine } from './support/line.ts';
-import { TestServer } from './support/server.ts';
-
-let server: TestServer;
-let lab: Lab;
-beforeAll(async () => {
-  server = await TestServer.start();
-  lab = await Lab.open(server);
-});
-afterAll(async () => {
-  await lab?.close();
-  await server?.stop();
-});
 
 /** Sends one control message and waits until the other page has it. */
 async function speak(from: JSHandle<Line>, to: JSHandle<Line>): Promise<void> {

@@ -1,19 +1,14 @@
-import type { Browser, Page } from 'playwright';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { Page } from 'playwright';
+import { beforeAll, expect, test } from 'vitest';
 import type {} from '../src/app.ts';
-import { openBrowser } from './support/browser.ts';
 import { pdf, textPage } from './support/pdf.ts';
-import { TestServer } from './support/server.ts';
+import { browser, server } from './support/stage.ts';
 import { introduce, PHONE, Visitor } from './support/visitor.ts';
 import { deflated, zip } from './support/zip.ts';
 
-let server: TestServer;
-let browser: Browser;
 let ana: Visitor;
 let bo: Visitor;
 beforeAll(async () => {
-  server = await TestServer.start();
-  browser = await openBrowser();
   [ana, bo] = await Promise.all([
     Visitor.arrive(browser, server),
     Visitor.arrive(browser, server, { ...PHONE, serviceWorkers: 'allow' }),
@@ -22,10 +17,6 @@ beforeAll(async () => {
   await introduce(ana, bo);
   await talk(ana, bo);
   await talk(bo, ana);
-});
-afterAll(async () => {
-  await browser?.close();
-  await server?.stop();
 });
 
 const talk = async ({ page }: Visitor, other: Visitor) =>

@@ -1,23 +1,12 @@
 import { readFile } from 'node:fs/promises';
-import type { Browser, Page } from 'playwright';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { Page } from 'playwright';
+import { expect, test } from 'vitest';
 import type {} from '../src/app.ts';
-import { openBrowser } from './support/browser.ts';
 import { TestServer } from './support/server.ts';
+import { browser, server } from './support/stage.ts';
 import { fillIn, Visitor } from './support/visitor.ts';
 
 const PASSWORD = 'deux mots ';
-
-let server: TestServer;
-let browser: Browser;
-beforeAll(async () => {
-  server = await TestServer.start();
-  browser = await openBrowser();
-});
-afterAll(async () => {
-  await browser?.close();
-  await server?.stop();
-});
 
 const arrive = (options = {}) => Visitor.arrive(browser, server, options);
 const says = (page: Page, text: string) => page.locator('.toast', { hasText: text }).first().waitFor();

@@ -1,30 +1,21 @@
 import { readFile } from 'node:fs/promises';
-import type { Browser, Locator, Page } from 'playwright';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { Locator, Page } from 'playwright';
+import { beforeAll, expect, test } from 'vitest';
 import type {} from '../src/app.ts';
-import { openBrowser } from './support/browser.ts';
 import { eventually } from './support/eventually.ts';
-import { TestServer } from './support/server.ts';
+import { browser, server } from './support/stage.ts';
 import { PHONE, Visitor } from './support/visitor.ts';
 
 const PASSWORD = 'trois petits mots';
 /** What is said of a server that is away. */
 const EXPECTED = /net::ERR_CONNECTION_REFUSED|Failed to fetch dynamically|^\[kelvo\] connexion impossible/;
 
-let server: TestServer;
-let browser: Browser;
 let ana: Visitor;
 let bo: Visitor;
 let keyFile: { name: string; mimeType: string; buffer: Buffer };
 beforeAll(async () => {
-  server = await TestServer.start();
-  browser = await openBrowser();
   ana = await Visitor.arrive(browser, server, { viewport: { width: 1280, height: 800 }, colorScheme: 'light' });
   bo = await Visitor.arrive(browser, server, { ...PHONE, colorScheme: 'dark' });
-});
-afterAll(async () => {
-  await browser?.close();
-  await server?.stop();
 });
 
 const message = (page: Page, text: string): Locator =>

@@ -1,20 +1,7 @@
-import type { Browser } from 'playwright';
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { openBrowser } from './support/browser.ts';
+import { expect, test } from 'vitest';
 import { eventually } from './support/eventually.ts';
-import { TestServer } from './support/server.ts';
+import { browser, server } from './support/stage.ts';
 import { introduce, PHONE, Visitor } from './support/visitor.ts';
-
-let server: TestServer;
-let browser: Browser;
-beforeAll(async () => {
-  server = await TestServer.start();
-  browser = await openBrowser();
-});
-afterAll(async () => {
-  await browser?.close();
-  await server?.stop();
-});
 
 test('a group gets its roles, a friend follows its link and is let in, and is removed again', async () => {
   const camille = await Visitor.arrive(browser, server);

@@ -1,16 +1,11 @@
-import type { Browser, Page } from 'playwright';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { Page } from 'playwright';
+import { beforeAll, expect, test } from 'vitest';
 import type {} from '../src/app.ts';
-import { openBrowser } from './support/browser.ts';
-import { TestServer } from './support/server.ts';
+import { browser, server } from './support/stage.ts';
 import { Visitor } from './support/visitor.ts';
 
-let server: TestServer;
-let browser: Browser;
 let page: Page;
 beforeAll(async () => {
-  server = await TestServer.start();
-  browser = await openBrowser();
   const ana = await Visitor.arrive(browser, server);
   ({ page } = ana);
   await ana.signUp('Ana');
@@ -20,10 +15,6 @@ beforeAll(async () => {
     for (let n = 1; n <= 100; n++) await kelvo.app.sendText(id, `Question ${n} : où est la gare ?`);
     kelvo.app.createGroupChat({ name: 'Autre', memberIds: [] });
   });
-});
-afterAll(async () => {
-  await browser?.close();
-  await server?.stop();
 });
 
 const press = (name: string) => page.getByRole('button', { name, exact: true }).click();

@@ -1,18 +1,6 @@
-import type { Browser } from 'playwright';
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { openBrowser } from './support/browser.ts';
-import { TestServer } from './support/server.ts';
+import { expect, test } from 'vitest';
+import { browser, server } from './support/stage.ts';
 import { PHONE, Visitor } from './support/visitor.ts';
-
-let server: TestServer;
-let browser: Browser;
-beforeAll(async () => {
-  [server, browser] = await Promise.all([TestServer.start(), openBrowser()]);
-});
-afterAll(async () => {
-  await browser?.close();
-  await server?.stop();
-});
 
 const bubbles = ({ page }: Visitor) => page.locator('.bubble:not(.bubble--typing)').allTextContents();
 

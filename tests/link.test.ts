@@ -1,20 +1,8 @@
 import type { JSHandle, Page } from 'playwright';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import type { Net } from '../src/core/transport/net.ts';
 import { createEnvelope } from '../src/core/transport/protocol.ts';
-import { Lab } from './support/browser.ts';
-import { TestServer } from './support/server.ts';
-
-let server: TestServer;
-let lab: Lab;
-beforeAll(async () => {
-  server = await TestServer.start();
-  lab = await Lab.open(server);
-});
-afterAll(async () => {
-  await lab?.close();
-  await server?.stop();
-});
+import { lab, server } from './support/lab-stage.ts';
 
 interface Person {
   id: string;

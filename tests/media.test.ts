@@ -1,17 +1,12 @@
-import type { Browser, Page } from 'playwright';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { Page } from 'playwright';
+import { beforeAll, expect, test } from 'vitest';
 import type {} from '../src/app.ts';
-import { openBrowser } from './support/browser.ts';
-import { TestServer } from './support/server.ts';
+import { browser, server } from './support/stage.ts';
 import { introduce, PHONE, Visitor } from './support/visitor.ts';
 
-let server: TestServer;
-let browser: Browser;
 let ana: Visitor;
 let bo: Visitor;
 beforeAll(async () => {
-  server = await TestServer.start();
-  browser = await openBrowser();
   ana = await Visitor.arrive(browser, server, { viewport: { width: 1280, height: 800 }, colorScheme: 'light' });
   bo = await Visitor.arrive(browser, server, { ...PHONE, colorScheme: 'dark' });
   // Every capture of the page, to see that none stays open
@@ -29,10 +24,6 @@ beforeAll(async () => {
   await introduce(ana, bo);
   await ana.page.evaluate(id => kelvo.ui!.openChatWithContact(id), await bo.online());
   await ana.page.waitForSelector('#btn-voice:visible');
-});
-afterAll(async () => {
-  await browser?.close();
-  await server?.stop();
 });
 
 const shot = async (name: string) => {

@@ -1,28 +1,19 @@
-import type { Browser, Locator, Page } from 'playwright';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { Locator, Page } from 'playwright';
+import { beforeAll, expect, test } from 'vitest';
 import type {} from '../src/app.ts';
-import { openBrowser } from './support/browser.ts';
-import { TestServer } from './support/server.ts';
+import { browser, server } from './support/stage.ts';
 import { introduce, PHONE, Visitor } from './support/visitor.ts';
 
-let server: TestServer;
-let browser: Browser;
 let ana: Visitor;
 let bo: Visitor;
 let chatId: string;
 beforeAll(async () => {
-  server = await TestServer.start();
-  browser = await openBrowser();
   const permissions = ['notifications', 'clipboard-read', 'clipboard-write'];
   [ana, bo] = await Promise.all([Visitor.arrive(browser, server, { permissions }), Visitor.arrive(browser, server)]);
   await Promise.all([ana.signUp('Ana'), bo.signUp('Bo')]);
   await introduce(ana, bo);
   chatId = await ana.page.evaluate(id => kelvo.app._ensureDmChat(id).id, await bo.online());
   await Promise.all([openChat(ana.page), openChat(bo.page)]);
-});
-afterAll(async () => {
-  await browser?.close();
-  await server?.stop();
 });
 
 async function openChat(page: Page): Promise<void> {

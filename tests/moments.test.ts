@@ -1,18 +1,13 @@
-import type { Browser, Page } from 'playwright';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { Page } from 'playwright';
+import { beforeAll, expect, test } from 'vitest';
 import type {} from '../src/app.ts';
-import { openBrowser } from './support/browser.ts';
-import { TestServer } from './support/server.ts';
+import { browser, server } from './support/stage.ts';
 import { Visitor } from './support/visitor.ts';
 
 const MONTHS = 40;
 
-let server: TestServer;
-let browser: Browser;
 let page: Page;
 beforeAll(async () => {
-  server = await TestServer.start();
-  browser = await openBrowser();
   const ana = await Visitor.arrive(browser, server);
   ({ page } = ana);
   await ana.signUp('Ana');
@@ -60,10 +55,6 @@ beforeAll(async () => {
       revokeObjectURL(url);
     };
   });
-});
-afterAll(async () => {
-  await browser?.close();
-  await server?.stop();
 });
 
 const live = () => page.evaluate(() => (globalThis as unknown as { live: Set<string> }).live.size);

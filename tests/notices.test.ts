@@ -1,18 +1,15 @@
-import type { Browser, BrowserContext, Page } from 'playwright';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { BrowserContext, Page } from 'playwright';
+import { beforeAll, expect, test } from 'vitest';
 import type {} from '../src/app.ts';
-import { openBrowser, PATIENCE } from './support/browser.ts';
-import { TestServer } from './support/server.ts';
+import { PATIENCE } from './support/browser.ts';
+import { browser, server } from './support/stage.ts';
 import { Visitor } from './support/visitor.ts';
 
-let server: TestServer;
-let browser: Browser;
 let ana: Visitor;
 let context: BrowserContext;
 let push: (data: string) => Promise<unknown>;
 
 beforeAll(async () => {
-  [server, browser] = await Promise.all([TestServer.start(), openBrowser()]);
   ana = await Visitor.arrive(browser, server, { serviceWorkers: 'allow' });
   await ana.signUp('Ana');
   context = ana.page.context();
@@ -28,10 +25,6 @@ beforeAll(async () => {
   await devtools.send('ServiceWorker.enable');
   const registrationId = await registered;
   push = data => devtools.send('ServiceWorker.deliverPushMessage', { origin: server.url, registrationId, data });
-});
-afterAll(async () => {
-  await browser?.close();
-  await server?.stop();
 });
 
 const shown = (page: Page) =>

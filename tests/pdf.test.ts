@@ -1,22 +1,9 @@
-import type { Browser } from 'playwright';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import type {} from '../src/app.ts';
-import { openBrowser } from './support/browser.ts';
 import { eventually } from './support/eventually.ts';
 import { type PageSource, pdf, repeated, stream, textPage } from './support/pdf.ts';
-import { TestServer } from './support/server.ts';
+import { browser, server } from './support/stage.ts';
 import { introduce, PHONE, Visitor } from './support/visitor.ts';
-
-let server: TestServer;
-let browser: Browser;
-beforeAll(async () => {
-  server = await TestServer.start();
-  browser = await openBrowser();
-});
-afterAll(async () => {
-  await browser?.close();
-  await server?.stop();
-});
 
 async function pair(): Promise<[Visitor, Visitor]> {
   const ana = await Visitor.arrive(browser, server, { ...PHONE, serviceWorkers: 'allow' });

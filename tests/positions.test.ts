@@ -1,15 +1,12 @@
-import type { Browser, BrowserContextOptions } from 'playwright';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { BrowserContextOptions } from 'playwright';
+import { beforeAll, expect, test } from 'vitest';
 import type {} from '../src/app.ts';
-import { openBrowser } from './support/browser.ts';
-import { TestServer } from './support/server.ts';
+import { browser, server } from './support/stage.ts';
 import { introduce, PHONE, Visitor } from './support/visitor.ts';
 
 const HERE = { latitude: 48.8566, longitude: 2.3522, accuracy: 14 };
 const THERE = { latitude: 48.86, longitude: 2.36, accuracy: 30 };
 
-let server: TestServer;
-let browser: Browser;
 let ana: Visitor;
 let bo: Visitor;
 /** Where each square was asked for from. */
@@ -30,8 +27,6 @@ async function arrive(options: BrowserContextOptions): Promise<Visitor> {
 }
 
 beforeAll(async () => {
-  server = await TestServer.start();
-  browser = await openBrowser();
   ana = await arrive({ viewport: { width: 1280, height: 800 }, colorScheme: 'light', geolocation: HERE });
   bo = await arrive({ ...PHONE, colorScheme: 'dark' });
   // The clock of a followed share, to be driven
@@ -48,10 +43,6 @@ beforeAll(async () => {
   await introduce(ana, bo);
   await ana.page.evaluate(id => kelvo.ui!.openChatWithContact(id), await bo.online());
   await ana.page.waitForSelector('#btn-attach:visible');
-});
-afterAll(async () => {
-  await browser?.close();
-  await server?.stop();
 });
 
 const shot = async (name: string) => {

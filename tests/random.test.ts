@@ -1,24 +1,12 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { Lab } from './support/browser.ts';
+import { expect, test } from 'vitest';
 import { eventually } from './support/eventually.ts';
+import { lab, server } from './support/lab-stage.ts';
 import { befriend, Someone } from './support/people.ts';
-import { TestServer } from './support/server.ts';
 
 // Two people with three devices, or a group with five, write while links, pages and the server come and go. For a long run:
 // SEEDS=1,2,3 STEPS=300 npx vitest run --project journeys tests/random.test.ts
 const SEEDS = (process.env.SEEDS ?? '21').split(',').map(Number);
 const STEPS = Number(process.env.STEPS ?? 60);
-
-let server: TestServer;
-let lab: Lab;
-beforeAll(async () => {
-  server = await TestServer.start();
-  lab = await Lab.open(server);
-});
-afterAll(async () => {
-  await lab?.close();
-  await server?.stop();
-});
 
 interface Written {
   device: Someone;

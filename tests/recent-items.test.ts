@@ -1,20 +1,15 @@
-import type { Browser, Page } from 'playwright';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { Page } from 'playwright';
+import { beforeAll, expect, test } from 'vitest';
 import type {} from '../src/app.ts';
-import { openBrowser } from './support/browser.ts';
-import { TestServer } from './support/server.ts';
 import { Shell } from './support/shell.ts';
+import { browser, server } from './support/stage.ts';
 import { introduce, PHONE, Visitor } from './support/visitor.ts';
 
-let server: TestServer;
-let browser: Browser;
 let ana: Visitor;
 let page: Page;
 /** Two conversations; the files are in the first. */
 let chats: string[];
 beforeAll(async () => {
-  server = await TestServer.start();
-  browser = await openBrowser();
   ana = await Visitor.arrive(browser, server, PHONE);
   const bo = await Visitor.arrive(browser, server);
   await Promise.all([ana.signUp('Ana'), bo.signUp('Bo')]);
@@ -38,10 +33,6 @@ beforeAll(async () => {
     await bo.online(),
   );
   await bo.page.close();
-});
-afterAll(async () => {
-  await browser?.close();
-  await server?.stop();
 });
 
 declare global {

@@ -1,22 +1,11 @@
-import type { Browser, Page } from 'playwright';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { Page } from 'playwright';
+import { expect, test } from 'vitest';
 import type {} from '../src/app.ts';
 import { addAuthenticator } from './support/authenticator.ts';
-import { openBrowser } from './support/browser.ts';
-import { TestServer } from './support/server.ts';
+import { browser, server } from './support/stage.ts';
 import { Visitor } from './support/visitor.ts';
 
 const PASSWORD = 'trois petits mots';
-
-let server: TestServer;
-let browser: Browser;
-beforeAll(async () => {
-  [server, browser] = await Promise.all([TestServer.start(), openBrowser()]);
-});
-afterAll(async () => {
-  await browser?.close();
-  await server?.stop();
-});
 
 /** Opens a dialog from its row in the settings. */
 async function open(page: Page, row: string): Promise<void> {

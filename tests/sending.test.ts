@@ -1,22 +1,17 @@
 import { crc32, deflateSync } from 'node:zlib';
-import type { Browser, Page } from 'playwright';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { Page } from 'playwright';
+import { beforeAll, expect, test } from 'vitest';
 import type {} from '../src/app.ts';
-import { openBrowser } from './support/browser.ts';
 import { eventually } from './support/eventually.ts';
-import { TestServer } from './support/server.ts';
+import { browser, server } from './support/stage.ts';
 import { introduce, Visitor } from './support/visitor.ts';
 
-let server: TestServer;
-let browser: Browser;
 let ana: Visitor;
 let bo: Visitor;
 let page: Page;
 let withBo: string;
 let alone: string;
 beforeAll(async () => {
-  server = await TestServer.start();
-  browser = await openBrowser();
   [ana, bo] = [await Visitor.arrive(browser, server), await Visitor.arrive(browser, server)];
   await Promise.all([ana.signUp('Ana'), bo.signUp('Bo')]);
   await introduce(ana, bo);
@@ -24,10 +19,6 @@ beforeAll(async () => {
   withBo = await page.evaluate(id => kelvo.app._ensureDmChat(id).id, await bo.online());
   alone = await page.evaluate(() => kelvo.app.createGroupChat({ name: 'Club', memberIds: [] }).id);
   await open(withBo);
-});
-afterAll(async () => {
-  await browser?.close();
-  await server?.stop();
 });
 
 const open = (chatId: string) => page.evaluate(id => kelvo.ui!.openChat(id), chatId);

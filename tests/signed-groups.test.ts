@@ -1,19 +1,7 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { Lab } from './support/browser.ts';
+import { expect, test } from 'vitest';
 import { eventually } from './support/eventually.ts';
+import { lab } from './support/lab-stage.ts';
 import { befriend, Someone } from './support/people.ts';
-import { TestServer } from './support/server.ts';
-
-let server: TestServer;
-let lab: Lab;
-beforeAll(async () => {
-  server = await TestServer.start();
-  lab = await Lab.open(server);
-});
-afterAll(async () => {
-  await lab?.close();
-  await server?.stop();
-});
 
 const groupOn = ({ page }: Someone, chatId: string) =>
   page.evaluate(chatId => {

@@ -1,15 +1,11 @@
-import type { Browser } from 'playwright';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { beforeAll, expect, test } from 'vitest';
 import type {} from '../src/app.ts';
-import { openBrowser } from './support/browser.ts';
 import { eventually } from './support/eventually.ts';
-import { TestServer } from './support/server.ts';
+import { browser, server } from './support/stage.ts';
 import { introduce, PHONE, Visitor } from './support/visitor.ts';
 
 const HOUR = 3_600_000;
 
-let server: TestServer;
-let browser: Browser;
 let [ana, bo, cleo]: Visitor[] = [];
 let [groupId, dmId] = ['', ''];
 
@@ -22,8 +18,6 @@ const said = ({ page }: Visitor, text: string) => page.locator('#chat').getByTex
 
 /** Ana has a group with Bo and Cléo, and speaks with Bo alone. The clocks of all three can be driven. */
 beforeAll(async () => {
-  server = await TestServer.start();
-  browser = await openBrowser();
   [ana, bo, cleo] = await Promise.all([PHONE, {}, {}].map(options => Visitor.arrive(browser, server, options)));
   await Promise.all([ana, bo, cleo].map(visitor => visitor!.page.clock.install()));
   await Promise.all([ana!.signUp('Ana'), bo!.signUp('Bo'), cleo!.signUp('Cléo')]);
@@ -35,10 +29,6 @@ beforeAll(async () => {
     for (const id of chats) await app.sendText(id, 'Bonjour');
     return chats as [string, string];
   }, ids);
-});
-afterAll(async () => {
-  await browser?.close();
-  await server?.stop();
 });
 
 test('a status for several conversations is seen by everybody, and leaves every screen and device at its end', async () => {
