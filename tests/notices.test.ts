@@ -81,16 +81,13 @@ test('a push is shown, in the place of the one before it, until the application 
   ] as const) {
     await pushed(data).toEqual([expected]);
   }
-  await push('{"body":"Appel entrant","tag":"kelvo-appel","call":true,"callId":"c1"}');
-  await expect
-    .poll(() => shown(ana.page))
-    .toContainEqual({
-      ...notice('Kelvo', 'Appel entrant'),
-      tag: 'kelvo-appel',
-      data: { chatId: null, callId: 'c1', call: true, url: '/' },
-      requireInteraction: true,
-      actions: ['Répondre', 'Refuser'],
-    });
+  await pushed('{"body":"Appel entrant","tag":"kelvo-appel","call":true,"callId":"c1"}').toContainEqual({
+    ...notice('Kelvo', 'Appel entrant'),
+    tag: 'kelvo-appel',
+    data: { chatId: null, callId: 'c1', call: true, url: '/' },
+    requireInteraction: true,
+    actions: ['Répondre', 'Refuser'],
+  });
   await expect.poll(() => comeToFront(ana.page).then(() => shown(ana.page))).toEqual([]);
 });
 
