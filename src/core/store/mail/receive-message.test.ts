@@ -228,6 +228,7 @@ test('a status that comes after its end rings nowhere, and nobody counts it', as
   await receive(BEN, { ...text('m_1', 'Salle 12'), kind: 'statut', statut: statut(-1) });
   await receive(BEN, { ...text('m_2', 'Salle 12'), kind: 'statut', statut: statut(60_000) });
   expect([app.unreadTotal(), events]).toEqual([1, ['notify']]);
+  expect((await stored('m_1'))!.text).toBe('');
 });
 
 test('whoever reports a status reports what it shows', async () => {

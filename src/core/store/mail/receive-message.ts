@@ -108,8 +108,8 @@ async function recordOf(
   const { body } = context;
   const own = origin.senderId === app.me!.id;
   const payloads = receivedPayloads(known, context);
-  // A report, a copy and a quote take the text: it says what the status shows
-  const text = (origin.kind === 'statut' && payloads.statut?.texte) || body.text;
+  // Reports, copies and quotes take the text: it says what the status shows, and nothing of one that has expired
+  const text = origin.kind === 'statut' ? payloads.statut?.texte : body.text;
   return {
     ...origin,
     ts: known?.ts ?? [body.sentAt, env.ts].find(isTime) ?? Date.now(),
