@@ -66,3 +66,36 @@ test('of several controls, one that goes takes no other one with it', () => {
   (document.activeElement as HTMLElement).click();
   expect([pressed, shown.outerHTML]).toEqual([['react'], '<p title="deleted"><button data-key="react">react</button></p>']);
 });
+
+test('a disabled control passes the focus on, and a row that moves to another column takes it along', () => {
+  const draw = (state: string) =>
+    redraw(
+      list,
+      ['todo', 'done'].map(column =>
+        el(
+          'li',
+          { dataset: { key: column } },
+          column === state &&
+            el(
+              'p',
+              { dataset: { key: 'task' } },
+              ['todo', 'done'].map(to => el('button', { dataset: { key: to }, text: to, disabled: to === state })),
+            ),
+          el('button', { text: 'add' }),
+        ),
+      ),
+    );
+  draw('todo');
+  $('p [data-key=done]', list)!.focus();
+  draw('done');
+  expect(document.activeElement).toBe($('p [data-key=todo]', list));
+  const two = (disabled: boolean) =>
+    redraw(
+      list,
+      ['send', 'next'].map(text => el('button', { text, disabled: disabled && text === 'send' })),
+    );
+  two(false);
+  $('button', list)!.focus();
+  two(true);
+  expect(document.activeElement!.textContent).toBe('next');
+});

@@ -152,7 +152,7 @@ const keyChain = (area: Element, control: Element) => {
 
 /**
  * Notes the focused control of an area. The function it returns is called once the area is redrawn: where that has taken the
- * focus, it gives it back to the same control, else to the next one; false when there is none.
+ * focus, it gives it back to the same control, else to its row if that has moved, else to the next control; false when there is none.
  */
 export function followFocus(area: Element): () => boolean {
   const focused = document.activeElement;
@@ -160,12 +160,18 @@ export function followFocus(area: Element): () => boolean {
   const controls = [...area.querySelectorAll<HTMLElement>(CONTROLS)];
   const at = controls.indexOf(focused);
   const chain = keyChain(area, focused);
+  const keyed = focused.parentElement?.closest<HTMLElement>('[data-key]');
+  const row = area.contains(keyed ?? null) && keyed;
   return () => {
     const { activeElement } = document;
-    if (activeElement && activeElement !== document.body) return true; // it stands, or somebody has moved on
+    // It stands, or somebody has moved on. One that is disabled loses the focus a moment later
+    if (activeElement && activeElement !== document.body && !activeElement.matches(':disabled')) return true;
     const again = chain && area.querySelector<HTMLElement>(chain);
-    for (const control of [focused, again, ...controls.slice(at + 1), ...controls.slice(0, Math.max(0, at)).reverse()]) {
-      if (!control || !area.contains(control)) continue;
+    const moved = row && !area.contains(row) && area.querySelector(`[data-key="${CSS.escape(row.dataset.key!)}"]`);
+    const near = moved ? moved.querySelectorAll<HTMLElement>(CONTROLS) : [];
+    const others = [...controls.slice(at + 1), ...controls.slice(0, Math.max(0, at)).reverse()];
+    for (const control of [focused, again, ...near, ...others]) {
+      if (!control || !area.contains(control) || control.matches(':disabled')) continue;
       control.focus({ preventScroll: true });
       if (document.activeElement === control) return true;
     }
