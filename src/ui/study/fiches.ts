@@ -185,7 +185,7 @@ export function ouvrirFiches(ui: Ui): ModalHandle {
       finish(running);
       return;
     }
-    const answer = el('p', { className: 'fiche-session__answer', dir: 'auto', tabIndex: -1, hidden: true, text: fiche.reponse });
+    const answer = el('p', { className: 'fiche-session__answer', dir: 'auto', tabIndex: 0, hidden: true, text: fiche.reponse });
     const gradeButton = (note: Note): HTMLElement => {
       const now = Date.now();
       const planned = planifierFiche(fiche, note, now);
