@@ -1,3 +1,4 @@
+import { isText } from '../transport/reading.ts';
 import type { CallSignal } from './types.ts';
 
 /** Older signals concern nobody any more; as long is remembered what became of a call elsewhere. */
@@ -16,7 +17,6 @@ const MEMBERS_MAX = 1000;
 
 type Fields = Record<string, unknown>;
 
-const isText = (value: unknown, max: number): value is string => typeof value === 'string' && value.length <= max;
 const isId = (value: unknown): value is string => isText(value, ID_MAX) && value !== '';
 const idOr = <Other>(value: unknown, other: Other) => (isId(value) ? value : other);
 

@@ -2,7 +2,7 @@
 
 import type { Message } from '../store/types.ts';
 import type { UserId } from '../transport/protocol.ts';
-import { attempt, isRecord } from '../transport/reading.ts';
+import { attempt, isInstant, isRecord, trimmed } from '../transport/reading.ts';
 import type { Reunion } from './types.ts';
 
 export const REUNION_TITRE_MIN = 3;
@@ -18,8 +18,6 @@ const REUNION_DUREE = 60;
 export const PRESENCES = ['present', 'retard', 'absent'] as const;
 export type Presence = (typeof PRESENCES)[number];
 
-const trimmed = (value: unknown): string => (typeof value === 'string' ? value.trim() : '');
-const isInstant = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) > 0;
 const isPresence = (value: unknown): value is Presence => PRESENCES.includes(value as Presence);
 
 /** The clean form of a meeting, or null. Neither a past one nor a distant one is refused. */

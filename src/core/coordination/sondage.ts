@@ -2,7 +2,7 @@
 
 import type { Message } from '../store/types.ts';
 import type { UserId } from '../transport/protocol.ts';
-import { attempt } from '../transport/reading.ts';
+import { attempt, trimmed } from '../transport/reading.ts';
 import type { Sondage } from './types.ts';
 
 export const SONDAGE_QUESTION_MAX = 200;
@@ -17,7 +17,6 @@ export type Bulletin = NonNullable<Message['vote']>;
 export type Agregat = NonNullable<Message['agregat']>;
 
 const isObject = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null;
-const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
 
 /** Texts and truth values count as numbers here, as older applications send them. */
 const numberOf = (value: unknown) => (isObject(value) || value === undefined ? Number.NaN : Number(value));

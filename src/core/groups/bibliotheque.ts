@@ -11,6 +11,7 @@ import {
   LIB_V,
   type UserId,
 } from '../transport/protocol.ts';
+import { isRecord, isText } from '../transport/reading.ts';
 import { canonicalJson } from './groupe.ts';
 import type { LibraryEntry, LibraryManifest } from './types.ts';
 
@@ -24,8 +25,6 @@ const REMOVED_MAX = 3000;
 
 type Raw = Record<string, unknown>;
 
-const isRecord = (value: unknown): value is Raw => typeof value === 'object' && value !== null && !Array.isArray(value);
-const isText = (value: unknown, max: number): value is string => typeof value === 'string' && value.length <= max;
 const isName = (value: unknown, max: number): value is string => isText(value, max) && value.trim() !== '';
 const isCount = (value: unknown) => Number.isSafeInteger(value) && (value as number) > 0;
 const isTime = (value: unknown): value is number => Number.isFinite(value) && (value as number) > 0;

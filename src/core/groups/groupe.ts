@@ -5,7 +5,7 @@
 
 import { keyThumbprint, type PublicJwk, sign, verify } from '../transport/crypto.ts';
 import type { UserId } from '../transport/protocol.ts';
-import { isRecord } from '../transport/reading.ts';
+import { isRecord, isText } from '../transport/reading.ts';
 import type {
   Capacite,
   GroupEvolution,
@@ -48,7 +48,6 @@ const isThumbprint = (value: unknown) => typeof value === 'string' && /^[0-9a-f]
 const isRole = (value: unknown): value is GroupRole => ROLES.includes(value as GroupRole);
 const isInteger = (value: unknown, min: number, max = Number.MAX_SAFE_INTEGER): value is number =>
   Number.isSafeInteger(value) && (value as number) >= min && (value as number) <= max;
-const isText = (value: unknown, max: number): value is string => typeof value === 'string' && value.length <= max;
 const own = <V>(record: Record<string, V>, key: string): V | undefined => (Object.hasOwn(record, key) ? record[key] : undefined);
 
 /** One text for one value, however its members are ordered: what is signed, and what is compared. */

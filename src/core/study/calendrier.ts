@@ -4,7 +4,7 @@
  */
 import { attempt, eachOf, isInstant, isRecord, trimmed } from '../transport/reading.ts';
 import { compareFiches, ficheValide } from './fiches.ts';
-import { entreesDuFil, heureValide, prochaineOccurrence } from './planning.ts';
+import { compareTexts, entreesDuFil, heureValide, prochaineOccurrence } from './planning.ts';
 
 export const CALENDRIER_HORIZON_JOURS = 7;
 export const CALENDRIER_EVENEMENTS_MAX = 200;
@@ -61,7 +61,6 @@ function evenementValide(valeur: unknown): Evenement | null {
   }, null);
 }
 
-const compareTexts = (a: string, b: string) => (a < b ? -1 : Number(a > b));
 const sourceOf = ({ chatId = '', messageId = '' }: Evenement) => `${chatId}|${messageId}`;
 const rankOf = ({ type }: Evenement) => TYPES.indexOf(type);
 

@@ -58,7 +58,7 @@ export function creneauValide(valeur: unknown): TimetableSlot | null {
   }, null);
 }
 
-const compareTexts = (a: string, b: string) => (a < b ? -1 : Number(a > b));
+export const compareTexts = (a: string, b: string) => (a < b ? -1 : Number(a > b));
 
 /** The order of lessons, the same on every device whatever its language. */
 function comparerEntrees(a: TimetableSlot, b: TimetableSlot): number {

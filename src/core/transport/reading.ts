@@ -15,6 +15,8 @@ export const isRecord = (value: unknown): value is Record<string, unknown> =>
 /** A text without the white space around it; what is no text is the empty one. */
 export const trimmed = (value: unknown): string => (typeof value === 'string' ? value.trim() : '');
 
+export const isText = (value: unknown, max: number): value is string => typeof value === 'string' && value.length <= max;
+
 export const isInstant = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) > 0;
 
 /** What each entry gives, in their order; one that gives null or cannot be read is passed over alone. */

@@ -1,3 +1,4 @@
+import { trimmed } from '../../core/transport/reading.ts';
 import { t } from '../../i18n/index.ts';
 import { $$, el, setChildren } from '../kit/dom.ts';
 import { addresses } from './bubble.ts';
@@ -12,8 +13,6 @@ export interface LinkPreview {
 
 const CARDS_MAX = 2;
 const ANSWER_AWAITED = 15_000;
-
-const textOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
 
 /** What the server is asked for: no secret that the address carries. What follows "#" is meant for the page alone. */
 function askedFor(address: string): URL | null {
@@ -84,7 +83,7 @@ async function ask({ app }: ChatView, url: string): Promise<LinkPreview | null> 
   try {
     const answer = await app._net().api('/api/lien-apercu', { method: 'POST', body: { url }, answerWithin: ANSWER_AWAITED });
     const { titre, description, domaine } = answer ?? {};
-    const preview = { titre: textOf(titre), description: textOf(description), domaine: textOf(domaine) };
+    const preview = { titre: trimmed(titre), description: trimmed(description), domaine: trimmed(domaine) };
     return preview.titre || preview.description ? preview : null;
   } catch {
     return null; // the card is a link all the same
