@@ -7,7 +7,7 @@ import {
 } from '../../core/coordination/sondage.ts';
 import type { ChatId } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
-import { $$, el, field, type ModalHandle, openForm, rowList } from '../kit/dom.ts';
+import { $$, el, field, fieldGroup, type ModalHandle, openForm, rowList } from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
 
 /** Lets the user ask a conversation to choose; null when there is none. */
@@ -39,12 +39,7 @@ export function openSondageModal(ui: Ui, chatId: ChatId): ModalHandle | null {
       'div',
       { className: 'dialog-form' },
       field(t('sondage.question'), question),
-      el(
-        'div',
-        { className: 'field', role: 'group', 'aria-label': t('sondage.options') },
-        el('span', { className: 'field__label', text: t('sondage.options') }),
-        options,
-      ),
+      fieldGroup(t('sondage.options'), options),
       el(
         'div',
         {},

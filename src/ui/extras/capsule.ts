@@ -9,7 +9,19 @@ import { cleDuree } from '../../core/store/ephemere.ts';
 import type { Message } from '../../core/store/types.ts';
 import type { ChatId } from '../../core/transport/protocol.ts';
 import { getLanguage, t } from '../../i18n/index.ts';
-import { breakable, card, cardHead, el, field, JOUR, type ModalHandle, momentFields, openForm, toast } from '../kit/dom.ts';
+import {
+  breakable,
+  card,
+  cardHead,
+  el,
+  field,
+  fieldGroup,
+  JOUR,
+  type ModalHandle,
+  momentFields,
+  openForm,
+  toast,
+} from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
 
 const HOUR = 3_600_000;
@@ -53,10 +65,8 @@ export function ouvrirCapsuleModal(ui: Ui, chatId: ChatId): ModalHandle | null {
       { className: 'dialog-form' },
       el('p', { text: t('capsule.lead') }),
       field(t('capsule.textLabel'), text),
-      el(
-        'div',
-        { className: 'field', role: 'group', 'aria-label': when },
-        el('span', { className: 'field__label', text: when }),
+      fieldGroup(
+        when,
         el('div', { className: 'moment-row' }, date, time),
         el('div', { className: 'capsule-presets' }, Object.entries(PRESETS).map(preset)),
       ),

@@ -1,7 +1,7 @@
 import type { Chat } from '../../core/store/types.ts';
 import type { ChatId } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
-import { avatar, el } from '../kit/dom.ts';
+import { avatar, el, fieldGroup } from '../kit/dom.ts';
 import { chatName, faceOf } from '../shell/list-rows.ts';
 
 interface Recipients {
@@ -42,10 +42,8 @@ export function recipients(
       el('span', { className: 'contact-choice__text' }, el('span', { dir: 'auto', text: chatName(chat) })),
     );
   };
-  const element = el(
-    'div',
-    { className: 'field', role: 'group', 'aria-label': label },
-    el('span', { className: 'field__label', text: label }),
+  const element = fieldGroup(
+    label,
     chats.length
       ? el('div', { className: 'contact-choices recipients' }, chats.map(row))
       : el('p', { className: 'note', text: t('paquets.noChats') }),

@@ -8,7 +8,7 @@ import {
 import type { Statut } from '../../core/extras/types.ts';
 import type { ChatId } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
-import { el, icon, type ModalHandle, openForm, pressOne, toast } from '../kit/dom.ts';
+import { el, fieldGroup, icon, type ModalHandle, openForm, pressOne, toast } from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
 import { recipients } from './recipients.ts';
 
@@ -37,12 +37,7 @@ function choice<T>(
   });
   const paint = () => pressOne(buttons, (_button, at) => values[at] === chosen);
   paint();
-  const element = el(
-    'div',
-    { className: 'field', role: 'group', 'aria-label': legend },
-    el('span', { className: 'field__label', text: legend }),
-    el('div', { className }, buttons),
-  );
+  const element = fieldGroup(legend, el('div', { className }, buttons));
   return { element, value: () => chosen };
 }
 

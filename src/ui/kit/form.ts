@@ -100,6 +100,15 @@ export const field = (label: string, control: HTMLElement, ...after: HTMLElement
     after,
   );
 
+/** Several controls under one label. */
+export const fieldGroup = (label: string, ...controls: HTMLElement[]): HTMLElement =>
+  el(
+    'div',
+    { className: 'field', role: 'group', 'aria-label': label },
+    el('span', { className: 'field__label', text: label }),
+    controls,
+  );
+
 interface RowListOptions {
   /** How many there are at first. */
   start: number;

@@ -5,7 +5,7 @@ import type { Contact } from '../../core/store/types.ts';
 import { hasAmbiguousIdChars, normalizeKelvoId, type UserId } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
 import { openScanModal } from '../account/scan.ts';
-import { avatar, copyAndTell, type ElProps, el, field, focusSoon, icon, openModal, toast } from '../kit/dom.ts';
+import { avatar, copyAndTell, type ElProps, el, field, fieldGroup, focusSoon, icon, openModal, toast } from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
 import { inviteLink, openInviteModal, ownIdBox } from './invitations.ts';
 
@@ -282,10 +282,8 @@ export function openNewGroupModal(ui: Ui): void {
       'div',
       { className: 'dialog-form' },
       field(t('compose.groupName'), name),
-      el(
-        'div',
-        { className: 'field', role: 'group', 'aria-label': t('compose.chooseMembers') },
-        el('span', { className: 'field__label', text: t('compose.chooseMembers') }),
+      fieldGroup(
+        t('compose.chooseMembers'),
         contacts.length ? list : el('p', { className: 'soft', text: 'Ajoutez d’abord des contacts.' }),
       ),
     ),

@@ -10,7 +10,19 @@ import {
 } from '../../core/study/echeance.ts';
 import type { ChatId } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
-import { breakable, card, cardHead, el, field, JOUR, type ModalHandle, momentFields, openForm, startOfDay } from '../kit/dom.ts';
+import {
+  breakable,
+  card,
+  cardHead,
+  el,
+  field,
+  fieldGroup,
+  JOUR,
+  type ModalHandle,
+  momentFields,
+  openForm,
+  startOfDay,
+} from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
 
 /** Lets the user announce a deadline to a conversation; null when there is no such conversation. */
@@ -39,12 +51,7 @@ export function openEcheanceModal(ui: Ui, chatId: ChatId): ModalHandle | null {
       'div',
       { className: 'dialog-form' },
       field(t('echeance.titre'), title),
-      el(
-        'div',
-        { className: 'field', role: 'group', 'aria-label': when },
-        el('span', { className: 'field__label', text: when }),
-        el('div', { className: 'moment-row' }, date, time),
-      ),
+      fieldGroup(when, el('div', { className: 'moment-row' }, date, time)),
       field(t('echeance.details'), details),
       el('label', { className: 'choice' }, reminder, el('span', { text: t('echeance.rappel') })),
     ),
