@@ -121,7 +121,7 @@ function sections({ participants, presences, ordreDuJour, decisions, actions, fi
       el(
         'ol',
         {},
-        ordreDuJour.map(point => el('li', { dir: 'auto', text: point })),
+        ordreDuJour.map(point => el('li', {}, el('div', { dir: 'auto', text: point }))),
       ),
     ),
     section(

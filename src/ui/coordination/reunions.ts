@@ -111,7 +111,7 @@ export function carteReunion(view: ChatView, msg: Message): HTMLElement {
       el(
         'ol',
         {},
-        ordreDuJour.map(point => el('li', { dir: 'auto', text: point })),
+        ordreDuJour.map(point => el('li', {}, el('div', { dir: 'auto', text: point }))), // its number stays in the column of the others
       ),
     ),
     attendance(view, msg, messages),
