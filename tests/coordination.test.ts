@@ -90,13 +90,20 @@ test('a public poll: everybody votes, changes, one without network, and all devi
 });
 
 test('an anonymous poll: two devices of its author publish one result, and nobody else holds a ballot', async () => {
-  await ask(phone!, 'Qui vient ?', ['Moi', 'Personne'], true);
+  await ask(phone!, 'Qui vient ?', ['Moi', 'Personne', ''], true); // a row too many is left out
   await choose(phone!, 'Qui vient', 'Moi');
   await choose(bo!, 'Qui vient', 'Moi');
   await choose(cleo!, 'Qui vient', 'Moi');
   await agree('Qui vient', ['3 · 100%', '0 · 0%']);
   await choose(laptop!, 'Qui vient', 'Personne');
   await choose(bo!, 'Qui vient', 'Personne');
+  // Ballots leave in the order in which they were cast
+  await cleo!.page.context().setOffline(true);
+  for (const option of ['Personne', 'Moi']) {
+    await choose(cleo!, 'Qui vient', option);
+    await cardOf(cleo!, 'Qui vient').locator('button[aria-pressed=true]', { hasText: option }).waitFor();
+  }
+  await cleo!.page.context().setOffline(false);
   await agree('Qui vient', ['1 · 33%', '2 · 67%']);
   const held = ({ page }: Visitor) =>
     page.evaluate(
