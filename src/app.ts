@@ -171,6 +171,12 @@ async function boot(): Promise<Ui> {
   const shellLink = await consumeLienInvitation();
   kelvo.traiterLienEntrant(shellLink ?? location.hash);
   if (shellLink || carriesInvite(location.hash)) cleanAddress();
+  // A link opened where the application already runs loads no page
+  addEventListener('hashchange', () => {
+    if (!carriesInvite(location.hash)) return;
+    kelvo.traiterLienEntrant?.(location.hash);
+    cleanAddress();
+  });
   await shell?.followNotifications(ui);
 
   void verifierConditions();
