@@ -588,6 +588,8 @@ export interface AttachmentMeta {
   forcerDepot?: boolean;
   /** Its date, when it replaces a message that a clock has dated ahead. */
   ts?: number;
+  /** Called when the message stands in the conversation: on a slow line it leaves much later. */
+  onStored?: () => void;
 }
 /** What is said of a document that joins a library. */
 export interface ResourceMeta {

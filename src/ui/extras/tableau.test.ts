@@ -186,3 +186,14 @@ test('a picture that is not here, or is none, is said to be missing; the board r
   button('tableau.send').click();
   await eventually(() => expect(sent.length).toBe(1));
 });
+
+test('a line that has died keeps nobody at the board: it closes once the drawing stands in the conversation', async () => {
+  ui.app.sendAttachment = (_chatId, _image, meta) => {
+    meta!.onStored!();
+    return new Promise(() => {});
+  };
+  ouvrirTableau(ui, 'dm');
+  draw([0.5, 0.5]);
+  button('tableau.send').click();
+  await eventually(() => expect([$('.modal'), toasts()]).toEqual([null, [t('tableau.sent')]]));
+});

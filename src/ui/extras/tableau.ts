@@ -137,23 +137,29 @@ export function ouvrirTableau(ui: Ui, chatId: ChatId, { fond }: { fond?: Blob } 
   const envoyerDessin = sendOnPress(() => handle, {
     build: () => drawing,
     async send() {
-      const releasePage = holdPage(); // the window may be closed before the picture has left
+      const releasePage = holdPage(); // the window is closed before the picture has left
       isSending = true;
       majEtat();
       try {
         await loading; // nobody draws on a photo to send the strokes alone
         const image = await exporterDessin(canvas);
-        await ui.app.sendAttachment(chatId, image, {
+        const meta = {
           name: nommerDessin(image),
           mime: image.type,
-          kind: 'image',
+          kind: 'image' as const,
           width: LARGEUR_PIXELS,
           height: HAUTEUR_PIXELS,
+        };
+        await new Promise<void>((onStored, refuse) => {
+          const sent = ui.app.sendAttachment(chatId, image, { ...meta, onStored });
+          sent.then(() => onStored(), refuse).finally(releasePage);
         });
+      } catch (error) {
+        releasePage();
+        throw error;
       } finally {
         isSending = false;
         majEtat();
-        releasePage();
       }
     },
     onSent: () => {

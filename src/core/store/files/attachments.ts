@@ -41,6 +41,7 @@ export async function sendAttachment(app: App, chatId: ChatId, blob: Blob, meta:
     throw error;
   }
   app._octetsFichiers += size;
+  meta.onStored?.();
   await sendStoredFile(app, chat, stored, meta.forcerDepot);
   return stored;
 }
