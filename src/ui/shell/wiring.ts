@@ -110,14 +110,22 @@ function openSearch(ui: Ui): void {
   ui.setListSearchOpen(true);
 }
 
-/** Gives the page the height that a soft keyboard leaves. */
+/** Lower than any soft keyboard, higher than what rounding leaves. */
+const KEYBOARD_MIN = 80;
+
+/** Gives the page the room that a soft keyboard leaves: some browsers lay it over the page, and push the page up behind it. */
 function followViewport(): void {
   const viewport = window.visualViewport;
   if (!viewport) return;
   const fit = () => {
     // Pinching makes the viewport smaller, but not the room for the page
     const height = Math.round(viewport.height * viewport.scale);
-    document.documentElement.style.setProperty('--app-h', `${height}px`);
+    const isCovered = viewport.scale === 1 && innerHeight - height >= KEYBOARD_MIN;
+    const top = isCovered ? Math.round(viewport.offsetTop) : 0;
+    const { style } = document.documentElement;
+    style.setProperty('--app-h', `${height}px`);
+    style.setProperty('--app-top', `${top}px`);
+    style.setProperty('--keyboard', `${isCovered ? Math.max(0, innerHeight - height - top) : 0}px`);
   };
   viewport.addEventListener('resize', fit);
   viewport.addEventListener('scroll', fit);
