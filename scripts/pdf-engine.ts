@@ -33,6 +33,14 @@ const READING: Limit[] = [
     check: 'if((this.dictionaries=(this.dictionaries||0)+1)>2**20)throw new FormatError("too many dictionaries");',
     after: 'const a=new Dict(this.xref);for(',
   },
+  // What a letter or a pattern draws comes in one piece, and the page stands still while it takes it
+  {
+    before: 'getIR(){',
+    check:
+      'if(this.length&&(OperatorList.kept=(OperatorList.kept||0)+this.length)>2**16)throw new RangeError("too many operators");',
+    after: 'return{fnArray:this.fnArray,',
+  },
+  { before: 'flush(e=!1,t=null){', check: 'OperatorList.kept=0;', after: 'this.optimizer.flush();' },
 ];
 /**
  * Where the drawing worker takes a surface: one for each group inside another, and for each mask of a page. All that a page has at a

@@ -74,7 +74,7 @@ test('a file that asks for everything costs its reader nothing but that file', a
   const letter = [
     `<< /Type /Font /Subtype /Type3 /FontBBox [0 0 1000 1000] /FontMatrix [.001 0 0 .001 0 0] /CharProcs << /a 11 0 R >>
       /Encoding << /Differences [97 /a] >> /FirstChar 97 /LastChar 97 /Widths [1000] /Resources << >> >>`,
-    await repeated('1000 0 d0 1 w [1 1] 0 d 0 0 m 1000 1000 l 0 900 l 1000 0 l S\n', 100_000),
+    await repeated('1000 0 d0 1 w [.1 .1] 0 d 0 0 m 1000 1000 l 0 900 l 1000 0 l S\n', 15_000),
   ];
   const endless = { content: 'BT /T 500 Tf 50 100 Td (a) Tj ET', resources: '/Font << /T 10 0 R >>' };
   const alive = `/OpenAction << /S /JavaScript /JS (app.alert\\(1\\); this.submitForm\\('https://example.org/'\\)) >>

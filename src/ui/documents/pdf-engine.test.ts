@@ -17,10 +17,10 @@ function ink(canvas: HTMLCanvasElement): number {
 
 /** A page with one letter that is drawn in one go, and for a very long time. */
 const endless: PageSource = { content: 'BT /T 500 Tf 50 100 Td (a) Tj ET', resources: '/Font << /T 10 0 R >>' };
-const endlessLetter = async () => [
+const endlessLetter = async (strokes = 15_000) => [
   `<< /Type /Font /Subtype /Type3 /FontBBox [0 0 1000 1000] /FontMatrix [.001 0 0 .001 0 0] /CharProcs << /a 11 0 R >>
     /Encoding << /Differences [97 /a] >> /FirstChar 97 /LastChar 97 /Widths [1000] /Resources << >> >>`,
-  await repeated('1000 0 d0 1 w [1 1] 0 d 0 0 m 1000 1000 l 0 900 l 1000 0 l S\n', 100_000),
+  await repeated('1000 0 d0 1 w [.1 .1] 0 d 0 0 m 1000 1000 l 0 900 l 1000 0 l S\n', strokes),
 ];
 
 test('without the engine there is no picture this time, and the window can say so', async () => {
@@ -126,6 +126,7 @@ const image = (side: number) =>
 /** What strangers can send: small files that ask for hours or for all memory. */
 const hostile: Record<string, () => Promise<Blob>> = {
   'a letter without end': async () => pdf([endless], await endlessLetter()),
+  'a letter of a million strokes': async () => pdf([endless], await endlessLetter(1_000_000)),
   'one long stream, again and again': async () => {
     const file = pdf([textPage('a')], [await repeated('0 0 m 9 9 l S\n', 1_000_000)]);
     const rest = file.size - (await file.text()).split('/Contents')[1]!.length; // the stream itself is no text
