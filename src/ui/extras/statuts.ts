@@ -9,7 +9,7 @@ import {
 } from '../../core/extras/statuts.ts';
 import type { Statut } from '../../core/extras/types.ts';
 import type { App } from '../../core/store/store.ts';
-import type { Message } from '../../core/store/types.ts';
+import type { AppEvents, Message } from '../../core/store/types.ts';
 import type { ChatId, UserId } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
 import type { ChatView } from '../conversation/chat.ts';
@@ -80,7 +80,6 @@ export function ouvrirStatutsActifs({ app, chat }: Ui, chatId: ChatId): ModalHan
     }
     control.ariaDisabled = null;
     paint();
-    if (document.activeElement === document.body) handle.modal.focus({ preventScroll: true }); // Escape is heard there
   };
   const paint = () => {
     const rows = statutsActifs(app.messagesOf(chatId)).map(({ message: { id }, statut, auteurId }) => {
@@ -95,10 +94,23 @@ export function ouvrirStatutsActifs({ app, chat }: Ui, chatId: ChatId): ModalHan
     });
     redraw(list, rows);
     redraw(body, rows.length ? list : el('p', { className: 'empty', text: t('statut.none') }));
+    if (document.activeElement === document.body) handle?.modal.focus({ preventScroll: true }); // Escape is heard there
   };
+  // One that is withdrawn goes at once, on a slow line long before everybody knows
+  const onChange = ({ detail: { message } }: { detail: AppEvents['message-update'] }) => {
+    if (message.chatId === chatId && message.kind === 'statut') paint();
+  };
+  let handle: ModalHandle | null = null;
   paint();
-  // The banner that opened it has gone with the last status
-  const keepFocus = () => document.activeElement === document.body && chat?.nodes.messages.focus({ preventScroll: true });
-  const handle = openModal({ title: t('statut.listTitle'), body, onClose: keepFocus });
+  app.addEventListener('message-update', onChange);
+  handle = openModal({
+    title: t('statut.listTitle'),
+    body,
+    onClose: () => {
+      app.removeEventListener('message-update', onChange);
+      // The banner that opened it has gone with the last status
+      if (document.activeElement === document.body) chat?.nodes.messages.focus({ preventScroll: true });
+    },
+  });
   return handle;
 }
