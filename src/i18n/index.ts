@@ -67,6 +67,9 @@ export function getLanguage(): Language {
   return current;
 }
 
+/** How dates and numbers are written in the current language. */
+export const locale = (): string => (current === 'en' ? 'en-GB' : 'fr-FR');
+
 /** Fills the page's static elements, each of which carries its key in a data attribute. */
 export function applyI18n(root: ParentNode = document): void {
   const fill = (attribute: string, write: (element: HTMLElement, text: string) => void) => {

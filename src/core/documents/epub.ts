@@ -1,5 +1,6 @@
 // Reads an e-book as plain text: its title, its authors and, in reading order, its chapters. A file that is no book gives null, and
 // what can't be read of a book is left out.
+import { beginningOf } from '../transport/reading.ts';
 import { blocsDepuisXhtml, decoderEntites, type EpubBlock } from './xhtml.ts';
 import { extraireEntree, lireArchive, type ZipEntry } from './zip.ts';
 
@@ -203,5 +204,5 @@ async function lockedEntries(archive: Archive): Promise<Set<ZipEntry | undefined
 
 /** The beginning of a text, never with half a character at its end. */
 function couperProprement(texte: string, max: number): string {
-  return texte.length <= max ? texte : texte.slice(0, max).replace(/[\uD800-\uDBFF]$/, '');
+  return texte.length <= max ? texte : beginningOf(texte, max);
 }

@@ -1,6 +1,7 @@
 /** What was missed in a conversation, in a few numbers and names. */
 import type { Message } from '../store/types.ts';
 import type { UserId } from '../transport/protocol.ts';
+import { beginningOf } from '../transport/reading.ts';
 
 /** So many messages are worth a recap whatever they say. */
 export const RECAP_SEUIL = 5;
@@ -61,7 +62,7 @@ export function construireRecap({
     annonces: retenus
       .filter(({ kind }) => kind === 'annonce')
       .slice(-ANNONCES_MAX)
-      .map(({ text, senderId }) => ({ texte: text.slice(0, ANNONCE_TEXTE_MAX).replace(/[\uD800-\uDBFF]$/, ''), senderId })),
+      .map(({ text, senderId }) => ({ texte: beginningOf(text, ANNONCE_TEXTE_MAX), senderId })),
   };
 }
 

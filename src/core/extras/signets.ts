@@ -4,7 +4,8 @@ import type { App } from '../store/store.ts';
 import type { Message } from '../store/types.ts';
 import { db } from '../transport/db.ts';
 import type { ChatId, UserId } from '../transport/protocol.ts';
-import { isRecord } from '../transport/reading.ts';
+import { beginningOf, isRecord } from '../transport/reading.ts';
+import { uneLigne } from './language.ts';
 
 export const CLE_SIGNETS = 'signets';
 /** The longest preview, its ellipsis included. */
@@ -23,8 +24,6 @@ export function signetValide(valeur: unknown): valeur is Signet {
   const isText = (text: unknown) => typeof text === 'string' && text !== '';
   return isRecord(valeur) && isText(valeur.chatId) && isText(valeur.messageId);
 }
-
-const uneLigne = (valeur: unknown): string => (typeof valeur === 'string' ? valeur.trim().replace(/\s+/g, ' ') : '');
 
 const premierTexte = (...valeurs: unknown[]): string => {
   for (const valeur of valeurs) {
@@ -52,8 +51,7 @@ export function apercuSignet(message: unknown): string {
       lieu,
     ) || (position ? 'Position' : 'Message');
   if (apercu.length <= APERCU_MAX) return apercu;
-  const cut = apercu.slice(0, APERCU_MAX - 1).replace(/[\uD800-\uDBFF]$/, '');
-  return `${cut.trimEnd()}…`;
+  return `${beginningOf(apercu, APERCU_MAX - 1).trimEnd()}…`;
 }
 
 const nomAuteur = ({ me, contacts }: App, senderId: UserId | null | undefined): string => {

@@ -1,5 +1,6 @@
 // What a file is, from its type and its name. Both are its sender's word.
 import type { Attachment } from '../store/types.ts';
+import { beginningOf } from '../transport/reading.ts';
 
 type Named = Partial<Pick<Attachment, 'mime' | 'name'>>;
 
@@ -16,7 +17,7 @@ export function fileNameOf(value: unknown): string {
   const name = typeof value === 'string' ? withoutUnseen(value.slice(0, 64 * NAME_MAX)).trim() : '';
   if (name.length <= NAME_MAX) return name || 'fichier';
   const ending = /\.[^.\s]{1,16}$/.exec(name)?.[0] ?? '';
-  return name.slice(0, NAME_MAX - ending.length).replace(/[\uD800-\uDBFF]$/, '') + ending;
+  return beginningOf(name, NAME_MAX - ending.length) + ending;
 }
 
 /** How a bubble shows a file. */

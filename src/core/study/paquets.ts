@@ -1,5 +1,5 @@
 /** Card packs: revision cards that a member gives to a conversation, and the quiz that each pack can become. */
-import { attempt, isRecord, trimmed } from '../transport/reading.ts';
+import { attempt, beginningOf, isRecord, trimmed } from '../transport/reading.ts';
 import {
   QUIZ_INTITULE_MAX,
   QUIZ_INTITULE_MIN,
@@ -73,8 +73,7 @@ export function nombreQuestions(options?: unknown): number {
 
 /** A text that fits, with an ellipsis where it was cut; never through a character of two units. */
 export function tronquer(texte: string, max: number): string {
-  if (texte.length <= max) return texte;
-  return `${texte.slice(0, max - 1).replace(/[\uD800-\uDBFF]$/, '')}…`;
+  return texte.length <= max ? texte : `${beginningOf(texte, max - 1)}…`;
 }
 
 /** Answers that differ only in their capitals are one. */

@@ -15,6 +15,9 @@ export const isRecord = (value: unknown): value is Record<string, unknown> =>
 /** A text without the white space around it; what is no text is the empty one. */
 export const trimmed = (value: unknown): string => (typeof value === 'string' ? value.trim() : '');
 
+/** The beginning of a text, without half a character at its end. */
+export const beginningOf = (text: string, max: number): string => text.slice(0, max).replace(/[\uD800-\uDBFF]$/, '');
+
 export const isText = (value: unknown, max: number): value is string => typeof value === 'string' && value.length <= max;
 
 export const isInstant = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) > 0;

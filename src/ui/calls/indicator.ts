@@ -1,4 +1,4 @@
-import { getLanguage, t } from '../../i18n/index.ts';
+import { locale, t } from '../../i18n/index.ts';
 import { el, icon, openModal, setChildren } from '../kit/dom.ts';
 import type { CallManager } from './call.ts';
 import { qualityBars } from './tiles.ts';
@@ -67,11 +67,10 @@ export function _qualityTitle(calls: CallManager, record: LinkQuality): string {
 const formats = new Map<string, Intl.NumberFormat>();
 
 export function _num(_calls: CallManager, value: number, digits: number): string {
-  const locale = getLanguage() === 'en' ? 'en-GB' : 'fr-FR';
-  const key = `${locale} ${digits}`;
+  const key = `${locale()} ${digits}`;
   let format = formats.get(key);
   if (!format) {
-    format = new Intl.NumberFormat(locale, { minimumFractionDigits: digits, maximumFractionDigits: digits });
+    format = new Intl.NumberFormat(locale(), { minimumFractionDigits: digits, maximumFractionDigits: digits });
     formats.set(key, format);
   }
   return format.format(value);

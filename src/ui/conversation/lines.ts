@@ -1,6 +1,7 @@
 import { statutLot } from '../../core/conversation/album-state.ts';
 import { QUOTE_MAX } from '../../core/store/limits.ts';
 import type { Message, MessageState } from '../../core/store/types.ts';
+import { beginningOf } from '../../core/transport/reading.ts';
 import { t } from '../../i18n/index.ts';
 import { el, fmtDuration, fmtTime, icon, openActionSheet, toast } from '../kit/dom.ts';
 import type { ChatView } from './chat.ts';
@@ -10,7 +11,7 @@ import { rowOf } from './kinds.ts';
 export function _quoteText(_view: ChatView, msg: Message): string {
   const { quote } = rowOf(msg);
   try {
-    return (quote ? quote(msg) : msg.text || t('chat.voice')).slice(0, QUOTE_MAX).replace(/[\uD800-\uDBFF]$/, '');
+    return beginningOf(quote ? quote(msg) : msg.text || t('chat.voice'), QUOTE_MAX);
   } catch (error) {
     console.error(`[kelvo] message ${msg.id} (${msg.kind}) impossible à citer`, error);
     return t('chat.unshowable');

@@ -8,7 +8,7 @@ import {
 import { cleDuree } from '../../core/store/ephemere.ts';
 import type { Message } from '../../core/store/types.ts';
 import type { ChatId } from '../../core/transport/protocol.ts';
-import { getLanguage, t } from '../../i18n/index.ts';
+import { locale, t } from '../../i18n/index.ts';
 import {
   breakable,
   card,
@@ -86,7 +86,7 @@ export function ouvrirCapsuleModal(ui: Ui, chatId: ChatId): ModalHandle | null {
 export function capsuleCard({ capsule }: Message): HTMLElement {
   const isOpen = capsuleOuverte(capsule);
   const restant = restantCapsule(capsule);
-  const date = () => new Date(capsule!.openAt).toLocaleString(getLanguage() === 'en' ? 'en-GB' : 'fr-FR');
+  const date = () => new Date(capsule!.openAt).toLocaleString(locale());
   const title = t(isOpen ? 'capsule.opened' : 'capsule.sealed');
   return card(
     `capsule-card${isOpen ? '' : ' is-sealed'}`,

@@ -3,7 +3,7 @@ import { classerPieceJointe } from '../../core/media/attachment-kinds.ts';
 import { readHistory } from '../../core/store/history.ts';
 import type { Attachment, Message } from '../../core/store/types.ts';
 import type { ChatId } from '../../core/transport/protocol.ts';
-import { getLanguage, t } from '../../i18n/index.ts';
+import { locale, t } from '../../i18n/index.ts';
 import { el, icon, longGrid, type ModalHandle, openModal } from '../kit/dom.ts';
 import { photoTiles } from '../media/photo-tiles.ts';
 import type { Ui } from '../shell/ui.ts';
@@ -23,7 +23,7 @@ const nomSouvenir = ({ attachment }: Memory): string => attachment.name || t('so
 export async function ouvrirSouvenirs(ui: Ui, chatId: ChatId): Promise<ModalHandle | null> {
   const { app } = ui;
   if (!app.chats.has(chatId)) return null;
-  const month = new Intl.DateTimeFormat(getLanguage() === 'en' ? 'en-GB' : 'fr-FR', { month: 'long', year: 'numeric' });
+  const month = new Intl.DateTimeFormat(locale(), { month: 'long', year: 'numeric' });
   const seen = new Set<string>();
   /** What the grid shows: the title of each month before its memories. */
   const items: (string | Memory)[] = [];

@@ -1,7 +1,7 @@
 /** Voice notes in a conversation. The player is the view's own; a pill shows what it does, whichever pill stands in the list. */
 import { fallbackPeaks, resamplePeaks } from '../../core/media/waveform.ts';
 import type { Message } from '../../core/store/types.ts';
-import { getLanguage, t } from '../../i18n/index.ts';
+import { locale, t } from '../../i18n/index.ts';
 import type { ChatView } from '../conversation/chat.ts';
 import { $, $$, el, fmtDuration, icon, setChildren, toast } from '../kit/dom.ts';
 import { arreterVocal } from './voix.ts';
@@ -191,8 +191,7 @@ function nameSpeed(view: ChatView, button: HTMLElement): void {
   button.ariaLabel = t('chat.speedValue', { v: speed });
 }
 
-export const _libelleVitesse = (_view: ChatView, speed: number): string =>
-  speed.toLocaleString(getLanguage() === 'en' ? 'en-GB' : 'fr-FR');
+export const _libelleVitesse = (_view: ChatView, speed: number): string => speed.toLocaleString(locale());
 
 export function _debutGlisseVocal(view: ChatView, event: PointerEvent, msg: Message, wave: HTMLElement): void {
   if (event.button !== 0) return;

@@ -1,6 +1,6 @@
 import { lockEnabled } from '../../core/store/people/lock.ts';
 import type { Account } from '../../core/store/types.ts';
-import { getLanguage, t } from '../../i18n/index.ts';
+import { locale, t } from '../../i18n/index.ts';
 import {
   button,
   copyAndTell,
@@ -189,8 +189,7 @@ const windowsOf = (ui: Ui) => ({
 
 /** The id, the public handle and the age of the account. */
 function identityLine({ id, handle, createdAt }: Account): HTMLElement[] {
-  const language = getLanguage() === 'en' ? 'en-GB' : 'fr-FR';
-  const date = createdAt && new Date(createdAt).toLocaleDateString(language, { month: 'long', year: 'numeric' });
+  const date = createdAt && new Date(createdAt).toLocaleDateString(locale(), { month: 'long', year: 'numeric' });
   const facts = [handle && t('profile.handle', { handle }), date && `· ${t('profile.memberSince', { date })}`].filter(Boolean);
   return [idButton(id, t('profile.copyId')), el('span', { className: 'soft', text: facts.join(' ') })];
 }

@@ -20,6 +20,7 @@ import {
   statistiquesFiches,
   supprimerFiche,
 } from '../../core/study/fiches.ts';
+import { beginningOf, trimmed } from '../../core/transport/reading.ts';
 import { t } from '../../i18n/index.ts';
 import { arrange, el, field, followFocus, icon, type ModalHandle, openModal, toast } from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
@@ -295,14 +296,7 @@ export function ouvrirFiches(ui: Ui): ModalHandle {
 
 /** Makes a card whose answer is what a message says. The message stays as it is, and nothing is sent. */
 export function creerFicheDepuisMessage(_ui: Ui, { text }: Message): ModalHandle {
-  const reponse =
-    typeof text === 'string'
-      ? text
-          .trim()
-          .slice(0, FICHE_REPONSE_MAX)
-          .replace(/[\uD800-\uDBFF]$/, '')
-      : '';
-  const form = construireFormulaire(() => handle.close(), reponse);
+  const form = construireFormulaire(() => handle.close(), beginningOf(trimmed(text), FICHE_REPONSE_MAX));
   const handle = openModal({
     title: t('fiches.fromMessage'),
     body: el('div', { className: 'fiches' }, localOnly(), form.element),
