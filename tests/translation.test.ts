@@ -61,7 +61,7 @@ test('no text is sent without a yes, and one yes is enough; Chromium’s transla
   await translate(ana, 'See you');
   await translationOf(ana, 'See you').getByText('Traduction…').waitFor();
   await translate(ana, 'See you'); // nothing more than the first
-  await question.getByText('anglais → français').waitFor({ timeout: 20_000 });
+  await question.getByText('anglais → français').waitFor();
   expect(await ana.flaws()).toEqual([]);
   await page.keyboard.press('Escape');
   await expect.poll(() => page.locator('.traduction').count()).toBe(0);
@@ -96,7 +96,7 @@ test('no text is sent without a yes, and one yes is enough; Chromium’s transla
   await translate(ana, 'The exam');
   await translationOf(ana, 'The exam').getByText('[fr]').waitFor();
   await translate(ana, 'Monday');
-  await page.getByText('Traduction impossible.').waitFor({ timeout: 6000 });
+  await page.getByText('Traduction impossible.').waitFor();
   expect(service.asked).toEqual([]);
   expect(ana.complaints.filter(line => !line.includes('ERR_INTERNET_DISCONNECTED'))).toEqual([]);
 });

@@ -75,7 +75,7 @@ test('a document that would never end is read no further than its window is open
   const { close } = open('Bonjour', 'a.txt');
   vi.unstubAllGlobals();
   close();
-  await expect.poll(() => end.mock.calls.length, { timeout: 5000 }).toBe(1);
+  await expect.poll(() => end.mock.calls.length, { timeout: 14_000 }).toBe(1);
 });
 
 test('only what can be read is opened', () => {

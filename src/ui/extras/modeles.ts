@@ -10,9 +10,8 @@ import {
   supprimerModele,
 } from '../../core/extras/modeles.ts';
 import { t } from '../../i18n/index.ts';
-import { el, field, icon, type ModalHandle, openModal, redraw, toast } from '../kit/dom.ts';
+import { el, field, icon, type ModalHandle, openModal, redraw, removeButton, toast } from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
-import { removeButton } from './signets.ts';
 
 const empty = () => el('div', { className: 'kept__empty' }, icon('chat'), el('p', { text: t('modeles.empty') }));
 const words = ({ titre, texte }: Modele) => [

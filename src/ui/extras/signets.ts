@@ -3,7 +3,7 @@ import { basculerSignet, lireSignets, retirerSignet, type Signet } from '../../c
 import type { Message } from '../../core/store/types.ts';
 import type { ChatId } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
-import { el, icon, type ModalHandle, openModal, redraw, toast } from '../kit/dom.ts';
+import { el, icon, type ModalHandle, openModal, redraw, removeButton, toast } from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
 
 const DAY = new Intl.DateTimeFormat('fr-FR', { day: '2-digit', month: '2-digit', year: '2-digit' });
@@ -80,28 +80,4 @@ export async function ouvrirSignets(ui: Ui): Promise<ModalHandle> {
 function dateSignet(ts: unknown): string {
   const date = new Date(typeof ts === 'number' && ts > 0 ? ts : Number.NaN);
   return Number.isNaN(date.getTime()) ? '' : DAY.format(date);
-}
-
-/** A small button that takes its row away; one press acts once. */
-export function removeButton(label: string, picture: string, remove: () => Promise<unknown>): HTMLElement {
-  const button = el(
-    'button',
-    {
-      type: 'button',
-      className: 'icon-btn',
-      title: label,
-      'aria-label': label,
-      dataset: { key: 'remove' },
-      on: {
-        async click() {
-          if (button.ariaBusy) return;
-          button.ariaBusy = 'true';
-          await remove();
-          button.ariaBusy = null;
-        },
-      },
-    },
-    icon(picture),
-  );
-  return button;
 }

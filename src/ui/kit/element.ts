@@ -103,6 +103,19 @@ export function button(
   return el('button', { type: 'button', className: cls, title, on: { click: onClick } }, icon(iconName));
 }
 
+/** A small button that takes its row away; one press acts once. */
+export function removeButton(label: string, picture: string, remove: () => Promise<unknown>): HTMLButtonElement {
+  const control = button(picture, label, async () => {
+    if (control.ariaBusy) return;
+    control.ariaBusy = 'true';
+    await remove();
+    control.ariaBusy = null;
+  });
+  control.ariaLabel = label;
+  control.dataset.key = 'remove';
+  return control;
+}
+
 /** Of the buttons of a choice, shows the one in force. */
 export function pressOne(buttons: readonly HTMLElement[], isInForce: (button: HTMLElement, at: number) => boolean): void {
   for (const [at, button] of buttons.entries()) {

@@ -22,7 +22,7 @@ import {
 } from '../../core/study/fiches.ts';
 import { beginningOf, trimmed } from '../../core/transport/reading.ts';
 import { t } from '../../i18n/index.ts';
-import { arrange, el, field, followFocus, icon, type ModalHandle, openModal, toast } from '../kit/dom.ts';
+import { arrange, el, field, followFocus, icon, type ModalHandle, openModal, removeButton, toast } from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
 import { ouvrirPartagePaquet } from './paquets.ts';
 
@@ -261,31 +261,18 @@ export function ouvrirFiches(ui: Ui): ModalHandle {
     const isDue = fiche.dueAt <= Date.now();
     const known = rows.get(fiche);
     if (known?.isDue === isDue) return known.element;
-    const remove = el('button', {
-      type: 'button',
-      className: 'icon-btn',
-      title: t('fiches.delete'),
-      'aria-label': t('fiches.delete'),
-      on: {
-        async click() {
-          if (remove.ariaBusy) return;
-          remove.ariaBusy = 'true';
-          const isDeleted = (await supprimerFiche(fiche.id)) || (await ficheSupprimee(fiche.id));
-          remove.ariaBusy = null;
-          if (!isDeleted) return;
-          forget(fiche);
-          draw();
-        },
-      },
-    });
-    remove.append(icon('close'));
+    const remove = async () => {
+      if (!(await supprimerFiche(fiche.id)) && !(await ficheSupprimee(fiche.id))) return;
+      forget(fiche);
+      draw();
+    };
     const due = new Date(fiche.dueAt);
     const when = isDue || Number.isNaN(due.getTime()) ? t('fiches.dueNow') : t('fiches.nextDue', { date: DAY.format(due) });
     const element = el(
       'article',
       { className: 'fiche', dataset: { key: fiche.id } },
       el('strong', { dir: 'auto', text: fiche.question }),
-      remove,
+      removeButton(t('fiches.delete'), 'close', remove),
       el('p', { dir: 'auto', text: fiche.reponse }),
       el('small', { text: when }),
     );
