@@ -65,6 +65,9 @@ export function carteStatut({ app }: ChatView, msg: Message): HTMLElement {
   return element;
 }
 
+/** However many somebody sends, the window opens at once. People's own are all there, to be withdrawn. */
+const LISTED = 200;
+
 /** Lists the statuses of a conversation that hold. */
 export function ouvrirStatutsActifs({ app, chat }: Ui, chatId: ChatId): ModalHandle {
   const list = el('ul', { className: 'statuts' });
@@ -82,7 +85,8 @@ export function ouvrirStatutsActifs({ app, chat }: Ui, chatId: ChatId): ModalHan
     paint();
   };
   const paint = () => {
-    const rows = statutsActifs(app.messagesOf(chatId)).map(({ message: { id }, statut, auteurId }) => {
+    const shown = statutsActifs(app.messagesOf(chatId)).filter(({ auteurId }, at) => at < LISTED || auteurId === app.me?.id);
+    const rows = shown.map(({ message: { id }, statut, auteurId }) => {
       const remove = button('close', t('statut.remove'), () => withdraw(id, remove), 'icon-btn icon-btn--small');
       remove.ariaLabel = t('statut.remove');
       return el(
