@@ -24,7 +24,7 @@ const FOLD_PAUSE = 1500;
 const PLAYING_KNOWN = 600;
 
 /** The one context of all calls; null where nothing can be synthesised. */
-export function audioContext(calls: CallManager): AudioContext | null {
+function audioContext(calls: CallManager): AudioContext | null {
   if (!calls.ringCtx && 'AudioContext' in window) {
     try {
       calls.ringCtx = new AudioContext();

@@ -12,7 +12,7 @@ export interface AttachEntry {
 }
 
 /** All that can be attached, in the order of the menu. */
-export const ENTRIES: readonly AttachEntry[] = [
+const ENTRIES: readonly AttachEntry[] = [
   { icone: 'image', libelle: 'chat.photo', run: ({ nodes }) => nodes.imageInput.click() },
   { icone: 'camera', libelle: 'chat.camera', run: ({ nodes }) => nodes.cameraInput?.click() },
   { icone: 'file', libelle: 'chat.file', run: ({ nodes }) => nodes.fileInput.click() },

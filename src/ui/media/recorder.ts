@@ -26,7 +26,7 @@ export interface Recording {
 }
 
 /** The form in which this browser records; null when it can't. */
-export function recordingType(): string | null {
+function recordingType(): string | null {
   if (!('MediaRecorder' in window)) return null;
   return ['audio/webm;codecs=opus', 'audio/webm'].find(type => MediaRecorder.isTypeSupported(type)) ?? null;
 }

@@ -122,7 +122,7 @@ function paintProgress(pill: HTMLElement, fraction: number): void {
 }
 
 /** Every pill that stands in the list shows what the player does. */
-export function paintVoices(view: ChatView): void {
+function paintVoices(view: ChatView): void {
   for (const pill of $$('.voice', view.nodes.messages)) paint(view, pill, pill.dataset.voice!);
 }
 

@@ -89,7 +89,7 @@ export async function sendTwice(app: App, { peerId, envelope, queue }: Handover)
 }
 
 /** Hands a watched envelope to the relay, else to the outbox. Called inside the queue of its person and message. */
-export async function catchUp(app: App, delivery: DeliveryWatch): Promise<void> {
+async function catchUp(app: App, delivery: DeliveryWatch): Promise<void> {
   const { catchingUp } = app._mail;
   catchingUp.add(delivery);
   try {
