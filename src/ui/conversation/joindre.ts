@@ -3,12 +3,12 @@ import { ouvrirCapsuleModal } from '../extras/capsule.ts';
 import { $, $$, el, icon, toast } from '../kit/dom.ts';
 import type { ChatView } from './chat.ts';
 
-/** A row of the attach menu. Without `run` it is not drawn: its room gives it one. */
-export interface AttachEntry {
+/** A row of the attach menu. */
+interface AttachEntry {
   icone: string;
   /** A key of the dictionary. */
   libelle: string;
-  run?: (view: ChatView) => unknown;
+  run: (view: ChatView) => unknown;
 }
 
 /** All that can be attached, in the order of the menu. */
@@ -58,7 +58,7 @@ export function openAttachMenu(view: ChatView): void {
   }
   const section = (titre: string, entries: readonly AttachEntry[]) => ({
     titre: t(titre),
-    items: entries.map(({ icone, libelle, run }) => run && { icone, libelle: t(libelle), onSelect: () => run(view) }),
+    items: entries.map(({ icone, libelle, run }) => ({ icone, libelle: t(libelle), onSelect: () => run(view) })),
   });
   const room = new ResizeObserver(() => place(view));
   nodes.attach.setAttribute('aria-expanded', 'true');

@@ -91,10 +91,13 @@ let rail: typeof import('./list-statuses.ts') | undefined;
 function statusPieces(ui: Ui): Piece[] {
   if (!ui.app.settings.statutsAccueil) return [];
   if (!rail) {
-    void import('./list-statuses.ts').then(module => {
-      rail = module;
-      ui.renderList();
-    });
+    import('./list-statuses.ts').then(
+      module => {
+        rail = module;
+        ui.renderList();
+      },
+      () => {}, // out of reach: the next drawing asks again
+    );
   }
   return [rail?.statusRail(ui) ?? []].flat();
 }
