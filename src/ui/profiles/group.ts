@@ -20,6 +20,7 @@ import {
   type SheetItem,
   toast,
 } from '../kit/dom.ts';
+import { openLibrary, openMemories, openQuizForm, openTasks, openTimetable } from '../shell/tools.ts';
 import type { Ui } from '../shell/ui.ts';
 import { choisirPhoto, compresserAvatarGroupe, createAvatarSlot, messageErreurAvatarGroupe, renderAvatarSlot } from './avatar.ts';
 import { keyBinding, openContactInfo } from './contact.ts';
@@ -152,31 +153,6 @@ const leaveTo =
     close();
     void run();
   };
-
-async function openLibrary(ui: Ui, chatId: ChatId): Promise<void> {
-  const { openLibraryModal } = await import('../groups/bibliotheque.ts');
-  openLibraryModal(ui, chatId);
-}
-
-async function openQuizForm(ui: Ui, chatId: ChatId): Promise<void> {
-  const { ouvrirQuizModal } = await import('../study/quiz.ts');
-  ouvrirQuizModal(ui, chatId);
-}
-
-async function openTasks(ui: Ui, chatId: ChatId): Promise<void> {
-  const { ouvrirTaches } = await import('../coordination/taches.ts');
-  ouvrirTaches(ui, chatId);
-}
-
-async function openMemories(ui: Ui, chatId: ChatId): Promise<void> {
-  const { ouvrirSouvenirs } = await import('../extras/souvenirs.ts');
-  await ouvrirSouvenirs(ui, chatId);
-}
-
-async function openTimetable(ui: Ui, chatId: ChatId): Promise<void> {
-  const { ouvrirPlanningModal } = await import('../study/planning.ts');
-  ouvrirPlanningModal(ui, chatId);
-}
 
 // ---- Photo
 

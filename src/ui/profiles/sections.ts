@@ -7,6 +7,7 @@ import { directLinks } from '../shell/badges.ts';
 import { showOwnCode } from '../shell/compose.ts';
 import { openOwnSheet } from '../shell/sheets.ts';
 import { grilleAccents } from '../shell/themes.ts';
+import { openBookmarks, openCalendar, openCards, openQuickReplies } from '../shell/tools.ts';
 import type { Ui } from '../shell/ui.ts';
 import { askPermission, deleteAccount, downloadAndroidApp, permissionLabel, revokeOtherDevices } from './account.ts';
 import { openSettingsModal } from './appearance.ts';
@@ -49,26 +50,10 @@ export const SECTIONS: readonly { title: string; rows: readonly Row[] }[] = [
           ),
         ),
       ui => choiceRow({ icon: 'emoji', label: 'settings.accent' }, grilleAccents(ui)),
-      ui =>
-        row({ icon: 'book', label: 'signets.menu' }, async () => {
-          const { ouvrirSignets } = await import('../extras/signets.ts');
-          await ouvrirSignets(ui);
-        }),
-      ui =>
-        row({ icon: 'calendar', label: 'calendrier.menu' }, async () => {
-          const { ouvrirCalendrier } = await import('../study/calendrier.ts');
-          ouvrirCalendrier(ui);
-        }),
-      ui =>
-        row({ icon: 'send', label: 'modeles.menu' }, async () => {
-          const { ouvrirGestionModeles } = await import('../extras/modeles.ts');
-          ouvrirGestionModeles(ui);
-        }),
-      ui =>
-        row({ icon: 'archive', label: 'fiches.menu' }, async () => {
-          const { ouvrirFiches } = await import('../study/fiches.ts');
-          ouvrirFiches(ui);
-        }),
+      ui => row({ icon: 'book', label: 'signets.menu' }, () => openBookmarks(ui)),
+      ui => row({ icon: 'calendar', label: 'calendrier.menu' }, () => openCalendar(ui)),
+      ui => row({ icon: 'send', label: 'modeles.menu' }, () => openQuickReplies(ui)),
+      ui => row({ icon: 'archive', label: 'fiches.menu' }, () => openCards(ui)),
       ui => toggle(ui, 'compact', { icon: 'settings', label: 'settings.compact', hint: t('settings.compactHint') }),
       ui =>
         toggle(ui, 'statutsAccueil', { icon: 'eye', label: 'settings.statutsAccueil', hint: t('settings.statutsAccueilHint') }),

@@ -3,6 +3,17 @@ import { t } from '../../i18n/index.ts';
 import { el, icon, openActionSheet, redraw, toast } from '../kit/dom.ts';
 import { scan, showOwnCode } from './compose.ts';
 import { groupsOf } from './list-contacts.ts';
+import {
+  openBookmarks,
+  openCalendar,
+  openCards,
+  openLibrary,
+  openMemories,
+  openQuickReplies,
+  openQuizForm,
+  openTasks,
+  openTimetable,
+} from './tools.ts';
 import type { Ui } from './ui.ts';
 
 const GROUPS_MAX = 12;
@@ -20,11 +31,6 @@ const contacts = (tab: string) => (ui: Ui) => {
   ui.setNav('contacts');
   ui.setContactsTab(tab);
 };
-
-async function openCalendar(ui: Ui): Promise<void> {
-  const { ouvrirCalendrier } = await import('../study/calendrier.ts');
-  ouvrirCalendrier(ui);
-}
 
 /** The page from top to bottom. */
 const SECTIONS: readonly { title: string; entries: readonly Entry[] }[] = [
@@ -54,71 +60,15 @@ const SECTIONS: readonly { title: string; entries: readonly Entry[] }[] = [
   {
     title: 'discover.studySection',
     entries: [
-      {
-        icon: 'book',
-        label: 'discover.library',
-        open: ofGroup(async (ui, chatId) => {
-          const { openLibraryModal } = await import('../groups/bibliotheque.ts');
-          openLibraryModal(ui, chatId);
-        }),
-      },
-      {
-        icon: 'image',
-        label: 'discover.album',
-        open: ofGroup(async (ui, chatId) => {
-          const { ouvrirSouvenirs } = await import('../extras/souvenirs.ts');
-          await ouvrirSouvenirs(ui, chatId);
-        }),
-      },
-      {
-        icon: 'calendar',
-        label: 'discover.planning',
-        open: ofGroup(async (ui, chatId) => {
-          const { ouvrirPlanningModal } = await import('../study/planning.ts');
-          ouvrirPlanningModal(ui, chatId);
-        }),
-      },
-      {
-        icon: 'checks',
-        label: 'discover.quiz',
-        open: ofGroup(async (ui, chatId) => {
-          const { ouvrirQuizModal } = await import('../study/quiz.ts');
-          ouvrirQuizModal(ui, chatId);
-        }),
-      },
-      {
-        icon: 'check',
-        label: 'discover.tasks',
-        open: ofGroup(async (ui, chatId) => {
-          const { ouvrirTaches } = await import('../coordination/taches.ts');
-          ouvrirTaches(ui, chatId);
-        }),
-      },
-      {
-        icon: 'archive',
-        label: 'discover.fiches',
-        open: async ui => {
-          const { ouvrirFiches } = await import('../study/fiches.ts');
-          ouvrirFiches(ui);
-        },
-      },
+      { icon: 'book', label: 'discover.library', open: ofGroup(openLibrary) },
+      { icon: 'image', label: 'discover.album', open: ofGroup(openMemories) },
+      { icon: 'calendar', label: 'discover.planning', open: ofGroup(openTimetable) },
+      { icon: 'checks', label: 'discover.quiz', open: ofGroup(openQuizForm) },
+      { icon: 'check', label: 'discover.tasks', open: ofGroup(openTasks) },
+      { icon: 'archive', label: 'discover.fiches', open: openCards },
       { icon: 'clock', label: 'discover.calendar', open: openCalendar },
-      {
-        icon: 'pin',
-        label: 'discover.bookmarks',
-        open: async ui => {
-          const { ouvrirSignets } = await import('../extras/signets.ts');
-          await ouvrirSignets(ui);
-        },
-      },
-      {
-        icon: 'send',
-        label: 'discover.templates',
-        open: async ui => {
-          const { ouvrirGestionModeles } = await import('../extras/modeles.ts');
-          ouvrirGestionModeles(ui);
-        },
-      },
+      { icon: 'pin', label: 'discover.bookmarks', open: openBookmarks },
+      { icon: 'send', label: 'discover.templates', open: openQuickReplies },
     ],
   },
   {
