@@ -1,5 +1,4 @@
 /** Availability polls: dated slots, of which each member names those that suit, once. */
-
 import type { Message } from '../store/types.ts';
 import type { UserId } from '../transport/protocol.ts';
 import { attempt, isRecord } from '../transport/reading.ts';

@@ -1,5 +1,4 @@
 /** Meetings: their decisions add up, and of the attendance that each member declares the latest counts. */
-
 import type { Message } from '../store/types.ts';
 import type { UserId } from '../transport/protocol.ts';
 import { attempt, isInstant, isRecord, trimmed } from '../transport/reading.ts';

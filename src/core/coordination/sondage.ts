@@ -1,5 +1,4 @@
 /** Polls: what a poll, a ballot and published totals may be, and what they come to. Ids come from peers, "constructor" and "__proto__" among them. */
-
 import type { Message } from '../store/types.ts';
 import type { UserId } from '../transport/protocol.ts';
 import { attempt, trimmed } from '../transport/reading.ts';

@@ -1,5 +1,4 @@
 /** Shared tasks: a message for each, and for each change of its state one more, of which the latest holds. */
-
 import type { Message } from '../store/types.ts';
 import type { UserId } from '../transport/protocol.ts';
 import { attempt, isRecord } from '../transport/reading.ts';

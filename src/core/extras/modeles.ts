@@ -1,5 +1,4 @@
 /** Quick replies: texts to use again, kept on this device alone. */
-
 import { db } from '../transport/db.ts';
 import { attempt, isRecord, trimmed } from '../transport/reading.ts';
 

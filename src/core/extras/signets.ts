@@ -1,5 +1,4 @@
 /** Messages marked to be found again: a list of this device alone, which keeps a line of each whatever becomes of the message. */
-
 import type { App } from '../store/store.ts';
 import type { Message } from '../store/types.ts';
 import { db } from '../transport/db.ts';

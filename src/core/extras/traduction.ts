@@ -66,7 +66,7 @@ export function langueTraduction(texte: unknown, langueUI: string = 'fr'): Direc
   return langue === vers ? null : { de: langue || (vers === 'fr' ? 'en' : 'fr'), vers };
 }
 
-/* ---- What was translated before ---- */
+// ---- What was translated before
 
 export const cleCache = (texte: unknown, vers: string): string => `${vers}\0${uneLigne(texte)}`;
 
@@ -106,7 +106,7 @@ export async function ecrireCache(change: (cache: unknown) => Cache): Promise<vo
   await db.kvChange<unknown>(CLE_CACHE, {}, change).catch(() => {});
 }
 
-/* ---- On this device ---- */
+// ---- On this device
 
 export async function disponibiliteLocale(de: string, vers: string): Promise<'disponible' | 'telechargeable' | 'indisponible'> {
   try {
@@ -168,7 +168,7 @@ export async function traduireLocal(texte: unknown, de: string, vers: string): P
   }
 }
 
-/* ---- On the server ---- */
+// ---- On the server
 
 /** Whether the device's owner lets texts go to the server. */
 export async function lireConsentement(): Promise<boolean> {

@@ -2,7 +2,6 @@
  * The signed documents of a group: their canonical text, their signatures, what makes a state well formed, and who may change
  * what in it.
  */
-
 import { keyThumbprint, type PublicJwk, sign, verify } from '../transport/crypto.ts';
 import type { UserId } from '../transport/protocol.ts';
 import { isRecord, isText } from '../transport/reading.ts';

@@ -2,7 +2,6 @@
  * Whose records this device keeps. Signing out leaves them, so that the same account finds everything again; another account
  * must neither see them nor carry them into its backups. The signing key names the owner: the server may change an id.
  */
-
 import { keyThumbprint, type PublicJwk } from '../transport/crypto.ts';
 import { db, STORES } from '../transport/db.ts';
 import type { App } from './store.ts';

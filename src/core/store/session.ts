@@ -1,5 +1,4 @@
 /** The beginning and the end of an account's time on this device. */
-
 import { appareil } from '../native/device.ts';
 import { db } from '../transport/db.ts';
 import { followPages } from './pages.ts';

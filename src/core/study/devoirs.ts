@@ -1,5 +1,4 @@
 /** Homework: of what each member hands in the latest counts, early or late. */
-
 import type { Message } from '../store/types.ts';
 import type { UserId } from '../transport/protocol.ts';
 import { attempt, eachOf, isInstant, isRecord, trimmed } from '../transport/reading.ts';

@@ -1,5 +1,4 @@
 /** Revision cards: kept on this device alone, and brought back when they are about to be forgotten. */
-
 import { db } from '../transport/db.ts';
 import { attempt, isRecord, trimmed } from '../transport/reading.ts';
 
@@ -44,7 +43,7 @@ const FACILITE_MAX = 3;
 const INTERVALLE_BIEN_MAX = 180 * JOUR;
 const INTERVALLE_FACILE_MAX = 365 * JOUR;
 
-const isInstant = (value: unknown): value is number => Number.isFinite(value) && (value as number) >= 0;
+const isNotNegative = (value: unknown): value is number => Number.isFinite(value) && (value as number) >= 0;
 
 /** The clean form of a card, or null. */
 export function ficheValide(valeur: unknown): Fiche | null {
@@ -55,7 +54,7 @@ function cleanCard(valeur: Record<string, unknown>): Fiche | null {
   const [id, question, reponse] = [trimmed(valeur.id), trimmed(valeur.question), trimmed(valeur.reponse)];
   if (!id || !question || !reponse || question.length > FICHE_QUESTION_MAX || reponse.length > FICHE_REPONSE_MAX) return null;
   const { creee, dueAt, intervalle, repetitions, facilite } = valeur;
-  if (!isInstant(creee) || !isInstant(dueAt) || !isInstant(intervalle)) return null;
+  if (!isNotNegative(creee) || !isNotNegative(dueAt) || !isNotNegative(intervalle)) return null;
   if (!Number.isSafeInteger(repetitions) || (repetitions as number) < 0) return null;
   if (typeof facilite !== 'number' || !(facilite >= FACILITE_MIN && facilite <= FACILITE_MAX)) return null;
   const derniereNote = (valeur.derniereNote ?? null) as Note | null;
@@ -73,7 +72,7 @@ function newId(): string {
 
 /** A new card, due at once; null when a text does not do. */
 export function nouvelleFiche(valeur: unknown, maintenant = Date.now()): Fiche | null {
-  if (!isRecord(valeur) || !isInstant(maintenant) || trimmed(valeur.question).length < QUESTION_MIN) return null;
+  if (!isRecord(valeur) || !isNotNegative(maintenant) || trimmed(valeur.question).length < QUESTION_MIN) return null;
   return ficheValide({
     id: newId(),
     question: valeur.question,
@@ -104,7 +103,7 @@ const PLANS: Record<Note, (fiche: Fiche) => [intervalle: number, facilite: numbe
 /** The card as a grade plans it anew; null when there is nothing to plan. */
 export function planifierFiche(fiche: unknown, note: unknown, maintenant = Date.now()): Fiche | null {
   const valide = ficheValide(fiche);
-  if (!valide || !NOTES.includes(note as Note) || !isInstant(maintenant)) return null;
+  if (!valide || !NOTES.includes(note as Note) || !isNotNegative(maintenant)) return null;
   const [rest, ease] = PLANS[note as Note](valide);
   const intervalle = Math.round(rest);
   const facilite = Math.min(FACILITE_MAX, Math.max(FACILITE_MIN, Math.round(ease * 100) / 100));
@@ -128,7 +127,7 @@ const validCards = (fiches: unknown): Fiche[] =>
 
 /** The cards to review now. */
 export function fichesDues(fiches: unknown, maintenant = Date.now()): Fiche[] {
-  if (!isInstant(maintenant)) return [];
+  if (!isNotNegative(maintenant)) return [];
   return validCards(fiches)
     .filter(({ dueAt }) => dueAt <= maintenant)
     .sort(compareFiches);
@@ -141,7 +140,7 @@ export function prochaineRevision(fiches: unknown, maintenant = Date.now()): num
 
 export function statistiquesFiches(fiches: unknown, maintenant = Date.now()): StatistiquesFiches {
   const counted: StatistiquesFiches = { total: 0, dues: 0, apprises: 0, prochaine: null };
-  if (!isInstant(maintenant)) return counted;
+  if (!isNotNegative(maintenant)) return counted;
   for (const { dueAt, repetitions } of validCards(fiches)) {
     counted.total += 1;
     if (dueAt <= maintenant) counted.dues += 1;

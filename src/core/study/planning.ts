@@ -2,7 +2,6 @@
  * Timetables: every one published in a conversation adds its lessons to the same week. Days count from Monday = 0, and times are
  * what the clock on the wall shows.
  */
-
 import type { Message } from '../store/types.ts';
 import type { UserId } from '../transport/protocol.ts';
 import { attempt, eachOf, isRecord, trimmed } from '../transport/reading.ts';

@@ -1,5 +1,4 @@
 /** Quizzes: multiple choice for a whole conversation. Each member answers once, and every device counts the same messages. */
-
 import type { Message } from '../store/types.ts';
 import type { UserId } from '../transport/protocol.ts';
 import { attempt, isRecord, trimmed } from '../transport/reading.ts';

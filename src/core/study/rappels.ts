@@ -1,5 +1,4 @@
 /** Reminders: what the phone is to say of deadlines, homework, meetings, tasks, lessons and revision cards, and when. */
-
 import type { Message } from '../store/types.ts';
 import type { ChatId } from '../transport/protocol.ts';
 import { attempt, eachOf, isInstant, isRecord } from '../transport/reading.ts';

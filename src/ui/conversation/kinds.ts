@@ -6,7 +6,6 @@
  * A card is drawn anew whenever the list is, and `ui/kit/redraw.ts` changes only what differs: a card gives each of its controls a
  * `data-key`, keeps no state, and asks the view for `renderMessages()` when something else than its own message has changed.
  */
-
 import { capsuleChange } from '../../core/extras/capsule.ts';
 import type { Message } from '../../core/store/types.ts';
 import type { Kind } from '../../core/transport/protocol.ts';

@@ -98,7 +98,7 @@ export function afficherErreur(pdf: PdfWindow): void {
   else pdf.keepFocus();
 }
 
-/* ---- Zoom ---- */
+// ---- Zoom
 
 export function changerZoom(pdf: PdfWindow, nouveau: number): void {
   const facteur = within(Math.round(nouveau * 10_000) / 10_000, ZOOM_MIN, ZOOM_MAX);
@@ -139,7 +139,7 @@ function restaurerCentre({ view }: PdfWindow, { x, y }: Centre): void {
   });
 }
 
-/* ---- Full screen ---- */
+// ---- Full screen
 
 export function basculerPleinEcran(pdf: PdfWindow): void {
   const { tools, fullScreen, fenetre } = pdf;
@@ -173,7 +173,7 @@ export function masquerBarres(pdf: PdfWindow, outilsMasques: boolean): void {
   pdf.keepFocus();
 }
 
-/* ---- Text ---- */
+// ---- Text
 
 /** Lays the page's text over its picture, unseen, so that it can be marked and copied. */
 async function dessinerTexte(pdf: PdfWindow, numero: number, largeurCss: number): Promise<void> {

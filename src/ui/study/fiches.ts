@@ -1,5 +1,4 @@
 /** The revision cards of this device: their window with its review session, and a card made from a message. */
-
 import type { Message } from '../../core/store/types.ts';
 import {
   ajouterFiche,

@@ -2,7 +2,6 @@
  * Changes of a group with a signed state: each is a new version, signed here, kept, shown, and sent to everybody. Versions are
  * made one at a time for each group, on the state as it then is; sending goes on behind.
  */
-
 import {
   adminsDe,
   creerEtatGenesis,

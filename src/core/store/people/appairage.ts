@@ -2,7 +2,6 @@
  * Linking a device: one that is signed in hands the account and its history to a new one. Their screens exchange a secret; the server
  * names the pairing by a digest of it, and carries an archive that only the secret opens.
  */
-
 import {
   newPairingSecret,
   openWithPairingSecret,

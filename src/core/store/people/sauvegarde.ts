@@ -3,7 +3,6 @@
  * (everything). A key backup installs an account, an archive is merged into what the device holds; neither deletes anything, and an
  * old file undoes nothing.
  */
-
 import {
   decryptArchive,
   decryptBackup,
