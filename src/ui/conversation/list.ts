@@ -27,8 +27,8 @@ const DRAWN_MAX = 300;
 const DRAWN_TEXT_MAX = 300_000;
 /** Nothing opens a second early. */
 const CLOCK_MARGIN = 1000;
-/** The longest delay that a timer takes. */
-const DELAY_MAX = 2 ** 31 - 1;
+/** A timer stands still while the device sleeps: at least so often, the clock itself is asked. */
+const LOOK_EVERY = 30_000;
 
 /** An element of the list, and what it was drawn from. */
 interface Drawn {
@@ -426,11 +426,12 @@ export function _planifierOuverturesCapsules(view: ChatView): void {
   let next = Number.POSITIVE_INFINITY;
   for (const msg of view.app.messagesOf(view.chatId)) next = Math.min(next, nextChange(msg) ?? next);
   if (next === Number.POSITIVE_INFINITY) return;
-  const draw = () => {
+  const look = () => {
+    if (Date.now() < next) return _planifierOuverturesCapsules(view);
     view._capsuleTimer = null;
     view.updateEntete(); // the pinned message may be one of them
     view.renderMessages();
     view.ui.renderList(); // and the one that it shows
   };
-  view._capsuleTimer = window.setTimeout(draw, Math.min(next - Date.now() + CLOCK_MARGIN, DELAY_MAX));
+  view._capsuleTimer = window.setTimeout(look, Math.min(next - Date.now() + CLOCK_MARGIN, LOOK_EVERY));
 }

@@ -37,6 +37,12 @@ test('a status counts down and leaves banner and list at its end, while nobody w
   expect(bubbles()).toEqual([expect.stringContaining('Salle 12')]);
   await vi.advanceTimersByTimeAsync(MINUTE);
   expect([banner(), bubbles(), !!$('.empty-list')]).toEqual([null, [], true]);
+
+  post('Salle 16', 290 * MINUTE);
+  draw();
+  vi.setSystemTime(Date.now() + 600 * MINUTE); // the device has slept, and its timers with it
+  await vi.advanceTimersByTimeAsync(MINUTE);
+  expect(banner()).toBe(null);
 });
 
 test('a withdrawn status is gone at once, and the one before it takes its place', () => {
