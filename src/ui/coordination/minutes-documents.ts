@@ -83,7 +83,7 @@ const nomFichier = ({ titre, genereLe: instant }: ModeleDocument, extension: 'ht
 const STYLE = `
   :root { color-scheme: light dark; --texte: #1c1c1e; --fond: #ffffff; --doux: #6b6b6b; --bord: rgba(128, 128, 128, 0.22);
     --accent: #07a854; --attention: #c47f00; --danger: #c0392b; }
-  @media (prefers-color-scheme: dark) {
+  @media screen and (prefers-color-scheme: dark) { /* paper is white */
     :root { --texte: #e9e9ea; --fond: #171718; --doux: #9a9a9d; --bord: rgba(255, 255, 255, 0.16);
       --accent: #2fd27d; --attention: #f0b429; --danger: #ff8a80; }
   }
@@ -94,7 +94,7 @@ const STYLE = `
   h2 { margin: 0 0 8px; font-size: 14.5px; }
   h1, li, p, span, strong { overflow-wrap: anywhere; }
   p { margin: 0; }
-  ol, ul { margin: 0; padding-left: 22px; }
+  ol, ul { margin: 0; padding-left: 27px; }
   .meta, .bilan, .details, footer, article header { color: var(--doux); font-size: 13px; }
   .avertissement { margin: 16px 0; padding: 10px 12px; border-left: 3px solid var(--attention);
     background: rgba(229, 164, 60, 0.12); font-size: 13px; }
@@ -103,6 +103,7 @@ const STYLE = `
   .personnes { display: flex; flex-wrap: wrap; gap: 6px; padding: 0; list-style: none; }
   .personnes li { padding: 2px 10px; border: 1px solid var(--bord); border-radius: 999px; font-size: 13px; }
   .presence, .fichier, article header { display: flex; gap: 12px; justify-content: space-between; }
+  .etat, time { flex: none; white-space: nowrap; }
   .presence .etat { font-weight: 700; }
   .presence[data-presence="present"] .etat { color: var(--accent); }
   .presence[data-presence="retard"] .etat { color: var(--attention); }
@@ -118,6 +119,7 @@ const STYLE = `
   .fichier .nom { font-weight: 700; }
   footer { margin-top: 16px; font-size: 12px; }
   @media print {
+    :root { color-scheme: light; }
     body { max-width: none; margin: 0; padding: 0; }
     section, article { break-inside: avoid; }
   }
