@@ -187,6 +187,44 @@ test('two timetables that overlap become the same week for everybody', async () 
   expect([ana!, cleo!].flatMap(({ complaints }) => complaints).filter(complaint => !isOfLine(complaint))).toEqual([]);
 });
 
+test('all of it stands in everybody’s week, which leads to the cards that are due', async () => {
+  const discover = async (page: Page, name: string) => {
+    const back = page.locator('#btn-back');
+    if (await back.isVisible()) await back.click();
+    await page.evaluate(() => kelvo.ui!.setNav('discover'));
+    await page.locator('.settings-item').getByText(name, { exact: true }).click();
+  };
+  const { page } = cleo!;
+  // What comes over a direct link reaches the second device a moment later
+  for (const device of [bo!, laptop!]) await device.page.locator('.planning').getByText('Semestre 1').waitFor();
+  await discover(page, 'Fiches');
+  for (const city of ['Oslo', 'Rome']) {
+    await page.getByText('Nouvelle fiche').click();
+    await page.getByRole('textbox', { name: 'Question' }).fill(`Où est ${city} ?`);
+    await page.getByRole('textbox', { name: 'Réponse' }).fill(city);
+    await page.getByRole('button', { name: 'Enregistrer' }).click();
+    await page.locator('.fiche-list').getByText(`Où est ${city}`).waitFor();
+  }
+  await page.keyboard.press('Escape');
+  for (const device of [ana!, bo!, laptop!, cleo!]) {
+    await discover(device.page, 'Échéances et rappels');
+    const week = device.page.getByRole('dialog', { name: 'Ma semaine' });
+    for (const name of ['Examen de chimie', 'Lecture', 'Lexique', 'Analyse', 'Chimie', 'Latin']) {
+      await week.locator('.agenda__event').getByText(name, { exact: true }).waitFor();
+    }
+    if (device !== cleo) await device.page.keyboard.press('Escape');
+  }
+  await page.locator('.agenda__event').getByText('Où est Oslo').click();
+  await page.getByRole('button', { name: 'Réviser' }).click();
+  for (const grade of ['Bien', 'À revoir']) {
+    await page.getByText('Voir la réponse').click();
+    await page.getByRole('button', { name: grade, exact: true }).click();
+  }
+  await page.getByText(/Session terminée\s: 2 fiche/).waitFor();
+  await page.getByRole('button', { name: 'Fermer' }).last().click();
+  for (const device of [ana!, bo!, laptop!, cleo!]) await openGroup(device);
+});
+
 test('a pupil who closes the page in the middle of handing in 40 MB, and opens it again, has handed in', async () => {
   await setHomework('Exposé');
   const film = randomBytes(40_000_000);
