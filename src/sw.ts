@@ -157,12 +157,16 @@ async function fromEngine(request: Request): Promise<Response> {
   return response;
 }
 
+/** A line can die without a word, and a version that waits takes over only once nothing is under way in this one. */
+const REFRESH_MAX = 10_000;
+const inTime = () => AbortSignal.timeout(REFRESH_MAX);
+
 /** Asks the server whether it has something newer, and stores what it answers. */
-async function refresh(request: Request, key: RequestInfo): Promise<Response> {
+async function refresh(request: Request, key: RequestInfo, signal?: AbortSignal): Promise<Response> {
   const isLasting = new URL(request.url).pathname.startsWith(ASSETS);
   // A navigation can't be sent again as one
   const target = request.mode === 'navigate' ? request.url : request;
-  const response = await fetch(target, { cache: isLasting ? 'default' : 'no-cache' });
+  const response = await fetch(target, { cache: isLasting ? 'default' : 'no-cache', signal });
   if (response.status === 200 && (await isWhole(response))) {
     const copy = response.clone();
     await (await caches.open(VERSION)).put(key, copy).catch(() => {}); // a full disk keeps nobody from the answer
@@ -175,7 +179,7 @@ async function cacheFirst(event: FetchEvent, key: RequestInfo): Promise<Response
   const { request } = event;
   const stored = await (await caches.open(VERSION)).match(key);
   if (stored && new URL(request.url).pathname.startsWith(ASSETS)) return stored;
-  const fresh = refresh(request, key);
+  const fresh = refresh(request, key, stored && inTime());
   event.waitUntil(fresh.catch(() => {})); // without a network the stored one stays
   return stored ?? fresh;
 }
@@ -184,7 +188,7 @@ async function cacheFirst(event: FetchEvent, key: RequestInfo): Promise<Response
 async function newestFirst({ request }: FetchEvent): Promise<Response> {
   const { pathname } = new URL(request.url);
   try {
-    return await refresh(request, pathname);
+    return await refresh(request, pathname, inTime());
   } catch (error) {
     const stored = await (await caches.open(VERSION)).match(pathname);
     if (stored) return stored;

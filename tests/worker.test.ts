@@ -160,6 +160,15 @@ test('an update that breaks off, or is replaced on its way, leaves the version b
   expect(await buildsOf(page)).toEqual(['next', 'next']);
 });
 
+test('a request that never gets an answer keeps no update away', async () => {
+  const { page } = await settle('Ana');
+  site.ignore('/icon.svg');
+  await page.evaluate(async () => (await fetch('/icon.svg')).text());
+  site.serve(folders.next);
+  await comeBack(page);
+  await becomes(page, 'next');
+});
+
 test('"Recharger" loads the new version at once, and the conversation is open again', async () => {
   const { page } = await settle('Ana');
   const chatId = await newGroup(page);

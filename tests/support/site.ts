@@ -58,6 +58,7 @@ export class Site {
   /** How many more files are handed out before the line goes dead. */
   private left = Number.POSITIVE_INFINITY;
   private successor: { folder: string; after: number } | null = null;
+  private silent = '';
   url = '';
 
   private constructor(target: TestServer) {
@@ -101,6 +102,11 @@ export class Site {
     if (!after) for (const socket of this.sockets) socket.destroy();
   }
 
+  /** The next request for this file gets no answer, and no end either. */
+  ignore(path: string): void {
+    this.silent = path;
+  }
+
   recover(): void {
     this.left = Number.POSITIVE_INFINITY;
   }
@@ -113,6 +119,7 @@ export class Site {
   private answer(from: IncomingMessage, to: ServerResponse): void {
     const { pathname } = new URL(from.url!, this.url);
     if (this.left <= 0) from.socket.destroy();
+    else if (pathname === this.silent) this.silent = '';
     else if (pathname.startsWith('/api/')) this.passOn(from, to);
     else this.handOut(pathname, to);
   }
