@@ -79,6 +79,7 @@ export function ouvrirCalendrier(ui: Ui): ModalHandle {
     empty.hidden = !isLoaded || shown.some(({ evenements: all }) => all.length > 0);
 
     const prochain = prochainEvenement(evenements, maintenant);
+    next.ariaBusy = String(!isLoaded);
     next.textContent = prochain
       ? t('calendrier.prochain', {
           titre: shortened(prochain.titre),
