@@ -5,12 +5,13 @@ import { Visitor } from './support/visitor.ts';
 
 let ana: Visitor;
 beforeAll(async () => {
-  ana = await Visitor.arrive(browser, server);
+  // What is out of sight is not looked at
+  ana = await Visitor.arrive(browser, server, { viewport: { width: 1280, height: 7000 } });
   await ana.signUp('Ana');
   await ana.page.evaluate(fill);
 });
 
-/** Gives the list and a conversation one of each thing that has a colour of its own. */
+/** Gives the list and a conversation one of each thing that has a colour of its own, and so the windows that gather them. */
 async function fill(): Promise<void> {
   const { app } = kelvo;
   const ui = kelvo.ui!;
@@ -44,7 +45,38 @@ async function fill(): Promise<void> {
     const text = 'Voir www.a.example';
     return { id: `m${n}`, chatId: id, kind: 'text', text, senderId, ts: now - (9 - n) * 600_000, state, reactions: {}, ...extra };
   });
-  app.messages.set(id, messages as never);
+  const hour = 3_600_000;
+  const options = ['a', 'b'].map(id => ({ id, texte: `Réponse ${id}` }));
+  const slots = [0, 1, 2, 3, 4, 5, 6].map(jour => ({ jour, debut: '08:00', fin: '09:30', matiere: 'Chimie', lieu: 'B2' }));
+  const task = { titre: 'Relire', details: '', assigneA: me, reunionId: null };
+  const cards = [
+    {
+      kind: 'quiz',
+      quiz: { titre: 'Quiz', description: '', questions: [{ id: 'q', intitule: 'Le pH ?', options, bonne: 'a' }] },
+    },
+    { kind: 'planning', planning: { titre: 'Semestre', entrees: slots } },
+    { kind: 'echeance', echeance: { titre: 'Oral', quand: now - hour, details: '', rappel: true } },
+    { kind: 'echeance', echeance: { titre: 'Examen', quand: now + hour, details: 'Tout', rappel: true } },
+    { kind: 'devoir', devoir: { titre: 'Lecture', consigne: 'Deux pages', echeance: now - hour } },
+    { kind: 'paquet-fiches', paquet: { titre: 'Acides', fiches: [{ question: 'pKa ?', reponse: '4,76' }] } },
+    { kind: 'sondage', sondage: { question: 'Où ?', options, multiple: false, closesAt: now + hour, anonyme: false } },
+    { kind: 'disponibilite', disponibilite: { titre: 'Quand ?', creneaux: [{ id: 'c', quand: now + hour, libelle: '' }] } },
+    { kind: 'reunion', reunion: { titre: 'Point', ordreDuJour: ['Avancement'], quand: now + hour, dureeMin: 45 } },
+    { kind: 'tache', tache: { ...task, echeance: now - hour, priorite: 'haute', etat: 'a-faire' } },
+    { kind: 'tache', tache: { ...task, echeance: now + hour, priorite: 'normale', etat: 'en-cours' } },
+    { kind: 'tache', tache: { ...task, echeance: now + hour, priorite: 'basse', etat: 'termine' } },
+  ];
+  // Each card in a bubble of either colour
+  const ofBoth = cards.flatMap(card => [me, peerId].map(senderId => ({ ...card, senderId })));
+  const sent = ofBoth.map((card, n) => ({
+    id: `k${n}`,
+    chatId: id,
+    text: 'Carte',
+    ts: now - 50_000 + n,
+    state: 'read',
+    ...card,
+  }));
+  app.messages.set(id, [...messages, ...sent] as never);
   app.presence.set(peerId, { online: true, lastSeen: null });
   ui.renderAll();
   await ui.openChat(id);
@@ -65,6 +97,17 @@ test.each(ACCENTS.flatMap(accent => [`${accent} light`, `${accent} dark`]))('wit
   for (const tab of ['chats', 'settings'] as const) {
     await page.evaluate(tab => kelvo.ui!.setNav(tab), tab);
     faint.push(...(await ana.flaws(['color-contrast'])));
+  }
+  const windows = [
+    ['chats', 'text=Voir toutes les tâches'],
+    ['discover', '[data-key="discover.calendar"]'],
+  ] as const;
+  for (const [tab, open] of windows) {
+    await page.evaluate(tab => kelvo.ui!.setNav(tab), tab);
+    await page.locator(open).first().click();
+    await page.locator('.modal .task-row, .modal .agenda__event').first().waitFor();
+    faint.push(...(await ana.flaws(['color-contrast'])));
+    await page.keyboard.press('Escape');
   }
   expect(faint).toEqual([]);
 });

@@ -246,7 +246,7 @@ export function ouvrirTaches(around: Around, chatId: ChatId): ModalHandle {
   const filter = (value: boolean, text: string) =>
     el('button', {
       type: 'button',
-      className: 'state-button',
+      className: isMine === value ? 'is-active' : '',
       dataset: { key: text },
       'aria-pressed': String(isMine === value),
       text: t(text),
@@ -270,7 +270,7 @@ export function ouvrirTaches(around: Around, chatId: ChatId): ModalHandle {
       ),
       el(
         'div',
-        { className: 'state-buttons', role: 'group', 'aria-label': t('taches.title') },
+        { className: 'segment', role: 'group', 'aria-label': t('taches.title') },
         filter(false, 'taches.filtre.toutes'),
         filter(true, 'taches.filtre.miennes'),
       ),

@@ -126,7 +126,7 @@ export function carteDevoir(view: ChatView, msg: Message): HTMLElement {
     titre,
     head,
     echeancePassee
-      ? el('small', { className: 'devoir__passe', text: t('devoirs.echeancePassee') })
+      ? el('span', { className: 'chip is-warning', text: t('devoirs.echeancePassee') })
       : el('small', { text: t('devoirs.echeanceLabel', { date: dueDate(echeance) }) }),
     // Three lines, and all of them after a press
     consigne && el('details', {}, breakable(el('summary', { title: consigne, text: consigne }))),

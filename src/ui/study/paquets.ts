@@ -127,7 +127,7 @@ export function cartePaquet(view: ChatView, msg: Message): HTMLElement {
   }
   const { titre, fiches } = paquet;
   const { value, busy } = importOf(msg);
-  const action = (key: string, text: string, disabled: boolean, click: () => unknown, look = '') =>
+  const action = (key: string, text: string, disabled: boolean, click: () => unknown, look = 'btn--small') =>
     el('button', { type: 'button', className: `btn ${look} card__action`, dataset: { key }, disabled, text, on: { click } });
   return card(
     'paquet',
