@@ -21,10 +21,11 @@ const isOpen = () => !$('#lightbox')!.classList.contains('hidden');
 const counter = () => $('#lightbox-compteur')!.textContent;
 const shown = () => [$<HTMLImageElement>('#lightbox-img')!.alt, counter()];
 
-function swipe(dx: number, dy = 0): void {
+function swipe(dx: number, dy = 0, fingers = 1): void {
   const target = $('#lightbox')!;
   const touch = (x: number, y: number) => new Touch({ identifier: 1, target, clientX: x, clientY: y });
-  target.dispatchEvent(new TouchEvent('touchstart', { touches: [touch(200, 200)] }));
+  for (let count = 1; count <= fingers; count++)
+    target.dispatchEvent(new TouchEvent('touchstart', { touches: Array(count).fill(touch(200, 200)) }));
   target.dispatchEvent(new TouchEvent('touchend', { changedTouches: [touch(200 + dx, 200 + dy)] }));
 }
 
@@ -53,10 +54,11 @@ test('a photo with more pixels than a phone has memory for is named, not drawn',
   await eventually(() => expect(image.getAttribute('src')).toBe(photo(3)));
 });
 
-test('only a horizontal swipe moves, and the click that follows it does not close', () => {
+test('only a horizontal swipe of one finger moves, and the click that follows it does not close', () => {
   openLightbox(photo(1), '', false, gallery);
   swipe(-45);
   swipe(-60, 80);
+  swipe(-60, 0, 2);
   expect(counter()).toBe('1 sur 5');
   swipe(-46);
   expect(counter()).toBe('2 sur 5');

@@ -119,8 +119,9 @@ export function openLightbox(
   );
   box.addEventListener(
     'touchstart',
-    event => {
-      touch = event.touches[0] ?? null;
+    ({ touches }) => {
+      // Two fingers enlarge the photo, and one moves what is enlarged
+      touch = touches.length === 1 && (visualViewport?.scale ?? 1) === 1 ? touches[0]! : null;
     },
     { passive: true, signal },
   );
