@@ -64,6 +64,21 @@ test('two pages of one browser show the same, and neither undoes what the other 
   await signedOut;
 });
 
+test('what a page could not send before it was closed leaves from the other one', async () => {
+  const ana = await Someone.join(lab, 'Ana');
+  const noe = await Someone.join(lab, 'Noé');
+  await befriend(ana, noe);
+  const other = await ana.otherPage();
+  await other.direct(false);
+  await other.page.evaluate(id => {
+    app.net!.ws!.send = () => {}; // the line is lost, and nothing says so
+    void app.sendText(app._ensureDmChat(id).id, 'one');
+  }, noe.id);
+  await eventually(async () => expect(await ana.conversation(noe)).toEqual(['one']));
+  await other.page.close({ runBeforeUnload: true });
+  await eventually(async () => expect(await noe.conversation(ana)).toEqual(['one']));
+});
+
 test('on screen, too: looks and deletions reach the other page, and what is being written stays', async () => {
   const [ana, bo] = [await Visitor.arrive(browser, server), await Visitor.arrive(browser, server)];
   await Promise.all([ana.signUp('Ana'), bo.signUp('Bo')]);

@@ -127,9 +127,11 @@ export function holds({ text, attachment, contact, position }: Message, wanted: 
 }
 
 /** How a message of the account begins. */
-export const ownMessage = (app: App, chatId: ChatId) =>
-  ({
-    id: randomId('m'),
+export function ownMessage(app: App, chatId: ChatId) {
+  const id = randomId('m');
+  app._mail.begun.add(id);
+  return {
+    id,
     chatId,
     senderId: app.me!.id,
     ts: Date.now(),
@@ -137,7 +139,8 @@ export const ownMessage = (app: App, chatId: ChatId) =>
     receipts: {},
     state: 'sending',
     outgoing: true,
-  }) satisfies Partial<Message>;
+  } satisfies Partial<Message>;
+}
 
 /** The preview of a message: the one rule for every writer of `Chat.lastMessage`. */
 export function previewOf(message: Message): LastMessage {

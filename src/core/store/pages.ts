@@ -1,6 +1,6 @@
 /** Keeps the memory of this page current with what the browser's other pages write into the database. */
 import { db, STORES } from '../transport/db.ts';
-import { type Change, onOtherPages, settled } from '../transport/pages.ts';
+import { type Change, CLOSED, onOtherPages, settled } from '../transport/pages.ts';
 import { readChat } from './chat-records.ts';
 import { DELETED_GROUPS } from './chats.ts';
 import { renew, takeUpMessage } from './messages.ts';
@@ -35,6 +35,7 @@ async function takeUpMessages(app: App, changes: Change[]): Promise<void> {
 
 async function takeUp(app: App, change: Change): Promise<void> {
   const { store, key } = change;
+  if (store === CLOSED.store) return app._takeOver();
   if (store === STORES.KV) return takeUpValue(app, key, await settled([change], () => db.kvGet(key)));
   if (store === STORES.CONTACTS) {
     refresh(app.contacts, key, await settled([change], () => db.get(STORES.CONTACTS, key)));

@@ -860,6 +860,11 @@ export class App extends TypedEvents<AppEvents> {
     return retry.retryMessage(this, chatId, msgId);
   }
 
+  /** Sends what another page of the browser still had to send when it was closed. */
+  _takeOver(): Promise<void> {
+    return retry.takeOver(this);
+  }
+
   /** Forgets what still waits to be sent about one message, or in a whole conversation. */
   _forgetSending(what: { msgId: string } | { chatId: ChatId }): Promise<void> {
     return waiting._forgetSending(this, what);

@@ -20,6 +20,9 @@ const SHARED: Record<string, (key: string) => boolean> = {
   kv: key => ['settings', 'identity', 'groupesEffaces'].includes(key),
 };
 
+/** In place of a change: a page has closed. */
+export const CLOSED: Change = { store: 'page', key: 'closed' };
+
 const channel = new BroadcastChannel('kelvo');
 const untold = new Map<string, Change>();
 /** The last write of each record that is under way. */
@@ -38,6 +41,8 @@ function tell(): void {
     tell();
   }, PAUSE);
 }
+
+addEventListener('pagehide', () => channel.postMessage([...untold.values(), CLOSED]));
 
 /** Runs a write, and tells the other pages when it is done. */
 export async function telling<T>(changes: readonly Change[], write: () => Promise<T>): Promise<T> {

@@ -50,6 +50,8 @@ export class MailRoom {
   flushAsked: { peerId: UserId | null; force: boolean } | null = null;
   flushTimer: Timer | undefined;
   interruptedResumed = false;
+  /** Messages that this page has made: it sends them itself. */
+  begun = new Set<string>();
 
   // Reception
 

@@ -19,11 +19,27 @@ export async function resumeInterrupted(app: App): Promise<void> {
   const mail = app._mail;
   if (mail.interruptedResumed) return;
   mail.interruptedResumed = true;
+  await resume(app, ({ ts }) => ts < performance.timeOrigin);
+}
+
+/**
+ * Sends what another page of the browser still had to send when it was closed: the next one may open much later. Files are left to
+ * that one: a third page may be sending them.
+ */
+export async function takeOver(app: App): Promise<void> {
+  if (!app.me) return;
+  const mail = app._mail;
+  await mail.heritage?.catch(() => {});
+  mail.heritage = null;
+  await resume(app, ({ id, attachment }) => !attachment && !mail.begun.has(id));
+  await app._flushOutbox();
+}
+
+async function resume(app: App, isLeft: (message: Message) => boolean): Promise<void> {
   const interrupted: Message[] = [];
   await db.openCursorReverse(STORES.MESSAGES, 'ts', null, INTERRUPTED_SCANNED, message => {
-    const { state, senderId, ts } = message;
-    if (senderId !== app.me?.id || ts >= performance.timeOrigin) return;
-    if (state === 'sending' || leftHalfway(message)) interrupted.push(message);
+    if (message.senderId !== app.me?.id || !isLeft(message)) return;
+    if (message.state === 'sending' || leftHalfway(message)) interrupted.push(message);
   });
   for (const message of interrupted.reverse()) await sendAgain(app, message);
 }
