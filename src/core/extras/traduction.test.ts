@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { eventually } from '../../../tests/support/eventually.ts';
 import { db } from '../transport/db.ts';
 import type { Net } from '../transport/net.ts';
 import {
@@ -128,7 +129,7 @@ test('a language model that does not come is not waited for; once there, it serv
   });
   vi.stubGlobal('Translator', { availability: async () => 'downloadable', create });
   const first = ask();
-  await vi.waitFor(() => expect(create).toHaveBeenCalledOnce());
+  await eventually(() => expect(create).toHaveBeenCalledOnce());
   vi.advanceTimersByTime(4000);
   monitor.dispatchEvent(new Event('downloadprogress'));
   vi.advanceTimersByTime(4000);

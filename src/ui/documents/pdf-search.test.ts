@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { eventually } from '../../../tests/support/eventually.ts';
 import { pdf, textPage } from '../../../tests/support/pdf.ts';
@@ -88,7 +88,7 @@ test('Escape closes the search alone, and nothing of it comes back', async () =>
   action('recherche').click();
   expect([$<HTMLInputElement>('.apercu-pdf__recherche input')!.value, counter()]).toEqual(['', '']);
   await userEvent.keyboard('c');
-  await vi.waitFor(() => expect(counter()).toBe(''));
+  await eventually(() => expect(counter()).toBe(''));
   await userEvent.keyboard('oq');
   await reads('Aucun résultat');
 });

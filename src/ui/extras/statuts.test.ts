@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { conversationScreen, ME } from '../../../tests/support/conversation-screen.ts';
+import { eventually } from '../../../tests/support/eventually.ts';
 import type { Message } from '../../core/store/types.ts';
 import { $, $$ } from '../kit/dom.ts';
 import { ouvrirStatutAudience, ouvrirStatutModal } from './status-form.ts';
@@ -52,7 +53,7 @@ test('a withdrawn status is gone at once, and the one before it takes its place'
   Object.assign(last, { deleted: true, text: '', statut: null });
   view._drawing.restsUntil = 0;
   view.updateMessage(last);
-  return vi.waitFor(() => expect([banner()!.textContent, bubbles().length]).toEqual([expect.stringContaining('Salle 12'), 1]));
+  return eventually(() => expect([banner()!.textContent, bubbles().length]).toEqual([expect.stringContaining('Salle 12'), 1]));
 });
 
 test('people withdraw their own statuses from the list, and no others', async () => {
@@ -69,7 +70,7 @@ test('people withdraw their own statuses from the list, and no others', async ()
     ['De Ben', false],
   ]);
   $('li button', body)!.click();
-  await vi.waitFor(() => expect(rows()).toEqual([['De Ben', false]]));
+  await eventually(() => expect(rows()).toEqual([['De Ben', false]]));
   expect(asked.mock.calls).toEqual([['dm', own.id, true]]);
 });
 
@@ -83,14 +84,14 @@ test('a status says when it cannot be posted, and keeps what was typed', async (
   publish.click();
   text.value = 'Salle 12';
   publish.click();
-  await vi.waitFor(() => expect(toasts()).toEqual(['error: Statut invalide.', 'error: Publication impossible.']));
+  await eventually(() => expect(toasts()).toEqual(['error: Statut invalide.', 'error: Publication impossible.']));
   expect([modal.isConnected, text.value]).toEqual([true, 'Salle 12']);
   $('[data-statut=violet]', modal)!.click();
   $$('.segment button', modal)[0]!.click();
   send.mockResolvedValue({} as Message);
-  await vi.waitFor(() => expect(modal.ariaBusy).toBeNull());
+  await eventually(() => expect(modal.ariaBusy).toBeNull());
   publish.click();
-  await vi.waitFor(() => expect(toasts().at(-1)).toBe('success: Statut publié'));
+  await eventually(() => expect(toasts().at(-1)).toBe('success: Statut publié'));
   expect(send.mock.lastCall).toMatchObject(['dm', { texte: 'Salle 12', couleur: 'violet', duree: 3_600_000 }]);
 });
 
@@ -110,7 +111,7 @@ test('one status goes to each chosen conversation in turn; what fails is counted
   expect(toasts().at(-1)).toBe('warning: Choisissez au moins une conversation.');
   for (const at of [2, 1, 0]) rows[at]!.click();
   publish.click();
-  await vi.waitFor(() => expect(toasts().at(-1)).toBe('warning: Publié dans 2 conversation(s), 1 échec(s)'));
+  await eventually(() => expect(toasts().at(-1)).toBe('warning: Publié dans 2 conversation(s), 1 échec(s)'));
   expect(send.mock.calls.map(([chatId]) => chatId)).toEqual(['c42', 'c43', 'c44']);
   expect(new Set(send.mock.calls.map(([, statut]) => statut)).size).toBe(1);
 });

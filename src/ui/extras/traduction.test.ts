@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { conversationScreen } from '../../../tests/support/conversation-screen.ts';
+import { eventually } from '../../../tests/support/eventually.ts';
 import { CLE_CACHE, CLE_CONSENTEMENT, enregistrerConsentement } from '../../core/extras/traduction.ts';
 import { db } from '../../core/transport/db.ts';
 import type { Net } from '../../core/transport/net.ts';
@@ -45,7 +46,7 @@ test('where messages disappear, their translations are not kept', async () => {
   app.chats.get('dm')!.ephemere = { duree: 86_400_000, depuis: 1 };
   const message = say({ text: 'See you tomorrow' });
   await traduireMessage(ui, view, message);
-  await vi.waitFor(() => expect($('.traduction p')?.textContent).toBe('À demain'));
+  await eventually(() => expect($('.traduction p')?.textContent).toBe('À demain'));
   expect([sent(), await db.kvGet(CLE_CACHE)]).toEqual([1, null]);
   Object.assign(message, { deleted: true, text: '' });
   draw();

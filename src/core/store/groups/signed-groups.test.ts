@@ -49,7 +49,7 @@ test('roles that are switched on while a new group is still being told of reach 
   };
   const { id, groupId } = founder.createGroupChat({ name: 'Promotion', memberIds: people.map(idOf) });
   await founder.activerEtatV2(id);
-  await vi.waitFor(() => expect(groupOn(last, groupId!)?.state?.version).toBe(1), { timeout: 10_000 });
+  await eventually(() => expect(groupOn(last, groupId!)?.state?.version).toBe(1));
 });
 
 test.each([
@@ -284,7 +284,7 @@ test('a link that was taken back lets nobody in; one that ran out while its requ
   } finally {
     vi.useRealTimers();
   }
-  await vi.waitFor(() => expect(membersOn(founder)).toEqual(ids([founder, moderator, guest])), { timeout: 10_000 });
+  await eventually(() => expect(membersOn(founder)).toEqual(ids([founder, moderator, guest])));
   expect(moderator.pendingJoinRequests().map(({ fromId }) => fromId)).toEqual([idOf(late)]);
 });
 
@@ -296,11 +296,11 @@ test('who was removed, and does not know it, comes back by a new link', async ()
   const jeton = await founder.creerJetonInvitation(chatId, { duree: '30min' });
   await removed.requestJoinGroup(groupId, idOf(founder), jeton);
   await village.quiet();
-  await vi.waitFor(() => expect(founder.pendingJoinRequests()).toHaveLength(1), { timeout: 10_000 });
+  await eventually(() => expect(founder.pendingJoinRequests()).toHaveLength(1));
   await founder.approuverAdhesion(chatId, founder.pendingJoinRequests()[0]!.requestId);
   // His own old state names everybody too
-  await vi.waitFor(() => expect(stateOn(removed)).toEqual(stateOn(founder)), { timeout: 10_000 });
-  await vi.waitFor(() => expect(people.map(membersOn)).toEqual(people.map(() => ids(people))), { timeout: 10_000 });
+  await eventually(() => expect(stateOn(removed)).toEqual(stateOn(founder)));
+  await eventually(() => expect(people.map(membersOn)).toEqual(people.map(() => ids(people))));
 });
 
 test('a request that could not leave is not reported as sent', async () => {
