@@ -17,7 +17,7 @@ export function focusComposer({ nodes: { input } }: ChatView): void {
   const former = document.activeElement;
   setTimeout(() => {
     const focused = document.activeElement;
-    if (focused?.closest('.modal') || (focused !== former && focused?.matches('input, textarea'))) return;
+    if (focused?.closest('.modal') || (focused !== former && focused !== document.body)) return;
     input.focus();
   }, FOCUS_DELAY);
 }
