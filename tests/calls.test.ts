@@ -161,3 +161,12 @@ test('a tunnel is a pause; when the way is gone for good, another one is found',
   await button(ana.page, 'Raccrocher').click();
   await Promise.all([ana, bo].map(({ page }) => over(page)));
 });
+
+test('who calls without a network is not told that the other one is being notified', async () => {
+  await bo.page.close();
+  await server.kill();
+  await ana.page.waitForFunction(() => kelvo.app.status === 'offline');
+  await ana.page.click('#btn-call');
+  await ana.page.locator('.toast', { hasText: 'Serveur injoignable' }).waitFor();
+  expect(await ana.page.getByText('reçoit une notification').count()).toBe(0);
+});

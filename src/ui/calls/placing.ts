@@ -80,7 +80,10 @@ async function openMedia(calls: CallManager, others: UserId[], video: boolean): 
   calls._fermerPreOffres();
   calls._preOffreAttendue = false;
   calls._latence = {};
-  if (!others.some(id => app.isOnline(id) || app.peers?.isConnected(id))) {
+  const isDirect = others.some(id => app.peers?.isConnected(id));
+  // Without the server nobody is notified, and who was online may have gone
+  if (!isDirect && app.status === 'offline') toast(t('toast.serverUnreachable'), 'warning');
+  else if (!isDirect && !others.some(id => app.isOnline(id))) {
     toast(
       'Le correspondant a l’application fermée : il reçoit une notification, et la sonnerie durera plus longtemps pour lui laisser le temps de l’ouvrir.',
       'info',
