@@ -105,11 +105,11 @@ function place({ nodes, _menuJoindre: menu }: ChatView): void {
   if (!menu || !foot) return;
   const { top, bottom } = nodes.chat.getBoundingClientRect();
   const edge = foot.getBoundingClientRect().top;
-  const room = Math.max(HEIGHT_MIN, Math.round(edge - top - GAP));
+  const room = Math.max(HEIGHT_MIN, Math.round(edge - top - 2 * GAP));
   const isNarrow = matchMedia(NARROW).matches;
   Object.assign(menu.element.style, {
     bottom: `${Math.max(GAP, Math.round(bottom - edge + GAP))}px`,
-    height: isNarrow ? `${room}px` : '',
+    height: isNarrow ? `calc(${room}px - var(--safe-top))` : '', // clear of a camera in the screen
     maxHeight: `${isNarrow ? room : Math.min(room, Math.round(innerHeight * HEIGHT_SHARE))}px`,
   });
 }
