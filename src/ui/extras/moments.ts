@@ -19,6 +19,7 @@ import { el, fmtRelative, icon, type ModalHandle, openModal, toast } from '../ki
 import { chatName } from '../shell/list-rows.ts';
 import type { Ui } from '../shell/ui.ts';
 import { recipients } from './recipients.ts';
+import { sendPicture } from './send-picture.ts';
 
 const WINDOW = MOMENTS_FENETRE_JOURS * 86_400_000;
 
@@ -235,14 +236,7 @@ function publication(app: App, onSent: () => void): { element: HTMLElement; rele
       const { blob, width, height } = await compressImage(photo, 1400, 0.8);
       for (const { id } of chats) {
         if (!chosen.includes(id) || done.has(id)) continue;
-        await app.sendAttachment(id, blob, {
-          kind: 'image',
-          caption: text,
-          name: name || 'moment.jpg',
-          mime: blob.type,
-          width,
-          height,
-        });
+        await sendPicture(app, id, blob, { caption: text, name: name || 'moment.jpg', width, height });
         done.add(id);
       }
       toast(t('moments.sent'), 'success');

@@ -14,6 +14,7 @@ import { el, holdPage, type ModalHandle, openModal, pressOne, sendOnPress, toast
 import type { Ui } from '../shell/ui.ts';
 import { chargerFond, exporterDessin, HAUTEUR_PIXELS, LARGEUR_PIXELS, nommerDessin } from './board-image.ts';
 import { Drawing } from './drawing.ts';
+import { sendPicture } from './send-picture.ts';
 
 const EPAISSEUR_DEFAUT = 4;
 
@@ -137,27 +138,19 @@ export function ouvrirTableau(ui: Ui, chatId: ChatId, { fond }: { fond?: Blob } 
   const envoyerDessin = sendOnPress(() => handle, {
     build: () => drawing,
     async send() {
-      const releasePage = holdPage(); // the window is closed before the picture has left
+      const releasePage = holdPage();
       isSending = true;
       majEtat();
       try {
         await loading; // nobody draws on a photo to send the strokes alone
         const image = await exporterDessin(canvas);
-        const meta = {
+        await sendPicture(ui.app, chatId, image, {
           name: nommerDessin(image),
-          mime: image.type,
-          kind: 'image' as const,
           width: LARGEUR_PIXELS,
           height: HAUTEUR_PIXELS,
-        };
-        await new Promise<void>((onStored, refuse) => {
-          const sent = ui.app.sendAttachment(chatId, image, { ...meta, onStored });
-          sent.then(() => onStored(), refuse).finally(releasePage);
         });
-      } catch (error) {
-        releasePage();
-        throw error;
       } finally {
+        releasePage();
         isSending = false;
         majEtat();
       }
