@@ -72,6 +72,16 @@ test('Escape closes the uppermost dialog, once, and tells those who hear it late
   window.removeEventListener('keydown', listen);
 });
 
+test('Escape closes the dialog whose focused button was redrawn', async () => {
+  const button = el('button', { text: 'Arrêter' });
+  button.addEventListener('click', () => button.replaceWith(el('button', { text: 'Démarrer' })));
+  openModal({ title: 'Dessous' });
+  openModal({ title: 'Dessus', body: button });
+  await userEvent.click(button);
+  await userEvent.keyboard('{Escape}');
+  expect(overlays().map(({ textContent }) => textContent)).toEqual(['Dessous']);
+});
+
 test('Tab reaches the uppermost dialog only, and closing gives the focus back', async () => {
   const at = () => document.activeElement?.id || document.activeElement?.textContent;
   openModal({ headless: true, actions: [{ label: 'bas' }] });

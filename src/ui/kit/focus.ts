@@ -49,20 +49,33 @@ function onTab(event: KeyboardEvent): void {
   stops[0]?.focus();
 }
 
+/** A button that a press has redrawn is gone, and the focus with it: Escape is still meant for the layer on top. */
+function onLostEscape(event: KeyboardEvent): void {
+  if (event.key !== 'Escape' || event.isComposing || event.target !== document.body) return;
+  const again = new KeyboardEvent('keydown', { key: event.key, bubbles: true, cancelable: true });
+  if (topLayer()?.element.dispatchEvent(again) === false) event.preventDefault();
+}
+
 /**
  * Keeps Tab inside a layer that covers the page, as long as none lies above it. Moves no focus by itself.
  * The function it returns is called once the layer is gone: it gives the focus back, unless somebody has moved it.
  */
 export function holdFocus(element: HTMLElement): () => void {
   const layer: Layer = { element, before: document.activeElement };
-  if (!layers.length) document.addEventListener('keydown', onTab);
+  if (!layers.length) {
+    document.addEventListener('keydown', onTab);
+    window.addEventListener('keydown', onLostEscape, true); // before anyone who would close what lies below
+  }
   layers.push(layer);
   reachLongText(element);
   return () => {
     const index = layers.indexOf(layer);
     if (index < 0) return;
     layers.splice(index, 1);
-    if (!layers.length) document.removeEventListener('keydown', onTab);
+    if (!layers.length) {
+      document.removeEventListener('keydown', onTab);
+      window.removeEventListener('keydown', onLostEscape, true);
+    }
     // A layer opened from this one gives the focus back to where this one would have
     for (const other of layers) if (element.contains(other.before)) other.before = layer.before;
     const active = document.activeElement;
