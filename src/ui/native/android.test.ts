@@ -85,6 +85,7 @@ test.each([
   );
   expect(shown).toEqual([...facts, 'accordée ok', `${'x'.repeat(120)} bad`]);
   expect([...block.querySelectorAll('button')].map(({ textContent }) => textContent)).toEqual([action]);
+  expect('woken' in block.dataset).toBe('actif' in state);
 });
 
 test('a phone that someone signs out of gets no token back from a connection that comes late', async () => {

@@ -80,7 +80,8 @@ function checks({ isHttps, isLoopback, isStandalone, isIos, permission, serverPu
   );
 }
 
-function verdict({ isHttps, isStandalone, isIos, permission, serverPush }: Facts, subscribed: boolean | null): HTMLElement {
+function verdict(facts: Facts, subscribed: boolean | null, isWoken = false): HTMLElement {
+  const { isHttps, isStandalone, isIos, permission, serverPush } = facts;
   const box = (className: string, pictogram: string, title: string, text = '') =>
     el(
       'div',
@@ -89,7 +90,7 @@ function verdict({ isHttps, isStandalone, isIos, permission, serverPush }: Facts
       el('div', {}, el('strong', { text: title }), text && el('p', { text })),
     );
   if (subscribed === null) return box('is-pending', 'bell', 'Vérification…');
-  if (isHttps && permission === 'granted' && subscribed && serverPush && (isStandalone || !isIos)) {
+  if (isWoken || (isHttps && permission === 'granted' && subscribed && serverPush && (isStandalone || !isIos))) {
     const text =
       'Application fermée, une notification vous prévient d’un message ou d’un appel. Le message lui-même reste chiffré en boîte aux lettres et n’arrive qu’à l’ouverture.';
     return box('is-ok', 'check', 'Cet appareil est joignable', text);
@@ -171,20 +172,23 @@ export async function openReachability(ui: Ui): Promise<void> {
     onClose: () => closed.abort(),
   });
 
+  let subscribed: boolean | null = null;
+  const standby = el('div', { className: 'diag-block' });
+  const judge = () => head.replaceChildren(verdict(facts, subscribed, 'woken' in standby.dataset));
   if (nativeDisponible()) {
-    const standby = el('div', { className: 'diag-block' });
     hints.before(standby);
+    standby.addEventListener('change', judge);
     void rendreVeille(standby, ui);
     // The system's own screens lie over this one: who comes back shall see what has changed there
     const look = () => document.visibilityState === 'visible' && void rendreVeille(standby, ui);
     document.addEventListener('visibilitychange', look, { signal: closed.signal });
   }
 
-  const subscribed = await isSubscribed(app);
+  subscribed = await isSubscribed(app);
   if (closed.signal.aborted) return;
-  head.replaceChildren(verdict(facts, subscribed));
+  judge();
   chain.replaceChildren(...checks(facts, subscribed));
-  if (subscribed) return;
+  if (subscribed || 'woken' in standby.dataset) return;
   const retry = async (button: HTMLButtonElement) => {
     button.disabled = true;
     button.textContent = 'Tentative en cours…';
@@ -233,10 +237,16 @@ export function dureeCourte(ms: unknown): string {
 
 const isDuration = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value) && value >= 0;
 
-/** Draws what the shell has measured of its standby service, and what can be done about it. */
+/**
+ * Draws what the shell has measured of its standby service, and what can be done about it. The block is marked `woken` while the
+ * service hears the server: it then does what a push would do, which reaches no page inside the shell.
+ */
 export async function rendreVeille(bloc: HTMLElement, ui: Ui): Promise<void> {
   const title = 'Veille native (Android)';
   const [standby, battery] = await Promise.all([etatVeille(), exemptionBatterie()]);
+  const isHearing = !!standby?.actif && isDuration(standby.ageMs) && standby.ageMs < STANDBY_FRESH;
+  bloc.toggleAttribute('data-woken', isHearing && lastPushFailure()?.outcome !== 'denied');
+  bloc.dispatchEvent(new Event('change'));
   if (!standby) {
     bloc.replaceChildren(
       ...section(title, paragraph('Le service de veille ne répond pas\u00a0: réinstallez l’application à jour.')),
