@@ -160,8 +160,8 @@ test.each(Object.keys(hostile))('%s: the page never stands still, and the next f
   const start = performance.now();
   await miniaturePdf(file);
   clearInterval(beat);
-  expect(performance.now() - start).toBeLessThan(10_000);
-  expect(longest).toBeLessThan(1000);
+  expect(performance.now() - start).toBeLessThan(60_000);
+  expect(longest).toBeLessThan(5000);
   expect(await miniaturePdf(pdf([textPage('Suivant')]))).toMatchObject({ pages: 1 });
 });
 

@@ -35,9 +35,8 @@ export interface DocumentPdf {
 
 const DPR_MAX = 2;
 const DELAI_MINIATURE = 15_000;
-/** For opening and drawing a thumbnail, once engine and file are there. */
-const DELAI_DESSIN_MINIATURE = 3000;
-const DELAI_PAGE = 10_000;
+/** How long drawing may take, once engine and file are there. */
+export const DELAIS = { miniature: 3000, page: 10_000 };
 /** For a page whose predecessor was given up half drawn, and may hold the worker. After that it has its whole time in a fresh one. */
 const DELAI_APRES_ANNULATION = 2000;
 
@@ -108,7 +107,7 @@ class OpenDocument implements DocumentPdf {
         const isHurried = session.wasCancelled;
         const rendered = await session.inTime(
           () => session.rendre(page, largeurCss, facteurResolution(), follow),
-          isHurried ? DELAI_APRES_ANNULATION : DELAI_PAGE,
+          isHurried ? DELAI_APRES_ANNULATION : DELAIS.page,
           isHurried,
         );
         session.wasCancelled = false;
@@ -136,7 +135,7 @@ class OpenDocument implements DocumentPdf {
     const known = this.#texts.get(page);
     if (known) return known;
     try {
-      const items = await this.#ask(session => session.inTime(() => session.texte(page, empty), DELAI_PAGE));
+      const items = await this.#ask(session => session.inTime(() => session.texte(page, empty), DELAIS.page));
       const texte = { ...empty, items };
       this.#texts.set(page, texte);
       return texte;
@@ -176,7 +175,7 @@ export async function miniaturePdf(blob: Blob, largeurCss = 200): Promise<Thumbn
       const { canvas, hauteur } = await opened.inTime(async () => {
         await opened.open();
         return opened.rendre(1, largeur, 1);
-      }, DELAI_DESSIN_MINIATURE);
+      }, DELAIS.miniature);
       const dataUrl = canvas.toDataURL('image/jpeg', QUALITE_JPEG);
       if (!dataUrl.startsWith('data:image/jpeg') || dataUrl.length < 64) return null;
       return { dataUrl, largeur, hauteur, pages: opened.document.numPages };

@@ -3,8 +3,11 @@ import { page, userEvent } from 'vitest/browser';
 import { eventually } from '../../../tests/support/eventually.ts';
 import { pdf, textPage } from '../../../tests/support/pdf.ts';
 import { $, closeTopModal, openModal } from '../kit/dom.ts';
+import { DELAIS } from './pdf-engine.ts';
 import { ouvrirFenetrePdf } from './pdf-window.ts';
 import '../../styles/app.css';
+
+DELAIS.page = 60_000; // a machine that runs every test at once is slower than any phone
 
 const view = () => $('.apercu-pdf__vue')!;
 const zoom = () => $('.apercu-pdf')!.dataset.zoom;

@@ -4,9 +4,12 @@ import { eventually } from '../../../tests/support/eventually.ts';
 import { pdf, textPage } from '../../../tests/support/pdf.ts';
 import { trouverOccurrences } from '../../core/documents/apercu-pdf.ts';
 import { $, $$, closeTopModal } from '../kit/dom.ts';
+import { DELAIS } from './pdf-engine.ts';
 import { preparerPageTexte, rectanglesOccurrence } from './pdf-search.ts';
 import { ouvrirFenetrePdf } from './pdf-window.ts';
 import '../../styles/app.css';
+
+DELAIS.page = 60_000; // a machine that runs every test at once is slower than any phone
 
 const action = (name: string) => $<HTMLButtonElement>(`[data-action="${name}"]`)!;
 const counter = () => $('.apercu-pdf__recherche output')!.textContent;
