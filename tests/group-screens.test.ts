@@ -34,11 +34,10 @@ test('a group gets its roles, a friend follows its link and is let in, and is re
   await page.keyboard.press('Escape');
   await page.keyboard.press('Escape');
 
-  await dominique.page.evaluate(hash => {
-    const [groupId = '', inviterId = ''] = hash.slice('#join='.length).split('.');
-    return kelvo.ui!.joinGroupFromLink(groupId, inviterId, hash.slice('#join='.length));
-  }, link.hash);
+  // Into the address bar of the page that is open
+  await dominique.page.goto(server.url + link.pathname + link.hash);
   await page.waitForSelector('.rail [data-badge=contacts]:text-is("1")');
+  expect(dominique.page.url()).not.toContain('join');
   await page.click('.rail [data-nav=groups]');
   await page.click('.row--request >> text=Accepter');
   await eventually(async () =>
