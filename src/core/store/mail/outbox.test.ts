@@ -6,6 +6,7 @@ import { randomId, T } from '../../transport/protocol.ts';
 import { App } from '../store.ts';
 import type { Chat, Contact, Message } from '../types.ts';
 import { MailRoom } from './mail-room.ts';
+import { stillWaits } from './waiting.ts';
 
 const app = new App();
 let noe: Correspondent;
@@ -164,4 +165,13 @@ test('a state never falls back, and the last recipient’s receipt moves a group
   expect(Object.keys(stored!.receipts!)).toHaveLength(3);
   await app._patchMessage(chat.id, message.id, { state: 'sent' });
   expect((await db.get(STORES.MESSAGES, message.id))?.state).toBe('read');
+});
+
+test('what another page of the browser has sent waits here no more', async () => {
+  vi.spyOn(app._net(), 'relay').mockResolvedValue('failed');
+  const { id } = await write(group(noe.id, lou.id), 'sent by the other page');
+  expect(stillWaits(app, id)).toBe(true);
+  await db.clear(STORES.OUTBOX);
+  await app._flushOutbox();
+  expect(stillWaits(app, id)).toBe(false);
 });

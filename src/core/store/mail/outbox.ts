@@ -55,10 +55,11 @@ async function flushAll(app: App): Promise<void> {
 
 async function flushOnce(app: App, onlyPeer: UserId | null, flushing: Flush): Promise<void> {
   const account = app.me?.id;
-  const { lanes } = app._mail;
+  const { lanes, waiting } = app._mail;
   await adoptHeritage(app);
   if (!onlyPeer) await resumeInterrupted(app);
 
+  const known = [...waiting.keys()];
   const entries: Pick<OutboxEntry, 'id' | 'peerId' | 'refId' | 'nextAttemptAt'>[] = [];
   await db.scan(
     STORES.OUTBOX,
@@ -67,6 +68,9 @@ async function flushOnce(app: App, onlyPeer: UserId | null, flushing: Flush): Pr
     },
     { indexName: 'createdAt' },
   );
+  // Another page of the browser may have sent some of them
+  const held = new Set(entries.map(({ id }) => id));
+  for (const id of known) if (!held.has(id)) waiting.delete(id);
   if (!entries.length && !app.outboxCount) return;
 
   const heldBack = new Set<string>();
