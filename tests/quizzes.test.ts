@@ -1,48 +1,8 @@
-import type { Browser } from 'playwright';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import type {} from '../src/app.ts';
-import { openBrowser } from './support/browser.ts';
+import { bo, cleo, groupId, laptop, openGroup, phone } from './support/class.ts';
 import { eventually } from './support/eventually.ts';
-import { TestServer } from './support/server.ts';
-import { introduce, PHONE, Visitor } from './support/visitor.ts';
-
-const PASSWORD = 'trois petits mots';
-
-let server: TestServer;
-let browser: Browser;
-let [phone, laptop, bo, cleo]: Visitor[] = [];
-let groupId: string;
-
-const openGroup = async ({ page }: Visitor) => {
-  await page.waitForFunction(id => kelvo.app.chats.has(id), groupId);
-  await page.evaluate(id => kelvo.ui!.openChat(id), groupId);
-};
-
-/** Ana has a phone and a laptop, and a group with Bo and Cleo, which is open on all four devices. */
-beforeAll(async () => {
-  server = await TestServer.start();
-  browser = await openBrowser();
-  const devices = [PHONE, {}, {}, {}].map(options => Visitor.arrive(browser, server, options));
-  [phone, laptop, bo, cleo] = (await Promise.all(devices)) as [Visitor, Visitor, Visitor, Visitor];
-  await Promise.all([phone.signUp('Ana'), bo.signUp('Bo'), cleo.signUp('Cleo')]);
-  await Promise.all([introduce(phone, bo), introduce(phone, cleo)]);
-  const backup = await phone.page.evaluate(async password => JSON.stringify(await kelvo.app.exportBackup(password)), PASSWORD);
-  const { page } = laptop;
-  await page.click('[data-tab=restore]');
-  await page.setInputFiles('#restore-file', { name: 'a.kelvo.json', mimeType: 'application/json', buffer: Buffer.from(backup) });
-  await page.fill('#restore-password', PASSWORD);
-  await page.click('#form-restore [type=submit]');
-  await laptop.online();
-
-  const ids = [await bo.online(), await cleo.online()];
-  groupId = await phone.page.evaluate(memberIds => kelvo.app.createGroupChat({ name: 'Classe', memberIds }).id, ids);
-  await phone.page.evaluate(id => kelvo.app.sendText(id, 'Bonjour'), groupId);
-  await Promise.all([phone, laptop, bo, cleo].map(openGroup));
-});
-afterAll(async () => {
-  await browser?.close();
-  await server?.stop();
-});
+import type { Visitor } from './support/visitor.ts';
 
 const tool = async ({ page }: Visitor, name: string) => {
   await page.click('#btn-chat-info');

@@ -1,14 +1,11 @@
 import { randomBytes } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
-import type { Browser, Page } from 'playwright';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { Page } from 'playwright';
+import { beforeAll, expect, test } from 'vitest';
 import type {} from '../src/app.ts';
-import { openBrowser } from './support/browser.ts';
-import { TestServer } from './support/server.ts';
+import { browser, server } from './support/stage.ts';
 import { introduce, PHONE, Visitor } from './support/visitor.ts';
 
-let server: TestServer;
-let browser: Browser;
 let [ana, bo, laptop, cleo]: Visitor[] = [];
 let groupId: string;
 
@@ -31,8 +28,6 @@ async function otherDevice({ page }: Visitor): Promise<Visitor> {
 
 /** Ana teaches Bo, who has a phone and a laptop, and Cleo; all have the group of the class open. */
 beforeAll(async () => {
-  server = await TestServer.start();
-  browser = await openBrowser();
   [ana, bo, cleo] = [
     await Visitor.arrive(browser, server),
     await Visitor.arrive(browser, server, PHONE),
@@ -50,10 +45,6 @@ beforeAll(async () => {
     visitor.page.on('filechooser', () => {}); // from now on: one that opens a moment too early is cancelled
     await openGroup(visitor);
   }
-});
-afterAll(async () => {
-  await browser?.close();
-  await server?.stop();
 });
 
 /** What the conversation shows under this title. */
