@@ -153,7 +153,7 @@ function toSeal(app: App, { peerId, type, corps, refId, options: { chatId, msgId
 async function route(app: App, sending: Sending): Promise<EmitResult> {
   const { peerId, type, corps, refId, options } = sending;
   const { chatId, msgId, queue } = options;
-  const createdAt = instant(app);
+  const createdAt = app._mail.notedAt.get(corps) ?? instant(app);
   let contact: ContactWithKeys;
   try {
     contact = await contactWithKeys(app, peerId);
@@ -196,9 +196,10 @@ async function route(app: App, sending: Sending): Promise<EmitResult> {
 
 /** One copy of each body for the account's other devices, however many people get it. */
 function copyToOwnDevices(app: App, type: EnvelopeType, corps: object, chatId: ChatId | null): void {
-  const { copies } = app._mail;
+  const { copies, notedAt } = app._mail;
   if (!TYPES_SYNCHRONISES.has(type) || copies.has(corps) || (corps as { action?: string }).action === 'join-request') return;
   const copy = { ...corps, chatId: (corps as { chatId?: ChatId }).chatId ?? chatId };
+  if (notedAt.has(corps)) notedAt.set(copy, notedAt.get(corps)!);
   const sending = _diffuserVersMesAppareils(app, type, copy).catch(error =>
     console.warn('[kelvo] copie vers mes autres appareils impossible', error),
   );
@@ -213,7 +214,7 @@ export function _diffuserVersMesAppareils(
   const { id } = app.me!;
   const refId = subjectOf(type, body);
   return inLane(app, id, refId, async () => {
-    const createdAt = instant(app);
+    const createdAt = app._mail.notedAt.get(body) ?? instant(app);
     const envelope = await seal(app, await contactWithKeys(app, id), type, body);
     app._envelopeSeen.add(envelope.id); // the server hands it to this device too
     // A message that waits goes with its conversation; what was done to one must still be done there.
@@ -279,6 +280,7 @@ export async function tellEveryone(
 ): Promise<void> {
   await adoptHeritage(app);
   const sending = { type, corps: body, refId: subjectOf(type, body), options: ORDINARY };
+  app._mail.notedAt.set(body, instant(app));
   const entries = app._recipients(chat).map(peerId => toSeal(app, { ...sending, peerId }));
   const copy = toSeal(app, { ...sending, peerId: app.me!.id });
   await noteDelivery(...entries, copy);

@@ -46,6 +46,8 @@ export class MailRoom {
   /** Settled when `waiting` also holds what former pages left behind. */
   heritage: Promise<void> | null = null;
   lastInstant = 0;
+  /** The place of bodies that were noted before they were sealed: sent twice after the page has closed, they stay in order. */
+  notedAt = new WeakMap<object, number>();
   flushing: Promise<void> | null = null;
   flushAsked: { peerId: UserId | null; force: boolean } | null = null;
   flushTimer: Timer | undefined;

@@ -5,8 +5,9 @@ import { db, STORES } from '../../transport/db.ts';
 import { randomId, T } from '../../transport/protocol.ts';
 import { App } from '../store.ts';
 import type { Chat, Contact, Message } from '../types.ts';
+import { tellEveryone } from './delivery.ts';
 import { MailRoom } from './mail-room.ts';
-import { stillWaits } from './waiting.ts';
+import { instant, stillWaits } from './waiting.ts';
 
 const app = new App();
 let noe: Correspondent;
@@ -174,4 +175,14 @@ test('what another page of the browser has sent waits here no more', async () =>
   await db.clear(STORES.OUTBOX);
   await app._flushOutbox();
   expect(stillWaits(app, id)).toBe(false);
+});
+
+test('a reaction that cannot leave keeps its place before the one that takes it back', async () => {
+  vi.spyOn(app._net(), 'relay').mockResolvedValue('failed');
+  const reaction = { kind: 'reaction', targetId: randomId('m'), emoji: '👍', op: 'add' };
+  let next = 0;
+  await tellEveryone(app, app._ensureDmChat(noe.id), T.REACTION, reaction, async () => {
+    next = instant(app);
+  });
+  expect((await waiting())[0]!.createdAt).toBeLessThan(next);
 });
