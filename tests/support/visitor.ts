@@ -15,7 +15,7 @@ export class Visitor {
   readonly page: Page;
   readonly complaints: string[] = [];
 
-  private constructor(page: Page) {
+  constructor(page: Page) {
     this.page = page;
     page.on('pageerror', error => this.complaints.push(error.stack || error.message));
     page.on('console', message => {
