@@ -191,33 +191,32 @@ function savedName({ name, mime }: LibraryEntry): string {
 const say = (ratio: number, duration?: number) =>
   toast(t('library.downloading', { p: Math.round(ratio * 100) }), 'info', duration);
 
-function fetchFile(app: App, chatId: ChatId, { id }: LibraryEntry): Promise<Blob> {
+/** Downloads a document; null when it cannot be had now. */
+async function fetchFile(app: App, chatId: ChatId, { id }: LibraryEntry): Promise<Blob | null> {
   say(0);
-  return app.telechargerRessource(chatId, id, { onProgress: ratio => say(ratio, PROGRESS_SHOWN) });
-}
-
-function openFailed(error: unknown): void {
-  console.warn('[kelva] ouverture de document impossible', (error as Error).message);
-  toast(t('library.openFailed'), 'error');
+  try {
+    return await app.telechargerRessource(chatId, id, { onProgress: ratio => say(ratio, PROGRESS_SHOWN) });
+  } catch (error) {
+    console.warn('[kelva] document non téléchargé', (error as Error).message);
+    toast(t('chat.fileMissing'), 'error');
+    return null;
+  }
 }
 
 async function ouvrirDocument(app: App, chatId: ChatId, entry: LibraryEntry): Promise<void> {
   try {
     const file = (await app.fichierRessource(entry.id, entry.sha256)) ?? (await fetchFile(app, chatId, entry));
-    await ouvrirApercuDocument(null, { blob: file, nom: savedName(entry), mime: entry.mime, attId: entry.id });
+    if (file) await ouvrirApercuDocument(null, { blob: file, nom: savedName(entry), mime: entry.mime, attId: entry.id });
   } catch (error) {
-    openFailed(error);
+    console.warn('[kelva] ouverture de document impossible', (error as Error).message);
+    toast(t('library.openFailed'), 'error');
   }
 }
 
 async function telechargerDocument(app: App, chatId: ChatId, entry: LibraryEntry): Promise<void> {
-  try {
-    await fetchFile(app, chatId, entry);
-    if (estPdf(entry.mime, entry.name)) void prechargerApercuDocument();
-    toast(t('library.downloaded'), 'success');
-  } catch (error) {
-    openFailed(error);
-  }
+  if (!(await fetchFile(app, chatId, entry))) return;
+  if (estPdf(entry.mime, entry.name)) void prechargerApercuDocument();
+  toast(t('library.downloaded'), 'success');
 }
 
 async function retirerDocument(app: App, chatId: ChatId, { id, name }: LibraryEntry): Promise<void> {
