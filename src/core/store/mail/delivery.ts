@@ -252,18 +252,33 @@ export async function _dispatchMessage(app: App, chat: Chat, message: Message, b
   const corps: Partial<MessageBody> = { ..._bodyForChat(app, chat, body), sentAt: message.ts };
   if (!textMaxOf(message.kind)) delete corps.text;
   const msgId = recipients.length === 1 ? message.id : null;
+  const copy = noteCopy(app, chat.id, corps);
 
   // Every recipient's place is taken now, so that no deletion reaches someone before the message; the sends go one by one.
   const sendings: Promise<EmitResult>[] = [];
   for (const peerId of recipients) {
-    sendings.push(send(app, peerId, T.MESSAGE, corps, { chatId: chat.id, msgId }, sendings.at(-1)));
+    sendings.push(send(app, peerId, T.MESSAGE, corps, { chatId: chat.id, msgId }, sendings.at(-1) ?? copy));
   }
   const results = await Promise.all(sendings);
+  void Promise.all([copy, app._mail.copies.get(corps)]).then(([id]) => forgetDelivery(id));
   if (msgId) return;
   const lack = results.some(result => result !== 'queued' && result !== 'p2p' && !isHandedOver(result));
   // What was queued a moment ago may have left by now.
   const waits = results.includes('queued') && stillWaits(app, message.id);
   await note(app, chat.id, message.id, { state: lack || waits ? 'queued' : 'sent' });
+}
+
+/**
+ * Notes on the disk what the account's other devices are to get of a message; resolves with the note's id. Once a recipient has the
+ * message it counts as sent, and the next page would not send it again, though this one was closed before the copy had left.
+ */
+async function noteCopy(app: App, chatId: ChatId, corps: Partial<MessageBody>): Promise<string> {
+  const options = { ...ORDINARY, chatId };
+  const refId = subjectOf(T.MESSAGE, corps);
+  const copy = toSeal(app, { peerId: app.me!.id, type: T.MESSAGE, corps: { ...corps, chatId }, refId, options });
+  await adoptHeritage(app).catch(() => {}); // whoever sends next tries it again
+  await noteDelivery(copy);
+  return copy.id;
 }
 
 /**

@@ -149,6 +149,18 @@ test.each(['_patchMessage', '_emit'] as const)(
   },
 );
 
+test('the account’s other devices get a message although the page is closed when only its recipient has it', async () => {
+  const relay = vi.spyOn(app._net(), 'relay');
+  relay.mockImplementation(({ to }) => (to === app.me!.id ? new Promise(() => {}) : Promise.resolve('delivered')));
+  const { state } = await write(app._ensureDmChat(noe.id), 'from the phone');
+  expect(state).toBe('sent');
+  app._mail = new MailRoom();
+  relay.mockClear().mockResolvedValue('delivered');
+  await app._flushOutbox();
+  expect(relay.mock.calls.map(([{ to, type }]) => [to, type])).toEqual([[app.me!.id, 'message']]);
+  expect(await db.count(STORES.OUTBOX)).toBe(0);
+});
+
 test('a state never falls back, and the last recipient’s receipt moves a group message on', async () => {
   const chat = group(noe.id, lou.id);
   const message = await write(chat, 'hello');
