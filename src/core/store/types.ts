@@ -346,6 +346,8 @@ export interface ReactionBody {
   targetId: string;
   emoji: string;
   op: 'add' | 'remove';
+  /** The time of the press: of two, the later one holds. */
+  sentAt?: number;
   chatId: ChatId;
   groupId?: string;
 }

@@ -63,6 +63,16 @@ test.each([
   expect(await stored('m_ana')).not.toHaveProperty('reactions');
 });
 
+test('a reaction that comes again after it was taken back stays away', async () => {
+  const react = (op: string, sentAt: number) => app._receiveReaction(BEN, about('m_ana', { emoji: '👍', op, sentAt }));
+  await react('add', 1000);
+  await react('remove', 2000);
+  await react('add', 1000);
+  expect((await stored('m_ana')).reactions).toEqual({});
+  await react('add', 3000);
+  expect((await stored('m_ana')).reactions).toEqual({ '👍': [BEN] });
+});
+
 test('one person hangs no more than twenty reactions on a message', async () => {
   const react = (emoji: string, op = 'add') => app._receiveReaction(BEN, about('m_ana', { emoji, op }));
   for (let n = 0; n < 25; n++) await react(`e${n}`);

@@ -6,6 +6,7 @@ import { targetChat } from '../chats.ts';
 import { tellEveryone } from '../mail/delivery.ts';
 import { deletedContent, receivedPayloads, textMaxOf } from '../mail/payloads.ts';
 import { sharedChat } from '../mail/reception.ts';
+import { instant } from '../mail/waiting.ts';
 import { changeMessage } from '../messages.ts';
 import type { App } from '../store.ts';
 import type { Chat, DeleteBody, EditBody, Message, MessageBody, ReactionBody } from '../types.ts';
@@ -16,6 +17,9 @@ const EMOJI_MAX = 64;
 /** Reactions of one person to one message, and different ones of all people. */
 const REACTIONS_MAX = 20;
 const KINDS_OF_REACTION_MAX = 100;
+const PRESSES_REMEMBERED = 1000;
+/** Two presses that were sent in turn may arrive the other way round for so long. Later it is a wrong clock that tells them apart. */
+const CROSSING = 120_000;
 
 /** How a body names the message that it is about. */
 const about = ({ id, groupId }: Chat, targetId: string) => ({ targetId, chatId: id, ...(groupId && { groupId }) });
@@ -29,13 +33,33 @@ export async function react(app: App, chatId: ChatId, msgId: string, emoji: stri
     op = reactionsOf(message).get(emoji)?.includes(self) ? 'remove' : 'add';
     return withReaction(message, self, emoji, op);
   });
-  await tellEveryone(app, chat, T.REACTION, { kind: 'reaction', emoji, op, ...about(chat, msgId) } satisfies ReactionBody);
+  const former = app._mail.reactedAt.get(pressKey(self, msgId, emoji))?.sentAt ?? 0;
+  const body: ReactionBody = { kind: 'reaction', emoji, op, sentAt: Math.max(instant(app), former + 1), ...about(chat, msgId) };
+  isLast(app, self, body);
+  await tellEveryone(app, chat, T.REACTION, body);
+}
+
+const pressKey = (userId: UserId, msgId: string, emoji: string) => JSON.stringify([userId, msgId, emoji]);
+
+/** Whether no later press of this reaction is known: one that was sent twice, or crossed the next one, undoes nothing. */
+function isLast(app: App, fromId: UserId, { targetId, emoji, sentAt }: ReactionBody): boolean {
+  if (typeof sentAt !== 'number') return true;
+  const { reactedAt } = app._mail;
+  const key = pressKey(fromId, targetId, emoji);
+  const last = reactedAt.get(key);
+  const now = performance.now();
+  if (last && sentAt < last.sentAt && now - last.heardAt < CROSSING) return false;
+  reactedAt.delete(key);
+  reactedAt.set(key, { sentAt, heardAt: now });
+  if (reactedAt.size > PRESSES_REMEMBERED) reactedAt.delete(reactedAt.keys().next().value!);
+  return true;
 }
 
 export async function _receiveReaction(app: App, fromId: UserId, body: ReactionBody): Promise<void> {
   const { targetId, emoji, op } = body;
   const chat = sharedChat(app, fromId, body);
   if (!chat || typeof emoji !== 'string' || !emoji || emoji.length > EMOJI_MAX || (op !== 'add' && op !== 'remove')) return;
+  if (!isLast(app, fromId, body)) return;
   await changeMessage(app, chat.id, targetId, message =>
     message.chatId === chat.id ? withReaction(message, fromId, emoji, op) : null,
   );

@@ -57,6 +57,8 @@ export class MailRoom {
 
   // Reception
 
+  /** When a reaction was last pressed, by its own clock and by this one; the latest presses alone. */
+  reactedAt = new Map<string, { sentAt: number; heardAt: number }>();
   senders = new Queues();
   inProgress = new Map<string, Promise<void>>();
   /** Failed attempts to store what an envelope brought. */
