@@ -38,11 +38,18 @@ export function outboxEntryOf({ peerId, envelope, chatId, msgId, refId, createdA
   return { id, envelope, peerId, chatId, msgId, refId, createdAt, attempts, type };
 }
 
-/** Writes to the direct channel. The link may have outlived the peer's page, so the relay gets the envelope later as well. */
+/**
+ * Writes to the direct channel. The link may have outlived the peer's page, and it reaches one of his devices, so the relay gets the
+ * envelope later as well. It is on the disk before: once the peer has acknowledged it, nothing else says that the others lack it.
+ */
 export async function handOverDirectly(app: App, handover: Handover): Promise<boolean> {
-  if (!app.peers?.send(handover.peerId, { t: 'env', env: handover.envelope })) return false;
-  await app._watchDelivery(handover.peerId, handover.envelope, handover);
-  return true;
+  const { peerId, envelope, queue } = handover;
+  if (!app.peers?.isConnected(peerId)) return false;
+  await app._watchDelivery(peerId, envelope, handover);
+  if (app.peers?.send(peerId, { t: 'env', env: envelope })) return true;
+  endWatch(app, `${peerId}:${envelope.id}`);
+  if (queue) await forgetDelivery(envelope.id);
+  return false;
 }
 
 export async function _watchDelivery(

@@ -161,6 +161,28 @@ test('the account’s other devices get a message although the page is closed wh
   expect(await db.count(STORES.OUTBOX)).toBe(0);
 });
 
+test('the recipient’s other devices get a message although the page is closed when a direct link has just reached one', async () => {
+  const chat = app._ensureDmChat(noe.id);
+  const reached = new Promise<void>(resolve => {
+    const send = () => {
+      app._mail = new MailRoom();
+      app._stopDeliveryWatch();
+      vi.spyOn(db, 'putMany').mockReturnValue(new Promise(() => {})); // what the closed page would still write
+      resolve();
+      return true;
+    };
+    app.peers = { send, isConnected: () => true } as unknown as App['peers'];
+  });
+  void write(chat, 'to the phone and the laptop');
+  await reached;
+  app.peers = null;
+  vi.restoreAllMocks();
+  const { id } = app.messagesOf(chat.id).at(-1)!;
+  await app._receiveReceipt(noe.id, { kind: 'receipt', state: 'delivered', ids: [id] }); // from the phone
+  await app._flushOutbox();
+  expect((await noe.received()).at(-1)).toMatchObject({ msgId: id });
+});
+
 test('a state never falls back, and the last recipient’s receipt moves a group message on', async () => {
   const chat = group(noe.id, lou.id);
   const message = await write(chat, 'hello');
