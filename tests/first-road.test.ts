@@ -109,7 +109,9 @@ test('from one search into the next, what is typed stays where it was begun', as
   await page.keyboard.type('café', { delay: 30 });
   expect(await page.inputValue('#composer-input')).toBe('');
   await page.locator('#list-body .row', { hasText: 'J’apporte le café' }).click();
-  await page.locator('.msg.is-highlight', { hasText: 'café' }).waitFor();
+  const found = page.locator('.msg.is-highlight .bubble', { hasText: 'café' });
+  // Also for those who want less motion, as this visitor does
+  expect(await found.evaluate(bubble => getComputedStyle(bubble).boxShadow)).toContain('0px 0px 0px 3px');
 });
 
 test('a checker finds nothing serious in the list and the conversation, in either theme', async () => {
