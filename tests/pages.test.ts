@@ -75,8 +75,13 @@ test('what a page could not send before it was closed leaves from the other one'
     void app.sendText(app._ensureDmChat(id).id, 'one');
   }, noe.id);
   await eventually(async () => expect(await ana.conversation(noe)).toEqual(['one']));
+  await other.page.evaluate(id => {
+    Blob.prototype.arrayBuffer = () => new Promise(() => {}); // still being read when the page is closed
+    void app.sendAttachment(app._ensureDmChat(id).id, new Blob(['photo']), { caption: 'two' });
+  }, noe.id);
+  await eventually(async () => expect(await ana.conversation(noe)).toEqual(['one', 'two']));
   await other.page.close({ runBeforeUnload: true });
-  await eventually(async () => expect(await noe.conversation(ana)).toEqual(['one']));
+  await eventually(async () => expect(await noe.conversation(ana)).toEqual(['one', 'two']));
 });
 
 test('on screen, too: looks and deletions reach the other page, and what is being written stays', async () => {

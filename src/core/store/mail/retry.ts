@@ -1,6 +1,6 @@
 /** Sends messages again: those that failed, when the user asks, and those whose sending ended with the former page. */
 import { db, STORES } from '../../transport/db.ts';
-import { type ChatId, KIND } from '../../transport/protocol.ts';
+import { type ChatId, INLINE_ATTACHMENT_MAX, KIND } from '../../transport/protocol.ts';
 import { leftHalfway, sendStoredFile } from '../files/attachments.ts';
 import { findMessage } from '../messages.ts';
 import type { App } from '../store.ts';
@@ -23,15 +23,15 @@ export async function resumeInterrupted(app: App): Promise<void> {
 }
 
 /**
- * Sends what another page of the browser still had to send when it was closed: the next one may open much later. Files are left to
- * that one: a third page may be sending them.
+ * Sends what another page of the browser still had to send when it was closed: the next one may open much later. Large files are left
+ * to that one: a third page may be sending them.
  */
 export async function takeOver(app: App): Promise<void> {
   if (!app.me) return;
   const mail = app._mail;
   await mail.heritage?.catch(() => {});
   mail.heritage = null;
-  await resume(app, ({ id, attachment }) => !attachment && !mail.begun.has(id));
+  await resume(app, ({ id, attachment }) => (attachment?.size ?? 0) <= INLINE_ATTACHMENT_MAX && !mail.begun.has(id));
   await app._flushOutbox();
 }
 
