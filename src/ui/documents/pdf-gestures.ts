@@ -2,7 +2,7 @@
 import { directionDefilement, type EtatDefilement } from '../../core/documents/pdf-defilement.ts';
 import { isOnTop } from '../kit/dom.ts';
 import { ajuster, basculerPleinEcran, changerZoom, masquerBarres, ZOOM_MAX, ZOOM_MIN, zoomer } from './pdf-page.ts';
-import { fermerRecherche, ouvrirRecherche } from './pdf-search.ts';
+import { ouvrirRecherche, quitterRecherche } from './pdf-search.ts';
 import type { PdfWindow } from './pdf-window.ts';
 
 const PAGE_INTERVAL = 450;
@@ -43,10 +43,11 @@ function commandOf(pdf: PdfWindow, event: KeyboardEvent): (() => unknown) | null
   const withControl = event.ctrlKey || event.metaKey;
   if (altKey) return null;
   if (withControl && key.toLowerCase() === 'f') return () => ouvrirRecherche(pdf);
-  if (key === 'Escape') return pdf.search.bar.hidden ? null : () => fermerRecherche(pdf);
+  if (key === 'Escape') return pdf.search.bar.hidden ? null : () => quitterRecherche(pdf);
   if (withControl || (target instanceof HTMLElement && (target.isContentEditable || target.matches('input, textarea, select')))) {
     return null;
   }
+  if (event.shiftKey && /^(Arrow|Page)/.test(key)) return null; // they select text
   switch (key) {
     case '/':
       return () => ouvrirRecherche(pdf);

@@ -82,6 +82,15 @@ test('Enter searches the word that stands there, not the former one', async () =
   await eventually(() => expect(shownPage()).toBe('2'));
 });
 
+test('with the keys alone one selects a sentence from the word that was found on', async () => {
+  await openAndSearch([['Un chat dort ici.'], ['Fin']], 'chat');
+  await reads('1 / 1');
+  await userEvent.keyboard('{Escape}');
+  expect(getSelection()!.toString()).toBe('chat');
+  await userEvent.keyboard(`{Shift>}${'{ArrowRight}'.repeat(5)}{/Shift}`);
+  expect([getSelection()!.toString(), $('.apercu-pdf__position')!.textContent]).toEqual(['chat dort', '1 / 2']);
+});
+
 test('Escape closes the search alone, and nothing of it comes back', async () => {
   await openAndSearch([['Un chat']], 'chat');
   await reads('1 / 1');

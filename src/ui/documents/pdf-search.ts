@@ -37,6 +37,9 @@ export interface Rectangle {
 
 export interface Resultat {
   page: number;
+  /** Where it stands in the page's text. */
+  debut: number;
+  fin: number;
   rectangles: Rectangle[];
 }
 
@@ -212,7 +215,7 @@ function onPage(page: number, pageTexte: PageTexte, word: string, max: number): 
   for (const occurrence of trouverOccurrences(pageTexte.texte, word)) {
     if (found.length >= max) break;
     const rectangles = rectanglesOccurrence(pageTexte, occurrence);
-    if (rectangles.length) found.push({ page, rectangles });
+    if (rectangles.length) found.push({ ...occurrence, page, rectangles });
   }
   return found;
 }
@@ -314,6 +317,20 @@ export function fermerRecherche(pdf: PdfWindow): void {
   forget(pdf);
   search.bar.hidden = true;
   pdf.keepFocus();
+}
+
+/** Ends the search as a browser ends its own: what was found is selected, and Shift with the arrows selects more of the text. */
+export function quitterRecherche(pdf: PdfWindow): void {
+  const { recherche, page, text } = pdf;
+  const resultat = recherche.resultats[recherche.actif];
+  fermerRecherche(pdf);
+  const morceaux = pdf.cacheTextes.get(page)?.morceaux;
+  if (resultat?.page !== page || !morceaux) return;
+  const [first, last] = [firstFrom(morceaux, resultat.debut), firstFrom(morceaux, resultat.fin - 1)];
+  const [from, to] = [text.children[first]?.firstChild, text.children[last]?.firstChild];
+  if (!from || !to) return; // the page's text is still being laid out
+  const start = Math.max(0, resultat.debut - morceaux[first]!.decalage);
+  getSelection()?.setBaseAndExtent(from, start, to, resultat.fin - morceaux[last]!.decalage);
 }
 
 export function basculerRecherche(pdf: PdfWindow): void {
