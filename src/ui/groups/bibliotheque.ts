@@ -7,7 +7,19 @@ import type { App } from '../../core/store/store.ts';
 import { type ChatId, LIB_TYPES, type UserId } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
 import { brancherMiniaturePdf, ouvrirApercuDocument, prechargerApercuDocument } from '../documents/apercu.ts';
-import { button, confirmDialog, el, fmtBytes, icon, type ModalHandle, openModal, pressOne, redraw, toast } from '../kit/dom.ts';
+import {
+  $,
+  button,
+  confirmDialog,
+  el,
+  fmtBytes,
+  icon,
+  type ModalHandle,
+  openModal,
+  pressOne,
+  redraw,
+  toast,
+} from '../kit/dom.ts';
 import { pageEmpty } from '../shell/list-empty.ts';
 import type { Ui } from '../shell/ui.ts';
 import { libelleType, openAddResourceModal } from './add-document.ts';
@@ -188,11 +200,15 @@ function savedName({ name, mime }: LibraryEntry): string {
   return title.toLowerCase().endsWith(ending) ? title : title + ending;
 }
 
-const say = (ratio: number, duration?: number) =>
-  toast(t('library.downloading', { p: Math.round(ratio * 100) }), 'info', duration);
-
 /** Downloads a document; null when it cannot be had now. */
 async function fetchFile(app: App, chatId: ChatId, { id }: LibraryEntry): Promise<Blob | null> {
+  let said: Element | null | undefined;
+  /** In the place of what was said before: together they would lie over the document. */
+  const say = (ratio: number, duration?: number) => {
+    said?.remove();
+    toast(t('library.downloading', { p: Math.round(ratio * 100) }), 'info', duration);
+    said = $('#toasts')?.lastElementChild;
+  };
   say(0);
   try {
     return await app.telechargerRessource(chatId, id, { onProgress: ratio => say(ratio, PROGRESS_SHOWN) });
