@@ -56,6 +56,13 @@ test('a withdrawn status is gone at once, and the one before it takes its place'
   return eventually(() => expect([banner()!.textContent, bubbles().length]).toEqual([expect.stringContaining('Salle 12'), 1]));
 });
 
+test('a status of 139 lines leaves room for the others', () => {
+  post('x\n'.repeat(138) + 'x', MINUTE);
+  post('Salle 12', MINUTE);
+  const { body } = ouvrirStatutsActifs(ui, 'dm');
+  expect($$('p', body).map(({ textContent }) => textContent!.split('\n').length)).toEqual([1, 11]);
+});
+
 test('people withdraw their own statuses from the list, and no others', async () => {
   post('De Ben', MINUTE);
   const own = post('De moi', MINUTE, { senderId: ME });

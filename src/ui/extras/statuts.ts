@@ -27,8 +27,15 @@ const headline = (app: App, auteurId: UserId, statut: Statut) => [
   el('small', { text: t('statut.expires', { temps: libelleRestant(restantMs(statut)) }) }),
 ];
 
-/** Its words, without the empty lines that would push everything else out of sight. */
-const wording = ({ texte }: Statut) => breakable(el('p', { text: texte.replace(/\s*\n\s*\n\s*/g, '\n\n') }));
+/** As many line breaks of a status are drawn; those after them are spaces. */
+const BREAKS_MAX = 10;
+
+/** Its words, without the many lines that would push everything else out of sight. */
+const wording = ({ texte }: Statut) => {
+  let breaks = 0;
+  const text = texte.replace(/\s*\n\s*\n\s*/g, '\n\n').replace(/\n/g, () => (breaks++ < BREAKS_MAX ? '\n' : ' '));
+  return breakable(el('p', { text }));
+};
 
 /** When a status looks different without anybody writing: its remaining time, at last its end. */
 export const statutChange = ({ statut }: Message): number | null => (statut ? prochainLibelle(statut) : null);
