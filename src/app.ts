@@ -44,7 +44,9 @@ context.boot = boot;
 
 // A screen that was not needed until now can't be fetched. Each redraw asks for it again; the person hears of it now and then.
 let toldAt = Number.NEGATIVE_INFINITY;
-addEventListener('vite:preloadError', async () => {
+addEventListener('vite:preloadError', async ({ payload }) => {
+  // Whoever asked for it may show the reason: an address is none
+  Object.assign(payload, { message: t('onboarding.errOffline'), offline: true });
   if (performance.now() - toldAt < UNREACHABLE_PAUSE) return;
   toldAt = performance.now();
   const ui = globalThis.kelvo?.ui;
@@ -183,14 +185,23 @@ async function boot(): Promise<Ui> {
   return ui;
 }
 
-/** Has the PDF engine here before the first document, for those who don't save data. */
+/** Has here what is opened next, and the PDF engine before the first document, for those who don't save data. */
 function warmUp(): void {
   if ((navigator as { connection?: { saveData?: boolean } }).connection?.saveData) return;
-  const load = () =>
-    import('./ui/documents/apercu.ts').then(
-      ({ prechargerApercuDocument }) => prechargerApercuDocument(),
-      () => {},
-    );
+  const load = async () => {
+    try {
+      // A page that is still on its way is an empty one
+      await Promise.all([
+        import('./ui/conversation/chat.ts'),
+        import('./ui/shell/decouvrir.ts'),
+        import('./ui/profiles/settings.ts'),
+      ]);
+      const { prechargerApercuDocument } = await import('./ui/documents/apercu.ts');
+      prechargerApercuDocument();
+    } catch {
+      // Each is asked for again when it is needed
+    }
+  };
   if (!('requestIdleCallback' in window)) setTimeout(load, WARM_UP_DELAY);
   else setTimeout(() => requestIdleCallback(load, { timeout: WARM_UP_LATEST - SETTLED }), SETTLED);
 }
