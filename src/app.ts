@@ -10,6 +10,7 @@ import { context } from './ui/account/context.ts';
 import { verifierConditions } from './ui/account/legal.ts';
 import { showInsecureContext, showLimitation, showRemoval, showSuspension } from './ui/account/notices.ts';
 import { toast } from './ui/kit/dom.ts';
+import { loadWholePages } from './ui/shell/list.ts';
 import { followNotices, silenceDevice } from './ui/shell/notices.ts';
 import { setPublicOrigin } from './ui/shell/origin.ts';
 import { Ui } from './ui/shell/ui.ts';
@@ -190,12 +191,7 @@ function warmUp(): void {
   if ((navigator as { connection?: { saveData?: boolean } }).connection?.saveData) return;
   const load = async () => {
     try {
-      // A page that is still on its way is an empty one
-      await Promise.all([
-        import('./ui/conversation/chat.ts'),
-        import('./ui/shell/decouvrir.ts'),
-        import('./ui/profiles/settings.ts'),
-      ]);
+      await Promise.all([import('./ui/conversation/chat.ts'), loadWholePages()]);
       const { prechargerApercuDocument } = await import('./ui/documents/apercu.ts');
       prechargerApercuDocument();
     } catch {

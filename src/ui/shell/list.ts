@@ -19,11 +19,24 @@ const PAGES: { [K in Tab]?: (ui: Ui, body: Piece[]) => void } = {
   groups: (ui, body) => renderGroupesContenu(ui.app, ui, body),
 };
 
-/** The tabs that fill the window, loaded when they are first shown. */
-const WHOLE_PAGES: { [K in Tab]?: () => Promise<(ui: Ui, body: HTMLElement) => void> } = {
+type Draw = (ui: Ui, body: HTMLElement) => void;
+
+/** The tabs that fill the window, loaded when they are first shown, or before. */
+const WHOLE_PAGES: { [K in Tab]?: () => Promise<Draw> } = {
   settings: async () => (await import('../profiles/settings.ts')).renderSettings,
   discover: async () => (await import('./decouvrir.ts')).renderDecouvrir,
 };
+
+const loaded = new Map<Tab, Draw>();
+
+async function loadPage(tab: Tab): Promise<Draw> {
+  const draw = await WHOLE_PAGES[tab]!();
+  loaded.set(tab, draw);
+  return draw;
+}
+
+/** Has the pages that fill the window here: one that is still on its way is an empty one. */
+export const loadWholePages = (): Promise<unknown> => Promise.all([loadPage('settings'), loadPage('discover')]);
 
 /**
  * Draws the list pane from the store's state. It runs after nearly every event: it reads only what is in memory, changes only
@@ -53,8 +66,8 @@ export function renderList(ui: Ui): void {
 async function renderWholePage(ui: Ui, body: HTMLElement): Promise<void> {
   const drawing = ui._rechercheJeton;
   if (pageShown(body) !== ui.nav) showPage(body, ui.nav, () => {});
-  const render = await WHOLE_PAGES[ui.nav]!();
-  if (drawing === ui._rechercheJeton) render(ui, body);
+  const draw = loaded.get(ui.nav) ?? (await loadPage(ui.nav));
+  if (drawing === ui._rechercheJeton) draw(ui, body);
 }
 
 const count = (key: string, n: number) => t(`list.${key}${n === 1 ? 'One' : 'Many'}`, { n });
