@@ -309,9 +309,14 @@ function tile(view: ChatView, recent: RecentItem, category: Category): HTMLEleme
 }
 
 function row(view: ChatView, recent: RecentItem, category: Category): HTMLElement {
-  const words = nameAndFacts(recent.nom, recent.meta);
-  words.lastElementChild!.ariaHidden = 'true'; // the button is called by the file's name alone
-  return opener(view, recent, category, 'recent-row', icon(category === 'audio' ? 'mic' : 'file'), words);
+  return opener(
+    view,
+    recent,
+    category,
+    'recent-row',
+    icon(category === 'audio' ? 'mic' : 'file'),
+    nameAndFacts(recent.nom, recent.meta),
+  );
 }
 
 /** Shows a file without sending it. What cannot be shown here is opened outside. */
