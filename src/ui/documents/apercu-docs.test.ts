@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
 import '../../styles/app.css';
 import { zip } from '../../../tests/support/zip.ts';
 import { t } from '../../i18n/index.ts';
@@ -23,6 +24,13 @@ test('a text is there as it was written, and the arrows scroll it', async () => 
   expect(window.modal.offsetHeight).toBe(height);
   expect(document.activeElement).toBe(window.body.firstElementChild);
   expect(window.modal.dataset.attId).toBe('piece-1');
+});
+
+test('whoever copies all of a document copies nothing else', async () => {
+  document.body.append('Ana, Bo');
+  await shown(open('Bonjour', 'notes.txt')).toEqual(['Bonjour']);
+  await userEvent.keyboard('{Control>}a{/Control}');
+  expect(getSelection()!.toString()).toBe('Bonjour');
 });
 
 test('of a long text one learns that it goes on', async () => {

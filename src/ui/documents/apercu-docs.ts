@@ -3,7 +3,7 @@ import { withoutUnseen } from '../../core/media/attachment-kinds.ts';
 import { t } from '../../i18n/index.ts';
 import { el, endOf, fmtBytes, type ModalHandle, openModal } from '../kit/dom.ts';
 import { documentActions, openElsewhere } from './foot.ts';
-import { longText } from './long-text.ts';
+import { longText, selectsItself } from './long-text.ts';
 
 export interface DocumentFile {
   /** Decrypted. */
@@ -78,6 +78,7 @@ function text(texte: string): HTMLElement {
   const area = longText(texte);
   area.className = 'apercu-document__texte';
   area.tabIndex = 0;
+  selectsItself(area);
   return area;
 }
 

@@ -5,7 +5,7 @@ import type { EpubBlock } from '../../core/documents/xhtml.ts';
 import { db } from '../../core/transport/db.ts';
 import { t, unbroken } from '../../i18n/index.ts';
 import { button, el, endOf, icon, type ModalHandle, onEscape, openModal } from '../kit/dom.ts';
-import { longText } from './long-text.ts';
+import { longText, selectsItself } from './long-text.ts';
 
 const CLE_PROGRESSION = 'epub.progression';
 const PROGRESSION_MAX = 30;
@@ -73,6 +73,7 @@ class Reader {
     this.previous.disabled = this.next.disabled = true;
     this.area.append(el('p', { className: 'empty', role: 'status' }, el('span', { className: 'spinner' }), t('epub.chargement')));
     this.resize(tailleTexte);
+    selectsItself(this.area);
     const bar = el('div', { className: 'book__bar' }, this.contentsButton, this.position, this.previous, this.next, this.size);
     const header = el('header', { className: 'book__head' }, this.title, this.author);
     const page = el('div', { className: 'book__page' }, this.contents, this.area);

@@ -43,3 +43,12 @@ const linesOf = (text: string): number =>
     .replace(/\n$/, '')
     .split('\n')
     .reduce((sum, line) => sum + Math.max(1, Math.ceil(line.length / LINE)), 0);
+
+/** "Select all" means what this part shows: the browser would take the conversations behind the window too. */
+export function selectsItself(area: HTMLElement): void {
+  area.addEventListener('keydown', event => {
+    if (!(event.ctrlKey || event.metaKey) || event.altKey || event.shiftKey || event.key.toLowerCase() !== 'a') return;
+    event.preventDefault();
+    getSelection()?.selectAllChildren(area);
+  });
+}

@@ -3,6 +3,7 @@ import { nativeDisponible } from '../../core/native/native.ts';
 import { t } from '../../i18n/index.ts';
 import { appendAll, debounce, el, endOf, icon, isOnTop, type ModalHandle, openModal } from '../kit/dom.ts';
 import { documentActions, openElsewhere } from './foot.ts';
+import { selectsItself } from './long-text.ts';
 import { type DocumentPdf, ouvrirPdf } from './pdf-engine.ts';
 import { listenForGestures, type SingleTouch, surTouche, type WheelRun } from './pdf-gestures.ts';
 import { afficher, afficherErreur, ajuster, basculerPleinEcran, type Centre, majZoom, redessiner, zoomer } from './pdf-page.ts';
@@ -140,6 +141,7 @@ export function ouvrirFenetrePdf({
     }),
   );
   listenForGestures(pdf);
+  selectsItself(pdf.view);
   const listeners = new AbortController();
   const { signal } = listeners;
   pdf.fenetre = openModal({
