@@ -165,6 +165,7 @@ test('a ballot for last week’s poll counts although the poll is no longer load
   const open = await app.sendSondage(GROUP, anonymous);
   const closed = await app.sendSondage(GROUP, anonymous);
   await app.cloturerSondage(GROUP, closed.id);
+  await eventually(() => expect(sent.everyone.some(({ agregat, sondageId }) => agregat && sondageId === closed.id)).toBe(true));
   await eventually(async () => expect(await db.get(STORES.CHATS, GROUP)).toBeDefined());
   const later = (n: number): Message => ({ ...open, id: `m_${n}`, kind: 'text', sondage: null, ts: Date.now() + 10 + n });
   await db.putMany(
