@@ -2,6 +2,7 @@ import { createPublicKey, verify } from 'node:crypto';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { eventually } from '../tests/support/eventually.ts';
 import { Person } from '../tests/support/person.ts';
 import { PushService } from '../tests/support/push-service.ts';
 import { TestServer } from '../tests/support/server.ts';
@@ -75,7 +76,10 @@ test('a refusal in the shell reaches the caller’s page and the person’s own'
   const [ada, bob] = await friends();
   const pages = [await ada.connect(), await bob.connect()];
   await ada.request('POST', '/api/relay', { envelope: { ...ada.envelope(bob.id, 'x', 'call'), callId: 'c1' } });
-  await bob.request('POST', '/api/call/decline', { callId: 'c1' });
+  await eventually(async () => {
+    await bob.request('POST', '/api/call/decline', { callId: 'c1' }); // no phone refuses before it has rung
+    expect(pages[0]!.frames).toContainEqual(expect.objectContaining({ t: 'call-declined' }));
+  });
   for (const page of pages) expect(await page.next('call-declined')).toMatchObject({ callId: 'c1', from: bob.id });
   await Promise.all(pages.map(page => page.close()));
 });
