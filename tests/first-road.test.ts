@@ -8,7 +8,7 @@ import { PHONE, Visitor } from './support/visitor.ts';
 
 const PASSWORD = 'trois petits mots';
 /** What is said of a server that is away. */
-const EXPECTED = /net::ERR_CONNECTION_REFUSED|Failed to fetch dynamically|^\[kelvo\] connexion impossible/;
+const EXPECTED = /net::ERR_CONNECTION_REFUSED|Serveur injoignable|^\[kelvo\] connexion impossible/;
 
 let ana: Visitor;
 let bo: Visitor;
@@ -129,7 +129,8 @@ test('without the server both read on, and what was written meanwhile arrives; a
   await ana.page.fill('#composer-input', 'Tu es encore là ?');
   await ana.page.keyboard.press('Enter');
   await message(ana.page, 'encore là').waitFor();
-  await ana.page.click('.rail [data-nav=settings]'); // for the first time
+  await ana.page.click('.rail [data-nav=settings]');
+  await ana.page.locator('.settings-item', { hasText: 'Réponses rapides' }).click(); // for the first time
   await ana.page.getByText('Serveur injoignable').first().waitFor();
   await ana.page.click('.rail [data-nav=chats]');
   await server.start();

@@ -421,7 +421,7 @@ test.each(SEEDS.flatMap(seed => CONVERSATIONS.map(who => [seed, who] as const)))
     const cardsOn = async ({ visitor }: Device) =>
       (await visitor.page.locator('#messages .card').allTextContents())
         .slice(-8)
-        .map(text => text.replace(/Encore \d+ min|Expire dans \d+ \w+/, ''));
+        .map(text => text.replace(/Encore \d+ min|dans( \d+ (j|h|min))+/, ''));
     const expected = [...texts.values()].flatMap(({ text }) => text ?? []).sort();
     await eventually(async () => {
       for (const { visitor } of devices) await visitor.page.evaluate(() => kelvo.app._flushOutbox(null, { force: true }));
