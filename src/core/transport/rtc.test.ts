@@ -126,7 +126,10 @@ test('a link whose description names a second certificate is never proven: nothi
   await pc.setLocalDescription();
   const [, ...lines] = pc.localDescription!.sdp.split('a=fingerprint:');
   const last = lines.at(-1)!;
-  const sdp = pc.localDescription!.sdp.replace(last, last.replace(/^sha-256 ../, 'sha-256 00'));
+  const sdp = pc.localDescription!.sdp.replace(
+    last,
+    last.replace(/^sha-256 ../, start => (start === 'sha-256 00' ? 'sha-256 01' : 'sha-256 00')),
+  );
   server.signalTo(BRUNO, { kind: 'offer', sdp });
   await heard;
   await new Promise(resolve => setTimeout(resolve, 50));
