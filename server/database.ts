@@ -82,18 +82,18 @@ export class Database {
   }
 
   get<Row>(statement: string, ...values: Value[]): Row | undefined {
-    return this.prepare(statement, values).get(...values) as Row | undefined;
+    return this.use(statement, values, prepared => prepared.get(...values) as Row | undefined);
   }
 
   all<Row>(statement: string, ...values: Value[]): Row[] {
-    return this.prepare(statement, values).all(...values) as Row[];
+    return this.use(statement, values, prepared => prepared.all(...values) as Row[]);
   }
 
   /** Answers how many rows changed. */
   run(statement: string, ...values: Value[]): number {
     // A statement that itself meets another program's lock stays half done, and from then on nothing can be committed.
     if (!this.file.inTransaction) return this.transaction(() => this.run(statement, ...values));
-    return this.prepare(statement, values).run(...values).changes;
+    return this.use(statement, values, prepared => prepared.run(...values).changes);
   }
 
   /** Writes what may get lost: it waits neither for the disk nor for another program, and a failure is only logged. */
@@ -132,7 +132,7 @@ export class Database {
     this.file.close();
   }
 
-  private prepare(statement: string, values: Value[]): Libsql.Statement {
+  private use<Result>(statement: string, values: Value[], work: (prepared: Libsql.Statement) => Result): Result {
     // The binding ends the whole process on any other type.
     for (const value of values) {
       if (value !== null && typeof value !== 'string' && typeof value !== 'number') throw new TypeError('not a database value');
@@ -142,6 +142,12 @@ export class Database {
       prepared = this.file.prepare(statement);
       this.statements.set(statement, prepared);
     }
-    return prepared;
+    try {
+      return work(prepared);
+    } catch (error) {
+      // It would not take the next values, but fail again or run with these.
+      this.statements.delete(statement);
+      throw error;
+    }
   }
 }

@@ -108,8 +108,9 @@ export class Mailbox {
   private file({ sender, envelope, text }: Letter): Place {
     try {
       requireNoSanction(this.db, sender);
-    } catch (refusal) {
-      return refusal as Refusal;
+    } catch (error) {
+      if (error instanceof Refusal) return error;
+      throw error;
     }
     const to = canonicalId(envelope.to);
     if (!to || !this.db.get('SELECT 1 FROM accounts WHERE id = ? AND deleted IS NULL', to)) {

@@ -139,6 +139,17 @@ test('whom one has written to is known, unless it was a refusal', async () => {
   expect(await after(1)).toEqual([]);
 });
 
+test('an odd message keeps nobody else from being woken', async () => {
+  // SQLite reads no more than a thousand levels
+  const odd = `{"type":"message","more":${'['.repeat(1500)}${']'.repeat(1500)}}`;
+  db.run('INSERT INTO mailbox VALUES (?, ?, ?, ?, ?, ?)', 1, EVE, BOB, 'odd', 1, odd);
+  for (let time = 0; time < 2; time++) {
+    write(EVE, BOB);
+    write(ADA, BOB);
+    expect(await after(40)).toEqual(['phone: Nouveau message chiffré']);
+  }
+});
+
 test('a call rings each account once, and not for its answers, its end or an old invitation', async () => {
   call(ADA, BOB, 'c1', { video: true });
   call(ADA, BOB);

@@ -82,11 +82,7 @@ export class Wake {
     setImmediate(() => {
       const letters = this.waiting;
       this.waiting = [];
-      try {
-        this.sort(letters);
-      } catch (error) {
-        log(error); // What they announce is in the mailbox
-      }
+      this.sort(letters);
     });
   }
 
@@ -168,12 +164,20 @@ export class Wake {
   private sort(letters: Letter[]): void {
     // A thousand messages at once are one for each who gets them, and each sender is looked up once
     const messages = new Map<string, Letter>();
+    const calls: Letter[] = [];
     for (const letter of letters) {
       const { sender, to, envelope } = letter;
-      if (envelope.type === T.CALL) this.call(letter);
+      if (envelope.type === T.CALL) calls.push(letter);
       else messages.set(`${to} ${sender} ${envelope.type}`, letter);
     }
-    for (const letter of messages.values()) this.message(letter);
+    for (const letter of [...calls, ...messages.values()]) {
+      try {
+        if (letter.envelope.type === T.CALL) this.call(letter);
+        else this.message(letter);
+      } catch (error) {
+        log(error); // What it announces is in the mailbox
+      }
+    }
   }
 
   private message({ sender, to, envelope }: Letter): void {
