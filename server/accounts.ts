@@ -70,7 +70,10 @@ export function requireNotRemoved(db: Database, account: UserId, device: unknown
 
 export function newToken(db: Database, account: UserId): string {
   const token = secret();
-  db.run('INSERT INTO tokens SELECT ?, id, token_version, ? FROM accounts WHERE id = ?', ...[hashOf(token), Date.now(), account]);
+  db.run(
+    'INSERT INTO tokens (hash, account, version, created) SELECT ?, id, token_version, ? FROM accounts WHERE id = ?',
+    ...[hashOf(token), Date.now(), account],
+  );
   return token;
 }
 
@@ -101,12 +104,10 @@ function renewTokens({ db, links, wake }: House, { account, token }: Session, me
 /** Deletes everything but the line that keeps the id from being given to someone else. Answers whether there was an account. */
 export function deleteAccount({ db, blobs }: Pick<House, 'db' | 'blobs'>, account: UserId): boolean {
   const deleted = db.transaction(() => {
-    for (const table of ['tokens', 'devices', 'removed_devices', 'mailbox', 'vaults', 'passkeys', 'blobs', 'pushes', 'calls']) {
-      db.run(`DELETE FROM ${table} WHERE account = ?`, account);
-    }
+    for (const table of db.tablesWith('account')) db.run(`DELETE FROM ${table} WHERE account = ?`, account);
     db.run('DELETE FROM requests WHERE sender = ? OR recipient = ?', account, account);
-    db.run('DELETE FROM contacts WHERE account = ? OR contact = ?', account, account);
-    db.run('DELETE FROM blocks WHERE account = ? OR blocked = ?', account, account);
+    db.run('DELETE FROM contacts WHERE contact = ?', account);
+    db.run('DELETE FROM blocks WHERE blocked = ?', account);
     db.run('UPDATE calls SET caller = NULL WHERE caller = ?', account);
     return db.run(
       `UPDATE accounts SET deleted = ?, sign_pub = NULL, ecdh_pub = NULL, ecdh_proof = NULL, name = NULL, avatar = NULL,
@@ -278,7 +279,7 @@ export function accountRoutes(app: FastifyInstance, house: House): void {
     const token = renewTokens(house, session, () => {
       db.run('DELETE FROM devices WHERE account = ? AND id = ?', session.account, device);
       pushes.remove(session.account, device);
-      db.run('INSERT OR IGNORE INTO removed_devices VALUES (?, ?)', session.account, device);
+      db.run('INSERT OR IGNORE INTO removed_devices (account, id) VALUES (?, ?)', session.account, device);
     });
     return { token, devices: devices(session.account) };
   });

@@ -5,7 +5,7 @@ import type { Database } from './database.ts';
 export function join(db: Database, account: UserId, other: UserId): void {
   if (!db.get('SELECT 1 FROM requests WHERE sender = ? AND recipient = ?', other, account)) return;
   // The person who asked accepts too when the answer arrives; by then both stand in each other's list.
-  db.run('INSERT OR IGNORE INTO contacts VALUES (?, ?), (?, ?)', account, other, other, account);
+  db.run('INSERT OR IGNORE INTO contacts (account, contact) VALUES (?, ?), (?, ?)', account, other, other, account);
 }
 
 /** Takes two accounts out of each other's list and forgets what one has asked of the other. */

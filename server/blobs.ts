@@ -80,7 +80,8 @@ export class Blobs {
       );
       if ((used?.total ?? 0) + size > kind.quota) throw new Refusal(413, 'blob_quota');
       this.db.run(
-        'INSERT INTO blobs VALUES (?, ?, ?, ?, ?, ?) ON CONFLICT (id) DO UPDATE SET class = excluded.class, expires = excluded.expires',
+        `INSERT INTO blobs (id, account, size, blocks, class, expires) VALUES (?, ?, ?, ?, ?, ?)
+         ON CONFLICT (id) DO UPDATE SET class = excluded.class, expires = excluded.expires`,
         ...[id, account, size, blocks, name, Date.now() + kind.kept],
       );
     });

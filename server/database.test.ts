@@ -25,6 +25,19 @@ test('a statement that has failed takes the values of the next call', () => {
   expect(read('{"a":2}')).toMatchObject({ a: 2 });
 });
 
+test('a file gets each addition once, whatever it was made with', () => {
+  const additions = ['ALTER TABLE blocks ADD COLUMN since INTEGER', 'CREATE TABLE pets (account TEXT, name TEXT)'];
+  db.run('INSERT INTO blocks (account, blocked) VALUES (?, ?)', ADA, BOB);
+  for (const count of [1, 2, 2, 0]) new Database(folder, additions.slice(0, count)).close();
+  expect(db.get('SELECT since FROM blocks')).toMatchObject({ since: null });
+  expect(db.tablesWith('account')).toContain('pets');
+  expect(db.get('PRAGMA user_version')).toMatchObject({ user_version: 2 });
+
+  const broken = ['', '', 'CREATE TABLE half (id TEXT)', 'nonsense'];
+  expect(() => new Database(folder, broken)).toThrow('syntax error');
+  expect(db.get("SELECT 1 FROM sqlite_schema WHERE name = 'half'")).toBeUndefined();
+});
+
 test('what the server could not keep is refused and stays away; the next envelope is kept', async () => {
   for (const id of [ADA, BOB]) db.run('INSERT INTO accounts (id, thumbprint, created) VALUES (?, ?, 0)', id, id);
   const mailbox = new Mailbox(db, { send: () => false } as any, { stored: vi.fn() } as any);

@@ -5,6 +5,7 @@ import { log } from './trouble.ts';
 
 type Value = string | number | null;
 
+/** What every data folder begins with. It stays as it is: on a file that has these tables nothing of it is done again. */
 const SCHEMA = `
 CREATE TABLE IF NOT EXISTS accounts (
   id TEXT PRIMARY KEY,
@@ -55,6 +56,12 @@ CREATE TABLE IF NOT EXISTS calls (             -- who has met a call, and who ca
 CREATE TABLE IF NOT EXISTS reports (id TEXT PRIMARY KEY, reporter TEXT NOT NULL, received INTEGER NOT NULL, payload TEXT NOT NULL, signature TEXT NOT NULL);
 `;
 
+/**
+ * What has been added since, in order: each file gets those that it has not had. The list only grows, and its statements only add
+ * (tables, indexes, columns that may be left out): the version before this one goes on with the same file.
+ */
+const ADDITIONS: string[] = [];
+
 /** What has been committed survives a power cut too; envelopes are committed in batches, so this costs little. */
 const PATIENT = 'PRAGMA synchronous = FULL; PRAGMA busy_timeout = 5000;';
 const HASTY = 'PRAGMA synchronous = NORMAL; PRAGMA busy_timeout = 0;';
@@ -64,7 +71,7 @@ export class Database {
   private readonly file: Libsql.Database;
   private readonly statements = new Map<string, Libsql.Statement>();
 
-  constructor(folder: string) {
+  constructor(folder: string, additions = ADDITIONS) {
     // Reports stand there in clear, and sealed vaults for whoever has the time to guess: nothing for the machine's other users.
     mkdirSync(folder, { recursive: true, mode: 0o700 });
     const path = join(folder, 'kelva.db');
@@ -79,6 +86,13 @@ export class Database {
     this.file = new Libsql(path);
     this.file.exec(`PRAGMA journal_mode = WAL; ${PATIENT}`);
     this.file.exec(SCHEMA);
+    this.transaction(() => {
+      // Another program may have opened the file at the same moment, or a newer version may have been here.
+      const had = this.get<{ user_version: number }>('PRAGMA user_version')?.user_version ?? 0;
+      if (had >= additions.length) return;
+      for (const statement of additions.slice(had)) this.file.exec(statement);
+      this.file.exec(`PRAGMA user_version = ${additions.length}`);
+    });
   }
 
   get<Row>(statement: string, ...values: Value[]): Row | undefined {
@@ -94,6 +108,14 @@ export class Database {
     // A statement that itself meets another program's lock stays half done, and from then on nothing can be committed.
     if (!this.file.inTransaction) return this.transaction(() => this.run(statement, ...values));
     return this.use(statement, values, prepared => prepared.run(...values).changes);
+  }
+
+  tablesWith(column: string): string[] {
+    const tables = this.all<{ name: string }>(
+      `SELECT name FROM sqlite_schema WHERE type = 'table' AND ? IN (SELECT name FROM pragma_table_info(sqlite_schema.name))`,
+      column,
+    );
+    return tables.map(({ name }) => name);
   }
 
   /** Writes what may get lost: it waits neither for the disk nor for another program, and a failure is only logged. */

@@ -129,7 +129,8 @@ export class Mailbox {
       }
     }
     if (this.db.get('SELECT 1 FROM blocks WHERE account = ? AND blocked = ?', to, sender)) return 'dropped';
-    if (envelope.type === T.CONTACT_REQUEST) this.db.run('INSERT OR IGNORE INTO requests VALUES (?, ?)', sender, to);
+    if (envelope.type === T.CONTACT_REQUEST)
+      this.db.run('INSERT OR IGNORE INTO requests (sender, recipient) VALUES (?, ?)', sender, to);
     // The lists follow the answers themselves: someone who answered while offline never sends the separate request.
     if (envelope.type === T.CONTACT_ACCEPT) join(this.db, sender, to);
     if (envelope.type === T.CONTACT_REMOVE || envelope.type === T.CONTACT_REJECT) part(this.db, sender, to);

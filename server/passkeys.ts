@@ -137,7 +137,7 @@ export function passkeyRoutes(app: FastifyInstance, { db, turns }: House): void 
     if (db.get('SELECT 1 FROM passkeys WHERE id = ?', id)) throw new Refusal(409, 'passkey_taken');
     const sealed = isRecord(wrap) ? json(wrap) : null;
     db.run(
-      'INSERT INTO passkeys VALUES (?, ?, ?, ?, ?, ?, ?, ?)',
+      `INSERT INTO passkeys (id, account, label, created, rp, public_key, counter, wrap) VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
       ...[id, account, text(label ?? '', 200), Date.now(), ceremony.rp, key, authData.readUInt32BE(33), sealed],
     );
     return { passkeys: list(account) };

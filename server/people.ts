@@ -94,7 +94,7 @@ export function peopleRoutes(app: FastifyInstance, house: House): void {
     const { id, blocked } = fieldsOf(body);
     const other = canonicalId(id);
     if (!other || other === account || typeof blocked !== 'boolean') throw new Refusal(400, 'bad_request');
-    if (blocked) db.run('INSERT OR IGNORE INTO blocks VALUES (?, ?)', account, other);
+    if (blocked) db.run('INSERT OR IGNORE INTO blocks (account, blocked) VALUES (?, ?)', account, other);
     else db.run('DELETE FROM blocks WHERE account = ? AND blocked = ?', account, other);
     links.announceBetween(account, other);
     return {};
@@ -128,7 +128,10 @@ export function peopleRoutes(app: FastifyInstance, house: House): void {
     const id = reportId(payload, account);
     const { sign_pub } = db.get<Keys>('SELECT sign_pub FROM accounts WHERE id = ?', account) as Keys;
     if (!(await verify(JSON.parse(sign_pub), payload, signature))) throw new Refusal(403, 'invalid_signature');
-    db.run('INSERT OR IGNORE INTO reports VALUES (?, ?, ?, ?, ?)', id, account, Date.now(), payload, signature);
+    db.run(
+      'INSERT OR IGNORE INTO reports (id, reporter, received, payload, signature) VALUES (?, ?, ?, ?, ?)',
+      ...[id, account, Date.now(), payload, signature],
+    );
     return {};
   });
 }

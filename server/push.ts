@@ -75,7 +75,7 @@ export class Pushes {
     this.db.transaction(() => {
       // An address and a device have one row each: whoever named them last has them.
       const row = [account, device, address, p256dh as string, auth as string];
-      this.db.run('INSERT OR REPLACE INTO pushes VALUES (?, ?, ?, ?, ?)', ...row);
+      this.db.run('INSERT OR REPLACE INTO pushes (account, device, endpoint, p256dh, auth) VALUES (?, ?, ?, ?, ?)', ...row);
       this.db.run(
         `DELETE FROM pushes WHERE account = ? AND rowid NOT IN
          (SELECT rowid FROM pushes WHERE account = ? ORDER BY rowid DESC LIMIT ${DEVICES_MAX})`,
@@ -130,7 +130,7 @@ export class Pushes {
     const kept = this.db.get<{ public: string; private: string }>('SELECT public, private FROM push_keys');
     if (kept) return { publicKey: kept.public, privateKey: kept.private };
     const keys = generateVAPIDKeys();
-    this.db.run('INSERT INTO push_keys VALUES (?, ?)', keys.publicKey, keys.privateKey);
+    this.db.run('INSERT INTO push_keys (public, private) VALUES (?, ?)', keys.publicKey, keys.privateKey);
     return keys;
   }
 }

@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { createHash, generateKeyPairSync, randomBytes, sign as signBytes } from 'node:crypto';
-import { mkdirSync, statSync, writeFileSync } from 'node:fs';
+import { mkdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { type IncomingMessage, request } from 'node:http';
 import { join } from 'node:path';
 import Libsql from 'libsql';
@@ -591,3 +591,56 @@ test('a server by invitation asks for the code, and finds everything again after
     await own.stop();
   }
 });
+
+test.each(['older', 'newer'])(
+  'a file of an %s version works, and a deleted account leaves no row in any of its tables',
+  async side => {
+    const own = await TestServer.start();
+    const open = () => new Libsql(join(own.data, 'kelva.db'));
+    const tables = (file: Libsql.Database) =>
+      file.prepare("SELECT name FROM sqlite_schema WHERE type = 'table' AND name NOT LIKE 'sqlite_%'").all() as {
+        name: string;
+      }[];
+    const columns = (file: Libsql.Database, table: string) =>
+      file.prepare(`PRAGMA table_info(${table})`).all() as { name: string; type: string }[];
+    try {
+      await own.kill();
+      for (const end of ['', '-wal', '-shm']) rmSync(join(own.data, `kelva.db${end}`), { force: true });
+      new Database(own.data, []).close();
+      const file = open();
+      if (side === 'after') {
+        for (const { name } of tables(file)) file.exec(`ALTER TABLE ${name} ADD COLUMN later TEXT`);
+        file.exec('CREATE TABLE pets (account TEXT NOT NULL, name TEXT NOT NULL); PRAGMA user_version = 1000');
+      }
+      await own.start();
+
+      const [ada, bob] = [await Person.create(own), await Person.create(own)];
+      const device = await ada.connect();
+      await bob.request('POST', '/api/relay', { envelope: bob.envelope(ada.id, 'hello', 'contact-request') });
+      const id = randomBytes(16).toString('hex');
+      const asked: [string, string, object][] = [
+        ['POST', '/api/contacts', { id: bob.id, action: 'accept' }],
+        ['POST', '/api/block', { id: bob.id, blocked: true }],
+        ['PUT', '/api/vault', { blob: { data: 'sealed' }, recoveryHash: ada.id }],
+        ['POST', '/api/blobs', { id, taille: 1, nbBlocs: 1 }],
+      ];
+      for (const [method, path, body] of asked) expect((await ada.request(method, path, body)).status, path).toBe(200);
+      expect((await ada.request('GET', '/api/me/devices')).body.devices).toHaveLength(1);
+      await device.close();
+
+      const owned = tables(file).filter(({ name }) => columns(file, name).some(column => column.name === 'account'));
+      for (const { name: table } of owned) {
+        const row = columns(file, table).map(({ name, type }) =>
+          name === 'account' ? ada.id : type === 'INTEGER' ? 1 : `${id} ${name}`,
+        );
+        file.prepare(`INSERT OR REPLACE INTO ${table} VALUES (${row.map(() => '?')})`).run(...row);
+      }
+      expect((await ada.request('POST', '/api/account/delete', { confirm: ada.id })).status).toBe(200);
+      const left = owned.filter(({ name }) => file.prepare(`SELECT 1 FROM ${name} WHERE account = ?`).get(ada.id));
+      expect(left).toEqual([]);
+      file.close();
+    } finally {
+      await own.stop();
+    }
+  },
+);

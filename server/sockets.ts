@@ -28,7 +28,10 @@ function noteDevice({ db }: House, account: UserId, { deviceId, deviceNom, plate
   if (typeof deviceId !== 'string' || !deviceId || deviceId.length > 200) return null;
   const name = typeof deviceNom === 'string' ? deviceNom.slice(0, 100) : '';
   const platform = PLATFORMS.includes(plateforme as string) ? (plateforme as string) : 'web';
-  db.note('INSERT OR REPLACE INTO devices VALUES (?, ?, ?, ?, ?)', account, deviceId, name, platform, Date.now());
+  db.note(
+    'INSERT OR REPLACE INTO devices (account, id, nom, plateforme, last_seen) VALUES (?, ?, ?, ?, ?)',
+    ...[account, deviceId, name, platform, Date.now()],
+  );
   return deviceId;
 }
 

@@ -18,7 +18,10 @@ export function vaultRoutes(app: FastifyInstance, { db, turns }: House): void {
     if (!recovery) throw new Refusal(400, 'recovery_hash_required');
     const sealed = json(blob);
     const updatedAt = Date.now();
-    db.run('INSERT OR REPLACE INTO vaults VALUES (?, ?, ?, ?, ?)', account, recovery, updatedAt, sealed.length, sealed);
+    db.run(
+      'INSERT OR REPLACE INTO vaults (account, recovery, updated, size, blob) VALUES (?, ?, ?, ?, ?)',
+      ...[account, recovery, updatedAt, sealed.length, sealed],
+    );
     return { updatedAt, size: sealed.length };
   });
 

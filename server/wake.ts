@@ -201,7 +201,10 @@ export class Wake {
   private call({ sender, to, envelope: { callId, video, ts } }: Letter): void {
     if (typeof callId !== 'string' || !callId || callId.length > CALL_ID_MAX || callId.includes('\0')) return;
     const note = (account: UserId, caller: UserId | null) =>
-      this.db.note('INSERT OR IGNORE INTO calls VALUES (?, ?, ?, ?)', account, callId, caller, Date.now());
+      this.db.note(
+        'INSERT OR IGNORE INTO calls (account, call, caller, at) VALUES (?, ?, ?, ?)',
+        ...[account, callId, caller, Date.now()],
+      );
     const met = (account: UserId) => this.db.get('SELECT 1 FROM calls WHERE account = ? AND call = ?', account, callId);
     // Who has spoken in it is not called: the caller's own phone would ring when the friend answers
     if (!met(sender)) note(sender, null);
