@@ -115,6 +115,7 @@ export function deleteAccount({ db, blobs }: Pick<House, 'db' | 'blobs'>, accoun
       ...[Date.now(), account],
     );
   });
+  db.emptyJournal();
   blobs.sweep();
   return deleted > 0;
 }

@@ -134,7 +134,13 @@ export async function createServer(settings: Settings): Promise<FastifyInstance>
 
   const expire = () => {
     // Files first: on a full disk the others need the room.
-    for (const step of [() => house.blobs.sweep(), () => house.mailbox.expire(), () => wake.expire(), () => expireTokens(db)]) {
+    for (const step of [
+      () => house.blobs.sweep(),
+      () => house.mailbox.expire(),
+      () => wake.expire(),
+      () => expireTokens(db),
+      () => db.emptyJournal(),
+    ]) {
       try {
         step();
       } catch (error) {

@@ -84,7 +84,8 @@ export class Database {
       }
     }
     this.file = new Libsql(path);
-    this.file.exec(`PRAGMA journal_mode = WAL; ${PATIENT}`);
+    // What is deleted is overwritten, not only marked as free.
+    this.file.exec(`PRAGMA journal_mode = WAL; PRAGMA secure_delete = ON; ${PATIENT}`);
     this.file.exec(SCHEMA);
     this.transaction(() => {
       // Another program may have opened the file at the same moment, or a newer version may have been here.
@@ -144,13 +145,19 @@ export class Database {
     }
   }
 
-  /** Leaves everything in the one file, without a journal beside it. */
-  close(): void {
+  /** Moves the journal into the one file: until then it keeps what has been deleted. It stays while another program reads. */
+  emptyJournal(): void {
     try {
-      this.file.exec('PRAGMA wal_checkpoint(TRUNCATE)');
+      this.file.exec(`${HASTY} PRAGMA wal_checkpoint(TRUNCATE);`);
     } catch (error) {
       log(error); // The journal stays, and the next start reads it.
+    } finally {
+      this.file.exec(PATIENT);
     }
+  }
+
+  close(): void {
+    this.emptyJournal();
     this.file.close();
   }
 

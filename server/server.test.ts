@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { createHash, generateKeyPairSync, randomBytes, sign as signBytes } from 'node:crypto';
-import { mkdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { type IncomingMessage, request } from 'node:http';
 import { join } from 'node:path';
 import Libsql from 'libsql';
@@ -73,6 +73,36 @@ describe('accounts', () => {
     expect(error(await ada.login())).toBe('410 account_deleted');
     expect(error(await ada.signUp())).toBe('410 account_deleted');
     expect((await eve.request('GET', `/api/directory/${ada.id}`)).status).toBe(404);
+  });
+
+  test('nothing that a deleted account kept here can be read in the files any more', async () => {
+    const own = await TestServer.start();
+    try {
+      const kept = () => ['', '-wal'].map(end => readFileSync(join(own.data, `kelva.db${end}`), 'latin1')).join('');
+      const secrets = Array.from({ length: 30 }, () => ({
+        name: `Camille ${randomBytes(20).toString('hex')}`,
+        avatar: `data:image/webp;base64,${randomBytes(30_000).toString('base64')}`,
+        sealed: randomBytes(3000).toString('base64'),
+      }));
+      // A page of the database holds a piece of a long text
+      const pieces = secrets.flatMap(({ name, avatar, sealed }) => [
+        name,
+        ...[avatar, sealed].flatMap(text => text.match(/.{60}/g)?.filter((_, index) => index % 20 === 0) ?? []),
+      ]);
+      const people = [];
+      for (const { name, avatar, sealed } of secrets) {
+        const person = await Person.create(own, name, { avatar });
+        await person.request('PUT', '/api/vault', { blob: { sealed }, recoveryHash: name });
+        people.push(person);
+      }
+      const before = kept();
+      expect(pieces.filter(piece => before.includes(piece)).length).toBeGreaterThan(pieces.length / 2);
+      for (const person of people) await person.request('POST', '/api/account/delete', { confirm: person.id });
+      const after = kept();
+      expect(pieces.filter(piece => after.includes(piece)).length).toBe(0);
+    } finally {
+      await own.stop();
+    }
   });
 
   test('removing a device signs out all but the one that asked, and keeps the removed one out', async () => {
@@ -592,8 +622,8 @@ test('a server by invitation asks for the code, and finds everything again after
   }
 });
 
-test.each(['older', 'newer'])(
-  'a file of an %s version works, and a deleted account leaves no row in any of its tables',
+test.each(['before', 'after'])(
+  'a file of the version %s this one works, and a deleted account leaves no row in any of its tables',
   async side => {
     const own = await TestServer.start();
     const open = () => new Libsql(join(own.data, 'kelva.db'));
