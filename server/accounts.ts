@@ -61,7 +61,7 @@ export function requireNoSanction(db: Database, id: UserId, sending = true): voi
   if (sending && row.until && row.until > Date.now()) throw new Refusal(403, 'account_limited', { reason, until: row.until });
 }
 
-/** Refuses a device that another one of the account has removed; it may hold a valid token again. */
+/** Refuses a device that another one of the account has removed. */
 export function requireNotRemoved(db: Database, account: UserId, device: unknown): void {
   if (typeof device !== 'string') return;
   const removed = db.get('SELECT 1 FROM removed_devices WHERE account = ? AND id = ?', account, device);
@@ -180,6 +180,7 @@ export function accountRoutes(app: FastifyInstance, house: House): void {
     if (existing) {
       requireAccount(existing);
       requireNoSanction(db, existing.id, false);
+      requireNotRemoved(db, existing.id, body.deviceId);
       return answer(existing.id);
     }
 
@@ -225,7 +226,7 @@ export function accountRoutes(app: FastifyInstance, house: House): void {
   }));
 
   app.post('/auth/verify', open, async request => {
-    const { nonce, signature } = fieldsOf(request.body);
+    const { nonce, signature, deviceId } = fieldsOf(request.body);
     const id = nonces.take(nonce);
     if (!id) throw new Refusal(401, 'invalid_nonce');
     const account = known(id);
@@ -233,6 +234,7 @@ export function accountRoutes(app: FastifyInstance, house: House): void {
       throw new Refusal(403, 'invalid_signature');
     }
     requireNoSanction(db, id, false);
+    requireNotRemoved(db, id, deviceId);
     return { token: newToken(db, id), profile: profileOf(db, id) };
   });
 

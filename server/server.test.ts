@@ -117,10 +117,15 @@ describe('accounts', () => {
     await laptop.settled();
     for (const token of [ada.token, stolen]) expect((await ada.request('GET', '/api/me', undefined, token)).status).toBe(401);
     expect((await ada.request('GET', '/api/me', undefined, body.token)).status).toBe(200);
+    const phoneIs = { deviceId: 'phone' };
+    for (const refused of [await ada.login(phoneIs), await ada.signUp(phoneIs)])
+      expect(error(refused)).toBe('403 device_removed');
+    // A page of an earlier version does not name its device before it has a token.
     const { token } = (await ada.login()).body;
     const back = new Device(server);
     back.send({ t: 'auth', token, deviceId: 'phone', deviceNom: 'phone', plateforme: 'web' });
     expect(await back.next('error')).toMatchObject({ code: 'device_removed' });
+    expect((await ada.request('GET', '/api/me', undefined, token)).status).toBe(401);
   });
 
   test('a request begun before its token was revoked does nothing after', async () => {

@@ -61,6 +61,8 @@ function serve(house: House, socket: WebSocket, connection: Socket): void {
       requireNoSanction(db, account, false);
       requireNotRemoved(db, account, frame.deviceId);
     } catch (refusal) {
+      // An older page did not say which device it is when it signed in.
+      if ((refusal as Refusal).message === 'device_removed') db.run('DELETE FROM tokens WHERE hash = ?', token);
       return refuse(refusal);
     }
     clearTimeout(timer);

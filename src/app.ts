@@ -8,7 +8,7 @@ import { APP_BUILD } from './core/transport/protocol.ts';
 import { applyI18n, languageReady, setLanguage, t } from './i18n/index.ts';
 import { context } from './ui/account/context.ts';
 import { verifierConditions } from './ui/account/legal.ts';
-import { showInsecureContext, showLimitation, showRemoval, showSuspension } from './ui/account/notices.ts';
+import { showAccessEnd, showInsecureContext, showLimitation, showSuspension } from './ui/account/notices.ts';
 import { toast } from './ui/kit/dom.ts';
 import { loadWholePages } from './ui/shell/list.ts';
 import { followNotices, silenceDevice } from './ui/shell/notices.ts';
@@ -134,8 +134,8 @@ async function boot(): Promise<Ui> {
 
   app.addEventListener('suspended', ({ detail }) => showSuspension(detail));
   app.addEventListener('limited', ({ detail }) => showLimitation(detail));
-  app.addEventListener('removed', () => {
-    showRemoval();
+  app.addEventListener('access-ended', () => {
+    showAccessEnd(app.accessEnded!);
     void silenceDevice(app);
   });
   app._net().addEventListener('ready', ({ detail }) => {
@@ -231,6 +231,7 @@ async function follow(ui: Ui, link: IncomingLink): Promise<void> {
 
 /** The application stays usable without the server; what it refused is told by its own words. */
 function explainRefusal(error: ApiError): void {
+  if (app.accessEnded) return; // its notice says so
   console.warn('[kelvo] connexion impossible', error);
   const reason = `${error.data?.error ?? ''} ${error.message || error}`.toLowerCase();
   if (reason.includes('account_suspended')) showSuspension(error.data ?? {});

@@ -2,7 +2,8 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import type * as Store from '../src/core/store/store.ts';
 import { addAuthenticator } from './support/authenticator.ts';
 import { Lab } from './support/browser.ts';
-import { Someone } from './support/people.ts';
+import { eventually } from './support/eventually.ts';
+import { befriend, Someone } from './support/people.ts';
 import { TestServer } from './support/server.ts';
 
 let server: TestServer;
@@ -42,12 +43,24 @@ test('a removed device stays out until it signs in anew; the others go on', asyn
   const phone = await Someone.join(lab, 'Ana');
   const laptop = await phone.otherDevice();
   const tablet = await phone.otherDevice();
-  await phone.page.evaluate(id => app.removeDevice(id), await laptop.page.evaluate(() => app.device!.id));
-  await laptop.page.waitForFunction(() => app.deviceRemoved);
+  const friend = await Someone.join(lab, 'Noé');
+  await befriend(friend, phone);
+  const deviceId = (device: Someone) => device.page.evaluate(() => app.device!.id);
+  /** What the removed device still reaches with the application's own buttons. */
+  const attempt = async () => {
+    await laptop.page.waitForFunction(() => app.accessEnded === 'device_removed' && app.status === 'offline');
+    await laptop.send(friend, 'Ana, depuis l’appareil retiré');
+    const refuse = (id: string) => app.removeDevice(id).then(Boolean, () => 'refused');
+    expect(await laptop.page.evaluate(refuse, await deviceId(phone))).toBe('refused');
+  };
+  await phone.page.evaluate(id => app.removeDevice(id), await deviceId(laptop));
+  await attempt();
   await laptop.reload(false);
-  await laptop.page.evaluate(() => app.connect());
-  await laptop.page.waitForFunction(() => app.deviceRemoved && app.status === 'offline');
+  await laptop.page.evaluate(() => app.connect().catch(() => {}));
+  await attempt();
   for (const device of [phone, tablet]) await device.page.waitForFunction(() => app.status === 'online');
+  await phone.send(friend, 'Ana');
+  await eventually(async () => expect(await friend.conversation(phone)).toEqual(['Ana']));
 
   const key = await laptop.page.evaluate(() => app.exportBackup('mot de passe'));
   await laptop.page.evaluate(() => app.logout());

@@ -7,10 +7,13 @@ export const fr = {
   'suspension.since': 'Depuis le',
   'suspension.contact':
     'Pour contester cette décision, écrivez à l’équipe à l’adresse indiquée dans les conditions d’utilisation.',
-  'removal.title': 'Appareil retiré',
-  'removal.body':
+  'device_removed.title': 'Appareil retiré',
+  'device_removed.body':
     'Un autre de vos appareils a retiré celui-ci du compte. Il ne reçoit et n’envoie plus rien ; ce qui est déjà ici reste lisible.',
-  'removal.contact': 'Pour le relier de nouveau, déconnectez-vous dans les réglages, puis reconnectez-vous avec vos clés.',
+  'device_removed.contact': 'Pour le relier de nouveau, déconnectez-vous dans les réglages, puis reconnectez-vous avec vos clés.',
+  'account_deleted.title': 'Compte supprimé',
+  'account_deleted.body': 'Ce compte a été supprimé. Il ne reçoit et n’envoie plus rien ; ce qui est déjà ici reste lisible.',
+  'account_deleted.contact': 'Pour créer un autre compte, déconnectez-vous dans les réglages.',
   'limitation.title': 'Compte limité',
   'limitation.body':
     'Votre compte est temporairement limité : vous pouvez lire vos conversations, mais l’envoi par le relais et les appels sont bloqués jusqu’à la date ci-dessous.',
@@ -192,10 +195,14 @@ export const en: Record<keyof typeof fr, string> = {
   'suspension.noReason': 'No reason provided.',
   'suspension.since': 'Since',
   'suspension.contact': 'To appeal, write to the team at the address in the terms of use.',
-  'removal.title': 'Device removed',
-  'removal.body':
+  'device_removed.title': 'Device removed',
+  'device_removed.body':
     'Another of your devices has removed this one from the account. It no longer receives or sends anything; what is already here can still be read.',
-  'removal.contact': 'To link it again, sign out in the settings, then sign in with your keys.',
+  'device_removed.contact': 'To link it again, sign out in the settings, then sign in with your keys.',
+  'account_deleted.title': 'Account deleted',
+  'account_deleted.body':
+    'This account has been deleted. It no longer receives or sends anything; what is already here can still be read.',
+  'account_deleted.contact': 'To create another account, sign out in the settings.',
   'limitation.title': 'Account limited',
   'limitation.body':
     'Your account is temporarily limited: you can read your conversations, but relay sending and calls are blocked until the date below.',

@@ -34,11 +34,12 @@ export class Person {
     return this.request('POST', '/api/accounts', { name: 'Camille', ...(await registration(this.keys)), ...fields });
   }
 
-  async login(): Promise<Answer> {
+  async login(fields: { deviceId?: string } = {}): Promise<Answer> {
     const challenge = await this.request('POST', '/api/auth/challenge', { id: this.id });
     if (challenge.status !== 200) return challenge;
     const { nonce } = challenge.body;
-    return this.request('POST', '/api/auth/verify', { nonce, signature: await sign(this.keys.sign.private, nonce) });
+    const signature = await sign(this.keys.sign.private, nonce);
+    return this.request('POST', '/api/auth/verify', { nonce, signature, ...fields });
   }
 
   async request(method: string, path: string, body?: unknown, token = this.token): Promise<Answer> {

@@ -50,6 +50,13 @@ async function lire(): Promise<DeviceIdentity> {
 
 let lecture: Promise<DeviceIdentity> | null = null;
 
+/** Gives this device another id. */
+export async function nouvelAppareil(): Promise<DeviceIdentity> {
+  await db.kvDel('deviceId');
+  lecture = null;
+  return appareil();
+}
+
 /** This device among those of the account. It proves nothing and opens nothing: to lose it costs a second entry in a list. */
 export function appareil(): Promise<DeviceIdentity> {
   lecture ??= lire().catch(error => {

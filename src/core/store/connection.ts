@@ -7,10 +7,12 @@ import { PeerManager } from '../transport/rtc.ts';
 import { TransferManager } from '../transport/transfer.ts';
 import { localAccount } from './proprietaire.ts';
 import type { App } from './store.ts';
-import type { Contact, IceServerEntry, ServerConfig } from './types.ts';
+import type { AccessEnd, Contact, IceServerEntry, ServerConfig } from './types.ts';
 
 const ICE_FRESH = 30 * 60_000;
 const NEXT_ATTEMPT = 20_000;
+/** The kv value that keeps `accessEnded`. */
+export const ACCESS_ENDED = 'finAcces';
 
 /** For steps that must not hold up or end what follows them. */
 async function withoutBlocking(work: () => Promise<unknown>): Promise<void> {
@@ -36,7 +38,7 @@ export function _net(app: App): Net {
   });
   on('limited', frame => app._announce('limited', frame));
   on('error', ({ code }) => {
-    if (code === 'device_removed') endAccess(app, net);
+    if (isEnd(code)) endAccess(app, net, code);
   });
   on('ready', frame => void onReady(app, net, frame));
   on('status', ({ status }) => {
@@ -58,22 +60,50 @@ export function _net(app: App): Net {
   return net;
 }
 
-/** Another device has removed this one. The keys stay: they may be the only ones, and a server's word must not cost an account. */
-function endAccess(app: App, net: Net): void {
-  app.deviceRemoved = true;
+const isEnd = (code: unknown): code is AccessEnd => code === 'device_removed' || code === 'account_deleted';
+
+/**
+ * Another device has removed this one, or the account is no more: nothing is tried again until somebody signs in here anew. The keys
+ * stay: they may be the only ones, and a server's word must not cost an account.
+ */
+function endAccess(app: App, net: Net, reason: AccessEnd): void {
+  app.accessEnded = reason;
+  app.token = null;
+  net.token = null;
+  app._mail.stop();
   net.disconnect();
   app.peers?.closeAll();
   app._setStatus('offline');
-  app._announce('removed');
+  app._announce('access-ended');
+  // In this order: a device without a token that does not know of its end would sign in as a new one.
+  void withoutBlocking(async () => {
+    await db.kvSet(ACCESS_ENDED, reason);
+    await db.kvDel('token');
+  });
+}
+
+/** Proves the keys to the server; a refusal that no attempt can mend is the last one. */
+async function signIn(app: App, net: Net): Promise<void> {
+  try {
+    await app.login();
+  } catch (error) {
+    const { message } = error as ApiError;
+    if (isEnd(message) && app.net === net) endAccess(app, net, message);
+    throw error;
+  }
 }
 
 export async function connect(app: App): Promise<App> {
   localAccount(app);
   void db.persist();
   const net = app._net();
+  if (app.accessEnded) {
+    endAccess(app, net, app.accessEnded);
+    throw new Error(app.accessEnded);
+  }
   if (!net.isOnline) app._setStatus('connecting');
   prepareDirectLinks(app, net);
-  if (!app.token) await app.login().catch(error => tryLater(app, net, error));
+  if (!app.token) await signIn(app, net).catch(error => tryLater(app, net, error));
   if (app.net !== net || !app.me) return app;
   prepareDirectLinks(app, net);
   const started = await net.connect({ token: app.token, id: app.me.id, device: app.device });
@@ -128,7 +158,7 @@ function mayBeLinked(app: App, peerId: UserId): boolean {
 
 async function authenticateAgain(app: App, net: Net): Promise<void> {
   try {
-    await app.login();
+    await signIn(app, net);
     if (app.net !== net || !app.me) return;
     prepareDirectLinks(app, net);
     void net.connect({ token: app.token, id: app.me.id, device: app.device });

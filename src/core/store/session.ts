@@ -1,11 +1,12 @@
 /** The beginning and the end of an account's time on this device. */
 import { appareil } from '../native/device.ts';
 import { db } from '../transport/db.ts';
+import { ACCESS_ENDED } from './connection.ts';
 import { followPages } from './pages.ts';
 import { rememberOwner } from './proprietaire.ts';
 import { DEFAULT_SETTINGS } from './settings.ts';
 import type { App } from './store.ts';
-import type { Account, Settings } from './types.ts';
+import type { AccessEnd, Account, Settings } from './types.ts';
 
 const PURGE_INTERVAL = 60_000;
 
@@ -28,6 +29,7 @@ async function load(app: App): Promise<void> {
   app.device = await appareil().catch(() => null);
   app.pendingInviteCode = (await db.kvGet<string>('inviteCode')) || '';
   app.mailboxSeq = Number(await db.kvGet('mailboxSeq')) || 0;
+  app.accessEnded = await db.kvGet<AccessEnd>(ACCESS_ENDED);
   const account = await db.kvGet<Account>('identity');
   if (account?.id) {
     app.me = account;
@@ -57,6 +59,7 @@ function closeLinks(app: App): void {
 
 function signedOut(app: App): void {
   app.status = 'unauthenticated';
+  app.accessEnded = null;
   app._announce('state');
 }
 
@@ -68,7 +71,7 @@ export async function logout(app: App): Promise<void> {
   if (me) await rememberOwner(me.identity.sign.public);
   await db.kvDel('identity');
   await db.kvDel('token');
-  if (app.deviceRemoved) await db.kvDel('deviceId'); // whoever signs in here again does so on a new device
+  await db.kvDel(ACCESS_ENDED);
   signedOut(app);
 }
 

@@ -78,6 +78,7 @@ import * as session from './session.ts';
 import * as settings from './settings.ts';
 import { DEFAULT_SETTINGS } from './settings.ts';
 import type {
+  AccessEnd,
   Account,
   AppEvents,
   AppStatus,
@@ -164,8 +165,8 @@ export class App extends TypedEvents<AppEvents> {
   outboxCount = 0;
   envelopeDrops: EnvelopeDrop[] = [];
   device: DeviceIdentity | null = null;
-  /** The server has said that another device removed this one. */
-  deviceRemoved = false;
+  /** Why the server lets this device in no more, also after a reload; signing out ends it. */
+  accessEnded: AccessEnd | null = null;
   pendingInviteCode = '';
   mailboxSeq = 0;
   iceFetchedAt = 0;

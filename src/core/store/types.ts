@@ -33,6 +33,8 @@ export interface Account {
   handle?: string | null;
   restoredAt?: number;
 }
+/** Another device has removed this one, or the account has been deleted. */
+export type AccessEnd = 'device_removed' | 'account_deleted';
 export type AppStatus = 'idle' | 'connecting' | 'online' | 'offline' | 'unauthenticated';
 export interface SystemMessageOptions {
   /** Stored, but not shown now. */
@@ -457,8 +459,8 @@ export interface AppEvents {
   legal: { legal: ServerConfig['legal'] | null; terms: TermsAcceptance | null };
   profile: undefined;
   suspended: ErrorFrame;
-  /** Another device has removed this one from the account. */
-  removed: undefined;
+  /** The server lets this device in no more; `accessEnded` says why. */
+  'access-ended': undefined;
   limited: ErrorFrame;
   presence: { id: UserId; online: boolean; lastSeen?: number | null };
   'call-declined': { callId: string; from: UserId };

@@ -1,3 +1,4 @@
+import type { AccessEnd } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';
 import { $, type Child, el, openModal } from '../kit/dom.ts';
 
@@ -8,7 +9,7 @@ interface Sanction {
   until?: unknown;
 }
 
-type Notice = 'suspension' | 'limitation' | 'removal';
+type Notice = 'suspension' | 'limitation' | AccessEnd;
 
 /** The server repeats a refusal at every attempt. */
 const shown = new Set<Notice>();
@@ -52,9 +53,9 @@ export function showLimitation(data: Sanction = {}): void {
   show('limitation', [dateLine('limitation.until', data.until, date => date.toLocaleString()), reasonLine('limitation', data)]);
 }
 
-/** Tells once a page that another device has removed this one from the account, and how to come back. */
-export function showRemoval(): void {
-  show('removal', []);
+/** Tells once a page why this device no longer belongs to the account, and what can be done. */
+export function showAccessEnd(reason: AccessEnd): void {
+  show(reason, []);
 }
 
 /** Takes the place of the entry screen where the browser allows neither encryption nor direct links. */

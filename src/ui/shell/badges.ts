@@ -55,7 +55,7 @@ export function directLinks({ app: { peers } }: Ui): number {
 /** Redraws the connection line, and the banner while page and server are of different builds. */
 export function renderConn(ui: Ui): void {
   document.documentElement.classList.toggle('is-offline', ui.app.status === 'offline'); // nobody knows who is there
-  const { status, outboxCount, serverConfig } = ui.app;
+  const { status, accessEnded, outboxCount, serverConfig } = ui.app;
   const build = serverConfig?.version;
   const stale = Boolean(build) && build !== APP_BUILD;
   const serverBehind = stale && compareBuilds(build, APP_BUILD) < 0;
@@ -65,7 +65,7 @@ export function renderConn(ui: Ui): void {
     line?.classList.toggle(className, STATUS[status]?.className === className);
   }
   const text = $('#conn-text');
-  const state = t(STATUS[status]?.text ?? 'conn.connecting');
+  const state = t(accessEnded ? `${accessEnded}.title` : (STATUS[status]?.text ?? 'conn.connecting'));
   if (text && text.textContent !== state) text.textContent = state; // each writing is read out
 
   const mode = $('#net-mode');

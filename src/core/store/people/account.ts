@@ -3,6 +3,7 @@
  * accepted.
  */
 import { consentementAJour as isSameVersion, LEGAL_VERSION } from '../../account/legal.ts';
+import { nouvelAppareil } from '../../native/device.ts';
 import { generateIdentity, type IdentityKeys, keyThumbprint, sign } from '../../transport/crypto.ts';
 import { db, STORES } from '../../transport/db.ts';
 import type { ApiError, ServerProfile } from '../../transport/net.ts';
@@ -31,7 +32,7 @@ async function register(app: App, identity: IdentityKeys, fields: object): Promi
     bindingProof(identity),
     keyThumbprint(signing.public).then(thumbprint => sign(signing.private, REGISTRATION_LABEL + thumbprint)),
   ]);
-  const body = { ...fields, signPub: signing.public, ecdhPub: ecdh.public, ecdhProof, proof };
+  const body = { ...fields, signPub: signing.public, ecdhPub: ecdh.public, ecdhProof, proof, deviceId: app.device?.id };
   const answer = answered(await app._net().api<Admission>('/api/accounts', { method: 'POST', body }));
   // An account stored without its id is not found again, nor are its keys.
   if (canonicalId(answer.id) !== answer.id) throw new Error('réponse du serveur illisible');
@@ -89,11 +90,16 @@ export async function login(app: App): Promise<string> {
     const { nonce } = answered(await app._net().api('/api/auth/challenge', { method: 'POST', body: { id: me.id } }));
     if (typeof nonce !== 'string' || RESERVED.test(nonce)) throw new Error('défi du serveur refusé');
     const signature = await sign(me.identity.sign.private, nonce);
-    const answer = await app._net().api('/api/auth/verify', { method: 'POST', body: { nonce, signature } });
+    const body = { nonce, signature, deviceId: app.device?.id };
+    const answer = await app._net().api('/api/auth/verify', { method: 'POST', body });
     return await admit(app, me, answered(answer));
   } catch (error) {
-    if ((error as ApiError).status !== 404) throw error;
-    return recreate(app, me);
+    const { status, message } = error as ApiError;
+    if (status === 404) return recreate(app, me);
+    if (message !== 'device_removed' || app.token || app.accessEnded) throw error;
+    // Removed while nobody was signed in: whoever has brought the keys back has made it a new device.
+    app.device = await nouvelAppareil();
+    return login(app);
   }
 }
 
