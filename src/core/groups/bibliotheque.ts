@@ -22,6 +22,8 @@ const ID_MAX = 64;
 const MIME_MAX = 128;
 /** Removed ids that are kept: without an end they would in time leave no room for documents. */
 const REMOVED_MAX = 3000;
+/** Characters that signing adds to a manifest, at most. */
+const SIGNATURE_MAX = 200;
 
 type Raw = Record<string, unknown>;
 
@@ -165,7 +167,7 @@ interface Fusion {
   raison: 'initial' | 'vide' | 'perimee' | 'identique' | 'plus_recent';
 }
 
-/** Which of two manifests holds. The newer one replaces the list; what was removed here stays removed. */
+/** Which of two manifests is the newer one: its number and signer hold. Which documents do is for `reunir` to say. */
 export function fusionner(local: LibraryManifest | null | undefined, recu: LibraryManifest): Fusion {
   if (!local) return { manifeste: recu, applique: true, raison: 'initial' };
   const keep = (raison: Fusion['raison']): Fusion => ({ manifeste: local, applique: false, raison });
@@ -178,6 +180,46 @@ export function fusionner(local: LibraryManifest | null | undefined, recu: Libra
   const gone = new Set(removed);
   const entries = (recu.entries ?? []).filter(entry => entry && !gone.has(entry.id));
   return { manifeste: { ...recu, entries, removed }, applique: true, raison: 'plus_recent' };
+}
+
+/**
+ * The documents and removals that hold once a manifest has come. Documents add up, as every member gets every manifest: only their
+ * author changes them, and only he or whoever leads the group removes them. `newer`: the manifest also tells of what others have
+ * added; an old one may not know that it is gone.
+ */
+export function reunir(
+  local: LibraryManifest,
+  recu: LibraryManifest,
+  { newer, leads }: { newer: boolean; leads: boolean },
+): Pick<LibraryManifest, 'entries' | 'removed'> {
+  const held = new Map(local.entries.map(entry => [entry.id, entry]));
+  const isOwn = (entry?: LibraryEntry) => entry?.author === recu.signer;
+  const removed = union(
+    local.removed,
+    recu.removed.filter(id => leads || isOwn(held.get(id))),
+  );
+  const gone = new Set(removed);
+  const listed = recu.entries.filter(({ id }) => !gone.has(id));
+  // A member may have been quicker than the author to use an id: whoever leads the group gets it back.
+  const renewed = new Map(
+    listed.filter(entry => isOwn(entry) && (leads || isOwn(held.get(entry.id)))).map(entry => [entry.id, entry]),
+  );
+  const entries = local.entries.filter(({ id }) => !gone.has(id)).map(entry => renewed.get(entry.id) ?? entry);
+  const added = listed.filter(entry => !held.has(entry.id) && (newer || isOwn(entry)));
+  return { entries: [...entries, ...fitting({ ...recu, entries, removed }, added)], removed };
+}
+
+/** Those of these documents for which a manifest has room: with more, nobody would take it. */
+export function fitting(doc: LibraryManifest, added: readonly LibraryEntry[]): LibraryEntry[] {
+  let places = LIB_ENTREES_MAX - doc.entries.length;
+  let room = added.length && LIB_MANIFESTE_MAX - SIGNATURE_MAX - canonicalJson(doc).length;
+  return added.filter(entry => {
+    const size = canonicalJson(entry).length + 1;
+    if (places <= 0 || size > room) return false;
+    places -= 1;
+    room -= size;
+    return true;
+  });
 }
 
 // Search

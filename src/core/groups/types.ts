@@ -152,16 +152,6 @@ export interface LibraryManifest {
   signature: string | null;
 }
 
-/** What a device remembers beside a library: the next list may be made by someone who does not know of it. */
-export interface LibraryMemory {
-  /** Documents that went though nobody removed them. */
-  lost: LibraryEntry[];
-  /** Ids of what this account removed. */
-  removed: string[];
-  /** One of those was listed again. */
-  isUndone: boolean;
-}
-
 /** What the members of a group tell each other about its signed documents. */
 export type GroupSyncBody = { kind: 'group-sync'; groupId: string } & (
   | { action: 'hello' | 'state-request' }

@@ -1510,11 +1510,6 @@ export class App extends TypedEvents<AppEvents> {
     return library._recevoirBibliotheque(this, chat, fromId, manifest);
   }
 
-  /** Makes own changes of libraries again that newer ones lack. */
-  _retablirBibliotheques(): Promise<void> {
-    return library._retablirBibliotheques(this);
-  }
-
   // Roles and admission
 
   /** Someone's role in a group; "member" without a signed state. */

@@ -2,15 +2,7 @@ import type { CallLogDetail } from '../calls/types.ts';
 import type { Disponibilite, EtatTache, Reunion, Sondage, Tache } from '../coordination/types.ts';
 import type { Capsule } from '../extras/capsule.ts';
 import type { Statut } from '../extras/types.ts';
-import type {
-  GroupGenesis,
-  GroupPermissions,
-  GroupRole,
-  GroupState,
-  JoinRequest,
-  LibraryManifest,
-  LibraryMemory,
-} from '../groups/types.ts';
+import type { GroupGenesis, GroupPermissions, GroupRole, GroupState, JoinRequest, LibraryManifest } from '../groups/types.ts';
 import type { Live, Position } from '../media/types.ts';
 import type { Devoir, Echeance, Paquet, Planning, Quiz } from '../study/types.ts';
 import type { IdentityKeys, PublicJwk } from '../transport/crypto.ts';
@@ -210,7 +202,6 @@ export interface Chat {
   helloEnvoyes?: Record<UserId, number>;
   joinRequests?: JoinRequest[];
   library?: LibraryManifest;
-  libraryMemory?: LibraryMemory;
 }
 
 export interface Mention {

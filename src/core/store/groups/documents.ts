@@ -51,7 +51,7 @@ export async function ajouterRessource(
     const entry = normaliserEntree({ id, ...deposit, name, mime, size, subject, type, tags, author: self, ts: Date.now() })!;
     const details = validerEntree(entry);
     if (details.length) throw Object.assign(refusal('entree_invalide'), { details });
-    const manifest = (await changeLibrary(app, chatId, held => ajouterEntree(held, entry, { par: self })))!;
+    const manifest = await changeLibrary(app, chatId, held => ajouterEntree(held, entry, { par: self }));
     await keepDocument(app, entry, blob);
     const chat = libraryChat(app, chatId);
     noteAddition(app, chat, self, entry.name);
@@ -84,7 +84,7 @@ export async function retirerRessource(app: App, chatId: ChatId, entryId: string
   await deleteFiles(app, new Map([[entryId, size]]), 'document');
   const chat = libraryChat(app, chatId);
   app._systemMessage(chat, `${nomDe(app, self)} a retiré « ${name} » de la bibliothèque`, { silent: true });
-  spread(app, chat, manifest!);
+  spread(app, chat, manifest);
   return true;
 }
 

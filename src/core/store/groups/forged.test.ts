@@ -91,7 +91,7 @@ async function shown() {
   return {
     state: state!.signature,
     ...{ name, members, admins },
-    library: app.bibliothequeDe(CHAT).entries.map(({ id }) => id),
+    library: app.bibliothequeDe(CHAT).entries.map(({ id, sha256 }) => `${id} ${sha256[0]}`),
     said: messages.filter(({ system, senderId }) => !system && senderId === people.ben.id).map(({ id, text }) => `${id} ${text}`),
     strangers: messages.filter(({ senderId }) => [people.eve.id, people.removed.id].includes(senderId)).length,
   };
@@ -154,6 +154,15 @@ test.each<[string, () => Promise<unknown>]>([
   ],
   ['an old library comes again', async () => sendLibrary(people.ben, await list(people.ben, { version: 1 }))],
   [
+    'a member removes the documents of another, and puts other files in their place',
+    async () => {
+      const fake = [{ sha256: 'ef'.repeat(32) }, { author: people.member.id }].map(fields => entry('lib_1', fields));
+      for (const [at, one] of fake.entries()) {
+        await sendLibrary(people.member, await list(people.member, { version: 3 + at, entries: [one], removed: ['lib_1'] }));
+      }
+    },
+  ],
+  [
     'an update without a signature names other members',
     async () => {
       const lists = { name: 'Pris', members: former.members, admins: [people.member.id] };
@@ -184,7 +193,7 @@ test.each<[string, () => Promise<unknown>]>([
   const before = await shown();
   await attack();
   expect(await shown()).toEqual(before);
-  expect(before).toMatchObject({ state: held.signature, library: ['lib_1'], said: ['m_1 vrai'], strangers: 0 });
+  expect(before).toMatchObject({ state: held.signature, library: ['lib_1 c'], said: ['m_1 vrai'], strangers: 0 });
 });
 
 test('whatever outsiders and former members send, nobody but them is asked for a newer version', async () => {
@@ -197,8 +206,8 @@ test('whatever outsiders and former members send, nobody but them is asked for a
 
 test('what those who may do it seal counts, but no library entry stands for another file', async () => {
   await sendState(people.member, await next(people.ben, { name: 'Examens' }));
-  await sendLibrary(people.member, await list(people.member, { version: 3, entries: [entry('att_photo'), entry('lib_2')] }));
-  expect(await shown()).toMatchObject({ name: 'Examens', library: ['lib_2'] });
+  await sendLibrary(people.member, await list(people.member, { version: 9, entries: [entry('att_photo'), entry('lib_2')] }));
+  expect(await shown()).toMatchObject({ name: 'Examens', library: ['lib_1 c', 'lib_2 c'] });
   expect(await app.fichierRessource('att_photo', 'cd'.repeat(32))).toBeNull();
 });
 

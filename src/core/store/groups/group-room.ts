@@ -6,9 +6,6 @@ import type { Chat, DirectoryProfile } from '../types.ts';
 
 /** The same version is not sent to the same person again within this time. */
 const ANSWERED = 5000;
-/** How often a device makes its account's changes of a library again, at most: so many times in this time. */
-const REPETITIONS = 10;
-export const REPETITION_PAUSE = 60_000;
 
 /** A search for the version that a group has reached. */
 export interface Pursuit {
@@ -36,9 +33,6 @@ export class GroupRoom {
   searches = new Allowance(10, 60_000);
   /** Libraries sent to someone who has an older one. */
   libraryAnswers = new Allowance(5, 60_000);
-  /** Changes of one library that are made again, and the timer that does so later. */
-  repetitions = new Allowance(REPETITIONS, REPETITION_PAUSE);
-  repetitionTimer: ReturnType<typeof setTimeout> | undefined;
   /** Refusals of one group that are shown. */
   denials = new Allowance(1, 60_000);
 
@@ -56,7 +50,5 @@ export class GroupRoom {
   stop(): void {
     for (const { timer } of this.pursuits.values()) clearTimeout(timer);
     this.pursuits.clear();
-    clearTimeout(this.repetitionTimer);
-    this.repetitionTimer = undefined;
   }
 }

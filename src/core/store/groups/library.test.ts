@@ -1,7 +1,7 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { Correspondent } from '../../../../tests/support/correspondent.ts';
 import { eventually } from '../../../../tests/support/eventually.ts';
-import { manifesteVide } from '../../groups/bibliotheque.ts';
+import { manifesteValide, manifesteVide } from '../../groups/bibliotheque.ts';
 import { signerBibliotheque } from '../../groups/groupe.ts';
 import type { GroupState, GroupSyncBody, LibraryEntry, LibraryManifest } from '../../groups/types.ts';
 import { db, STORES } from '../../transport/db.ts';
@@ -126,53 +126,25 @@ test('two documents added at once are both listed', async () => {
   expect(app.bibliothequeDe(chat.id).version).toBe(3);
 });
 
-test('own changes that a newer list does not know are made again, those of others are theirs to make', async () => {
+test('documents add up as long as there is room, and what was removed stays away', async () => {
   const mine = await app.ajouterRessource(chat.id, pdf('x', 'mine'), { type: 'td' });
   const other = await app.ajouterRessource(chat.id, pdf('y', 'other'), { type: 'td' });
   await app.retirerRessource(chat.id, other.id);
-  sent = [];
+  await eventually(() => expect(sent).toHaveLength(3));
   await receive({ version: 4, entries: [entry('lib_ben'), other] });
-  await eventually(() => expect(names()).toEqual(['lib_ben', 'mine']));
-  const last = () => sent.at(-1)![1];
-  await eventually(() => expect(last()).toMatchObject({ version: 5, removed: [other.id] }));
-
-  // Removed by somebody else, it stays so.
-  await receive({ version: 6, entries: [], removed: [mine.id] });
-  await receive({ version: 7, entries: [entry('lib_ben')], removed: [mine.id] });
-  expect(names()).toEqual(['lib_ben']);
-  expect(last().version).toBe(5);
-  const written = ['a ajouté « mine »', 'a ajouté « other »', 'a retiré « other »', 'a ajouté « lib_ben »'];
-  expect((await notes()).map(note => note.replace(/^\S+ | (à|de) la bibliothèque$/g, ''))).toEqual(written);
-});
-
-test('whoever lists and drops no matter what loses nobody’s documents, and sets off a few answers a minute', async () => {
-  const mine = await app.ajouterRessource(chat.id, pdf('x', 'mine'), { type: 'td' });
-  sent = [];
-  const flood = (letter: string) => Array.from({ length: 300 }, (_, n) => entry(`lib_${letter}${n}`));
-  for (const [version, letter] of [...'abc'].entries()) await receive({ version: version + 2, entries: flood(letter) });
-  expect(names()).not.toContain('mine');
-  await receive({ version: 5 });
-  await eventually(() => expect(names()).toEqual(['mine']));
-  for (let times = 0; times < 30; times++) await receive({ version: app.bibliothequeDe(chat.id).version + 1 });
-  await eventually(() => expect(sent.length).toBeGreaterThan(0));
-  expect(sent.length).toBeLessThanOrEqual(10);
-  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 });
-  try {
-    await app._retablirBibliotheques();
-  } finally {
-    vi.useRealTimers();
-  }
-  expect(app.bibliothequeDe(chat.id).entries).toEqual([mine]);
-});
-
-test('while the mailbox is read, own changes wait for what else it holds', async () => {
-  await app.ajouterRessource(chat.id, pdf('x', 'mine'), { type: 'td' });
-  app._mail.upToDate = false;
-  for (const version of [2, 3]) await receive({ version, entries: [entry('lib_ben')] });
-  expect(names()).toEqual(['lib_ben']);
-  app._mail.upToDate = true;
-  await app._retablirBibliotheques();
-  expect([names(), app.bibliothequeDe(chat.id).version]).toEqual([['lib_ben', 'mine'], 4]);
+  expect(names()).toEqual(['mine', 'lib_ben']);
+  const flood = (letter: string, fields = {}) => Array.from({ length: 300 }, (_, n) => entry(`lib_${letter}${n}`, fields));
+  const long = { name: 'é'.repeat(120), subject: '\u0001'.repeat(40), tags: Array.from('abcdefgh', tag => tag.repeat(24)) };
+  await receive({ version: 5, entries: flood('a', long).slice(0, 250) });
+  expect(names()).toHaveLength(252);
+  await receive({ version: 6, entries: flood('b', long).slice(0, 250) });
+  expect(manifesteValide(await app._signerManifeste(app.bibliothequeDe(chat.id)))).toEqual([]);
+  await receive({ version: 7, entries: flood('c') });
+  expect(names().slice(0, 2)).toEqual(['mine', 'lib_ben']);
+  expect(names().length).toBeLessThanOrEqual(300);
+  await receive({ version: 8, removed: [mine.id] }); // Ben leads the group
+  expect(names()[0]).toBe('lib_ben');
+  expect(sent).toHaveLength(3);
 });
 
 test('whoever acts on an old list gets the newest from the one who signed it, a few times a minute', async () => {
@@ -186,41 +158,34 @@ test('whoever acts on an old list gets the newest from the one who signed it, a 
   expect(sent[0]).toEqual([ben.id, expect.objectContaining({ version: 4, signer: app.me!.id })]);
 });
 
-test('nobody else, no other signature and no impossible number changes the library', async () => {
-  const held = { version: 2, entries: [entry('lib_1')] };
-  await receive(held);
+test('nobody else, no other signature and no impossible entry changes the library', async () => {
+  await receive({ version: 2, entries: [entry('lib_1')] });
   const next = { version: 3, entries: [entry('lib_2')] };
   await receive(next, eve);
   await receive(next, ben, eve.keys);
   await receive({ ...next, groupId: 'g_2' });
-  await receive({ ...next, version: 10_003 });
   await receive({ ...next, entries: [entry('lib_2', { cle: '?' })] });
   chat.state = { owner: app.me!.id, roles: {}, permissions: { libraryRoles: ['admin'] } } as unknown as GroupState;
   await receive(next);
   expect(names()).toEqual(['lib_1']);
   delete chat.state;
   await receive(next);
-  expect(names()).toEqual(['lib_2']);
+  expect(names()).toEqual(['lib_1', 'lib_2']);
 });
 
 test('an entry opens no file but its own', async () => {
   await db.putFile('att_photo', new Blob(['photo']));
   const mine = await app.ajouterRessource(chat.id, pdf('x', 'mine'), { type: 'td' });
-  const fake = entry(mine.id, { name: 'fake', author: app.me!.id });
+  const fake = entry(mine.id, { name: 'fake' }); // whoever leads the group may take an id
   await receive({ version: 2, entries: [entry('att_photo'), fake, entry('lib_far', { tailleBloc: 5 })] });
   expect(names()).toEqual(['fake', 'lib_far']);
   expect(await app.estRessourceTelechargee(fake.id, fake.sha256)).toBe(false);
   await expect(app.telechargerRessource(chat.id, 'lib_far')).rejects.toThrow('entree_invalide');
 });
 
-test('a newcomer takes a long history only from someone who lets people in, and hears nothing of it', async () => {
-  const old = [entry('lib_old', { ts: chat.createdAt - 1 })];
-  chat.admins = [app.me!.id];
-  await receive({ version: 20_000, entries: old });
-  expect(names()).toEqual([]);
-  chat.admins = [ben.id];
-  await receive({ version: 20_000, entries: old });
-  expect([names(), await notes()]).toEqual([['lib_old'], []]);
+test('a newcomer hears nothing of what was there before him, and no list uses the numbers up', async () => {
+  await receive({ version: Number.MAX_SAFE_INTEGER, entries: [entry('lib_old', { ts: chat.createdAt - 1 })] });
+  expect([names(), await notes(), app.bibliothequeDe(chat.id).version]).toEqual([['lib_old'], [], 10_000]);
 });
 
 test('the upload of a page that was closed is given up after a day, unless its document is listed', async () => {
@@ -254,9 +219,9 @@ test('a library is found again, also in the record in which former versions kept
   expect(await again()).toEqual(['lib_1']);
   chat = app.chats.get(chat.id)!;
   await receive({ version: 2, entries: [entry('lib_2')] });
-  expect(await again()).toEqual(['lib_2']);
-  await db.put(STORES.CHATS, former);
-  expect(await again()).toEqual(['lib_1']);
+  expect(await again()).toEqual(['lib_1', 'lib_2']);
+  await db.put(STORES.CHATS, { ...former, libraryMemory: { lost: [entry('lib_dropped')] } } as Chat);
+  expect(await again()).toEqual(['lib_1', 'lib_dropped']);
   await app.deleteChat(chat.id);
   await db.put(STORES.CHATS, { ...former, library: undefined });
   expect(await again()).toEqual([]);

@@ -87,7 +87,6 @@ async function pullAll(app: App): Promise<void> {
       openGate(app);
       await advancePlaces(app);
       await note(PULL_COMPLETE, begun);
-      void app._retablirBibliotheques();
     }
   } catch (error) {
     console.warn('[kelvo] relève de la boîte aux lettres impossible', (error as Error).message);

@@ -1,0 +1,89 @@
+import { expect, test, vi } from 'vitest';
+import { groupOn, Village } from '../../../../tests/support/village.ts';
+import { ajouterEntree, retirerEntree } from '../../groups/bibliotheque.ts';
+import { signerBibliotheque } from '../../groups/groupe.ts';
+import type { LibraryEntry, LibraryManifest } from '../../groups/types.ts';
+import { chatIdForGroup, T } from '../../transport/protocol.ts';
+import type { App } from '../store.ts';
+import { changeLibrary, libraryChat, spread } from './library.ts';
+
+vi.spyOn(console, 'warn').mockImplementation(() => {});
+
+const idOf = (app: App) => app.me!.id;
+
+/** Five people who share their documents; the first leads the group. */
+async function class5() {
+  const made = await Village.of(5);
+  const { village, people, groupId } = made;
+  const chatId = chatIdForGroup(groupId);
+  const change = async (app: App, next: (held: LibraryManifest) => LibraryManifest) => {
+    spread(app, libraryChat(app, chatId), await changeLibrary(app, chatId, next));
+  };
+  const add = (app: App, name: string) => change(app, held => ajouterEntree(held, entry(app, name), { par: idOf(app) }));
+  const remove = (app: App, name: string) => change(app, held => retirerEntree(held, `lib_${name}`, { par: idOf(app) }));
+  /** Sends the others a list that someone wrote by hand. */
+  const forge = async (by: App, fields: Partial<LibraryManifest>, to = people) => {
+    const held = groupOn(by, groupId).library!;
+    const made = { ...held, version: held.version + 1, updatedAt: Date.now(), updatedBy: idOf(by), ...fields };
+    const manifest = await signerBibliotheque(made, by.me!.identity.sign.private, idOf(by));
+    for (const app of to) {
+      if (app !== by)
+        await by._emit(idOf(app), T.GROUP_SYNC, { kind: 'group-sync', action: 'library-update', groupId, manifest });
+    }
+    await village.quiet();
+  };
+  const listed = () =>
+    people.map(app =>
+      app
+        .bibliothequeDe(chatId)
+        .entries.map(({ name, sha256 }) => `${name} ${sha256[0]}`)
+        .sort(),
+    );
+  return { ...made, founder: people[0]!, add, remove, forge, listed };
+}
+
+const entry = (by: App, name: string, sha256 = 'a'.repeat(64)): LibraryEntry => ({
+  ...{ id: `lib_${name}`, name, mime: 'application/pdf', size: 10, subject: '', type: 'td', tags: [], pinned: false },
+  ...{ blobId: 'ab'.repeat(16), sha256, cle: `${'A'.repeat(43)}=`, nbBlocs: 1, tailleBloc: 8_388_608 },
+  ...{ author: idOf(by), ts: Date.now() },
+});
+
+test('a plain member erases and replaces nobody’s document, and keeps nobody from adding one', async () => {
+  const { village, people, founder, add, forge, listed } = await class5();
+  const [, pupil, other] = people as [App, App, App];
+  await add(founder, 'cours');
+  await add(other, 'notes');
+  await village.quiet();
+  const held = Array(5).fill(['cours a', 'notes a']);
+  expect(listed()).toEqual(held);
+  const entries = [entry(founder, 'cours', 'b'.repeat(64)), entry(pupil, 'notes', 'b'.repeat(64))];
+  for (const fields of [{ entries: [] }, { entries: [], removed: ['lib_cours', 'lib_notes'] }, { entries }]) {
+    await forge(pupil, fields);
+    expect(listed().filter((_, at) => people[at] !== pupil)).toEqual(held.slice(1));
+  }
+  await forge(
+    pupil,
+    { version: 9000 },
+    people.filter(app => app !== founder),
+  );
+  village.sent.length = 0;
+  await add(founder, 'examen');
+  await village.quiet();
+  expect(listed()).toEqual(Array(5).fill(['cours a', 'examen a', 'notes a']));
+});
+
+test('documents go when their author or an admin removes them, also by an old list', async () => {
+  const { village, people, founder, add, remove, forge, listed } = await class5();
+  const [, pupil, other] = people as [App, App, App];
+  for (const name of ['a', 'b', 'c']) await add(pupil, name);
+  await village.quiet();
+  village.leave(pupil);
+  await remove(pupil, 'a');
+  for (const name of ['d', 'e']) await add(other, name);
+  await remove(founder, 'b');
+  await village.comeBack(pupil);
+  expect(listed()).toEqual(Array(5).fill(['c a', 'd a', 'e a']));
+  // Nor does somebody who was away bring them back.
+  await forge(pupil, { entries: ['a', 'b', 'f'].map(name => entry(pupil, name)), version: 1, removed: [] });
+  expect(listed()[0]).toEqual(['c a', 'd a', 'e a', 'f a']);
+});
