@@ -1,5 +1,5 @@
 import { randomInt } from 'node:crypto';
-import type { FastifyInstance } from 'fastify';
+import type { FastifyInstance, FastifyRequest } from 'fastify';
 import { LEGAL_VERSION } from '../src/core/account/legal.ts';
 import { importEcdhPublic, keyThumbprint, type PublicJwk, verify, verifyKeyBinding } from '../src/core/transport/crypto.ts';
 import type { UserId } from '../src/core/transport/protocol.ts';
@@ -10,6 +10,8 @@ import type { House } from './house.ts';
 const REGISTRATION_LABEL = 'kelvo/register/v1:';
 const ID_ALPHABET = '23456789ABCDEFGHJKMNPQRSTUVWXYZ';
 export const AVATAR_MAX = 400_000;
+/** A picture and what stands around it. */
+const PROFILE_LIMIT = 512 * 1024;
 const TOKEN_LIFE = 365 * 24 * 3_600_000;
 
 export interface Profile {
@@ -159,14 +161,19 @@ function requireAccount(row: Known | undefined): Known {
 }
 
 export function accountRoutes(app: FastifyInstance, house: House): void {
-  const { db, links, pushes, settings, wake } = house;
+  const { db, links, pushes, settings, turns, wake } = house;
   const nonces = new Challenges<UserId>();
   const open = { config: { open: true } } as const;
   const known = (id: UserId | null) =>
     requireAccount(id ? db.get<Known>('SELECT id, deleted, sign_pub, ecdh_pub FROM accounts WHERE id = ?', id) : undefined);
   const legal = { termsVersion: LEGAL_VERSION };
 
-  app.post('/accounts', open, async request => {
+  const signUp = {
+    ...open,
+    bodyLimit: PROFILE_LIMIT,
+    onRequest: async (request: FastifyRequest) => turns.admitStranger(request),
+  };
+  app.post('/accounts', signUp, async request => {
     const body = fieldsOf(request.body);
     const signPub = await publicKey(body.signPub);
     const thumbprint = await keyThumbprint(signPub);
@@ -244,7 +251,7 @@ export function accountRoutes(app: FastifyInstance, house: House): void {
     return { ...profile, legal, terms: termsOf(db, account), vault: vault && { updatedAt: vault.updated, size: vault.size } };
   });
 
-  app.patch('/me', async ({ body, session: { account } }) => {
+  app.patch('/me', { bodyLimit: PROFILE_LIMIT, config: { size: 'large' } }, async ({ body, session: { account } }) => {
     const { name, avatar, bio } = profileFields({ ...profileOf(db, account), ...fieldsOf(body) });
     db.run('UPDATE accounts SET name = ?, avatar = ?, bio = ? WHERE id = ?', name, avatar, bio, account);
     return { profile: tellProfile(house, account) };

@@ -18,7 +18,7 @@ import type { Settings } from './settings.ts';
 import { openSockets } from './sockets.ts';
 import { translationRoutes } from './translation.ts';
 import { log } from './trouble.ts';
-import { type Size, Turns } from './turns.ts';
+import { BODY_MAX, type Size, Turns } from './turns.ts';
 import { vaultRoutes } from './vault.ts';
 import { Wake, wakeRoutes } from './wake.ts';
 
@@ -109,7 +109,7 @@ export async function createServer(settings: Settings): Promise<FastifyInstance>
 
   const app = Fastify({
     https: settings.tls,
-    bodyLimit: 1024 * 1024,
+    bodyLimit: BODY_MAX,
     forceCloseConnections: true,
     // Whoever stops in the middle of a request, or of reading its answer, would hold the memory of both for ever.
     connectionTimeout: 120_000,

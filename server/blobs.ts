@@ -150,9 +150,7 @@ function blockIndex(value: string, { blocks }: Deposit): number {
 }
 
 export function blobRoutes(app: FastifyInstance, { blobs }: House): void {
-  app.addContentTypeParser('application/octet-stream', { parseAs: 'buffer', bodyLimit: BLOCK + TAG }, (_request, body, done) =>
-    done(null, body),
-  );
+  app.addContentTypeParser('application/octet-stream', { parseAs: 'buffer' }, (_request, body, done) => done(null, body));
 
   app.post('/blobs', async ({ body, session }) => {
     const { id, taille, nbBlocs, classe = CLASSE_DEPOT } = fieldsOf(body);

@@ -121,7 +121,7 @@ export function peopleRoutes(app: FastifyInstance, house: House): void {
     return publicAccount(holder.id);
   });
 
-  app.post('/report', async ({ body, session: { account } }) => {
+  app.post('/report', { bodyLimit: 1024 * 1024, config: { size: 'large' } }, async ({ body, session: { account } }) => {
     const fields = fieldsOf(body);
     const payload = text(fields.payload, 100_000, 'invalid_report');
     const signature = text(fields.signature, 200, 'invalid_signature');

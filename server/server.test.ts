@@ -63,6 +63,30 @@ describe('accounts', () => {
     await expect(Person.create(server, 'Ada', fields)).rejects.toThrow(refusal);
   });
 
+  test('strangers who never finish what they send hold little of the memory, and keep nobody from signing up', async () => {
+    let open = 0;
+    const begin = (path: string, type: string) => {
+      const headers = { 'content-type': type, 'content-length': 500_000 };
+      const held = request({ port: server.port, path, method: 'POST', headers, agent: false });
+      held.on('error', () => {}).on('response', answer => answer.resume());
+      held.on('close', () => open--);
+      held.write('x'.repeat(400_000));
+      open++;
+      return held;
+    };
+    const paths = ['/api/accounts', '/api/accounts', '/api/nowhere', '/nowhere', '/api/pair/join'];
+    const held = Array.from({ length: 300 }, (_, index) =>
+      begin(paths[index % paths.length] as string, index % 2 ? 'application/json' : 'application/octet-stream'),
+    );
+    try {
+      await expect.poll(() => open).toBeLessThanOrEqual(50);
+      await Person.create(server, 'Ada', { avatar: 'x'.repeat(400_000) });
+      expect(open).toBeGreaterThan(40);
+    } finally {
+      for (const one of held) one.destroy();
+    }
+  });
+
   test('a deleted account is gone for its other devices too, not merely unknown', async () => {
     const ada = await Person.create(server);
     const eve = await Person.create(server);

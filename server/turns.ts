@@ -1,3 +1,4 @@
+import type { IncomingMessage } from 'node:http';
 import type { FastifyReply, FastifyRequest } from 'fastify';
 import type { UserId } from '../src/core/transport/protocol.ts';
 import { Refusal } from './border.ts';
@@ -5,12 +6,17 @@ import { Refusal } from './border.ts';
 /** How many requests an account may have under way whose body or answer has up to 8 MB (large) or 64 MB (vast). */
 const AT_ONCE = { large: 8, vast: 3 } as const;
 const WAITING_MAX = 1000;
+/** All that a request needs that brings neither a picture nor something sealed. */
+export const BODY_MAX = 16 * 1024;
+/** How many longer bodies may be on their way from people who have no account yet. */
+const STRANGERS_MAX = 50;
 
 export type Size = keyof typeof AT_ONCE;
 
-/** Keeps one account from filling the memory with what it sends slowly or does not read. */
+/** Keeps one account, and strangers together, from filling the memory with what they send slowly or do not read. */
 export class Turns {
   private readonly lines = new Map<string, { busy: number; waiting: (() => void)[] }>();
+  private readonly strangers = new Set<IncomingMessage>();
 
   /** Resolves when it is this request's turn, which lasts until its answer is written or its connection gone. */
   async take(size: Size, account: UserId, { raw: { socket } }: FastifyRequest, { raw: answer }: FastifyReply): Promise<void> {
@@ -35,5 +41,19 @@ export class Turns {
     // An answer that waits behind others of its connection is not told when that one ends.
     socket.setMaxListeners(0).on('close', end);
     answer.on('close', end);
+  }
+  /**
+   * Lets a long body in from someone without an account. One too many ends the one that began first:
+   * in a line, whoever sends slowly would keep everybody else from signing up.
+   */
+  admitStranger({ raw }: FastifyRequest): void {
+    if (Number(raw.headers['content-length']) <= BODY_MAX) return; // not a number: of unknown length
+    const [oldest] = this.strangers;
+    if (oldest && this.strangers.size >= STRANGERS_MAX) {
+      this.strangers.delete(oldest);
+      oldest.destroy();
+    }
+    this.strangers.add(raw);
+    raw.once('close', () => this.strangers.delete(raw));
   }
 }
