@@ -33,7 +33,9 @@ export class GroupRoom {
   searches = new Allowance(10, 60_000);
   /** Libraries sent to someone who has an older one. */
   libraryAnswers = new Allowance(5, 60_000);
-  /** Refusals of one group that are shown. */
+  /** Requests that someone makes again and that are passed on again. */
+  repeatedRequests = new Allowance(1, 60_000);
+  /** Refusals of one person that are shown. */
   denials = new Allowance(1, 60_000);
 
   /** Whether someone may be sent what this device holds of a group: not the same again and again, however often he asks. */

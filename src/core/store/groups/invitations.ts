@@ -77,7 +77,27 @@ export async function requestJoinGroup(
 
 // On the devices of members
 
-const mayApprove = ({ state }: Chat, id: UserId) => !state || (state.members.includes(id) && peut(state, id, 'approve'));
+const INVITATION_REFUSALS: Partial<Record<string, string>> = { expire: 'invitation_expiree', revoque: 'invitation_revoquee' };
+
+/** An invitation counts when it was good as the request came, has not been taken back since, and its author may still invite. */
+export async function requireInvitation(app: App, { state, groupId }: Chat, { jeton, at }: JoinRequest): Promise<void> {
+  if (!state || !jeton) return;
+  const token = parserJetonInvitation(jeton);
+  const verdict = await verifierJetonInvitation(jeton, {
+    groupId: groupId!,
+    signPublicJwk: token && state.members.includes(token.inviterId) ? await app._clePubliqueDe(token.inviterId) : null,
+    epochAttendue: state.inviteEpoch || 0,
+    maintenant: at,
+  });
+  if (!verdict.ok) throw refusal(INVITATION_REFUSALS[verdict.raison] ?? 'invitation_invalide', 'invitation invalide');
+  const { inviterId } = token!;
+  if (!state.members.includes(inviterId) || !peut(state, inviterId, 'invite')) {
+    throw refusal('invitation_invalide', 'invitation invalide');
+  }
+}
+
+const mayApprove = ({ state }: Pick<Chat, 'state'>, id: UserId) =>
+  !state || (state.members.includes(id) && peut(state, id, 'approve'));
 
 /** The other members who may answer requests. */
 const approvers = (app: App, chat: Chat): UserId[] => app._recipients(chat).filter(id => chat.state && mayApprove(chat, id));
@@ -94,9 +114,6 @@ export async function _receiveJoinRequest(app: App, fromId: UserId, body: GroupU
       await handOverGroup(app, chat, requester, { newcomer: true });
     return;
   }
-  const queue = chat.joinRequests ?? [];
-  if (queue.some(request => request.fromId === requester)) return;
-  if (queue.length >= REQUESTS_MAX) return deny(app, chat, requester, [fromId]);
   const now = Date.now();
   const { jeton, sentAt = now } = body;
   const request: JoinRequest = {
@@ -106,19 +123,47 @@ export async function _receiveJoinRequest(app: App, fromId: UserId, body: GroupU
     jeton: typeof jeton === 'string' && jeton.length <= TOKEN_MAX ? jeton : null,
     ...(passedOn && { via: fromId }),
   };
-  chat.joinRequests = [...queue, request];
+  const waiting = (chat.joinRequests ?? []).find(one => one.fromId === requester);
+  if (waiting && !(await takesPlace(app, chat, request, waiting))) return;
+  const queue = chat.joinRequests ?? [];
+  if (app.chats.get(chat.id) !== chat || (waiting && !queue.includes(waiting))) return; // answered meanwhile
+  if (!waiting && queue.length >= REQUESTS_MAX) return deny(app, chat, requester, [fromId]);
+  chat.joinRequests = waiting ? queue.map(one => (one === waiting ? { ...request, id: one.id } : one)) : [...queue, request];
   void keepChat(app, chat);
-  if (mayApprove(chat, app.me!.id)) {
+  if (!mayApprove(chat, app.me!.id)) {
+    if (!passedOn && (!waiting || app._groups.repeatedRequests.take(requester))) passOn(app, chat, request);
+  } else if (!waiting) {
     const { id: chatId, groupId = '' } = chat;
     app._announce('group-join-request', { chatId, groupId, fromId: requester, name: nomDe(app, requester) });
-  } else if (!passedOn) passOn(app, chat, request);
+  }
   app._announce('chats');
 }
 
+/** Whether someone's new request stands for his old one. Members bring requests of others: they must not spoil a good one. */
+async function takesPlace(app: App, chat: Chat, request: JoinRequest, waiting: JoinRequest): Promise<boolean> {
+  const isGood = (one: JoinRequest) =>
+    requireInvitation(app, chat, one).then(
+      () => true,
+      () => false,
+    );
+  return (await isGood(request)) && !(request.via && (await isGood(waiting)));
+}
+
 /** Brings a request to those who may answer it. */
-function passOn(app: App, chat: Chat, { fromId, jeton }: JoinRequest): void {
-  const body: GroupUpdateBody = { kind: 'group-update', action: 'join-request', groupId: chat.groupId!, who: fromId, jeton };
-  for (const id of approvers(app, chat)) void app._emit(id, T.GROUP_UPDATE, body);
+function passOn(app: App, chat: Chat, { fromId, jeton, at }: JoinRequest, recipients = approvers(app, chat)): void {
+  const request = { who: fromId, jeton, sentAt: at };
+  const body: GroupUpdateBody = { kind: 'group-update', action: 'join-request', groupId: chat.groupId!, ...request };
+  for (const id of recipients) void app._emit(id, T.GROUP_UPDATE, body);
+}
+
+/** Brings the requests that wait on this device to whoever may answer them now, and could not under the former state. */
+export function bringRequests(app: App, chat: Chat, former: GroupState | undefined): void {
+  const self = app.me!.id;
+  if (mayApprove(chat, self)) return;
+  const could = (id: UserId) => mayApprove({ state: former }, id);
+  // Those that this device could answer itself are nowhere else.
+  const fresh = approvers(app, chat).filter(id => could(self) || !could(id));
+  if (fresh.length) for (const request of chat.joinRequests ?? []) if (!request.via) passOn(app, chat, request, fresh);
 }
 
 /** Tells these people that `who` is not let in. */
@@ -141,7 +186,7 @@ export async function receiveDenial(
   const self = app.me!.id;
   const own = fromId === self;
   if (who === undefined || canonicalId(who) === self) {
-    if (!own && app._groups.denials.take(groupId)) app._announce('group-join-denied', { groupId });
+    if (!own && app._groups.denials.take(fromId)) app._announce('group-join-denied', { groupId });
     return;
   }
   const chat = app.chats.get(chatIdForGroup(groupId));

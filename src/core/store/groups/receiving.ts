@@ -21,7 +21,7 @@ import { welcome } from '../mail/early-actions.ts';
 import type { App } from '../store.ts';
 import type { Chat, GroupUpdateBody } from '../types.ts';
 import type { Pursuit } from './group-room.ts';
-import { bringAnswers, receiveDenial } from './invitations.ts';
+import { bringAnswers, bringRequests, receiveDenial } from './invitations.ts';
 import { adding, adopt, greet, handOverGroup, handOverLibrary, inTurn, publishBehind, removing } from './publishing.ts';
 
 /** How far a version may be ahead: its number must not use up those that are left. */
@@ -173,6 +173,7 @@ export async function _recevoirEtat(app: App, chat: Chat, fromId: UserId, etat: 
       const { joinRequests = [] } = chat;
       await adopt(app, chat, etat);
       bringAnswers(app, chat, joinRequests);
+      bringRequests(app, chat, held);
       afterAdoption(app, chat, held);
       if (Object.keys(thrownOut).length) publishBehind(app, chat, adding(thrownOut));
       endPursuit(app, chat);

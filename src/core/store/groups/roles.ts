@@ -1,12 +1,11 @@
 /** Who may do what in a group, and who is let in. */
 import { permissionsDe, peut, ROLES, roleDe } from '../../groups/groupe.ts';
-import { parserJetonInvitation, verifierJetonInvitation } from '../../groups/invitations.ts';
 import type { Capacite, GroupRole, GroupState, JoinRequest, PendingJoinRequest } from '../../groups/types.ts';
 import type { ChatId, UserId } from '../../transport/protocol.ts';
 import { refusal } from '../errors.ts';
 import type { App } from '../store.ts';
 import type { Chat } from '../types.ts';
-import { denyRequest } from './invitations.ts';
+import { bringRequests, denyRequest, requireInvitation } from './invitations.ts';
 import { adding, publish, thumbprintsOf } from './publishing.ts';
 
 const SLOW_MODE_MAX = 3600;
@@ -37,8 +36,11 @@ export async function setRole(app: App, chatId: ChatId, memberId: UserId, role: 
     if (!members.includes(memberId)) throw refusal('membre_inconnu');
     return { roles: { ...roles, [memberId]: role } };
   };
-  change(chat.state!);
-  return app._publierEtat(chat, change, { capacite: 'roles' });
+  const former = chat.state!;
+  change(former);
+  const state = await app._publierEtat(chat, change, { capacite: 'roles' });
+  bringRequests(app, chat, former);
+  return state;
 }
 
 export async function setSlowMode(app: App, chatId: ChatId, seconds: number): Promise<GroupState> {
@@ -91,25 +93,6 @@ function requestOf(app: App, chatId: ChatId, requestId: string): { chat: Chat; r
 async function closeRequest(app: App, chat: Chat, { id }: JoinRequest): Promise<void> {
   chat.joinRequests = chat.joinRequests?.filter(request => request.id !== id);
   await app._persistChat(chat);
-}
-
-const INVITATION_REFUSALS: Partial<Record<string, string>> = { expire: 'invitation_expiree', revoque: 'invitation_revoquee' };
-
-/** An invitation counts when it was good as the request came, has not been taken back since, and its author may still invite. */
-async function requireInvitation(app: App, { state, groupId }: Chat, { jeton, at }: JoinRequest): Promise<void> {
-  if (!state || !jeton) return;
-  const token = parserJetonInvitation(jeton);
-  const verdict = await verifierJetonInvitation(jeton, {
-    groupId: groupId!,
-    signPublicJwk: token && (await app._clePubliqueDe(token.inviterId)),
-    epochAttendue: state.inviteEpoch || 0,
-    maintenant: at,
-  });
-  if (!verdict.ok) throw refusal(INVITATION_REFUSALS[verdict.raison] ?? 'invitation_invalide', 'invitation invalide');
-  const { inviterId } = token!;
-  if (!state.members.includes(inviterId) || !peut(state, inviterId, 'invite')) {
-    throw refusal('invitation_invalide', 'invitation invalide');
-  }
 }
 
 export async function approuverAdhesion(app: App, chatId: ChatId, requestId: string): Promise<boolean> {

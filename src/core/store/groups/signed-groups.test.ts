@@ -288,6 +288,49 @@ test('a link that was taken back lets nobody in; one that ran out while its requ
   expect(moderator.pendingJoinRequests().map(({ fromId }) => fromId)).toEqual([idOf(late)]);
 });
 
+test('whoever asks again is heard again: his first request was lost, or its link is taken back', async () => {
+  const { people, village, chatId, groupId, founder, moderator, membersOn } = await signedGroup(4, { outsiders: 2 });
+  const [, , inviter, other, guest, pupil] = people as [App, App, App, App, App, App];
+  const toasts = vi.fn();
+  founder.addEventListener('group-join-request', toasts);
+  const ask = async (app: App, from: App) => {
+    await app.requestJoinGroup(groupId, idOf(from), await from.creerJetonInvitation(chatId, { duree: '30min' }));
+    await village.quiet();
+  };
+  const accept = (app: App, who: App) => {
+    const { requestId } = app.pendingJoinRequests().find(({ fromId }) => fromId === idOf(who))!;
+    return app.approuverAdhesion(chatId, requestId);
+  };
+  const hearing = [founder, moderator].map(app => app._receiveGroupUpdate);
+  for (const app of [founder, moderator]) app._receiveGroupUpdate = async () => {}; // away for longer than anything is kept
+  await ask(guest, inviter);
+  for (const [at, app] of [founder, moderator].entries()) app._receiveGroupUpdate = hearing[at]!;
+  expect(founder.pendingJoinRequests()).toEqual([]);
+  // Whoever becomes able to answer it gets it, and so do the others when he asks again.
+  await founder.setRole(chatId, idOf(other), 'moderator');
+  await village.quiet();
+  expect(other.pendingJoinRequests().map(({ fromId }) => fromId)).toEqual([idOf(guest)]);
+  for (let times = 0; times < 5; times++) await ask(guest, inviter);
+  expect(village.sent.filter(({ to, body }) => to === idOf(founder) && body.who === idOf(guest))).toHaveLength(2);
+  await accept(founder, guest);
+
+  await ask(pupil, founder);
+  await founder.revoquerInvitations(chatId);
+  await village.quiet();
+  await expect(accept(founder, pupil)).rejects.toMatchObject({ code: 'invitation_revoquee' });
+  await ask(pupil, founder);
+  // No member spoils it, with a link that is none or with one of his own.
+  for (const jeton of [`${groupId}.x.0.0.x`, await inviter.creerJetonInvitation(chatId, { duree: '30min' })]) {
+    await founder._receiveJoinRequest(idOf(inviter), {
+      ...{ kind: 'group-update', action: 'join-request', groupId, who: idOf(pupil), jeton },
+    });
+  }
+  expect(founder.chats.get(chatId)!.joinRequests).toEqual([expect.not.objectContaining({ via: expect.anything() })]);
+  await accept(founder, pupil);
+  expect(toasts).toHaveBeenCalledTimes(2);
+  await eventually(() => expect(people.map(membersOn)).toEqual(people.map(() => ids(people))));
+});
+
 test('who was removed, and does not know it, comes back by a new link', async () => {
   const { people, village, chatId, groupId, founder, stateOn, membersOn } = await signedGroup(4);
   const removed = people[2]!;
@@ -311,6 +354,17 @@ test('a request that could not leave is not reported as sent', async () => {
   await expect(ask()).rejects.toMatchObject({ code: 'quota_group:60' });
   guest.contacts.clear();
   await expect(ask()).rejects.toMatchObject({ code: 'quota' });
+});
+
+test('who refuses requests that nobody made is heard once a minute', async () => {
+  const { people } = await Village.of(1, { outsiders: 1 });
+  const [app, stranger] = people as [App, App];
+  const shown = vi.fn();
+  app.addEventListener('group-join-denied', shown);
+  for (let n = 0; n < 5; n++) {
+    await app._receiveGroupSync(idOf(stranger), { kind: 'group-sync', action: 'join-denied', groupId: `g_${n}` });
+  }
+  expect(shown).toHaveBeenCalledOnce();
 });
 
 test('a member who asks again and again to be let in is sent the group once', async () => {
