@@ -154,6 +154,9 @@ export const fr = {
   'toast.contact-removed': 'Ce contact vous a retiré de sa liste',
   'toast.transfer-failed': 'Transfert de fichier interrompu',
   'toast.transfer-corrupted': 'Fichier reçu incomplet ou altéré : rien n’a été enregistré. Demandez un nouvel envoi.',
+  'toast.change-refused': 'Cet appareil n’a pas pu l’enregistrer : rien n’a changé.',
+  'toast.storage-refused':
+    'Cet appareil n’arrive plus à enregistrer les messages. Ils attendent 7 jours sur le serveur : libérez de la place (Réglages → Stockage).',
   'toast.transfer-quota':
     'Espace de stockage saturé : ce fichier n’a pas été conservé. Supprimez d’anciennes pièces jointes (Réglages → Stockage) ou demandez-le plus tard.',
   'toast.attachment-needs-p2p': 'Fichier volumineux : une connexion directe est nécessaire',
@@ -421,6 +424,9 @@ export const en: Record<keyof typeof fr, string> = {
   'toast.contact-removed': 'This contact removed you',
   'toast.transfer-failed': 'File transfer interrupted',
   'toast.transfer-corrupted': 'Received file incomplete or altered: nothing was saved. Please ask for a new transfer.',
+  'toast.change-refused': 'This device could not store it: nothing has changed.',
+  'toast.storage-refused':
+    'This device can’t store messages any more. They wait on the server for 7 days: make room (Settings → Storage).',
   'toast.transfer-quota':
     'Storage is full: this file was not kept. Delete old attachments (Settings → Storage) or ask for it later.',
   'toast.attachment-needs-p2p': 'Large file: a direct connection is required',

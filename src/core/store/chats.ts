@@ -38,10 +38,19 @@ export async function _persistChat(app: App, chat: Chat): Promise<void> {
   await writeChat(chat);
 }
 
-/** Stores a conversation where a failure changes nothing: it is in use already, and its next write makes up for this one. */
-export function keepChat(app: App, chat: Chat): Promise<void> {
-  return app._persistChat(chat).catch(error => console.warn('[kelvo] conversation non enregistrée', chat.id, error));
+/** Stores a conversation where a failure changes nothing: it is in use already, and what is refused now is written later. */
+export async function keepChat(app: App, chat: Chat): Promise<void> {
+  if (!(await isWritten(app, chat))) void keepChatSoon(app, chat);
 }
+
+const isWritten = (app: App, chat: Chat): Promise<boolean> =>
+  app._persistChat(chat).then(
+    () => true,
+    error => {
+      console.warn('[kelvo] conversation non enregistrée', chat.id, error);
+      return false;
+    },
+  );
 
 /** Conversations under way to the disk; true: they have changed since. */
 const writing = new WeakMap<Chat, boolean>();
@@ -49,6 +58,8 @@ const writing = new WeakMap<Chat, boolean>();
 /** How long a record rests after a write that took 1 ms, and at most. */
 const REST = 6;
 const REST_MAX = 250;
+/** The longest rest of one that the database refuses: it is tried until it is stored. */
+const REFUSED_REST_MAX = 8000;
 
 /**
  * The same for what changes often: at once, then one more write for all that has changed meanwhile. A group's record holds its photo,
@@ -58,11 +69,18 @@ export async function keepChatSoon(app: App, chat: Chat): Promise<void> {
   const isRunning = writing.has(chat);
   writing.set(chat, true);
   if (isRunning) return;
+  let refusals = 0;
   while (writing.get(chat) && app.chats.get(chat.id) === chat) {
     writing.set(chat, false);
     const begun = performance.now();
-    await keepChat(app, chat);
-    const rest = Math.min(REST_MAX, (performance.now() - begun) * REST);
+    if (await isWritten(app, chat)) refusals = 0;
+    else {
+      refusals += 1;
+      writing.set(chat, true);
+    }
+    const rest = refusals
+      ? Math.min(REFUSED_REST_MAX, REST_MAX * 2 ** refusals)
+      : Math.min(REST_MAX, (performance.now() - begun) * REST);
     await new Promise(resolve => setTimeout(resolve, rest));
   }
   writing.delete(chat);

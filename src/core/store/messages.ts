@@ -1,7 +1,7 @@
 /** The messages of a conversation: the loaded ones in memory, all of them on disk. */
 import { db, STORES } from '../transport/db.ts';
 import { type ChatId, randomId, type UserId } from '../transport/protocol.ts';
-import { keepChatSoon } from './chats.ts';
+import { keepChat, keepChatSoon } from './chats.ts';
 import { isDated, nameDated } from './dated.ts';
 import { Queues } from './queues.ts';
 import type { App } from './store.ts';
@@ -222,16 +222,45 @@ export async function _patchMessage(app: App, chatId: ChatId, msgId: string, pat
 }
 
 async function patchLoaded(app: App, message: Message, patch: Partial<Message>): Promise<Message> {
-  await write(app, message, patch);
-  app._announce('message-update', { chatId: message.chatId, message });
+  try {
+    await write(app, message, patch);
+  } finally {
+    app._announce('message-update', { chatId: message.chatId, message }); // a screen may have shown what was refused
+  }
   return message;
 }
 
-async function write(app: App, message: Message, patch: Partial<Message>): Promise<void> {
-  const { state } = message;
+/** Shows what has become of a message where that can't be written: it is so all the same. */
+export function showChange(app: App, chatId: ChatId, msgId: string, patch: Partial<Message>): void {
+  const message = messagesOf(app, chatId).findLast(({ id }) => id === msgId);
+  if (!message) return;
+  change(message, patch);
+  app._announce('message-update', { chatId, message });
+}
+
+/** Changes a message in memory; returns what undoes that, but for what has been changed once more since. */
+function change(message: Message, patch: Partial<Message>): () => void {
+  const former = { ...message };
   Object.assign(message, patch);
-  if (patch.state && fallsBack(state, patch.state)) message.state = state;
-  await db.put(STORES.MESSAGES, message);
+  if (patch.state && fallsBack(former.state, patch.state)) message.state = former.state;
+  return () => {
+    for (const field of Object.keys(patch) as (keyof Message)[]) {
+      if (message[field] !== patch[field]) continue;
+      if (field in former) Object.assign(message, { [field]: former[field] });
+      else delete message[field];
+    }
+  };
+}
+
+/** What cannot be written has not happened: who asked for it, or sent it, comes again. */
+async function write(app: App, message: Message, patch: Partial<Message>): Promise<void> {
+  const undo = change(message, patch);
+  try {
+    await db.put(STORES.MESSAGES, message);
+  } catch (error) {
+    undo();
+    throw error;
+  }
 
   const chat = app.chats.get(message.chatId);
   const preview = chat?.lastMessage;
@@ -240,7 +269,7 @@ async function write(app: App, message: Message, patch: Partial<Message>): Promi
   const renewed = previewOf(message);
   if (JSON.stringify(renewed) === JSON.stringify(preview)) return;
   chat.lastMessage = renewed;
-  await app._persistChat(chat);
+  await keepChat(app, chat); // the message itself is written
 }
 
 const STEPS: MessageState[] = ['sending', 'queued', 'sent', 'delivered', 'read'];

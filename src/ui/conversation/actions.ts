@@ -3,11 +3,13 @@ import type { Message } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';
 import { traduireMessage } from '../extras/traduction.ts';
 import { copyAndTell, el, holdFocus, onEscape, openModal, toast } from '../kit/dom.ts';
+import { deleteMessage } from '../shell/actions.ts';
 import { hasFile } from './attachments.ts';
 import type { ChatView } from './chat.ts';
 import { QUICK_REACTIONS } from './constants.ts';
 import { ouvrirFil } from './fil.ts';
 import { rowOf } from './kinds.ts';
+import { reactToAll } from './selection.ts';
 import type { MessageAction } from './types.ts';
 
 interface Offer {
@@ -107,7 +109,7 @@ const OFFERS: Offer[] = [
     icon: 'trash',
     label: (view, msg) => (isOwn(view, msg) ? 'chat.deleteMine' : 'chat.deleteLocal'),
     danger: true,
-    run: (view, msg) => (isOwn(view, msg) ? view._deleteMenu(msg) : view.app.deleteMessage(msg.chatId, msg.id, false)),
+    run: (view, msg) => (isOwn(view, msg) ? view._deleteMenu(msg) : deleteMessage(view.ui, msg, false)),
   },
 ];
 
@@ -152,16 +154,16 @@ export async function retry(view: ChatView, messages: readonly Message[]): Promi
 }
 
 /** Offers the quick reactions. */
-export function _quickReact({ app }: ChatView, { id, chatId, reactions = {} }: Message): void {
+export function _quickReact(view: ChatView, msg: Message): void {
   const choice = (emoji: string) =>
     el('button', {
       type: 'button',
-      'aria-pressed': String(!!reactions[emoji]?.includes(app.me!.id)),
+      'aria-pressed': String(!!msg.reactions?.[emoji]?.includes(view.app.me!.id)),
       text: emoji,
       on: {
         click() {
           close();
-          void app.react(chatId, id, emoji);
+          void reactToAll(view, [msg], emoji);
         },
       },
     });
@@ -194,7 +196,8 @@ export function _editMessage(view: ChatView, msg: Message): void {
       const edited = await view.app.editMessage(msg.chatId, msg.id, text);
       if (edited) toast(t('toast.messageEdited'), 'success');
     } catch (error) {
-      toast((error as Error).message, 'error');
+      console.warn('[kelvo] modification impossible', error);
+      toast(t('toast.change-refused'), 'error');
     }
   };
   openModal({

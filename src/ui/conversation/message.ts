@@ -10,7 +10,7 @@ import { ouvrirFil } from './fil.ts';
 import { rowOf } from './kinds.ts';
 import { withPath } from './lines.ts';
 import { messageElement } from './place.ts';
-import { selectable } from './selection.ts';
+import { reactToAll, selectable } from './selection.ts';
 import type { MessageAction } from './types.ts';
 
 const LONG_PRESS = 420;
@@ -160,8 +160,8 @@ function quote(view: ChatView, { replyTo }: Message): HTMLElement | null {
   );
 }
 
-function reactions(view: ChatView, { id, chatId, reactions: all }: Message): HTMLElement | null {
-  return reactionRow(view, Object.entries(all ?? {}), emoji => view.app.react(chatId, id, emoji));
+function reactions(view: ChatView, msg: Message): HTMLElement | null {
+  return reactionRow(view, Object.entries(msg.reactions ?? {}), emoji => reactToAll(view, [msg], emoji));
 }
 
 /** The reactions under a bubble, each with the people who gave it. */
@@ -304,7 +304,7 @@ export function _wireMessageGestures(view: ChatView, element: HTMLElement, msg: 
       lastTap = isSecond ? Number.NEGATIVE_INFINITY : event.timeStamp;
       if (!isSecond) return;
       vibrate(12);
-      void view.app.react(msg.chatId, msg.id, '👍');
+      void reactToAll(view, [msg], '👍');
     }
   });
   element.addEventListener('contextmenu', event => {

@@ -138,13 +138,19 @@ function _majBarreSelection({ _selectionBarre, _selectionMedia }: ChatView): voi
   if (_selectionBarre) _selectionBarre.count.textContent = t('selection.count', { n: _selectionMedia?.size ?? 0 });
 }
 
-/** Gives all these messages a reaction; when each of them has it already, takes it from all. */
-export async function reactToAll({ app }: ChatView, messages: readonly Message[], emoji: string): Promise<void> {
+/** Gives all these messages a reaction; when each of them has it already, takes it from all. False, and said, when one can't have it. */
+export async function reactToAll({ app }: ChatView, messages: readonly Message[], emoji: string): Promise<boolean> {
   const has = ({ reactions }: Message) => !!reactions?.[emoji]?.includes(app.me!.id);
   const missing = messages.filter(msg => !has(msg));
+  let refused = 0;
   for (const { chatId, id } of missing.length ? missing : [...messages]) {
-    await app.react(chatId, id, emoji).catch(error => console.warn('[kelvo] réaction impossible', id, error));
+    await app.react(chatId, id, emoji).catch(error => {
+      console.warn('[kelvo] réaction impossible', id, error);
+      refused += 1;
+    });
   }
+  if (refused) toast(t('toast.change-refused'), 'error');
+  return !refused;
 }
 
 /** Does something with each message in turn; resolves with how many went well. The mode ends then, unless `stays`. */
@@ -172,8 +178,7 @@ function _selectionReact(view: ChatView): void {
   if (!messages.length) return;
   const react = async (emoji: string) => {
     const { _selectionMedia: selection } = view;
-    await reactToAll(view, messages, emoji);
-    toast(`${t('selection.react')} ${emoji}`, 'success');
+    if (await reactToAll(view, messages, emoji)) toast(`${t('selection.react')} ${emoji}`, 'success');
     if (view._selectionMedia === selection) view._sortirSelection();
   };
   const items = QUICK_REACTIONS.map(emoji => ({ label: emoji, onSelect: () => react(emoji) }));

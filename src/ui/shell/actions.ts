@@ -133,7 +133,17 @@ export async function confirmDeleteMessage(ui: Ui, chatId: string, msg: Message)
     confirmLabel: t('modal.delete'),
     danger: true,
   });
-  if (confirmed) void ui.app.deleteMessage(chatId, msg.id, true);
+  if (confirmed) void deleteMessage(ui, { ...msg, chatId }, true);
+}
+
+/** Deletes a message, or says that it is still there. */
+export async function deleteMessage({ app }: Ui, { chatId, id }: Message, forEveryone: boolean): Promise<void> {
+  try {
+    await app.deleteMessage(chatId, id, forEveryone);
+  } catch (error) {
+    console.warn('[kelvo] suppression impossible', id, error);
+    toast(t('toast.change-refused'), 'error');
+  }
 }
 
 async function endSession({ app }: Ui, title: string, message: string, end: () => Promise<unknown>): Promise<void> {

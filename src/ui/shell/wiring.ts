@@ -14,6 +14,9 @@ import type { Tab } from './types.ts';
 import type { Ui } from './ui.ts';
 
 const NOTICE_PAUSE = 1000;
+/** Characters of a notice that takes longer to read, and how long that stands. */
+const LONG_TEXT = 100;
+const LONG_READING = 8000;
 
 /** What a click on a fixed control does, by the control's id. */
 const CLICKS: Record<string, (ui: Ui) => unknown> = {
@@ -226,7 +229,7 @@ export function bindApp(ui: Ui): void {
     toast({ level, code, params }) {
       const key = code.includes('.') ? code : `toast.${code}`;
       const text = t(key, params);
-      if (text && text !== key) toast(text, level);
+      if (text && text !== key) toast(text, level, text.length > LONG_TEXT ? LONG_READING : undefined);
     },
     'contact-request'({ contact }) {
       void ui.notify('Demande de contact', `${contact.name} (${contact.id})`, () => goToTab(ui, 'contacts'));

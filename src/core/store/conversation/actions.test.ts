@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { ANA, BEN, CLEO, emptyDevice } from '../../../../tests/support/empty-device.ts';
+import { refuseWrites } from '../../../../tests/support/refuse-writes.ts';
 import { db, STORES } from '../../transport/db.ts';
 import type { App } from '../store.ts';
 import type { Chat, Message } from '../types.ts';
@@ -40,6 +41,22 @@ test('a reaction is added, then taken back, beside those of the others', async (
   for (const emoji of ['👍', '🎉']) await app.react(group.id, 'm_ben', emoji);
   expect((await stored('m_ben')).reactions).toEqual({ '👍': [BEN] });
   expect(steps).toEqual(['add', 'add', 'remove', 'remove'].map(op => `reaction ${op} ${BEN}`));
+});
+
+test('what the user does to a message takes place nowhere when it can’t be written', async () => {
+  const [message] = await app.openChat(group.id);
+  const before = structuredClone(message);
+  const accept = refuseWrites(store => store === STORES.MESSAGES);
+  for (const act of [
+    () => app.react(group.id, 'm_ana', '👍'),
+    () => app.editMessage(group.id, 'm_ana', 'edited'),
+    () => app.deleteMessage(group.id, 'm_ana', true),
+  ]) {
+    await expect(act()).rejects.toThrow('refused');
+  }
+  accept();
+  const noted = (await db.getAll(STORES.KV)).filter(({ k }) => k.startsWith('livraison'));
+  expect([message, steps, noted]).toEqual([before, [], []]);
 });
 
 test('a received reaction reaches a conversation that was never opened, under whatever name it has', async () => {
@@ -117,10 +134,10 @@ test('others can edit and delete only what they wrote, and a deletion is final',
   expect(steps).toEqual(['end files of m_ben']);
 });
 
-test('a deletion for everyone first stops what still waits; one on this device tells nobody', async () => {
+test('a deletion for everyone stops what still waits before anybody is told; one on this device tells nobody', async () => {
   await app.deleteMessage(group.id, 'm_ana', true);
   expect(await stored('m_ana')).toMatchObject({ deleted: true, text: '', sondage: null, state: 'sent' });
-  expect(steps).toEqual(['forget m_ana', 'end files of m_ana', `delete ${BEN}`]);
+  expect(steps).toEqual(['end files of m_ana', 'forget m_ana', `delete ${BEN}`]);
   steps = [];
   await app.deleteMessage(group.id, 'm_ben');
   expect([(await stored('m_ben')).deleted, steps]).toEqual([true, ['end files of m_ben']]);

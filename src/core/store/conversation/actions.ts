@@ -131,21 +131,25 @@ export async function deleteMessage(app: App, chatId: ChatId, msgId: string, for
   const depot = app.messagesOf(chatId).find(({ id }) => id === msgId)?.attachment?.depot;
   const chat = app.chats.get(chatId);
   const deleteHere = async () => {
-    // One that waited to be sent waits no more.
+    // One that waited to be sent waits no more
     await app._patchMessage(chatId, msgId, { ...deletedContent(), ...(forEveryone && { state: 'sent' }) });
     await app._oublierTravauxDeMessage(msgId);
   };
   if (!forEveryone || !chat) return deleteHere();
-  await app._forgetSending({ msgId });
   const body: DeleteBody = { kind: 'delete', ...about(chat, msgId) };
-  await Promise.all([depot && oublierDepot(app, depot.id), tellEveryone(app, chat, T.DELETE, body, deleteHere)]);
+  await tellEveryone(app, chat, T.DELETE, body, async () => {
+    await deleteHere();
+    if (depot) void oublierDepot(app, depot.id);
+    // Whoever has not got it yet need not; where it can't be taken back, its deletion follows it
+    await app._forgetSending({ msgId }).catch(error => console.warn('[kelvo] envoi non retiré', error));
+  });
 }
 
 export async function _receiveDelete(app: App, fromId: UserId, { targetId }: DeleteBody): Promise<void> {
   let applies = false;
   await changeMessage(app, null, targetId, ({ senderId, deleted }) => {
-    applies = senderId === fromId && !deleted;
-    return applies ? deletedContent() : null;
+    applies = senderId === fromId;
+    return applies && !deleted ? deletedContent() : null;
   });
   if (!applies) return;
   // Deleted on another device of the account: who has not got it from this one yet must not get it.

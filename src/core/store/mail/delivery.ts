@@ -4,6 +4,7 @@
  */
 import type { ApiError } from '../../transport/net.ts';
 import { type ChatId, type EnvelopeType, randomId, T, type UserId } from '../../transport/protocol.ts';
+import { showChange } from '../messages.ts';
 import { nomDe } from '../people/contacts.ts';
 import { type ContactWithKeys, contactWithKeys } from '../people/directory.ts';
 import type { App } from '../store.ts';
@@ -135,7 +136,10 @@ async function emitSealed(app: App, sending: Sending): Promise<EmitResult> {
 
 /** The message is stored and on its way: a state that cannot be written is no reason to fail. */
 async function note(app: App, chatId: ChatId, msgId: string, patch: Partial<Message>): Promise<void> {
-  await app._patchMessage(chatId, msgId, patch).catch(error => console.error('[kelvo] état non enregistré', error));
+  await app._patchMessage(chatId, msgId, patch).catch(error => {
+    console.error('[kelvo] état non enregistré', error);
+    showChange(app, chatId, msgId, patch);
+  });
 }
 
 function stateAfter(result: EmitResult): Partial<Message> {
@@ -284,7 +288,7 @@ async function noteCopy(app: App, chatId: ChatId, corps: Partial<MessageBody>): 
 /**
  * Sends a body to everyone in a conversation, one after the other, and a copy to the account's other devices. What is sent later
  * about the same message stays behind it, and whoever is not served yet when the page is closed is served by the next one.
- * `applyHere` is what the body does on this device: it begins when nobody can be left out any more.
+ * `applyHere` is what the body does on this device: it begins when nobody can be left out any more, and if it fails nobody is told.
  */
 export async function tellEveryone(
   app: App,
@@ -299,7 +303,12 @@ export async function tellEveryone(
   const entries = app._recipients(chat).map(peerId => toSeal(app, { ...sending, peerId }));
   const copy = toSeal(app, { ...sending, peerId: app.me!.id });
   await noteDelivery(...entries, copy);
-  await applyHere?.();
+  try {
+    await applyHere?.();
+  } catch (error) {
+    for (const { id } of [...entries, copy]) await forgetDelivery(id);
+    throw error;
+  }
   for (const { id, peerId } of entries) {
     await app._emit(peerId, type, body);
     void forgetDelivery(id);

@@ -61,8 +61,10 @@ export class MailRoom {
   reactedAt = new Map<string, { sentAt: number; heardAt: number }>();
   senders = new Queues();
   inProgress = new Map<string, Promise<void>>();
-  /** Failed attempts to store what an envelope brought. */
-  failures = new Map<string, number>();
+  /** Failed attempts to store what an envelope brought, and when the first of them was. */
+  failures = new Map<string, { attempts: number; since: number }>();
+  /** The user knows that this device stores nothing at present. */
+  refusalTold = false;
   /** One queue for each message that is arriving or acted upon. */
   targets = new Queues();
   earlyActions: Promise<EarlyActions> | null = null;

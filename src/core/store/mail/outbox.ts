@@ -79,12 +79,18 @@ async function flushOnce(app: App, onlyPeer: UserId | null, flushing: Flush): Pr
     const lane = refId ? laneOf({ peerId, refId }) : id;
     if (heldBack.has(lane)) continue;
     const isDue = flushing.force || nextAttemptAt <= Date.now();
-    const gone = isDue && (await lanes.inOrder(lane, () => attempt(app, id, flushing)));
+    const gone = isDue && (await lanes.inOrder(lane, () => attempt(app, id, flushing)).catch(remains));
     if (!gone) heldBack.add(lane);
     if (!app.me || app.me.id !== account) return;
   }
 
   await countWaiting(app);
+}
+
+/** A disk that refuses something holds up neither the others nor the next run. */
+function remains(error: unknown): false {
+  console.warn('[kelvo] envoi remis à plus tard', error);
+  return false;
 }
 
 /** Tries one entry; true when it has left the outbox. */
@@ -107,10 +113,8 @@ async function attempt(app: App, id: string, flushing: Flush): Promise<boolean> 
   const direct = await handOverDirectly(app, handover);
   const status = direct || !flushing.server ? 'failed' : await app._net().relay(envelope);
   if (direct || isHandedOver(status)) {
-    await removeWaiting(app, id);
     if (chatId && msgId) await app._patchMessage(chatId, msgId, { state: 'sent' });
-    else await settleGroup(app, entry);
-    return true;
+    return settle(app, entry);
   }
   if (!app.net?.isOnline) {
     flushing.server = false; // nobody refused anything: the next connection tries again at once
@@ -143,8 +147,8 @@ async function sealBody(app: App, entry: OutboxEntry): Promise<Envelope | boolea
   }
   if (contact.keyChange && TYPES_BLOQUES_SUR_CHANGEMENT.has(type)) {
     app._signalerChangementCle(contact);
-    await removeWaiting(app, id);
     if (chatId && msgId) await app._patchMessage(chatId, msgId, { state: 'failed' });
+    await removeWaiting(app, id);
     return true;
   }
   try {
@@ -157,17 +161,20 @@ async function sealBody(app: App, entry: OutboxEntry): Promise<Envelope | boolea
 
 /** Nothing more is tried, and the user is no longer told to wait. */
 async function giveUp(app: App, entry: OutboxEntry): Promise<true> {
-  const { id, chatId, msgId } = entry;
-  await removeWaiting(app, id);
+  const { chatId, msgId } = entry;
   if (chatId && msgId) await changeMessage(app, chatId, msgId, ifWaiting('failed'));
-  else await settleGroup(app, entry);
-  return true;
+  return settle(app, entry);
 }
 
-/** A group message has left when nothing of it waits any more. */
-async function settleGroup(app: App, { peerId, chatId, refId, type }: OutboxEntry): Promise<void> {
-  if (!chatId || !refId || type !== 'message' || peerId === app.me?.id || stillWaits(app, refId)) return;
-  await changeMessage(app, chatId, refId, ifWaiting('sent'));
+/**
+ * Takes an entry out, after its message says what has become of it: whatever can't be written now is done again. A group message has
+ * left when nothing else of it waits.
+ */
+async function settle(app: App, { id, peerId, chatId, msgId, refId, type }: OutboxEntry): Promise<true> {
+  const isOfGroup = !msgId && chatId && refId && type === 'message' && peerId !== app.me?.id;
+  if (isOfGroup && !stillWaits(app, refId, id)) await changeMessage(app, chatId, refId, ifWaiting('sent'));
+  await removeWaiting(app, id);
+  return true;
 }
 
 const ifWaiting = (state: Message['state']) => (message: Message) => (message.state === 'queued' ? { state } : null);

@@ -1,6 +1,7 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { Correspondent } from '../../../../tests/support/correspondent.ts';
 import { eventually } from '../../../../tests/support/eventually.ts';
+import { refuseWrites } from '../../../../tests/support/refuse-writes.ts';
 import { generateIdentity } from '../../transport/crypto.ts';
 import { db, STORES } from '../../transport/db.ts';
 import { type Envelope, type EnvelopeType, randomId, T } from '../../transport/protocol.ts';
@@ -319,6 +320,61 @@ test('the position passes only what is handled, and comes back to what could not
   expect(app.mailboxSeq).toBeGreaterThan(position + 2);
   // A received setting for disappearing messages may reach back to here.
   expect(await db.kvGet<number>(PULL_COMPLETE)).toBeGreaterThanOrEqual(before);
+});
+
+test('a message outlasts a database that takes nothing for a while, and one that can never be stored holds nobody up', async () => {
+  await noe.relay(T.MESSAGE, text('while nothing could be written'));
+  let accept = refuseWrites(() => true);
+  for (let attempt = 0; attempt < 6; attempt++) await app.pullMailbox();
+  accept();
+  await app.pullMailbox();
+  expect(conversation(noe).at(-1)).toBe('while nothing could be written');
+
+  await noe.relay(T.MESSAGE, text('unstorable'));
+  await noe.relay(T.MESSAGE, text('after it'));
+  accept = refuseWrites((_store, value) => value.text === 'unstorable');
+  for (let attempt = 0; attempt < 5; attempt++) await app.pullMailbox();
+  accept();
+  expect(conversation(noe).slice(-2)).toEqual(['while nothing could be written', 'after it']);
+});
+
+test('a device that has stored nothing for a minute says so once', async () => {
+  const said: string[] = [];
+  const hear = ({ detail }: CustomEvent<{ code: string }>) => void said.push(detail.code);
+  app.addEventListener('toast', hear);
+  const begun = Date.now();
+  const clock = vi.spyOn(Date, 'now');
+  const accept = refuseWrites(() => true, 'QuotaExceededError');
+  await noe.relay(T.MESSAGE, text('on a full disk'));
+  const heard: number[] = [];
+  for (const seconds of [0, 50, 61, 120]) {
+    clock.mockReturnValue(begun + seconds * 1000);
+    await app.pullMailbox();
+    heard.push(said.length);
+  }
+  clock.mockRestore();
+  accept();
+  app.removeEventListener('toast', hear);
+  await app.pullMailbox();
+  expect([heard, said, conversation(noe).at(-1)]).toEqual([[0, 0, 1, 1], ['storage-refused'], 'on a full disk']);
+});
+
+test('what is done to a message is done although its first write was refused', async () => {
+  const [regretted, liked] = [text('regretted'), text('liked')];
+  for (const said of [liked, regretted]) await noe.relay(T.MESSAGE, said);
+  await app.pullMailbox();
+  await noe.relay(T.DELETE, { kind: 'delete', targetId: regretted.msgId });
+  await noe.relay(T.REACTION, { kind: 'reaction', targetId: liked.msgId, emoji: '👍', op: 'add' });
+  for (const store of [STORES.MESSAGES, STORES.CHATS, STORES.MESSAGES]) {
+    let refusals = 1;
+    const accept = refuseWrites(name => name === store && refusals-- > 0);
+    await app.pullMailbox();
+    accept();
+  }
+  await app.pullMailbox();
+  expect(await db.get(STORES.MESSAGES, regretted.msgId)).toMatchObject({ text: '', deleted: true });
+  expect(await db.get(STORES.MESSAGES, liked.msgId)).toMatchObject({ reactions: { '👍': [noe.id] } });
+  await eventually(async () => expect(JSON.stringify(await db.getAll(STORES.CHATS))).not.toContain('regretted'));
 });
 
 test('however long the connection has stood, a contact makes nothing disappear that was here before his setting', async () => {

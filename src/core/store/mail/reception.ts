@@ -2,6 +2,7 @@
  * Reception: `mailbox.ts` brings the envelopes in their order, this module checks, opens and hands each to what its type
  * concerns, and `receive-message.ts` makes a message of those that hold one.
  */
+import { db, STORES } from '../../transport/db.ts';
 import {
   type ChatId,
   chatIdForGroup,
@@ -15,6 +16,7 @@ import { SKEW_MAX } from '../clocks.ts';
 import { hasUsualFields, hasUsualSize, ID_MAX } from '../limits.ts';
 import { receiveEnd } from '../people/contact-requests.ts';
 import { canonicalUserId } from '../people/contacts.ts';
+import { isVisible } from '../sight.ts';
 import type { App } from '../store.ts';
 import type { Chat, EnvelopeDrop } from '../types.ts';
 import { groupOfBody, isAdmitted } from './admission.ts';
@@ -25,6 +27,8 @@ import { isSincere, openEnvelope } from './sealing.ts';
 const SEEN_MAX = 5000;
 const REFUSED_MAX = 60;
 const FAILURES_MAX = 5;
+/** A device that has stored nothing for so long says so. */
+const REFUSED_LONG = 60_000;
 
 /** What an envelope brought could not be kept: it is read from the mailbox again, and the position waits for it. */
 export class ToRead extends Error {}
@@ -95,7 +99,7 @@ async function handle(app: App, env: Envelope, viaP2P: UserId | null, pulledAt: 
     if (!comesFromDatabase(error)) throw error;
     return fail(app, env, error);
   }
-  app._mail.failures.delete(env.id);
+  if (app._mail.failures.delete(env.id)) app._mail.refusalTold = false;
 }
 
 /**
@@ -164,16 +168,31 @@ function comesFromDatabase(error: unknown): boolean {
   return DATABASE_ERRORS.has(name) || message === 'transaction interrompue';
 }
 
-/** Has the envelope read again; one that fails for another reason than a full disk is passed over in the end. */
-function fail(app: App, env: Envelope, cause: unknown): void {
-  const { failures } = app._mail;
-  const attempts = (failures.get(env.id) ?? 0) + 1;
-  if (attempts >= FAILURES_MAX && (cause as Error)?.name !== 'QuotaExceededError') {
-    failures.delete(env.id);
+/** Whether the fault is the device's own: its disk is full, or its database takes nothing at present. */
+async function isRefusing(error: unknown): Promise<boolean> {
+  if (!comesFromDatabase(error)) return false;
+  if ((error as Error).name === 'QuotaExceededError') return true;
+  return db.put(STORES.KV, { k: 'essai', v: 0 }).then(
+    () => false,
+    () => true,
+  );
+}
+
+/** Has the envelope read again. One that fails although others can be stored is passed over in the end. */
+async function fail(app: App, env: Envelope, cause: unknown): Promise<void> {
+  const mail = app._mail;
+  const { attempts, since } = mail.failures.get(env.id) ?? { attempts: 0, since: Date.now() };
+  const refusing = await isRefusing(cause);
+  if (!refusing && attempts + 1 >= FAILURES_MAX) {
+    mail.failures.delete(env.id);
     console.error('[kelvo] enveloppe abandonnée', env.type, env.from, cause);
     return;
   }
-  failures.set(env.id, attempts);
+  mail.failures.set(env.id, { attempts: attempts + Number(!refusing), since });
+  if (refusing && !mail.refusalTold && isVisible() && Date.now() - since >= REFUSED_LONG) {
+    mail.refusalTold = true;
+    app._toast('error', 'storage-refused');
+  }
   app._envelopeSeen.delete(env.id);
   throw new ToRead(String(cause), { cause });
 }

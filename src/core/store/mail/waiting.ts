@@ -111,7 +111,10 @@ function planFlush(app: App): void {
   mail.flushTimer ??= setTimeout(() => {
     mail.flushTimer = undefined;
     if (!app.me || !app.net?.isOnline) return; // the next connection empties it
-    app._flushOutbox().catch(error => console.warn('[kelvo] boîte d’envoi non vidée', error));
+    app._flushOutbox().catch(error => {
+      console.warn('[kelvo] boîte d’envoi non vidée', error);
+      planFlush(app);
+    });
   }, INTERVAL);
 }
 
@@ -150,13 +153,13 @@ export async function waitsBefore(app: App, place: Place): Promise<boolean> {
   return false;
 }
 
-/** What still waits of a message for anybody but the account's own devices. */
-const waitingOf = (app: App, msgId: string): Waiting[] =>
-  [...app._mail.waiting.values()].filter(
-    ({ refId, type, peerId }) => refId === msgId && type === 'message' && peerId !== app.me?.id,
-  );
+/** What still waits of a message for anybody but the account's own devices, beside one entry of the outbox. */
+const waitingOf = (app: App, msgId: string, beside?: string): Waiting[] =>
+  [...app._mail.waiting]
+    .filter(([id, { refId, type, peerId }]) => id !== beside && refId === msgId && type === 'message' && peerId !== app.me?.id)
+    .map(([, waiting]) => waiting);
 
-export const stillWaits = (app: App, msgId: string): boolean => waitingOf(app, msgId).length > 0;
+export const stillWaits = (app: App, msgId: string, beside?: string): boolean => waitingOf(app, msgId, beside).length > 0;
 
 /**
  * Whether a message would not reach somebody if this device went dark now: it waits for the connection, or for a direct link to
