@@ -64,7 +64,7 @@ test('two pages of one browser show the same, and neither undoes what the other 
   await signedOut;
 });
 
-test('what a page could not send before it was closed leaves from the other one', async () => {
+test.each(['closed', 'lost by a crash'])('what a page could not send before it was %s leaves from the other one', async end => {
   const ana = await Someone.join(lab, 'Ana');
   const noe = await Someone.join(lab, 'Noé');
   await befriend(ana, noe);
@@ -80,7 +80,8 @@ test('what a page could not send before it was closed leaves from the other one'
     void app.sendAttachment(app._ensureDmChat(id).id, new Blob(['photo']), { caption: 'two' });
   }, noe.id);
   await eventually(async () => expect(await ana.conversation(noe)).toEqual(['one', 'two']));
-  await other.page.close({ runBeforeUnload: true });
+  if (end === 'closed') await other.page.close({ runBeforeUnload: true });
+  else void (await other.page.context().newCDPSession(other.page)).send('Page.crash').catch(() => {});
   await eventually(async () => expect(await noe.conversation(ana)).toEqual(['one', 'two']));
 });
 

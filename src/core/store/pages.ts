@@ -1,6 +1,6 @@
 /** Keeps the memory of this page current with what the browser's other pages write into the database. */
 import { db, STORES } from '../transport/db.ts';
-import { type Change, CLOSED, onOtherPages, settled } from '../transport/pages.ts';
+import { type Change, onOtherPages, onPageGone, settled } from '../transport/pages.ts';
 import { readChat } from './chat-records.ts';
 import { DELETED_GROUPS } from './chats.ts';
 import { renew, takeUpMessage } from './messages.ts';
@@ -24,6 +24,10 @@ export function followPages(app: App, loading: Promise<void>): void {
       if (change.store !== STORES.MESSAGES) void read(`${change.store} ${change.key}`, () => takeUp(app, change));
     }
   });
+  void onPageGone(async () => {
+    await loading;
+    await app._takeOver().catch(error => console.warn('[kelvo] envois d’une page fermée non repris', error));
+  });
 }
 
 /** Together: an import or a deletion brings thousands, and the other page waits for the database while this one reads. */
@@ -35,7 +39,6 @@ async function takeUpMessages(app: App, changes: Change[]): Promise<void> {
 
 async function takeUp(app: App, change: Change): Promise<void> {
   const { store, key } = change;
-  if (store === CLOSED.store) return app._takeOver();
   if (store === STORES.KV) return takeUpValue(app, key, await settled([change], () => db.kvGet(key)));
   if (store === STORES.CONTACTS) {
     refresh(app.contacts, key, await settled([change], () => db.get(STORES.CONTACTS, key)));

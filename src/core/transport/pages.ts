@@ -20,9 +20,6 @@ const SHARED: Record<string, (key: string) => boolean> = {
   kv: key => ['settings', 'identity', 'groupesEffaces'].includes(key),
 };
 
-/** In place of a change: a page has closed. */
-export const CLOSED: Change = { store: 'page', key: 'closed' };
-
 const channel = new BroadcastChannel('kelvo');
 const untold = new Map<string, Change>();
 /** The last write of each record that is under way. */
@@ -42,7 +39,7 @@ function tell(): void {
   }, PAUSE);
 }
 
-addEventListener('pagehide', () => channel.postMessage([...untold.values(), CLOSED]));
+addEventListener('pagehide', () => untold.size && channel.postMessage([...untold.values()]));
 
 /** Runs a write, and tells the other pages when it is done. */
 export async function telling<T>(changes: readonly Change[], write: () => Promise<T>): Promise<T> {
@@ -57,6 +54,28 @@ export async function telling<T>(changes: readonly Change[], write: () => Promis
   } finally {
     for (const change of shared) if (writes.get(nameOf(change)) === writing) writes.delete(nameOf(change));
   }
+}
+
+/** Each page holds a lock of a name of its own for as long as it lives, and tells the others that name. */
+const LIFE = 'kelvo-page-';
+
+/** Calls `take` when another page is gone, be it by a crash. Only one page at a time does so, and the next when it is done. */
+export async function onPageGone(take: () => Promise<unknown>): Promise<void> {
+  const names = new BroadcastChannel('kelvo-pages');
+  const own = LIFE + crypto.randomUUID();
+  const followed = new Set([own]);
+  const follow = (name = '') => {
+    if (!name.startsWith(LIFE) || followed.has(name)) return;
+    followed.add(name);
+    void navigator.locks.request(name, take);
+  };
+  names.addEventListener('message', ({ data }) => follow(data));
+  void navigator.locks.request(own, () => {
+    names.postMessage(own);
+    return new Promise(() => {});
+  });
+  const { held = [] } = await navigator.locks.query();
+  for (const { name } of held) follow(name);
 }
 
 /** Hears what other pages have written. */
