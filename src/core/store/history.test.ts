@@ -14,7 +14,10 @@ test('a long history comes whole, newest first, of one conversation or of all, a
   await db.putMany(STORES.MESSAGES, messages);
   const read = async (chatId: string | null) => {
     const found: Message[] = [];
-    await readHistory(chatId, page => found.push(...page));
+    await readHistory(chatId, page => {
+      expect(page.length).toBeLessThanOrEqual(500); // whatever somebody has sent, each reading stays short
+      found.push(...page);
+    });
     expect(found.every(({ ts }, at) => !at || ts <= found[at - 1]!.ts)).toBe(true);
     return found.map(({ id }) => id).sort();
   };

@@ -1,7 +1,7 @@
 import { db, STORES } from '../transport/db.ts';
 import type { ChatId } from '../transport/protocol.ts';
 import { allNames, type DatedName, NAMED, nameDated } from './dated.ts';
-import { follows, readPage } from './messages.ts';
+import { follows, readPage, startOf } from './messages.ts';
 import type { Message } from './types.ts';
 
 const PAGE = 500;
@@ -13,12 +13,12 @@ const FIRST_PAGE = 100;
  * Loaded lists stay as they are. One long reading would hold up whatever is written meanwhile.
  */
 export async function readHistory(chatId: ChatId | null, visit: (page: Message[]) => unknown): Promise<void> {
-  let beforeTs = Infinity;
+  let before = startOf(Infinity);
   for (let limit = FIRST_PAGE; ; limit = PAGE) {
-    const { page, first } = await readPage(chatId, beforeTs, limit);
+    const { page, first } = await readPage(chatId, before, limit);
     if (page.length && (await visit(page.reverse())) === false) return;
     if (first) return;
-    beforeTs = page.at(-1)!.ts;
+    before = page.at(-1)!;
   }
 }
 

@@ -3,6 +3,7 @@ import { ANA, BEN, emptyDevice, reloadedDevice } from '../../../tests/support/em
 import { eventually } from '../../../tests/support/eventually.ts';
 import { db, STORES } from '../transport/db.ts';
 import { dmChatId } from '../transport/protocol.ts';
+import { loadBackTo } from './messages.ts';
 import type { App } from './store.ts';
 import type { Message } from './types.ts';
 
@@ -33,12 +34,23 @@ beforeEach(async () => {
 });
 
 test('a conversation is paged back to its first message, even where a page ends within one instant', async () => {
-  const all = Array.from({ length: 600 }, (_, index) => message(`m_${index + 100}`, Math.floor(index / 7) + 1));
-  await db.putMany(STORES.MESSAGES, all);
-  const list = await app.openChat(CHAT);
-  let added = list.length;
-  while (added) added = await app.loadOlder(CHAT, list[0]!.ts, 100);
-  expect(ids(list)).toBe(ids(all));
+  for (const ofOneInstant of [7, 900]) {
+    const all = Array.from({ length: 1000 }, (_, n) => message(`m_${n + 1000}`, Math.floor(n / ofOneInstant) + 1));
+    await db.putMany(STORES.MESSAGES, all);
+    app.messages.clear();
+    const list = await app.openChat(CHAT);
+    const added = [list.length];
+    while (added.at(-1)) added.push(await app.loadOlder(CHAT, list[0]!.ts, 200));
+    expect(added).toEqual([400, 200, 200, 200, 0]);
+    expect(ids(list)).toBe(ids(all));
+
+    app.messages.clear();
+    await app.openChat(CHAT);
+    await loadBackTo(app, CHAT, all[300]!.id);
+    const { length } = app.messagesOf(CHAT);
+    expect(length).toBeGreaterThan(all.length - 300);
+    expect(ids(app.messagesOf(CHAT))).toBe(ids(all.slice(-length)));
+  }
 });
 
 test('messages that arrive together for an unopened conversation all stand in the list, in the order of the database', async () => {

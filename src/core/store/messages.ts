@@ -19,9 +19,11 @@ const complete = new WeakSet<Message[]>();
 /** How many unread messages stand before the loaded ones of a list. */
 const unreadBefore = new WeakMap<Message[], number>();
 
+/** Where a message stands among others. */
+type Place = Pick<Message, 'ts' | 'id'>;
+
 /** Whether `a` stands after `b`, on screen as on disk. */
-export const follows = (a: Pick<Message, 'ts' | 'id'>, b: Pick<Message, 'ts' | 'id'>) =>
-  a.ts > b.ts || (a.ts === b.ts && a.id > b.id);
+export const follows = (a: Place, b: Place) => a.ts > b.ts || (a.ts === b.ts && a.id > b.id);
 
 /** Where a message belongs in a loaded list, or the place behind it. New messages belong near the end. */
 function placeOf(list: Message[], message: Message): number {
@@ -31,25 +33,24 @@ function placeOf(list: Message[], message: Message): number {
 }
 
 /**
- * The newest messages before `beforeTs` of a conversation or (null) of all, oldest first. Messages of one instant are never parted:
- * the next page ends before them.
+ * The newest messages before a place in a conversation or (null) among all, oldest first. A page may end within one instant: any number
+ * of messages can claim the same.
  */
 export async function readPage(
   chatId: ChatId | null,
-  beforeTs: number,
+  { ts, id }: Place,
   limit: number,
 ): Promise<{ page: Message[]; first: boolean }> {
   const index = chatId === null ? 'ts' : 'chatTs';
   const keyOf = (ts: number) => (chatId === null ? ts : [chatId, ts]);
   const page: Message[] = [];
-  const range = IDBKeyRange.bound(keyOf(-Infinity), keyOf(beforeTs), false, true);
-  await db.openCursorReverse(STORES.MESSAGES, index, range, limit, message => page.push(message));
-  page.reverse();
-  if (page.length < limit) return { page, first: true };
-  const { ts } = page[0]!;
-  const instant = await db.range(STORES.MESSAGES, index, IDBKeyRange.only(keyOf(ts)));
-  return { page: [...instant, ...page.filter(message => message.ts !== ts)], first: false };
+  const range = IDBKeyRange.bound(keyOf(-Infinity), keyOf(ts));
+  await db.openCursorReverse(STORES.MESSAGES, index, range, limit, message => page.push(message), id);
+  return { page: page.reverse(), first: page.length < limit };
 }
+
+/** The place before all messages of an instant. */
+export const startOf = (ts: number): Place => ({ ts, id: '' });
 
 export async function openChat(app: App, chatId: ChatId): Promise<Message[]> {
   return (
@@ -57,7 +58,7 @@ export async function openChat(app: App, chatId: ChatId): Promise<Message[]> {
     rows.inOrder(chatId, async () => {
       const loaded = app.messages.get(chatId);
       if (loaded) return loaded;
-      const { page, first } = await readPage(chatId, Infinity, PAGE);
+      const { page, first } = await readPage(chatId, startOf(Infinity), PAGE);
       if (first) complete.add(page);
       unreadBefore.set(page, (app.chats.get(chatId)?.unread ?? 0) - page.filter(message => app.isNews(message)).length);
       app.messages.set(chatId, page);
@@ -74,10 +75,12 @@ export function lastMessageOf(app: App, chatId: ChatId): Message | LastMessage |
   return app.messages.get(chatId)?.at(-1) ?? app.chats.get(chatId)?.lastMessage ?? null;
 }
 
+/** Loads the messages before an instant, or before the first loaded one if it is of that instant. */
 export async function loadOlder(app: App, chatId: ChatId, beforeTs: number, limit = 100): Promise<number> {
   await app.openChat(chatId);
   return rows.inOrder(chatId, async () => {
-    const { page, first } = await readPage(chatId, beforeTs, limit);
+    const oldest = app.messages.get(chatId)?.[0];
+    const { page, first } = await readPage(chatId, oldest?.ts === beforeTs ? oldest : startOf(beforeTs), limit);
     const list = app.messages.get(chatId);
     if (!list) return 0;
     if (first) complete.add(list);
@@ -100,12 +103,12 @@ function markAsRead(app: App, list: Message[], older: Message[]): void {
 
 /** Loads the history back to a stored message and a page before it. All that lies between is read at once. */
 export async function loadBackTo(app: App, chatId: ChatId, msgId: string): Promise<void> {
-  const [{ ts = 0 } = {}, wanted] = [(await app.openChat(chatId))[0], await db.get(STORES.MESSAGES, msgId)];
-  if (wanted?.chatId !== chatId || wanted.ts >= ts) return;
+  const [[oldest], wanted] = [await app.openChat(chatId), await db.get(STORES.MESSAGES, msgId)];
+  if (wanted?.chatId !== chatId || !oldest || !follows(oldest, wanted)) return;
   await rows.inOrder(chatId, async () => {
     const list = app.messages.get(chatId);
     if (!list?.[0]) return;
-    const range = IDBKeyRange.bound([chatId, wanted.ts], [chatId, list[0].ts], false, true);
+    const range = IDBKeyRange.bound([chatId, wanted.ts], [chatId, list[0].ts]);
     putInFront(app, list, await db.range(STORES.MESSAGES, 'chatTs', range));
   });
   await app.loadOlder(chatId, wanted.ts);

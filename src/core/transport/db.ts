@@ -238,16 +238,29 @@ function range<S extends StoreName>(store: S, indexName: string, query?: Query, 
   return transact(store, 'readonly', records => records.index(indexName).getAll(query, limit && limit > 0 ? limit : undefined));
 }
 
-/** Hands over the matching records in descending index order; at most `limit` when it is above 0. */
+/**
+ * Hands over the matching records in descending index order; at most `limit` when it is above 0. Of those that share the last index key
+ * of the query, only the ones before the record `beforeId`.
+ */
 function openCursorReverse<S extends StoreName>(
   store: S,
   indexName: string,
   query: Query,
   limit: number | null | undefined,
   onItem: (record: StoreRecords[S]) => void,
+  beforeId?: string,
 ): Promise<null> {
   let walked = 0;
-  return walk(store, 'readonly', { indexName, query, direction: 'prev' }, record => {
+  const last = query instanceof IDBKeyRange ? query.upper : query;
+  return walk(store, 'readonly', { indexName, query, direction: 'prev' }, (record, cursor) => {
+    if (beforeId !== undefined && !walked && !indexedDB.cmp(cursor.key, last)) {
+      const order = indexedDB.cmp(cursor.primaryKey, beforeId);
+      if (order === 0) return true;
+      if (order > 0) {
+        cursor.continuePrimaryKey(cursor.key, beforeId);
+        return false;
+      }
+    }
     onItem(record);
     walked += 1;
     return !(limit && limit > 0 && walked >= limit);
