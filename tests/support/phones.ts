@@ -173,7 +173,7 @@ export class Phone extends CallManager {
       this.pendingPeers.add(peerId);
       return null;
     }
-    const link = this.peers.get(peerId) ?? ({ state: 'connecting', pc: { close() {} } } as unknown as CallLink);
+    const link = this.peers.get(peerId) ?? ({ state: 'connecting', pc: { close() {} }, tellClosed() {} } as unknown as CallLink);
     this.peers.set(peerId, link);
     const carries = (one: Phone, other: Phone) => one._repondants.get(other.id) === other._monAppareil();
     const other = Phone.all.find(

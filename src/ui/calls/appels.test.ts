@@ -13,7 +13,10 @@ beforeEach(() => {
   app = new App();
   calls = new GestionnaireAppels({ app } as Ui);
 });
-afterEach(() => vi.restoreAllMocks());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
 
 test('a page without a call answers for it and loads nothing', async () => {
   const { state, active, callId, _accepting, _grilleComplete, toggleMute } = calls;
@@ -53,6 +56,16 @@ test('signals wait for the manager and for each other; one that fails is told an
   const hear = (n: number, takes: number) => app.onCallSignal!({ from: 'a', n, takes }).catch(error => error.message);
   expect(await Promise.all([hear(1, 30), hear(2, 10), hear(3, 0)])).toEqual([undefined, 'trouble', undefined]);
   expect(handled).toEqual([1, 2, 3]);
+});
+
+test('a signal that is never done with holds up the next one for a few seconds only', async () => {
+  await calls.charger();
+  vi.useFakeTimers();
+  const heard = vi.spyOn(CallManager.prototype, 'onSignal').mockReturnValueOnce(new Promise(() => {}));
+  const signals = Promise.all([1, 2].map(n => app.onCallSignal!({ from: 'a', n })));
+  await vi.advanceTimersByTimeAsync(10_000);
+  await signals;
+  expect(heard).toHaveBeenCalledTimes(2);
 });
 
 test('a manager that cannot be loaded is told once, and tried again at the next need', async () => {

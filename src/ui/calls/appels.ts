@@ -5,9 +5,12 @@ import { t } from '../../i18n/index.ts';
 import { toast } from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
 import type { CallManager } from './call.ts';
+import { pause } from './clock.ts';
 import type { CallState, LatencyMark } from './types.ts';
 
 const DUREE_TOAST = 8000;
+/** The signals behind one, and the mail with them, wait this long for it. */
+const SIGNAL_AWAITED = 5000;
 const AUCUN_PAIR: ReadonlyMap<string, unknown> = new Map();
 const AUCUN_JOURNAL: readonly never[] = [];
 /** What a page without a call answers. */
@@ -117,9 +120,11 @@ export class GestionnaireAppels {
     return manager && (await run(manager));
   }
 
-  /** Hands a signal over behind those that came before; resolves when it is handled. */
+  /** Hands a signal over behind those that came before; resolves when it is handled, or has taken too long. */
   _signaler(detail: unknown): Promise<unknown> {
-    const job = this._file.then(() => this._chargerPuis(manager => manager.onSignal(detail)));
+    const job = this._file.then(() =>
+      Promise.race([this._chargerPuis(manager => manager.onSignal(detail)), pause(SIGNAL_AWAITED)]),
+    );
     this._file = job.catch(() => {}); // whoever sent the signal hears of it; the next one has its turn
     return job;
   }

@@ -6,6 +6,7 @@ import { t } from '../../i18n/index.ts';
 import { clear, fmtDuration } from '../kit/dom.ts';
 import type { CallManager } from './call.ts';
 import { stopTracks } from './capture.ts';
+import { closeLink } from './connection.ts';
 import type { TeardownReason, Timer } from './types.ts';
 
 /** Ends that the account's other devices have caused: they write the entry, and know. */
@@ -118,11 +119,7 @@ function stopTimers(calls: CallManager): void {
 }
 
 function closeLinks(calls: CallManager): void {
-  for (const link of calls.peers.values()) {
-    for (const timer of [link.watchdog, link.iceTimer, link.budgetTimer]) clearTimeout(timer!);
-    link.niveauWatch?.stop();
-    link.pc.close();
-  }
+  for (const link of calls.peers.values()) closeLink(link);
   calls._orateurActif = null;
   const held = [
     calls.niveauxDistants,

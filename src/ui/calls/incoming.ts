@@ -43,7 +43,7 @@ export async function onSignal(calls: CallManager, detail: unknown): Promise<voi
       return ignore('appels croisés');
     }
     if (answer === 'busy') {
-      await calls._signal(from, { action: 'busy', callId });
+      void calls._signal(from, { action: 'busy', callId });
       return;
     }
   }
@@ -148,7 +148,7 @@ async function dispatch(calls: CallManager, signal: CallSignal): Promise<void> {
     case 'perdu':
       return giveWay(calls, signal);
     case 'need-offer':
-      if (calls.role === 'caller' && mayAskForOffer(calls, from)) await calls._renvoyerOffre(from);
+      if (calls.role === 'caller' && mayAskForOffer(calls, from)) void calls._renvoyerOffre(from);
       return;
     case 'pre-offer-ready':
       if (calls.role === 'caller') void calls._preparerOffreAnticipee(from);

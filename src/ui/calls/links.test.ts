@@ -255,3 +255,57 @@ test('four people all hear each other, and a page that closes leaves the call at
   await expect.poll(() => [ana, ben, cid].map(({ peers }) => peers.size)).toEqual([2, 2, 2]);
   expect(ana.state).toBe('connected');
 });
+
+test.each([
+  ['answer', '_onAnswer'],
+  ['candidate', '_onIce'],
+  ['offer', '_onOffer'],
+] as const)('a call that ends while its %s is being read leaves a phone that rings', async (_, reads) => {
+  const [ana, ben] = [Phone.real('ana', EVERYBODY), Phone.real('ben', EVERYBODY)];
+  const held = vi.fn();
+  const endWhileReading = () => {
+    const read = ana[reads] as (...given: unknown[]) => Promise<void>;
+    (ana as any)[reads] = (...given: unknown[]) => {
+      const reading = read.apply(ana, given);
+      if (reads === '_onIce' && !ana.peers.get('ben')?.pc.remoteDescription) return reading;
+      (ana as any)[reads] = read;
+      held();
+      ana._teardown('refused');
+      return reading;
+    };
+  };
+  if (reads !== '_onOffer') endWhileReading();
+  void ana.callFriend(ben);
+  await ring(ben);
+  await ben.accept();
+  if (reads === '_onOffer') {
+    await connected(ana, ben);
+    endWhileReading();
+    void ben.toggleCamera();
+  }
+  await expect.poll(() => held.mock.calls.length).toBe(1);
+  await ben.hangup();
+  await ben.callFriend(ana);
+  await ring(ana);
+});
+
+test('a camera that opens while the call ends can be switched on in the next one', async () => {
+  const [ana, ben] = [Phone.real('ana', EVERYBODY), Phone.real('ben', EVERYBODY)];
+  const { _negotiate: negotiate } = ana;
+  for (const isFirst of [true, false]) {
+    void ana.callFriend(ben);
+    await ring(ben);
+    await ben.accept();
+    await connected(ana, ben);
+    ana._negotiate = peerId => {
+      const work = negotiate.call(ana, peerId);
+      if (isFirst) ana._teardown('local');
+      return work;
+    };
+    void ana.toggleCamera();
+    if (!isFirst) break;
+    await expect.poll(() => ana.state).toBe('idle');
+    await ben.hangup();
+  }
+  await expect.poll(() => received(ben, ana)).toEqual({ sound: true, picture: true });
+});

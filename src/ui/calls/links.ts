@@ -5,6 +5,7 @@ import type { UserId } from '../../core/transport/protocol.ts';
 import { DEFAULT_ICE_SERVERS } from '../../core/transport/rtc.ts';
 import type { CallManager } from './call.ts';
 import { maintenant } from './clock.ts';
+import { addCandidates, closeLink, closing, whileOpen } from './connection.ts';
 import type { CallLink, LinkOptions } from './types.ts';
 
 /** The first candidate leaves at once, those that follow together: each signal may have to cross the server. */
@@ -82,6 +83,7 @@ export function _createPeer(
   const self = app.me!.id;
   const link: CallLink = {
     pc,
+    ...closing(),
     stream: null,
     state: 'connecting',
     pendingCandidates: [],
@@ -207,11 +209,6 @@ export async function _onIce(calls: CallManager, from: UserId, { candidates = []
   else link.pendingCandidates = [...link.pendingCandidates, ...candidates].slice(-CANDIDATES_MAX);
 }
 
-async function addCandidates({ pc }: CallLink, candidates: RTCIceCandidateInit[]): Promise<void> {
-  // One that is refused belongs to a description that was replaced
-  await Promise.all(candidates.map(candidate => pc.addIceCandidate(candidate).catch(() => {})));
-}
-
 export async function _negotiate(calls: CallManager, peerId: UserId): Promise<void> {
   const link = calls.peers.get(peerId) ?? calls._touchPeer(peerId);
   const { callId } = calls;
@@ -224,7 +221,7 @@ export async function _negotiate(calls: CallManager, peerId: UserId): Promise<vo
   link.makingOffer = true;
   link.offered = true;
   try {
-    await pc.setLocalDescription();
+    await whileOpen(link, pc.setLocalDescription());
     link.makingOffer = false;
     const { sdp = '', type } = pc.localDescription ?? {};
     // The other side's offer may have taken its place
@@ -277,8 +274,8 @@ export async function _applyOffer(calls: CallManager, from: UserId, sdp: string)
   }
   try {
     link.answering = true;
-    await pc.setRemoteDescription({ type: 'offer', sdp }); // takes an own offer back by itself
-    await pc.setLocalDescription();
+    await whileOpen(link, pc.setRemoteDescription({ type: 'offer', sdp })); // takes an own offer back by itself
+    await whileOpen(link, pc.setLocalDescription());
     link.answering = false;
     if (calls.peers.get(from) !== link) return;
     const answer = pc.localDescription!.sdp;
@@ -286,13 +283,13 @@ export async function _applyOffer(calls: CallManager, from: UserId, sdp: string)
     void calls._signal(from, { action: 'answer', callId, sdp: answer, appareil: calls._monAppareil() });
     calls.marquerLatence('reponseEnvoyee');
     await addCandidates(link, link.pendingCandidates.splice(0)); // they would only have held up the answer
+    if (calls.peers.get(from) !== link) return;
     if (calls._accepteAt) {
       logCall('réponse SDP envoyée au décrochage', { a: from, ms: Math.round(maintenant() - calls._accepteAt) });
     }
     const directions = sdpDirections(answer);
     logSdp('offre reçue, réponse envoyée', { de: from, recues: sdpDirections(sdp), envoyees: directions, collision });
     tellOneWay('attention : notre réponse n’est pas symétrique — un sens sera muet', from, directions);
-    if (calls.callId !== callId) return;
     if (calls.state === 'ringing') calls.state = 'connecting';
     calls._render();
   } catch (error) {
@@ -316,11 +313,12 @@ export async function _onAnswer(calls: CallManager, from: UserId, { sdp }: Signa
     return;
   }
   try {
-    await pc.setRemoteDescription({ type: 'answer', sdp });
+    await whileOpen(link, pc.setRemoteDescription({ type: 'answer', sdp }));
     if (calls.peers.get(from) !== link) return;
     calls._libererCandidats(from);
     calls.pendingInvites.delete(from);
     await addCandidates(link, link.pendingCandidates.splice(0));
+    if (calls.peers.get(from) !== link) return;
     logSdp('réponse reçue', { de: from, directions: sdpDirections(sdp) });
     calls._maybeConnected();
   } catch (error) {
@@ -397,9 +395,7 @@ export function _dropPeer(calls: CallManager, peerId: UserId): void {
   const link = calls.peers.get(peerId);
   if (!link) return;
   calls.peers.delete(peerId);
-  for (const timer of [link.watchdog, link.iceTimer, link.budgetTimer]) clearTimeout(timer!);
-  link.niveauWatch?.stop();
-  link.pc.close();
+  closeLink(link);
   for (const held of [calls.pendingAccepts, calls.recoveries, calls.remoteMedia, calls.niveauxDistants, calls.quality]) {
     held.delete(peerId);
   }

@@ -4,6 +4,7 @@ import { logCall, logError, sdpDirections } from '../../core/native/log.ts';
 import { type UserId, VIDEO_MAX_BITRATE } from '../../core/transport/protocol.ts';
 import type { CallManager } from './call.ts';
 import { maintenant, pause } from './clock.ts';
+import { addCandidates, closeLink, isHeld, whileOpen } from './connection.ts';
 import type { CallLink } from './types.ts';
 
 const SDP_VIDEO = /^m=video/m;
@@ -35,18 +36,18 @@ async function offerAhead(calls: CallManager, peerId: UserId, link: CallLink): P
   link.makingOffer = true;
   link.offered = true;
   try {
-    await pc.setLocalDescription();
-    if (!callId || calls.callId !== callId) return closeLink(calls, peerId, link);
+    await whileOpen(link, pc.setLocalDescription());
+    if (!isHeld(calls, peerId, link)) return;
     const { sdp } = pc.localDescription!;
-    await calls._signal(peerId, { action: 'offer', callId, sdp, video, preOffre: true });
-    if (calls.callId !== callId) return;
+    await calls._signal(peerId, { action: 'offer', callId: callId!, sdp, video, preOffre: true });
+    if (!isHeld(calls, peerId, link)) return;
     calls.marquerLatence('offreAnticipee');
     logCall('offre anticipée envoyée', { a: peerId, video, directions: sdpDirections(sdp) });
   } catch (error) {
-    if (calls.callId !== callId) return;
+    if (!isHeld(calls, peerId, link)) return;
     console.warn('[kelvo] pré-offre impossible', error);
     logError('pré-offre SDP impossible', { a: peerId, message: (error as Error).message });
-    closeLink(calls, peerId, link);
+    calls._fermerPreOffre(peerId);
   } finally {
     link.makingOffer = false;
   }
@@ -83,12 +84,9 @@ async function answerAhead(calls: CallManager, peerId: UserId, sdp: string, preO
   if (!link) return null;
   calls._preOffres.set(peerId, link);
   try {
-    await link.pc.setRemoteDescription({ type: 'offer', sdp: withoutCandidates(sdp) });
-    await link.pc.setLocalDescription();
-    if (calls.callId !== callId) {
-      closeLink(calls, peerId, link);
-      return null;
-    }
+    await whileOpen(link, link.pc.setRemoteDescription({ type: 'offer', sdp: withoutCandidates(sdp) }));
+    await whileOpen(link, link.pc.setLocalDescription());
+    if (!isHeld(calls, peerId, link)) return null;
     link.reponsePrete = true;
     link.reponseSansCamera = video;
     calls.pendingOffers.delete(peerId);
@@ -102,11 +100,10 @@ async function answerAhead(calls: CallManager, peerId: UserId, sdp: string, preO
     });
     return link;
   } catch (error) {
-    if (calls.callId === callId) {
-      console.warn('[kelvo] précalcul de réponse impossible', error);
-      logError('précalcul de réponse SDP impossible', { de: peerId, message: (error as Error).message });
-    }
-    closeLink(calls, peerId, link);
+    if (!isHeld(calls, peerId, link)) return null;
+    console.warn('[kelvo] précalcul de réponse impossible', error);
+    logError('précalcul de réponse SDP impossible', { de: peerId, message: (error as Error).message });
+    calls._fermerPreOffre(peerId);
     return null;
   }
 }
@@ -146,16 +143,10 @@ export function _libererCandidats(calls: CallManager, peerId: UserId): void {
   calls._flushCallCandidates(peerId, link);
 }
 
-function closeLink(calls: CallManager, peerId: UserId, link: CallLink): void {
-  if (calls._preOffres.get(peerId) === link) calls._preOffres.delete(peerId);
-  clearTimeout(link.iceTimer!);
-  link.pendingLocal = [];
-  link.pc.close();
-}
-
 export function _fermerPreOffre(calls: CallManager, peerId: UserId): void {
   const link = calls._preOffres.get(peerId);
-  if (link) closeLink(calls, peerId, link);
+  calls._preOffres.delete(peerId);
+  if (link) closeLink(link);
   calls._preOffresEnCours.delete(peerId);
 }
 
@@ -173,8 +164,7 @@ export async function _envoyerReponsesAnticipees(calls: CallManager): Promise<vo
     const sending = calls._signal(peerId, { action: 'answer', callId, sdp, appareil: calls._monAppareil() });
     calls.marquerLatence('reponseEnvoyee');
     calls._libererCandidats(peerId);
-    const candidates = link.pendingCandidates.splice(0);
-    await Promise.all(candidates.map(candidate => link.pc.addIceCandidate(candidate).catch(() => {}))); // of a replaced offer
+    await addCandidates(link, link.pendingCandidates.splice(0));
     const ms = Math.round(maintenant() - calls._accepteAt);
     logCall('réponse SDP précalculée envoyée au décrochage', { a: peerId, ms });
     await sending;

@@ -3,6 +3,7 @@ import { arreterServiceAppel, signalerAppelActif } from '../../core/native/nativ
 import type { UserId } from '../../core/transport/protocol.ts';
 import { toast } from '../kit/dom.ts';
 import type { CallManager } from './call.ts';
+import { whileOpen } from './connection.ts';
 import type { CallLink } from './types.ts';
 
 const RESTARTS = 2;
@@ -40,7 +41,7 @@ async function restart(calls: CallManager, peerId: UserId, link: CallLink, attem
   try {
     // An offer that was lost in the cut would never be answered, and let no other one through
     if (pc.signalingState === 'have-local-offer') {
-      await pc.setLocalDescription({ type: 'rollback' }).catch(() => {}); // answered at this very moment: nothing to take back
+      await whileOpen(link, pc.setLocalDescription({ type: 'rollback' })).catch(() => {}); // just answered: nothing to take back
     }
     if (calls.peers.get(peerId) !== link) return true;
     pc.restartIce();

@@ -29,6 +29,9 @@ export interface LevelWatch {
 /** The media connection with one participant. */
 export interface CallLink {
   readonly pc: RTCPeerConnection;
+  /** Fails once the link is closed, which `tellClosed` says. */
+  readonly closed: Promise<never>;
+  tellClosed(): void;
   /** What the participant sends; null until the first track. */
   stream: MediaStream | null;
   state: 'connecting' | 'connected' | 'reconnecting';

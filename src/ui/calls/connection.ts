@@ -1,0 +1,40 @@
+import type { UserId } from '../../core/transport/protocol.ts';
+import type { CallManager } from './call.ts';
+import type { CallLink } from './types.ts';
+
+/** A link was closed while something was awaited of its connection. Nobody hears of it. */
+class LinkClosed extends Error {}
+
+/** The two fields by which those who wait for a link's connection hear that it is closed. */
+export function closing(): Pick<CallLink, 'closed' | 'tellClosed'> {
+  let tellClosed = () => {};
+  const closed = new Promise<never>((_, reject) => {
+    tellClosed = () => reject(new LinkClosed());
+  });
+  closed.catch(() => {}); // most links are closed while nobody waits
+  return { closed, tellClosed };
+}
+
+/**
+ * Waits until the connection has taken in a description or a candidate. Once it is closed the browser never says how that ended: this
+ * fails then.
+ */
+export const whileOpen = <Result>({ closed }: CallLink, work: Promise<Result>): Promise<Result> => Promise.race([work, closed]);
+
+export async function addCandidates(link: CallLink, candidates: RTCIceCandidateInit[]): Promise<void> {
+  // One that is refused belongs to a description that was replaced
+  await Promise.all(candidates.map(candidate => whileOpen(link, link.pc.addIceCandidate(candidate)).catch(() => {})));
+}
+
+/** Closes a link with all that runs for it. Whoever takes it out of the call does this. */
+export function closeLink(link: CallLink): void {
+  for (const timer of [link.watchdog, link.iceTimer, link.budgetTimer]) clearTimeout(timer!);
+  link.niveauWatch?.stop();
+  link.pendingLocal = []; // nothing may leave any more
+  link.pc.close();
+  link.tellClosed();
+}
+
+/** After a wait: whether this is still the link with that participant, be it in the call or prepared for it. */
+export const isHeld = ({ peers, _preOffres }: CallManager, peerId: UserId, link: CallLink): boolean =>
+  peers.get(peerId) === link || _preOffres.get(peerId) === link;

@@ -1,0 +1,72 @@
+import type { Page } from 'playwright';
+import { beforeAll, test } from 'vitest';
+import type {} from '../src/app.ts';
+import { browser, server } from './support/stage.ts';
+import { introduce, PHONE, Visitor } from './support/visitor.ts';
+
+let ana: Page;
+let bo: Page;
+let toAna: string;
+let toBo: string;
+beforeAll(async () => {
+  const people = await Promise.all([Visitor.arrive(browser, server, PHONE), Visitor.arrive(browser, server, PHONE)]);
+  await Promise.all(people.map((person, index) => person.signUp(['Ana', 'Bo'][index]!)));
+  await introduce(...(people as [Visitor, Visitor]));
+  const both = await Promise.all(people.map(async person => ({ id: await person.online(), page: person.page })));
+  // Ana is the one who gives way when two offers cross
+  const [first, second] = both.toSorted((one, other) => (one.id > other.id ? -1 : 1));
+  [ana, toAna, bo, toBo] = [first!.page, first!.id, second!.page, second!.id];
+  await ana.evaluate(id => kelvo.ui!.openChatWithContact(id), toBo);
+  await bo.evaluate(id => kelvo.ui!.openChatWithContact(id), toAna);
+});
+
+const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).tap();
+const isNow = (page: Page, state: string) => page.waitForFunction(state => kelvo.ui!.calls.state === state, state);
+
+test('who was refused while reading a large offer is still reached by calls, and by what is written during a break', async () => {
+  await ana.click('#btn-call');
+  await isNow(bo, 'ringing');
+  await ana.evaluate(() => {
+    const own = RTCPeerConnection.prototype;
+    const { setRemoteDescription } = own;
+    own.setRemoteDescription = function (...given: unknown[]) {
+      own.setRemoteDescription = setRemoteDescription;
+      (globalThis as any).reads = true;
+      return setRemoteDescription.apply(this, given as any);
+    };
+  });
+  await bo.evaluate(async to => {
+    const { app, ui } = kelvo;
+    const callId = ui!.calls.callId!;
+    const pc = new RTCPeerConnection();
+    for (let line = 0; line < 90; line++) pc.addTransceiver('audio');
+    const { sdp } = await pc.createOffer();
+    await app.sendCall(to, { action: 'accept', callId, appareil: 'x' });
+    await app.sendCall(to, { action: 'offer', callId, sdp });
+  }, toAna);
+  await ana.waitForFunction(() => (globalThis as any).reads);
+  await bo.evaluate(() => {
+    const { app, ui } = kelvo;
+    return app.net!.api('/api/call/decline', { method: 'POST', body: { callId: ui!.calls.callId }, token: app.token });
+  });
+  await Promise.all([isNow(ana, 'idle'), isNow(bo, 'idle')]);
+
+  await ana.context().setOffline(true);
+  await ana.evaluate(() => kelvo.app.net!._dropSocket(kelvo.app.net!.ws));
+  await bo.evaluate(() => {
+    kelvo.app.peers!.send = () => false;
+  });
+  await bo.click('#btn-call');
+  await press(bo, 'Annuler');
+  await isNow(bo, 'idle');
+  await bo.fill('#composer-input', 'Tu es là ?');
+  await bo.keyboard.press('Enter');
+  await bo.waitForFunction(() => kelvo.app.messagesOf(kelvo.ui!.chat!.chatId!).at(-1)?.state === 'sent');
+  await ana.context().setOffline(false);
+  await ana.locator('#messages .bubble__texte', { hasText: 'Tu es là ?' }).waitFor();
+
+  await bo.click('#btn-call');
+  await isNow(ana, 'ringing');
+  await press(bo, 'Annuler');
+  await Promise.all([isNow(ana, 'idle'), isNow(bo, 'idle')]);
+});
