@@ -113,9 +113,10 @@ export class Mailbox {
       throw error;
     }
     const to = canonicalId(envelope.to);
-    if (!to || !this.db.get('SELECT 1 FROM accounts WHERE id = ? AND deleted IS NULL', to)) {
-      return new Refusal(404, 'unknown_recipient');
-    }
+    const recipient = to && this.db.get<{ deleted: number | null }>('SELECT deleted FROM accounts WHERE id = ?', to);
+    if (!recipient) return new Refusal(404, 'unknown_recipient');
+    // An unknown one may come back after a loss of data, a deleted one never does: its sender need not try again.
+    if (recipient.deleted) return new Refusal(410, 'recipient_deleted');
     if (this.db.get('SELECT 1 FROM mailbox WHERE account = ? AND sender = ? AND envelope_id = ?', to, sender, envelope.id)) {
       return 'held';
     }

@@ -246,13 +246,15 @@ describe('relay and mailbox', () => {
   });
 
   test('refuses what is forged, malformed or addressed to nobody, and the sender learns which', async () => {
-    const [ada, bob] = [await Person.create(server), await Person.create(server)];
+    const [ada, bob, gone] = [await Person.create(server), await Person.create(server), await Person.create(server)];
+    await gone.request('POST', '/api/account/delete', { confirm: gone.id });
     const device = await ada.connect();
     const cases: [object, string][] = [
       [{ ...ada.envelope(bob.id, 'x'), from: bob.id }, 'invalid_sender'],
       [{ ...ada.envelope(bob.id, 'x'), v: '1' }, 'bad_envelope'],
       [ada.envelope(bob.id, 'x'.repeat(2_100_000)), 'bad_envelope'],
       [ada.envelope('kl-2222-2222', 'x'), 'unknown_recipient'],
+      [ada.envelope(gone.id, 'x'), 'recipient_deleted'],
     ];
     for (const [env, code] of cases) {
       device.send({ t: 'relay', env });

@@ -70,6 +70,35 @@ test('a removed device stays out until it signs in anew; the others go on', asyn
   expect((await phone.page.evaluate(() => app.listDevices())).length).toBe(3);
 });
 
+test('a deleted account is told to its other device, and to whoever writes to it; a group goes on without it', async () => {
+  const [phone, friend, third] = [await Someone.join(lab, 'Ana'), await Someone.join(lab, 'Noé'), await Someone.join(lab, 'Léo')];
+  const laptop = await phone.otherDevice();
+  for (const other of [phone, third]) await befriend(friend, other);
+  const create = (memberIds: string[]) => app.createGroupChat({ name: 'Club', memberIds }).id;
+  const group = await friend.page.evaluate(create, [phone.id, third.id]);
+  await friend.direct(false);
+  await friend.page.evaluate(() => {
+    app.net!.relay = async () => 'failed';
+  });
+  const early = await friend.send(phone, 'Tu viens ?');
+  await eventually(async () => expect(await friend.state(early)).toBe('queued'));
+
+  await phone.page.evaluate(() => app.deleteAccount());
+  await laptop.page.waitForFunction(() => app.accessEnded === 'account_deleted' && app.status === 'offline');
+  await friend.page.evaluate(() => {
+    delete (app.net as Partial<typeof app.net>)!.relay;
+    void app._flushOutbox(null, { force: true });
+  });
+  const sent = [early, await friend.send(phone, 'Tu es là ?'), await friend.send(group, 'Bonjour')];
+  await eventually(async () =>
+    expect(await Promise.all(sent.map(id => friend.state(id)))).toEqual([
+      'failed',
+      'failed',
+      expect.stringMatching(/sent|delivered/),
+    ]),
+  );
+});
+
 test('after the server lost its data, a key file and an invitation open the account again under a new id', async () => {
   const page = await lab.page();
   const [former, key] = await page.evaluate(async () => {

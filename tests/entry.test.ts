@@ -84,6 +84,17 @@ test('an account and its key file, which opens it again on another device and in
   await laptop.page.context().setOffline(false);
   await laptop.page.reload();
   expect(await laptop.online()).toBe(id);
+
+  // Once the account is deleted, the other device says so, and the file opens nothing any more
+  await page.evaluate(() => kelvo.app.deleteAccount());
+  await laptop.page.locator('.modal', { hasText: 'This account has been deleted' }).waitFor();
+  await signOut(laptop.page);
+  await chooseFile(laptop.page, file.suggestedFilename(), backup);
+  await laptop.page.fill('#restore-password', PASSWORD);
+  await laptop.page.keyboard.press('Enter');
+  await says(laptop.page, 'no backup can open it');
+  await laptop.page.reload();
+  await laptop.page.waitForSelector('#onboarding:not(.hidden)');
 });
 
 test('the recovery code brings back what the server keeps, however it is typed', async () => {

@@ -73,7 +73,8 @@ function endAccess(app: App, net: Net, reason: AccessEnd): void {
   app._mail.stop();
   net.disconnect();
   app.peers?.closeAll();
-  app._setStatus('offline');
+  app.status = 'offline';
+  app._announce('state'); // it may have been offline before, for another reason
   app._announce('access-ended');
   // In this order: a device without a token that does not know of its end would sign in as a new one.
   void withoutBlocking(async () => {

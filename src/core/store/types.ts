@@ -386,7 +386,8 @@ export interface Parcel {
   type: EnvelopeType;
   body: object;
 }
-export type EmitResult = 'p2p' | 'delivered' | 'mailbox' | 'sent' | 'queued' | 'failed' | 'blocked' | `quota_${string}`;
+export type EmitResult =
+  'p2p' | 'delivered' | 'mailbox' | 'sent' | 'queued' | 'failed' | 'blocked' | 'recipient_deleted' | `quota_${string}`;
 export interface OutboxEntry {
   id: string;
   /** Absent while the recipient's keys are unknown: `corps` is sealed when they are found. */

@@ -197,6 +197,7 @@ async function relayOverHttp(net: Net, envelope: Envelope): Promise<RelayResult>
 
 export function relayStatusOfError({ message, data }: ApiError): RelayResult {
   const code = String(data?.error || message);
+  if (code === 'recipient_deleted') return code;
   if (!code.startsWith('quota_')) return 'failed';
   return data?.retryAfter > 0 ? `${code}:${data.retryAfter}` : code;
 }

@@ -58,7 +58,7 @@ export interface ApiRequest {
 type LinkStatus = 'idle' | 'connecting' | 'online' | 'offline';
 /**
  * "delivered", "mailbox" and "sent": the server has the envelope. "failed" or a server code, with ":" and the seconds to wait
- * when the server gave them: it has not.
+ * when the server gave them: it has not. After "recipient_deleted" it never will.
  */
 export type RelayResult = string;
 export interface MailboxAnswer {

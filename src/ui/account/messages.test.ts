@@ -27,6 +27,7 @@ test.each([
   [failure('serveur injoignable'), 'errOffline'],
   [failure('invalid_signature', 401), 'errSignature'],
   [failure('invite_required', 403), 'errRestoreInvite'],
+  [failure('account_deleted', 410), 'errDeleted'],
   [failure('invalid_sender'), 'errSender'],
   [failure('vault_unknown', 404), 'errVaultUnknown'],
   [failure('code de récupération invalide'), 'errVaultCode'],

@@ -64,7 +64,13 @@ export const restoreHere = (open: (consent: { effacer: boolean }) => Promise<unk
 /** How every road ends once the account is on the device: it signs in, and the application starts. */
 export async function apresRestauration(): Promise<void> {
   const { app, boot } = context;
-  await app.login();
+  try {
+    await app.login();
+  } catch (error) {
+    // The next start would open it as this device's account, which nobody can reach any more.
+    if (errorText(error) === 'account_deleted') await app.logout();
+    throw error;
+  }
   await boot();
   if (app.recreatedFrom) {
     toast(t('toast.accountRecreated', { from: app.recreatedFrom, to: app.me!.id }), 'warning', 15_000);

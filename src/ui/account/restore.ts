@@ -118,6 +118,7 @@ const REASONS: [RegExp, string][] = [
   [OFFLINE, 'errOffline'],
   [/invalid_signature/i, 'errSignature'],
   [/invite_required/i, 'errRestoreInvite'],
+  [/account_deleted/i, 'errDeleted'],
   [/bad_envelope|invalid_sender/i, 'errSender'],
   [/vault_unknown/i, 'errVaultUnknown'],
   [/recovery_hash|récupération invalide/i, 'errVaultCode'],

@@ -15,6 +15,7 @@ import type { GroupState, GroupSyncBody, JoinOutcome, JoinRequest } from '../../
 import { type ChatId, canonicalId, chatIdForGroup, randomId, T, type UserId } from '../../transport/protocol.ts';
 import { keepChat } from '../chats.ts';
 import { refusal } from '../errors.ts';
+import { isHandedOver } from '../mail/handover.ts';
 import { canonicalUserId, nomDe } from '../people/contacts.ts';
 import type { App } from '../store.ts';
 import type { Chat, GroupUpdateBody } from '../types.ts';
@@ -71,7 +72,7 @@ export async function requestJoinGroup(
   const request: GroupUpdateBody = { kind: 'group-update', action: 'join-request', groupId };
   if (token && !token.legacy) request.jeton = jeton;
   const result = await app._emit(inviterId, T.GROUP_UPDATE, request);
-  if (result === 'failed' || result === 'blocked' || result.startsWith('quota_')) throw refusal(result);
+  if (result !== 'p2p' && result !== 'queued' && !isHandedOver(result)) throw refusal(result);
   return { state: 'sent' };
 }
 

@@ -192,7 +192,7 @@ async function route(app: App, sending: Sending): Promise<EmitResult> {
     app._signalerQuota(status);
     return status;
   }
-  if (isHandedOver(status)) return status as EmitResult;
+  if (isHandedOver(status) || status === 'recipient_deleted') return status as EmitResult;
   if (!queue) return 'failed';
   await keepWaiting(app, outboxEntryOf(handover));
   return 'queued';
@@ -266,7 +266,10 @@ export async function _dispatchMessage(app: App, chat: Chat, message: Message, b
   const results = await Promise.all(sendings);
   void Promise.all([copy, app._mail.copies.get(corps)]).then(([id]) => forgetDelivery(id));
   if (msgId) return;
-  const lack = results.some(result => result !== 'queued' && result !== 'p2p' && !isHandedOver(result));
+  // Whoever has deleted his account stays in the group's list, and is missed by nobody but a message that is for him alone.
+  const living = results.filter(result => result !== 'recipient_deleted');
+  if (!living.length) return note(app, chat.id, message.id, { state: 'failed' });
+  const lack = living.some(result => result !== 'queued' && result !== 'p2p' && !isHandedOver(result));
   // What was queued a moment ago may have left by now.
   const waits = results.includes('queued') && stillWaits(app, message.id);
   await note(app, chat.id, message.id, { state: lack || waits ? 'queued' : 'sent' });

@@ -29,6 +29,9 @@ const QUOTA_NOTICE = 30_000;
 export const isHandedOver = (status: RelayResult): boolean => ['delivered', 'mailbox', 'sent'].includes(status);
 export const isQuota = (status: string): status is `quota_${string}` => status.startsWith('quota_');
 
+/** No later attempt would fare better. */
+const isFinal = (status: RelayResult): boolean => isHandedOver(status) || isQuota(status) || status === 'recipient_deleted';
+
 /** An envelope on its way to one person. */
 export type Handover = Omit<DeliveryWatch, 'timer'>;
 
@@ -84,7 +87,7 @@ export async function relayOrKeep(app: App, handover: Handover): Promise<RelayRe
   const status = await app._net().relay(envelope);
   clearTimeout(timer);
   await noted;
-  if (noted && (isHandedOver(status) || isQuota(status))) await forgetDelivery(envelope.id);
+  if (noted && isFinal(status)) await forgetDelivery(envelope.id);
   return status;
 }
 

@@ -116,6 +116,7 @@ async function attempt(app: App, id: string, flushing: Flush): Promise<boolean> 
     if (chatId && msgId) await app._patchMessage(chatId, msgId, { state: 'sent' });
     return settle(app, entry);
   }
+  if (status === 'recipient_deleted') return giveUp(app, entry);
   if (!app.net?.isOnline) {
     flushing.server = false; // nobody refused anything: the next connection tries again at once
     return false;
