@@ -1,4 +1,3 @@
-import { randomInt } from 'node:crypto';
 import type { FastifyInstance, FastifyRequest } from 'fastify';
 import { LEGAL_VERSION } from '../src/core/account/legal.ts';
 import { importEcdhPublic, keyThumbprint, type PublicJwk, verify, verifyKeyBinding } from '../src/core/transport/crypto.ts';
@@ -28,10 +27,15 @@ export interface Session {
   token: string;
 }
 
-const newId = (): UserId => {
-  const body = Array.from({ length: 8 }, () => ID_ALPHABET[randomInt(ID_ALPHABET.length)]).join('');
-  return `kl-${body.slice(0, 4)}-${body.slice(4)}`;
-};
+/** Follows from the signing key: after a loss of the server's data people are who they were to their friends. */
+function newId(db: Database, thumbprint: string): UserId {
+  const base = BigInt(ID_ALPHABET.length);
+  for (let number = BigInt(`0x${thumbprint}`); ; number++) {
+    const body = Array.from({ length: 8 }, (_, place) => ID_ALPHABET[Number((number / base ** BigInt(place)) % base)]).join('');
+    const id = `kl-${body.slice(0, 4)}-${body.slice(4)}`;
+    if (!db.get('SELECT 1 FROM accounts WHERE id = ?', id)) return id;
+  }
+}
 
 export function profileOf(db: Database, id: UserId): Profile & { createdAt: number } {
   const row = db.get<Profile & { created: number }>(
@@ -203,8 +207,7 @@ export function accountRoutes(app: FastifyInstance, house: House): void {
       // Another device may have created the same account while the keys were checked.
       let id = holder()?.id;
       if (!id) {
-        do id = newId();
-        while (db.get('SELECT 1 FROM accounts WHERE id = ?', id));
+        id = newId(db, thumbprint);
         const now = Date.now();
         db.run(
           `INSERT INTO accounts (id, thumbprint, created, sign_pub, ecdh_pub, ecdh_proof, name, avatar, bio, terms_version, terms_at)

@@ -52,6 +52,21 @@ describe('accounts', () => {
     expect(error(await ada.request('POST', '/api/auth/verify', proof))).toBe('401 invalid_nonce');
   });
 
+  test('keys earn the same id on every server, and the next one where somebody has it', async () => {
+    const ada = await Person.create(server);
+    const file = new Libsql(join(server.data, 'kelva.db'));
+    const ids = [ada.id];
+    for (const holder of ['bob', 'eve', 'leo']) {
+      file.prepare('UPDATE accounts SET thumbprint = ? WHERE id = ?').run(holder, ids.at(-1));
+      ids.push((await ada.signUp()).body.id);
+    }
+    expect(new Set(ids).size).toBe(4);
+    file.exec("DELETE FROM accounts WHERE thumbprint IN ('bob', 'eve', 'leo')");
+    file.prepare('DELETE FROM accounts WHERE id = ?').run(ids.at(-1));
+    file.close();
+    expect((await ada.signUp()).body.id).toBe(ada.id);
+  });
+
   test.each([
     ['age_required', { age18: false }],
     ['terms_required', { termsVersion: undefined }],

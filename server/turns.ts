@@ -42,6 +42,7 @@ export class Turns {
     socket.setMaxListeners(0).on('close', end);
     answer.on('close', end);
   }
+
   /**
    * Lets a long body in from someone without an account. One too many ends the one that began first:
    * in a line, whoever sends slowly would keep everybody else from signing up.

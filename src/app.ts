@@ -8,8 +8,8 @@ import { APP_BUILD } from './core/transport/protocol.ts';
 import { applyI18n, languageReady, setLanguage, t } from './i18n/index.ts';
 import { context } from './ui/account/context.ts';
 import { verifierConditions } from './ui/account/legal.ts';
-import { showAccessEnd, showInsecureContext, showLimitation, showSuspension } from './ui/account/notices.ts';
-import { toast } from './ui/kit/dom.ts';
+import { showAccessEnd, showInsecureContext, showLimitation, showNewId, showSuspension } from './ui/account/notices.ts';
+import { onVisible, toast } from './ui/kit/dom.ts';
 import { loadWholePages } from './ui/shell/list.ts';
 import { followNotices, silenceDevice } from './ui/shell/notices.ts';
 import { setPublicOrigin } from './ui/shell/origin.ts';
@@ -134,6 +134,9 @@ async function boot(): Promise<Ui> {
 
   app.addEventListener('suspended', ({ detail }) => showSuspension(detail));
   app.addEventListener('limited', ({ detail }) => showLimitation(detail));
+  showNewId(app); // a restored account has signed in already
+  app.addEventListener('state', () => showNewId(app));
+  onVisible(() => showNewId(app));
   app.addEventListener('access-ended', () => {
     showAccessEnd(app.accessEnded!);
     void silenceDevice(app);

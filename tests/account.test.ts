@@ -99,7 +99,29 @@ test('a deleted account is told to its other device, and to whoever writes to it
   );
 });
 
-test('after the server lost its data, a key file and an invitation open the account again under a new id', async () => {
+test('two friends go on writing to each other after the server lost its data', async () => {
+  const [ana, noe] = [await Someone.join(lab, 'Ana'), await Someone.join(lab, 'Noé')];
+  await befriend(ana, noe);
+  const { port } = server;
+  await server.stop();
+  server = await TestServer.start({}, port);
+  for (const { page } of [ana, noe]) {
+    await page.evaluate(() => app.connect());
+    await page.waitForFunction(() => app.status === 'online');
+  }
+  for (const someone of [ana, noe]) await someone.direct(false);
+  await ana.send(noe, 'still there?');
+  await noe.send(ana, 'still here');
+  await eventually(async () => {
+    for (const [someone, other] of [
+      [ana, noe],
+      [noe, ana],
+    ] as const)
+      expect((await someone.conversation(other)).toSorted()).toEqual(['still here', 'still there?']);
+  });
+});
+
+test('after the server lost its data, a key file and an invitation open the account again under its id', async () => {
   const page = await lab.page();
   const [former, key] = await page.evaluate(async () => {
     const { App } = await load<typeof Store>('/src/core/store/store.ts');
@@ -126,5 +148,5 @@ test('after the server lost its data, a key file and an invitation open the acco
     const { id, name } = (await app.chargerLegal()) && app.me!;
     return { refusal, from: app.recreatedFrom, id, name };
   }, key);
-  expect(result).toEqual({ refusal: 'invite_required', from: former, id: expect.not.stringMatching(former), name: 'Ana' });
+  expect(result).toEqual({ refusal: 'invite_required', id: former, name: 'Ana' });
 });

@@ -43,6 +43,25 @@ test('a newcomer sees the entry screen, then the list, which a reload keeps; a p
   await page.waitForSelector('.settings');
 });
 
+test('a page that finds its account under another id names both', async () => {
+  const lab = await Lab.open(server);
+  onTestFinished(() => lab.close());
+  const page = await lab.page();
+  const id = await page.evaluate(async () => {
+    const { App } = await load('/src/core/store/store.ts');
+    const { db } = await load('/src/core/transport/db.ts');
+    const app = new App();
+    await app.init();
+    const me = await app.createAccount({ name: 'Ana', age18: true });
+    await db.kvSet('identity', { ...me, id: 'kl-2222-2222' });
+    await db.kvSet('token', null);
+    return me.id;
+  });
+  await page.goto(lab.url);
+  const notice = await page.waitForSelector('.toast--warning');
+  expect(await notice.textContent()).toMatch(new RegExp(`kl-2222-2222.*${id}`));
+});
+
 test('links for others begin at the public address, also in a page that was only loaded again', async () => {
   const lab = await Lab.open(server);
   onTestFinished(() => lab.close());

@@ -71,9 +71,7 @@ export async function apresRestauration(): Promise<void> {
     if (errorText(error) === 'account_deleted') await app.logout();
     throw error;
   }
+  const isKnown = !app.recreatedFrom; // else `boot` says so
   await boot();
-  if (app.recreatedFrom) {
-    toast(t('toast.accountRecreated', { from: app.recreatedFrom, to: app.me!.id }), 'warning', 15_000);
-    app.recreatedFrom = undefined;
-  } else toast(t('toast.accountRestored'), 'success');
+  if (isKnown) toast(t('toast.accountRestored'), 'success');
 }
