@@ -168,6 +168,39 @@ test('a request accepted on one device is accepted on the others, when the perso
   await becomes(tablet, dominique, 'contact');
 });
 
+test('who is blocked, freed, refused or removed on one device is so on the others, also on one that was away', async () => {
+  const phone = await Someone.join(lab, 'Camille');
+  const [laptop, tablet] = [await phone.otherDevice(), await phone.otherDevice()];
+  const [dominique, noe] = [await Someone.join(lab, 'Dominique'), await Someone.join(lab, 'Noé')];
+  await befriend(dominique, phone);
+  await dominique.send(phone, 'Bonjour'); // the others take up the acceptance
+  for (const device of [laptop, tablet]) await becomes(device, dominique, 'contact');
+  await noe.page.evaluate(id => app.requestContact(id), phone.id);
+  for (const device of [phone, laptop, tablet]) await becomes(device, noe, 'asks');
+  const block = (device: Someone, blocked: boolean) =>
+    device.page.evaluate(([id, blocked]) => app.blockContact(id, blocked), [dominique.id, blocked] as const);
+  const blocked = (device: Someone, state: boolean) =>
+    eventually(async () => expect(await device.page.evaluate(id => !!app.contacts.get(id)?.blocked, dominique.id)).toBe(state));
+
+  await tablet.page.evaluate(() => app.net!.disconnect());
+  await block(phone, true);
+  await blocked(laptop, true);
+  await block(laptop, false);
+  await blocked(phone, false);
+  await dominique.send(phone, 'Encore là ?');
+  for (const device of [phone, laptop]) {
+    await eventually(async () => expect(await device.conversation(dominique)).toEqual(['Bonjour', 'Encore là ?']));
+  }
+  await block(phone, true);
+  await phone.page.evaluate(id => app.rejectContact(id), noe.id);
+  await becomes(laptop, noe, 'none');
+  await tablet.reload();
+  await blocked(tablet, true);
+  await becomes(tablet, noe, 'none');
+  await tablet.page.evaluate(id => app.removeContact(id), dominique.id);
+  for (const device of [phone, laptop, dominique]) await becomes(device, device === dominique ? phone : dominique, 'none');
+});
+
 test('what one device changes of the profile shows on the other, which leaves it alone when it saves something else', async () => {
   const phone = await Someone.join(lab, 'Camille');
   const laptop = await phone.otherDevice();

@@ -179,8 +179,8 @@ async function onReady(app: App, net: Net, frame: ServerConfig): Promise<void> {
   net.subscribePresence([...app.contacts.keys()]);
   void withoutBlocking(() => app._syncBinding());
   void withoutBlocking(() => app.refreshContactKeys());
-  void withoutBlocking(() => app._repeatBlocks());
   await withoutBlocking(() => app.pullMailbox());
+  void withoutBlocking(() => app._repeatBlocks()); // another device may have changed its mind since
   void withoutBlocking(() => app._recogniseAccepted());
   await withoutBlocking(() => app._flushOutbox());
   await withoutBlocking(() => app.reprendreDepots());

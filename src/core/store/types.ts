@@ -113,6 +113,8 @@ export interface Contact {
   lastSeen?: number | null;
   favorite?: boolean;
   blocked?: boolean;
+  /** When `blocked` last changed, on whichever device. */
+  blockedAt?: number;
   /** The server has not heard of the last change of `blocked`. */
   blockUnsent?: boolean;
 }
@@ -327,6 +329,14 @@ export interface ContactRequestBody {
 export type ContactAcceptBody = Omit<ContactRequestBody, 'kind' | 'message'> & { kind: 'contact-accept' };
 export interface ContactEndBody extends Partial<BodyCommon> {
   kind: 'contact-reject' | 'contact-remove';
+}
+/** From another device of the account: it has blocked or freed someone, or else parted with him. */
+export interface OwnContactBody extends Partial<BodyCommon> {
+  kind: 'contact-remove';
+  who: UserId;
+  blocked?: boolean;
+  /** The request that was refused: a later one still stands. */
+  requestedAt?: number;
 }
 export interface ProfileBody {
   kind: 'profile';

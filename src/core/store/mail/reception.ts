@@ -89,7 +89,7 @@ async function handle(app: App, env: Envelope, viaP2P: UserId | null, pulledAt: 
     app._recogniseAccepted(arrival).catch(error => console.warn('[kelvo] demande non vérifiée', error));
   }
   if (!own && app.findContact(from)?.blocked) return app._drop(env, 'expediteur_bloque');
-  if (own && env.type !== T.CALL && !TYPES_SYNCHRONISES.has(env.type)) return;
+  if (own && env.type !== T.CALL && env.type !== T.CONTACT_REMOVE && !TYPES_SYNCHRONISES.has(env.type)) return;
 
   app._announce('envelope-in', { from, type: env.type, via: viaP2P ?? 'relay' });
   if (env.type === T.CALL && pulledAt === null) countAsSentNow(body, arrival);

@@ -1,12 +1,12 @@
 /**
  * Becoming contacts and ceasing to be: requests, their answers, blocking. The two people tell each other; the server is told too, as
- * it decides who may ring and whose presence is shown.
+ * it decides who may ring and whose presence is shown, and so are the account's other devices.
  */
 import { dmChatId, type EnvelopeType, T, type UserId } from '../../transport/protocol.ts';
 import { AHEAD_MAX, SKEW_MAX } from '../clocks.ts';
 import type { App } from '../store.ts';
-import type { Contact, ContactAcceptBody, ContactEndBody, ContactRequestBody } from '../types.ts';
-import { directoryEntry } from './directory.ts';
+import type { Contact, ContactAcceptBody, ContactEndBody, ContactRequestBody, OwnContactBody } from '../types.ts';
+import { contactWithKeys, directoryEntry } from './directory.ts';
 import { bindingProof } from './keys.ts';
 import { presentation } from './profiles.ts';
 import { serverContacts } from './server-contacts.ts';
@@ -27,6 +27,12 @@ function tellServer(app: App, path: '/api/contacts' | '/api/block', body: object
       () => true,
       () => false,
     );
+}
+
+/** Has the account's other devices follow what was done here about a relation. */
+function tellOwnDevices(app: App, done: Omit<OwnContactBody, 'kind'>): Promise<unknown> {
+  const body: OwnContactBody = { kind: 'contact-remove', ...done };
+  return app._emit(app.me!.id, T.CONTACT_REMOVE, body);
 }
 
 async function signedCard(app: App): Promise<Omit<ContactAcceptBody, 'kind'>> {
@@ -54,6 +60,7 @@ export async function requestContact(app: App, id: string, message = ''): Promis
   const entry = await directoryEntry(profile);
   const held = app.contacts.get(profile.id);
   if (held?.added) return held;
+  if (held?.blocked) void app.blockContact(held.id, false); // as the server takes it
   const contact: Contact = {
     ...entry,
     verifiedByUser: null,
@@ -87,6 +94,7 @@ export async function acceptContact(app: App, id: UserId): Promise<Contact> {
   await app._emit(id, T.CONTACT_ACCEPT, body);
   if (app.contacts.get(id) !== contact || !contact.added) return contact; // removed meanwhile, or renewed by the other's answer
   await app._putContact(contact);
+  if (contact.blocked) void app.blockContact(id, false); // as the server takes it
   await tellServer(app, '/api/contacts', { id, action: 'accept' });
   pair(app, id);
   app._announce('contacts');
@@ -114,12 +122,14 @@ export function removeContact(app: App, id: UserId): Promise<void> {
  */
 async function part(app: App, id: UserId, type: EnvelopeType, body: object): Promise<void> {
   const contact = app.contacts.get(id);
+  const parted = { who: id, requestedAt: contact?.requestedAt, sentAt: Date.now() };
   if (contact) Object.assign(contact, { added: false, incomingRequest: false, outgoingRequest: false });
   app._announce('contacts');
   await stopSharingWith(app, id); // heard from a contact alone
   await app._emit(id, type, body);
   // The server forgets an own request too, or the other could still accept it and stand in the account's list.
   await tellServer(app, '/api/contacts', { id, action: 'remove' });
+  await tellOwnDevices(app, parted); // last: they take up whomever the server lists
   const { incomingRequest, outgoingRequest } = app.contacts.get(id) ?? {};
   if (!incomingRequest && !outgoingRequest) await app._deleteContact(id); // else one has asked the other anew meanwhile
 }
@@ -135,7 +145,9 @@ export async function blockContact(app: App, id: UserId, blocked = true): Promis
     void stopSharingWith(app, id); // the block does not wait for that
   }
   if (contact) {
-    Object.assign(contact, { blocked, blockUnsent: true });
+    // Later than the last change, even when the clock of the device that made it is ahead
+    const blockedAt = Math.max(Date.now(), (contact.blockedAt ?? 0) + 1);
+    Object.assign(contact, { blocked, blockedAt, blockUnsent: true });
     await app._putContact(contact);
     app._announce('contacts'); // however long the server is silent
     await tellBlock(app, contact);
@@ -143,8 +155,11 @@ export async function blockContact(app: App, id: UserId, blocked = true): Promis
 }
 
 async function tellBlock(app: App, contact: Contact): Promise<void> {
-  const { id, blocked = false } = contact;
-  const heard = await tellServer(app, '/api/block', { id, blocked });
+  const { id, blocked = false, blockedAt } = contact;
+  const [heard] = await Promise.all([
+    tellServer(app, '/api/block', { id, blocked }),
+    tellOwnDevices(app, { who: id, blocked, sentAt: blockedAt }),
+  ]);
   if (!heard || app.contacts.get(id) !== contact || contact.blocked !== blocked) return;
   delete contact.blockUnsent;
   await app._putContact(contact);
@@ -229,12 +244,32 @@ async function applyAcceptance(app: App, known: Contact, body: ContactAcceptBody
   app._announce('chats');
 }
 
-/** Someone refuses the user or removes him. */
-export async function receiveEnd(app: App, fromId: UserId, { kind, sentAt }: ContactEndBody): Promise<void> {
+/** Someone refuses the user or removes him, or another device of the account has done something of the kind. */
+export async function receiveEnd(app: App, fromId: UserId, body: ContactEndBody | OwnContactBody): Promise<void> {
+  const { kind, sentAt } = body;
+  if (fromId === app.me!.id) return followOwnDevice(app, body as OwnContactBody);
   const contact = app.contacts.get(fromId);
   if (isOutdated(contact, sentAt)) return;
   if (kind === 'contact-remove' && !contact) return;
   await app._deleteContact(fromId);
   if (app._mail.relationAnswers.take(fromId))
     app._toast('info', kind === 'contact-remove' ? 'contact-removed' : 'contact-rejected');
+}
+
+/** Does here what another device of the account has done: the person and the server have heard of it. */
+async function followOwnDevice(app: App, { who, blocked, requestedAt = 0, sentAt = Date.now() }: OwnContactBody): Promise<void> {
+  const held = app.contacts.get(who);
+  if (blocked === undefined) {
+    const hasAskedAgain = held?.incomingRequest && !held.added && (held.requestedAt ?? 0) > requestedAt;
+    if (held && !hasAskedAgain && !isOutdated(held, sentAt)) await app._deleteContact(who);
+    return;
+  }
+  if (!held && !blocked) return;
+  const contact = held ?? (await contactWithKeys(app, who));
+  if (sentAt <= (contact.blockedAt ?? 0)) return;
+  Object.assign(contact, { blocked, blockedAt: sentAt });
+  delete contact.blockUnsent;
+  await app._putContact(contact);
+  if (blocked) app.peers?.close(who);
+  app._announce('contacts');
 }

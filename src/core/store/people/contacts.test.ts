@@ -4,7 +4,8 @@ import { eventually } from '../../../../tests/support/eventually.ts';
 import type { PublicJwk } from '../../transport/crypto.ts';
 import { db, STORES } from '../../transport/db.ts';
 import { App } from '../store.ts';
-import type { Contact, ContactAcceptBody, ContactRequestBody, DirectoryProfile } from '../types.ts';
+import type { Contact, ContactAcceptBody, ContactRequestBody, DirectoryProfile, OwnContactBody } from '../types.ts';
+import { receiveEnd } from './contact-requests.ts';
 import { ficheContact } from './contacts.ts';
 import { contactWithKeys } from './directory.ts';
 import { serverContacts } from './server-contacts.ts';
@@ -136,6 +137,30 @@ test('what a new device reads again of a contact’s requests and acceptances is
   expect(toast).not.toHaveBeenCalled();
   expect(app.contacts.get(id)).toMatchObject({ added: true, requestedAt: dates.requestedAt, ...keys(held) });
   await app._deleteContact(id);
+});
+
+test.each<[string, Partial<Contact>, Partial<OwnContactBody>, Partial<Contact> | undefined]>([
+  ['a removal parts', { added: true, addedAt: 1 }, {}, undefined],
+  ['a removal from before they met anew does not part', { added: true, addedAt: Date.now() }, { sentAt: 1 }, { added: true }],
+  ['a refusal ends the request of', { incomingRequest: true, requestedAt: 5 }, { requestedAt: 5 }, undefined],
+  ['a refusal leaves a later request of', { incomingRequest: true, requestedAt: 6 }, { requestedAt: 5 }, { requestedAt: 6 }],
+  [
+    'a block holds for',
+    { added: true, blockedAt: 5, blockUnsent: true },
+    { blocked: true, sentAt: 6 },
+    { blocked: true, blockedAt: 6 },
+  ],
+  ['a block from before he was freed here does not hold for', { blockedAt: 5 }, { blocked: true, sentAt: 4 }, { blockedAt: 5 }],
+])('from another device of the account, %s somebody', async (_, fields, done, left) => {
+  const who = 'kl-ABCD-2345';
+  await app._putContact({ id: who, name: 'Dominique', avatar: null, bio: '', ...fields });
+  const told = [vi.spyOn(app, '_emit'), vi.spyOn(app._net(), 'api')];
+  await receiveEnd(app, app.me!.id, { kind: 'contact-remove', who, ...done });
+  const stored = await db.get(STORES.CONTACTS, who);
+  expect(stored).toEqual(left && expect.objectContaining(left));
+  expect([stored?.blocked, stored?.blockUnsent]).toEqual([left?.blocked, undefined]);
+  for (const road of told) expect(road).not.toHaveBeenCalled();
+  await app._deleteContact(who);
 });
 
 test('keys that someone has brought himself are not replaced by a late answer of the directory', async () => {
