@@ -1,5 +1,5 @@
 import type { Page } from 'playwright';
-import { beforeAll, test } from 'vitest';
+import { beforeAll, expect, test } from 'vitest';
 import type {} from '../src/app.ts';
 import { browser, server } from './support/stage.ts';
 import { introduce, PHONE, Visitor } from './support/visitor.ts';
@@ -69,4 +69,66 @@ test('who was refused while reading a large offer is still reached by calls, and
   await isNow(ana, 'ringing');
   await press(bo, 'Annuler');
   await Promise.all([isNow(ana, 'idle'), isNow(bo, 'idle')]);
+});
+
+/** Holds back what the page captures from now on, as a person does who has not allowed it yet; answers how to allow it. */
+async function holdDevices(page: Page): Promise<() => Promise<void>> {
+  await page.evaluate(() => {
+    const { mediaDevices } = navigator;
+    const isAllowed = new Promise<void>(allow => Object.assign(globalThis, { allow }));
+    mediaDevices.getUserMedia = async wanted => {
+      await isAllowed;
+      return MediaDevices.prototype.getUserMedia.call(mediaDevices, wanted);
+    };
+  });
+  return () => page.evaluate(() => (globalThis as any).allow());
+}
+
+/** What has come from the other one: packets of sound, more than silence, pictures. */
+const received = (page: Page) =>
+  page.evaluate(async () => {
+    const [link] = (kelvo.ui!.calls as any).peers.values();
+    const streams = [...(await link.pc.getStats()).values()].filter(({ type }) => type === 'inbound-rtp');
+    const [audio, video] = ['audio', 'video'].map(kind => streams.find(one => one.kind === kind));
+    return { packets: audio?.packetsReceived > 50, sound: audio?.totalAudioEnergy > 0.001, pictures: video?.framesDecoded > 5 };
+  });
+
+test('who presses "Micro" and "Caméra" right after answering is neither heard nor seen, until each is pressed again', async () => {
+  const allow = await holdDevices(bo);
+  await ana.click('#btn-video');
+  await press(bo, 'Accepter');
+  await press(bo, 'Micro');
+  await press(bo, 'Caméra');
+  await allow();
+  await Promise.all([isNow(ana, 'connected'), isNow(bo, 'connected')]);
+  const tile = ana.locator('.call-tile[data-peer]');
+  await expect.poll(() => received(ana)).toMatchObject({ packets: true, pictures: true });
+  expect(await received(ana)).toMatchObject({ sound: false });
+  await tile.and(ana.locator('.is-audio-only')).waitFor();
+  await press(bo, 'Micro');
+  await expect.poll(() => received(ana)).toMatchObject({ sound: true });
+  expect(await tile.getAttribute('class')).toContain('is-audio-only');
+  await press(bo, 'Caméra');
+  await tile.and(ana.locator(':not(.is-audio-only)')).waitFor();
+  await press(bo, 'Raccrocher');
+  await isNow(ana, 'idle');
+});
+
+test('a camera that is unplugged gives way to the avatar, and one press brings another one', async () => {
+  await ana.click('#btn-video');
+  await press(bo, 'Accepter');
+  const tile = ana.locator('.call-tile[data-peer]');
+  const picture = tile.and(ana.locator(':not(.is-audio-only)'));
+  await picture.waitFor();
+  await bo.evaluate(() => {
+    // As the browser tells of it
+    const [camera] = (kelvo.ui!.calls as any).localStream.getVideoTracks();
+    camera.stop();
+    camera.dispatchEvent(new Event('ended'));
+  });
+  await tile.and(ana.locator('.is-audio-only')).waitFor();
+  await press(bo, 'Caméra');
+  await picture.waitFor();
+  await press(bo, 'Raccrocher');
+  await isNow(ana, 'idle');
 });

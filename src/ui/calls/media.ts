@@ -89,6 +89,7 @@ export async function _openMedia(calls: CallManager, video: boolean): Promise<bo
     calls.muted = true;
     toast(LISTEN_ONLY, 'warning', 8000);
   }
+  for (const track of stream.getAudioTracks()) track.enabled = !calls.muted;
   calls.localStream = stream;
   return true;
 }
@@ -98,14 +99,43 @@ export async function _ajouterCameraAuFlux(calls: CallManager, flux: MediaStream
   const { stream, raison } = await calls._ouvrirCamera();
   if (!isCurrent()) return false;
   calls.video = stream !== null;
-  if (stream) for (const track of stream.getVideoTracks()) flux.addTrack(track);
+  if (stream) for (const track of stream.getVideoTracks()) takeCamera(calls, flux, track);
   else toast(`Caméra inaccessible : ${raison} — l’appel continue en audio.`, 'warning', 9000);
   return calls.video;
 }
 
+/**
+ * Takes a camera into the call, in the state that its button shows. One that is unplugged, or no longer allowed, leaves it again: the
+ * next press opens another.
+ */
+export function takeCamera(calls: CallManager, stream: MediaStream, track: MediaStreamTrack): void {
+  track.enabled = !calls.cameraOff;
+  stream.addTrack(track);
+  track.addEventListener('ended', () => {
+    if (!stream.getTracks().includes(track)) return;
+    stream.removeTrack(track);
+    if (calls.localStream === stream) void loseCamera(calls);
+  });
+  calls.video = true;
+}
+
+/** No camera is left: the others see the avatar, or the screen that is shared. */
+export async function loseCamera(calls: CallManager): Promise<void> {
+  const isCurrent = sameCall(calls);
+  calls.video = false;
+  if (!calls.screenSharing) await calls._replaceVideoTrack(null);
+  if (!isCurrent()) return;
+  calls._broadcastMedia();
+  calls._render();
+}
+
+/** The call was answered, and its buttons are there; its camera is still being opened. */
+export const awaitsCamera = ({ _accepting, video, localStream, _cameraEnCours }: CallManager): boolean =>
+  _accepting && video && !_cameraEnCours && !localStream?.getVideoTracks().length;
+
 export function toggleMute(calls: CallManager): void {
   const tracks = calls.localStream?.getAudioTracks() ?? [];
-  if (calls.muted && !tracks.length) {
+  if (calls.muted && calls.localStream && !tracks.length) {
     toast(LISTEN_ONLY, 'warning', 8000);
     return;
   }
@@ -118,9 +148,9 @@ export function toggleMute(calls: CallManager): void {
 export async function toggleCamera(calls: CallManager): Promise<void> {
   const { localStream } = calls;
   const [camera] = localStream?.getVideoTracks() ?? [];
-  if (camera) {
+  if (camera || awaitsCamera(calls)) {
     calls.cameraOff = !calls.cameraOff;
-    camera.enabled = !calls.cameraOff;
+    if (camera) camera.enabled = !calls.cameraOff;
     calls._broadcastMedia();
     calls._render();
     return;
@@ -143,9 +173,8 @@ async function switchOn(calls: CallManager, localStream: MediaStream): Promise<v
     toast(`Caméra inaccessible : ${raison}`, 'warning', 9000);
     return;
   }
-  localStream.addTrack(track);
-  calls.video = true;
   calls.cameraOff = false;
+  takeCamera(calls, localStream, track);
   logCall('caméra allumée en cours d’appel', { appel: calls.callId });
   // The screen that is shared stays; the camera takes its place when it ends
   if (!calls.screenSharing) await calls._replaceVideoTrack(track);

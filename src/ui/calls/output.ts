@@ -7,6 +7,7 @@ import { $, $$, avatar, clear, toast } from '../kit/dom.ts';
 import type { CallManager } from './call.ts';
 import { CallOver, capture, sameCall, stopTracks } from './capture.ts';
 import { applySink, listDevices, openDevicePicker, speakerSelectionSupported } from './devices.ts';
+import { awaitsCamera, loseCamera, takeCamera } from './media.ts';
 import type { CallLink, DeviceKind } from './types.ts';
 
 const DEFAULT_DEVICE = 'périphérique par défaut';
@@ -123,7 +124,7 @@ export async function _switchMicrophone(calls: CallManager, deviceId: string): P
 
 export async function _switchCameraTo(calls: CallManager, deviceId: string): Promise<boolean> {
   const { localStream } = calls;
-  if (!localStream || calls._cameraEnCours) return false;
+  if (!localStream || calls._cameraEnCours || awaitsCamera(calls)) return false;
   calls._cameraEnCours = true;
   try {
     return await switchCamera(calls, localStream, deviceId);
@@ -160,7 +161,7 @@ async function switchCamera(calls: CallManager, localStream: MediaStream, device
       const track = again instanceof MediaStream && again.getVideoTracks()[0];
       isBack = !!track;
       if (track) await show(calls, localStream, track, wasOff);
-      else await hide(calls);
+      else await loseCamera(calls);
     }
     const kept = isBack ? ' — l’image précédente est conservée.' : '';
     toast(`Caméra inaccessible : ${calls._mediaReason(error, 'caméra')}${kept}`, 'error', 8000);
@@ -179,10 +180,8 @@ function release(stream: MediaStream): boolean {
 
 async function show(calls: CallManager, stream: MediaStream, track: MediaStreamTrack, isOff: boolean): Promise<void> {
   const isCurrent = sameCall(calls);
-  track.enabled = !isOff;
-  stream.addTrack(track);
-  calls.video = true;
   calls.cameraOff = isOff;
+  takeCamera(calls, stream, track);
   // The screen that is shared stays
   if (!calls.screenSharing) await calls._replaceVideoTrack(track);
   if (!isCurrent()) {
@@ -191,16 +190,6 @@ async function show(calls: CallManager, stream: MediaStream, track: MediaStreamT
   }
   calls._broadcastMedia();
   calls._attachLocalVideo();
-  calls._render();
-}
-
-/** No camera is left: the others see the avatar. */
-async function hide(calls: CallManager): Promise<void> {
-  const isCurrent = sameCall(calls);
-  calls.video = false;
-  if (!calls.screenSharing) await calls._replaceVideoTrack(null);
-  if (!isCurrent()) return;
-  calls._broadcastMedia();
   calls._render();
 }
 

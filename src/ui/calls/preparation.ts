@@ -158,7 +158,7 @@ export async function _finaliserMedia(calls: CallManager, video: boolean): Promi
   for (const track of preloaded?.getTracks() ?? []) if (!tracks.includes(track)) track.stop();
   if (!tracks.length) return calls._openMedia(video);
   calls._prechargementAutorise = false;
-  for (const track of tracks) track.enabled = true;
+  for (const track of tracks) track.enabled = !calls.muted; // the button is there before the microphone
   const stream = new MediaStream(tracks);
   calls.localStream = stream;
   if (video) await openCamera(calls, stream);
@@ -170,10 +170,7 @@ export async function _finaliserMedia(calls: CallManager, video: boolean): Promi
  * exchange with every participant.
  */
 function openCamera(calls: CallManager, stream: MediaStream): Promise<void> {
-  calls._cameraEnCours = true;
-  calls._cameraAttendue = calls._ajouterCameraAuFlux(stream).finally(() => {
-    calls._cameraEnCours = false;
-  });
+  calls._cameraAttendue = calls._ajouterCameraAuFlux(stream);
   return settledWithin([calls._cameraAttendue], QUICK_CAMERA);
 }
 
