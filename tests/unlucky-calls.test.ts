@@ -20,6 +20,9 @@ beforeAll(async () => {
   await bo.evaluate(id => kelvo.ui!.openChatWithContact(id), toAna);
 });
 
+const shot = async (name: string) => {
+  if (process.env.SHOTS) await bo.screenshot({ path: `${process.env.SHOTS}/${name}.png` });
+};
 const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).tap();
 const isNow = (page: Page, state: string) => page.waitForFunction(state => kelvo.ui!.calls.state === state, state);
 
@@ -131,4 +134,25 @@ test('a camera that is unplugged gives way to the avatar, and one press brings a
   await picture.waitFor();
   await press(bo, 'Raccrocher');
   await isNow(ana, 'idle');
+});
+
+test('a dialog that was open is back after the call, with what had been typed, and not in front of its buttons', async () => {
+  await bo.evaluate(() => kelvo.ui!.openAddContact(''));
+  const note = bo.getByRole('dialog').getByRole('textbox').last();
+  await note.fill('Bonjour, nous étions');
+  await ana.click('#btn-call');
+  await shot('ringing');
+  await press(bo, 'Accepter');
+  await Promise.all([isNow(ana, 'connected'), isNow(bo, 'connected')]);
+  await shot('answered');
+  expect(await note.isVisible()).toBe(false);
+  await press(bo, 'Plus d’options');
+  await shot('options');
+  await bo.locator('.sheet-item', { hasText: 'Périphériques' }).tap();
+  await bo.keyboard.press('Escape');
+  await press(bo, 'Raccrocher');
+  await isNow(ana, 'idle');
+  await shot('over');
+  await bo.keyboard.type(' ensemble');
+  expect(await note.inputValue()).toBe('Bonjour, nous étions ensemble');
 });

@@ -1,7 +1,7 @@
 import { logError } from '../../core/native/log.ts';
 import { surCapsule } from '../../core/native/native-calls.ts';
 import { t } from '../../i18n/index.ts';
-import { $$, avatar, clear, el, holdFocus, icon, openActionSheet, type SheetItem, setChildren, toast } from '../kit/dom.ts';
+import { avatar, clear, coverPage, el, icon, openActionSheet, type SheetItem, setChildren, toast } from '../kit/dom.ts';
 import type { CallManager } from './call.ts';
 import { listDevices, speakerSelectionSupported } from './devices.ts';
 import type { CallButtonOptions, CallNodes, DeviceKind } from './types.ts';
@@ -60,7 +60,7 @@ export function _followCover(calls: CallManager): void {
   const covers = calls.active && !calls.reduit;
   if (covers === (calls._releaseFocus !== null)) return;
   calls._releaseFocus?.();
-  calls._releaseFocus = covers ? holdFocus(calls.root) : null;
+  calls._releaseFocus = covers ? coverPage(calls.root) : null;
   calls.ui._syncActiveChat(); // what a friend writes behind the call screen is not read yet
 }
 
@@ -256,7 +256,6 @@ export function _openQuickReplies(calls: CallManager): void {
     title: t('call.quickReply'),
     items: [t('call.quickReply1'), t('call.quickReply2'), t('call.quickReply3')].map(reply),
   });
-  $$('#modal-root > .modal-overlay').at(-1)?.classList.add('is-over-call');
 }
 
 export async function _repondreParMessage(calls: CallManager, text: string): Promise<void> {

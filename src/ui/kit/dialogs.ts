@@ -189,8 +189,8 @@ export function leave(overlay: HTMLElement): void {
   setTimeout(() => overlay.remove(), LEAVING);
 }
 
-/** Whether a dialog is open: one on its way out is not. */
-export const isDialogOpen = (): boolean => modalStack.length > 0;
+/** Whether a dialog is open and to be seen: one on its way out is not, nor one that a call covers. */
+export const isDialogOpen = (): boolean => modalStack.some(({ overlay }) => !overlay.classList.contains('is-covered'));
 
 /** Closes the uppermost dialog, persistent or not. */
 export function closeTopModal(): void {

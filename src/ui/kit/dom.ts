@@ -2,7 +2,7 @@
 export * from './card.ts';
 export * from './dialogs.ts';
 export * from './element.ts';
-export { focusSoon, holdFocus, isOnTop } from './focus.ts';
+export { coverPage, focusSoon, holdFocus, isOnTop } from './focus.ts';
 export * from './form.ts';
 export * from './format.ts';
 export { holdPage } from './hold-page.ts';

@@ -31,7 +31,13 @@ function reachLongText(layer: HTMLElement): void {
   }
 }
 
-const topLayer = () => layers.toSorted((one, other) => height(one) - height(other)).at(-1);
+const isShown = ({ element }: Layer) => element.checkVisibility({ visibilityProperty: true });
+
+const topLayer = () =>
+  layers
+    .filter(isShown)
+    .toSorted((one, other) => height(one) - height(other))
+    .at(-1);
 
 /** Whether nothing covers the layer in which an element stands: keys are meant for it. */
 export const isOnTop = (element: HTMLElement): boolean => topLayer()?.element.contains(element) ?? true;
@@ -81,6 +87,20 @@ export function holdFocus(element: HTMLElement): () => void {
     const active = document.activeElement;
     const isLost = !active || active === document.body || element.contains(active);
     if (index === layers.length && isLost && layer.before instanceof HTMLElement) layer.before.focus({ preventScroll: true });
+  };
+}
+
+/**
+ * The same for what covers the whole page: what was open before stays hidden until then, and comes back as it was. Only what lies in the
+ * browser's top layer, as the lock screen does, goes on covering it.
+ */
+export function coverPage(element: HTMLElement): () => void {
+  const covered = layers.map(layer => layer.element).filter(one => !one.closest(':modal'));
+  const releaseFocus = holdFocus(element);
+  for (const one of covered) one.classList.add('is-covered');
+  return () => {
+    for (const one of covered) one.classList.remove('is-covered');
+    releaseFocus();
   };
 }
 

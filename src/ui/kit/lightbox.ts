@@ -1,6 +1,6 @@
 import { t } from '../../i18n/index.ts';
 import { $ } from './element.ts';
-import { holdFocus } from './focus.ts';
+import { holdFocus, isOnTop } from './focus.ts';
 import { isDrawable } from './picture.ts';
 
 export interface LightboxEntry {
@@ -143,7 +143,7 @@ export function openLightbox(
   window.addEventListener(
     'keydown',
     event => {
-      if (event.defaultPrevented || event.altKey || event.ctrlKey || event.metaKey) return;
+      if (event.defaultPrevented || event.altKey || event.ctrlKey || event.metaKey || !isOnTop(box)) return;
       if (event.key === 'Escape') close();
       else if (event.key === 'ArrowLeft') move(-1);
       else if (event.key === 'ArrowRight') move(1);
