@@ -134,6 +134,23 @@ export class Village {
 
 export const groupOn = (app: App, groupId: string): Chat => app.chats.get(chatIdForGroup(groupId))!;
 
+export const idOf = (app: App): UserId => app.me!.id;
+export const ids = (people: App[]): UserId[] => people.map(idOf).sort();
+
+/** A group whose roles are switched on; the second person is a moderator. */
+export async function signedGroup(count: number, options = {}) {
+  const made = await Village.of(count, options);
+  const chatId = chatIdForGroup(made.groupId);
+  const [founder, moderator] = made.people as [App, App];
+  await founder.activerEtatV2(chatId);
+  await made.village.quiet();
+  await founder.setRole(chatId, idOf(moderator), 'moderator');
+  await made.village.quiet();
+  const stateOn = (app: App) => app.chats.get(chatId)!.state!;
+  const membersOn = (app: App) => [...(app.chats.get(chatId)?.members ?? [])].sort();
+  return { ...made, chatId, founder, moderator, stateOn, membersOn };
+}
+
 /** A version that someone signs by hand, whatever he may do. */
 export function forge(by: App, held: GroupState, changes: Partial<GroupState>, version = held.version + 1): Promise<GroupState> {
   const { id, identity } = by.me!;

@@ -47,7 +47,8 @@ const isThumbprint = (value: unknown) => typeof value === 'string' && /^[0-9a-f]
 const isRole = (value: unknown): value is GroupRole => ROLES.includes(value as GroupRole);
 const isInteger = (value: unknown, min: number, max = Number.MAX_SAFE_INTEGER): value is number =>
   Number.isSafeInteger(value) && (value as number) >= min && (value as number) <= max;
-const own = <V>(record: Record<string, V>, key: string): V | undefined => (Object.hasOwn(record, key) ? record[key] : undefined);
+export const own = <V>(record: Record<string, V>, key: string): V | undefined =>
+  Object.hasOwn(record, key) ? record[key] : undefined;
 
 /** One text for one value, however its members are ordered: what is signed, and what is compared. */
 export function canonicalJson(value: unknown): string {
@@ -116,7 +117,7 @@ export function validerEtat(state: unknown): string[] {
   const errors = new Set<string>();
   const expect = (holds: boolean, code: string) => holds || errors.add(code);
   const { v, groupId, version, owner, name, avatar, members, roles, permissions, pins, inviteEpoch } = state;
-  const { updatedBy, signer, updatedAt, signature, keys, genesis } = state;
+  const { updatedBy, signer, updatedAt, signature, keys, genesis, reign = 0, lowered = {} } = state;
   expect(v === ETAT_V, 'format_inconnu');
   expect(isText(groupId, GROUP_ID_MAX) && groupId !== '', 'groupe_invalide');
   expect(isInteger(version, 1), 'version_invalide');
@@ -167,6 +168,8 @@ export function validerEtat(state: unknown): string[] {
     expect(genesis.owner === owner, 'genesis_proprietaire');
     expect(Array.isArray(genesis.members) && genesis.members.length > 0, 'genesis_membres');
   }
+  const isPast = ([id, at]: [string, unknown]) => isId(id) && isInteger(at, 1, reign as number);
+  expect(isInteger(reign, 0) && isRecord(lowered) && Object.entries(lowered).every(isPast), 'regne_invalide');
   return [...errors];
 }
 
@@ -266,7 +269,22 @@ const keepsKeys = (state: GroupState, next: GroupState): boolean =>
 /** What each version says anew. */
 const ABOUT_VERSION = ['version', 'genesisHash', 'updatedAt', 'updatedBy', 'signer', 'signature'];
 
-/** Whether `id` has, in `state`, the capability for everything by which `next` differs from it. */
+/** The fields by which one version really differs from another. */
+export const differing = (state: GroupState, next: GroupState): (keyof GroupState)[] =>
+  (Object.keys({ ...state, ...next }) as (keyof GroupState)[]).filter(
+    field => !ABOUT_VERSION.includes(field) && !same(state[field], next[field]),
+  );
+
+/** Whether a version still says all that keeps former members from passing for new ones, and carries nothing beside it. */
+export const keepsRecords = (state: GroupState, next: GroupState): boolean =>
+  next.genesisHash === empreinteGenesis(next.genesis) &&
+  Object.keys(state.keys).every(id => Object.hasOwn(next.keys, id)) &&
+  Object.entries(state.lowered ?? {}).every(([id, at]) => (own(next.lowered ?? {}, id) ?? 0) >= at);
+
+/**
+ * Whether `id` has, in `state`, the capability for everything by which `next` differs from it. A version of nobody who leads the group
+ * has to change something: its number alone would keep others' versions out.
+ */
 function mayMake(state: GroupState, next: GroupState, id: UserId): boolean {
   if (!state.members.includes(id)) return false;
   if (roleDe(state, id) === 'admin') return true;
@@ -287,11 +305,8 @@ function mayMake(state: GroupState, next: GroupState, id: UserId): boolean {
     permissions: () => holds('slowMode') && same(others(state.permissions), others(next.permissions)),
     pins: () => holds('pin') && (next.pins ?? []).every(pin => JSON.stringify(pin).length <= PIN_MAX),
   };
-  const fields = Object.keys({ ...state, ...next }).filter(field => !ABOUT_VERSION.includes(field));
-  return fields.every(field => {
-    const name = field as keyof GroupState;
-    return same(state[name], next[name]) || (own(rules, field)?.() ?? false);
-  });
+  const changes = differing(state, next);
+  return changes.length > 0 && keepsRecords(state, next) && changes.every(field => own(rules, field)?.() ?? false);
 }
 
 /**

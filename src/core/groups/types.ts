@@ -42,6 +42,10 @@ export interface GroupState {
   genesisHash?: string;
   /** Of everyone who has ever been a member. */
   keys: GroupKeys;
+  /** How many versions admins have made; none in what former applications began. */
+  reign?: number;
+  /** Whom admins removed or gave a lower role: the `reign` of the version that last did so. */
+  lowered?: Record<UserId, number>;
   updatedAt: number;
   updatedBy: UserId;
   signer: UserId;
@@ -49,6 +53,22 @@ export interface GroupState {
 }
 /** The fields to replace, or how to work them out on the state as it is when the change has its turn. */
 export type GroupChange = Partial<GroupState> | ((state: GroupState) => Partial<GroupState>);
+/** What decides which of two versions holds. */
+export type Standing = Pick<GroupState, 'reign' | 'version'>;
+/** What somebody decided in a version that does not hold, while the author of the one that does knew nothing of it. */
+export interface Amends {
+  /** The role that people were left with, null without one, and the `reign` of the version that did it. */
+  lowered: Record<UserId, { role: GroupRole | null; reign: number }>;
+  /** Who was let in, with their keys. */
+  admitted: GroupKeys;
+  inviteEpoch: number;
+  /** What the next version must stand above, when the one held does not. */
+  above: Standing | null;
+  /** Entries of `lowered` that are known here and were decided otherwise. */
+  overruled: Record<UserId, number>;
+  /** How many others' devices may put it right before this one. */
+  turn: number;
+}
 /** What differs between two versions. */
 export interface GroupEvolution {
   updatedBy: UserId | null;

@@ -1455,6 +1455,11 @@ export class App extends TypedEvents<AppEvents> {
     receiving._demanderEtat(this, chat, firstId);
   }
 
+  /** Takes up, once the mailbox is read, what is left to do for the groups. */
+  _catchUpGroups(): void {
+    receiving._catchUpGroups(this);
+  }
+
   // The library of a group
 
   /** A group's list of documents; empty where there is none. */

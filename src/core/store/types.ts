@@ -2,7 +2,15 @@ import type { CallLogDetail } from '../calls/types.ts';
 import type { Disponibilite, EtatTache, Reunion, Sondage, Tache } from '../coordination/types.ts';
 import type { Capsule } from '../extras/capsule.ts';
 import type { Statut } from '../extras/types.ts';
-import type { GroupGenesis, GroupPermissions, GroupRole, GroupState, JoinRequest, LibraryManifest } from '../groups/types.ts';
+import type {
+  Amends,
+  GroupGenesis,
+  GroupPermissions,
+  GroupRole,
+  GroupState,
+  JoinRequest,
+  LibraryManifest,
+} from '../groups/types.ts';
 import type { Live, Position } from '../media/types.ts';
 import type { Devoir, Echeance, Paquet, Planning, Quiz } from '../study/types.ts';
 import type { IdentityKeys, PublicJwk } from '../transport/crypto.ts';
@@ -198,6 +206,8 @@ export interface Chat {
   state?: GroupState;
   genesis?: GroupGenesis;
   genesisHash?: string;
+  /** What this device has still to put right in the group's state. */
+  amends?: Amends;
   roles?: Record<UserId, GroupRole>;
   permissions?: GroupPermissions;
   caps?: Record<UserId, number>;

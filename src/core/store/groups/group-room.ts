@@ -1,4 +1,5 @@
 /** What the modules of signed groups remember between two changes; one for each `App`. */
+import type { GroupState, Standing } from '../../groups/types.ts';
 import type { ChatId, UserId } from '../../transport/protocol.ts';
 import { Allowance } from '../limits.ts';
 import { Queues } from '../queues.ts';
@@ -9,8 +10,8 @@ const ANSWERED = 5000;
 
 /** A search for the version that a group has reached. */
 export interface Pursuit {
-  /** The number that showed that something is missing here. */
-  wanted: number;
+  /** What showed that something is missing here. */
+  wanted: Standing;
   asked: Set<UserId>;
   attempts: number;
   timer?: ReturnType<typeof setTimeout>;
@@ -27,8 +28,14 @@ export class GroupRoom {
   pursuits = new Map<string, Pursuit>();
   /** Whose update made a conversation on this device, and when. */
   founders = new Map<ChatId, { id: UserId; at: number }>();
+  /** The version on which the one held was made: another one that was made on it may be as good. */
+  predecessors = new Map<ChatId, GroupState>();
+  /** When this device puts a group's state right. */
+  amending = new Map<ChatId, ReturnType<typeof setTimeout>>();
+  /** How often a group's state is published once more because of somebody who no longer leads it. */
+  reassertions = new Allowance(3, 60_000);
   /** The version that each person was last sent in answer, by group and person. */
-  answers = new Map<string, { version: number; at: number }>();
+  answers = new Map<string, { signature: string | null; at: number }>();
   /** Searches that each person may set off. */
   searches = new Allowance(10, 60_000);
   /** Libraries sent to someone who has an older one. */
@@ -41,10 +48,10 @@ export class GroupRoom {
   /** Whether someone may be sent what this device holds of a group: not the same again and again, however often he asks. */
   mayAnswer({ id: chatId, state }: Chat, id: UserId): boolean {
     const key = `${chatId} ${id}`;
-    const [version, now] = [state?.version ?? 0, Date.now()];
+    const [signature, now] = [state?.signature ?? null, Date.now()];
     const last = this.answers.get(key);
-    if (last?.version === version && now - last.at < ANSWERED) return false;
-    this.answers.set(key, { version, at: now });
+    if (last?.signature === signature && now - last.at < ANSWERED) return false;
+    this.answers.set(key, { signature, at: now });
     return true;
   }
 
@@ -52,5 +59,7 @@ export class GroupRoom {
   stop(): void {
     for (const { timer } of this.pursuits.values()) clearTimeout(timer);
     this.pursuits.clear();
+    for (const timer of this.amending.values()) clearTimeout(timer);
+    this.amending.clear();
   }
 }

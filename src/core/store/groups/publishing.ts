@@ -5,6 +5,7 @@
 import {
   adminsDe,
   creerEtatGenesis,
+  differing,
   empreinteGenesis,
   etatSuivant,
   permissionsDe,
@@ -15,7 +16,8 @@ import {
   validerEtat,
 } from '../../groups/groupe.ts';
 import { groupNameValide } from '../../groups/names.ts';
-import type { Capacite, GroupChange, GroupEvolution, GroupState, GroupSyncBody } from '../../groups/types.ts';
+import { amendsOn, highest, isAdmin, lostWith, reigning } from '../../groups/precedence.ts';
+import type { Capacite, GroupChange, GroupEvolution, GroupState, GroupSyncBody, Standing } from '../../groups/types.ts';
 import { keyThumbprint, type PublicJwk } from '../../transport/crypto.ts';
 import type { ApiError } from '../../transport/net.ts';
 import { type ChatId, T, type UserId } from '../../transport/protocol.ts';
@@ -161,7 +163,8 @@ export async function adopt(
   { silent = false }: { silent?: boolean } = {},
 ): Promise<GroupEvolution> {
   const { genesis, genesisHash, name, avatar, members, admins, roles, permissions, pins, pinnedMessageId, joinRequests } = chat;
-  const former = { state: chat.state, genesis, genesisHash, name, avatar, members, admins, roles, permissions };
+  const { state: replaced, amends } = chat;
+  const former = { state: replaced, amends, genesis, genesisHash, name, avatar, members, admins, roles, permissions };
   const changements = resumeChangements(chat.state, state);
   if (!chat.state) {
     // The people of the conversation have not just come in, and the group had its name before.
@@ -169,6 +172,7 @@ export async function adopt(
     Object.assign(chat, { genesis: state.genesis, genesisHash: empreinteGenesis(state.genesis) });
   }
   chat.state = state;
+  if (replaced) chat.amends = amendsOn(state, app.me!.id, amends, lostWith(replaced, state), replaced.signer);
   app._synchroniserDepuisEtat(chat);
   if (joinRequests) chat.joinRequests = joinRequests.filter(({ fromId }) => !state.members.includes(fromId));
   try {
@@ -177,6 +181,7 @@ export async function adopt(
     Object.assign(chat, former, { pins, pinnedMessageId, joinRequests });
     throw error;
   }
+  if (replaced && state.version !== replaced.version) app._groups.predecessors.set(chat.id, replaced);
   if (!silent) app._systemeEvolution(chat, changements);
   app._announce('group-state', { chatId: chat.id });
   app._announce('chats');
@@ -189,8 +194,8 @@ export async function adopt(
 type Change = Partial<GroupState> | ((state: GroupState) => Partial<GroupState> | null);
 interface PublishOptions {
   capacite?: Capacite | null;
-  /** The new version gets a higher number than this one. */
-  above?: number;
+  /** An admin's new version stands above this. */
+  above?: Standing | null;
   /** No notes are written here. */
   silent?: boolean;
 }
@@ -199,7 +204,7 @@ async function nextVersion(
   app: App,
   chat: Chat,
   changes: Change,
-  { capacite = null, above = 0 }: PublishOptions,
+  { capacite = null, above = null }: PublishOptions,
 ): Promise<GroupState | null> {
   const { id, identity } = app.me!;
   for (;;) {
@@ -208,8 +213,11 @@ async function nextVersion(
     if (!held.members.includes(id) || (capacite && !peut(held, id, capacite))) throw refusal('droit_insuffisant');
     const fields = typeof changes === 'function' ? changes(held) : changes;
     if (!fields) return null;
-    const base = { ...held, version: Math.max(held.version, above) };
+    const leads = isAdmin(held, id);
+    const base = leads && above ? { ...held, ...highest(held, above) } : held;
     const next = etatSuivant(base, fields, { par: id, genesis: chat.genesis });
+    if (base === held && !differing(held, next).length) return null;
+    if (leads) Object.assign(next, reigning(base, next));
     const details = validerEtat({ ...next, signature: UNSIGNED });
     if (details.length) throw Object.assign(refusal('etat_invalide'), { details });
     const signed = await signerEtat(next, identity.sign.private, id);
@@ -244,9 +252,9 @@ export async function _publierEtat(
   changes: GroupChange,
   { capacite = null }: { capacite?: Capacite | null } = {},
 ): Promise<GroupState> {
-  const { state, sent } = (await publish(app, chat, changes, { capacite }))!;
-  await sent;
-  return state;
+  const published = await publish(app, chat, changes, { capacite });
+  await published?.sent;
+  return published?.state ?? app.chats.get(chat.id)!.state!;
 }
 
 /** Publishes a change that nobody waits for. */

@@ -6,36 +6,47 @@ import {
   appliquerEtat,
   canonicalJson,
   empreinteGenesis,
+  keepsRecords,
   permissionsDe,
-  peut,
   roleDe,
   validerEtat,
   verifierEtat,
 } from '../../groups/groupe.ts';
 import { groupIdValide } from '../../groups/names.ts';
-import type { GroupState, GroupSyncBody, RefusEtat } from '../../groups/types.ts';
+import {
+  holdsOver,
+  isAdmin,
+  isDeposed,
+  isMember,
+  leaving,
+  lostIn,
+  mayAdd,
+  rankIn,
+  reassertion,
+} from '../../groups/precedence.ts';
+import type { GroupState, GroupSyncBody, RefusEtat, Standing, VerdictEtat } from '../../groups/types.ts';
 import { keyThumbprint, type PublicJwk } from '../../transport/crypto.ts';
 import { type ChatId, chatIdForGroup, T, type UserId } from '../../transport/protocol.ts';
 import { keepChat } from '../chats.ts';
 import { welcome } from '../mail/early-actions.ts';
 import type { App } from '../store.ts';
 import type { Chat, GroupUpdateBody } from '../types.ts';
+import { noteLoss, planAmends } from './amends.ts';
 import type { Pursuit } from './group-room.ts';
 import { bringAnswers, bringRequests, receiveDenial } from './invitations.ts';
-import { adding, adopt, greet, handOverGroup, handOverLibrary, inTurn, publishBehind, removing } from './publishing.ts';
+import { adding, adopt, greet, handOverGroup, handOverLibrary, inTurn, publishBehind } from './publishing.ts';
 
-/** How far a version may be ahead: its number must not use up those that are left. */
+/** How far a version may be ahead: its numbers must not use up those that are left. */
 const AHEAD_MAX = 10_000;
+/** Members who tell an admin that his version is older than theirs, beside whoever signed theirs. */
+const TELLERS = 3;
 /** How long whoever made a conversation on this device may also say how it is ruled. */
 const FOUNDING = 60_000;
+/** Every version is later. */
+const ANY: Standing = { version: 0 };
 const FIRST_PAUSE = 2000;
 const PAUSE_MAX = 3_600_000;
 const ATTEMPTS_MAX = 16;
-
-const isMember = (state: GroupState, id: UserId) => state.members.includes(id);
-const isAdmin = (state: GroupState, id: UserId) => isMember(state, id) && roleDe(state, id) === 'admin';
-const mayAdd = (state: GroupState, id: UserId) =>
-  isMember(state, id) && (peut(state, id, 'approve') || peut(state, id, 'addMembers'));
 
 export async function _receiveGroupSync(app: App, fromId: UserId, body: GroupSyncBody): Promise<void> {
   if (body.kind !== 'group-sync' || !groupIdValide(body.groupId)) return;
@@ -99,9 +110,7 @@ function bringUpToDate(app: App, chat: Chat, id: UserId): void {
 
 /** Does on an admin's device what a member's own departure could not: his version was built on an old one. */
 function letLeave(app: App, chat: Chat, id: UserId): void {
-  const self = app.me!.id;
-  if (id !== chat.state!.owner && isAdmin(chat.state!, self))
-    publishBehind(app, chat, removing(id), { capacite: 'removeMembers' });
+  noteLoss(app, chat, leaving(chat.state!, id), '');
 }
 
 // A version
@@ -115,8 +124,6 @@ function answersFor(app: App, { id: chatId, state, owner, admins = [], members }
   return owner || admins.length ? owner === id || admins.includes(id) : members.includes(id);
 }
 
-const RANK = { member: 0, moderator: 1, admin: 2 };
-
 /**
  * A moderator brings the group's only admin up to date, as nobody else could, with a version that gives no one a right. Whom he
  * may not have removed is added again.
@@ -125,23 +132,47 @@ function informsAdmin(app: App, { state: held }: Chat, id: UserId, next: GroupSt
   const self = app.me!.id;
   if (!held || !isAdmin(held, self) || held.members.some(member => member !== self && isAdmin(held, member))) return false;
   if (!isMember(held, id) || roleDe(held, id) !== 'moderator' || next.version < held.version + 2) return false;
+  if (!keepsRecords(held, next)) return false;
   const rules = (state: GroupState) => canonicalJson({ ...permissionsDe(state), slowModeSeconds: 0 });
-  const rankIn = (state: GroupState, member: UserId) => (isMember(state, member) ? RANK[roleDe(state, member)] : 0);
   return rules(held) === rules(next) && next.members.every(member => rankIn(next, member) <= rankIn(held, member));
 }
 
-/** Whether a version is what it says: of this group, signed by the person it names, with a number and keys that can be right. */
+/** Where a version stands at the furthest, seen from the one held. */
+const reachOf = ({ reign = 0, version }: Standing): Required<Standing> => ({
+  reign: reign + AHEAD_MAX,
+  version: version + AHEAD_MAX,
+});
+function isWithinReach(held: Standing, { reign = 0, version }: Standing): boolean {
+  const reach = reachOf(held);
+  return reign <= reach.reign && version <= reach.version;
+}
+
+/** Whether a version is what it says: of this group, signed by the person it names, with keys that can be right. */
 async function isGenuine(app: App, { state, genesis }: Chat, etat: GroupState, key: PublicJwk | null): Promise<boolean> {
-  const { signer, owner, keys, version } = etat;
+  const { signer, owner, keys } = etat;
   if (!key || !(await verifierEtat(etat, key)) || keys[signer] !== (await keyThumbprint(key))) return false;
   if (!etat.genesis.keys || keys[owner] !== etat.genesis.keys[owner]) return false;
   if (!state) return true;
-  if (version > state.version + AHEAD_MAX || empreinteGenesis(genesis) !== empreinteGenesis(etat.genesis)) return false;
+  if (empreinteGenesis(genesis) !== empreinteGenesis(etat.genesis)) return false;
   // Someone may have gone and come back with another key: then it is the one that everybody can look up.
   for (const id of state.members) {
     if (isMember(etat, id) && keys[id] !== state.keys[id] && keys[id] !== (await app._empreinteDe(id))) return false;
   }
   return true;
+}
+
+/**
+ * Judges a version against the one on which it was made: the one held, or, when neither is an admin's, the one that this took the place
+ * of. Whoever was removed or demoted in the one held would rule again by the former.
+ */
+async function follow(app: App, chat: Chat, etat: GroupState, key: PublicJwk | null): Promise<VerdictEtat | null> {
+  const held = chat.state!;
+  const { signer, version, reign } = etat;
+  const former = version === held.version ? app._groups.predecessors.get(chat.id) : undefined;
+  const isEqual =
+    former && held.reign === former.reign && reign === former.reign && rankIn(held, signer) === rankIn(former, signer);
+  const state = isEqual ? former : held;
+  return version === state.version + 1 ? appliquerEtat({ ...chat, state }, etat, { cleSignataire: key }) : null;
 }
 
 export async function _recevoirEtat(app: App, chat: Chat, fromId: UserId, etat: GroupState): Promise<boolean> {
@@ -152,12 +183,15 @@ export async function _recevoirEtat(app: App, chat: Chat, fromId: UserId, etat: 
   if (validerEtat(etat).length) return refuse('etat_invalide');
   if (etat.groupId !== chat.groupId) return refuse('autre_groupe');
   if (etat.signature === chat.state?.signature) return endPursuit(app, chat);
+  const self = app.me!.id;
   const witnesses = [fromId, etat.signer];
   const informed = () => witnesses.some(id => informsAdmin(app, chat, id, etat));
   const vouched = () => witnesses.some(id => answersFor(app, chat, id)) || informed();
-  const listed = fromId === app.me!.id || chat.members.includes(fromId);
+  const listed = fromId === self || chat.members.includes(fromId);
+  /** Somebody whom this account's state has deposed goes on ruling elsewhere. */
+  const usurps = () => listed && !!chat.state && isAdmin(chat.state, self) && isDeposed(chat.state, etat);
   // Nobody is looked up for a stranger's sake, nor asked.
-  if (!vouched() && !(chat.state && isMember(chat.state, etat.signer))) {
+  if (!vouched() && !usurps() && !(chat.state && isMember(chat.state, etat.signer))) {
     if (listed) lookFurther(app, chat, fromId, etat);
     return refuse('non_administrateur');
   }
@@ -165,9 +199,11 @@ export async function _recevoirEtat(app: App, chat: Chat, fromId: UserId, etat: 
   return inTurn(app, chat.id, async () => {
     if (app.chats.get(chat.id) !== chat) return false; // deleted meanwhile
     const held = chat.state;
-    const ahead = etat.version - (held?.version ?? 0);
-    const follows = held && ahead === 1 ? await appliquerEtat(chat, etat, { cleSignataire: key }) : null;
-    if (follows?.ok || (ahead > 0 && vouched() && (await isGenuine(app, chat, etat, key)))) {
+    const isLater = !held || holdsOver(etat, held);
+    const isNear = !held || isWithinReach(held, etat);
+    const follows = held && isLater && isNear ? await follow(app, chat, etat, key) : null;
+    const counts = () => vouched() && !(usurps() && !isAdmin(etat, self));
+    if (follows?.ok || (isLater && isNear && counts() && (await isGenuine(app, chat, etat, key)))) {
       const thrownOut = !follows?.ok && held && !witnesses.some(id => answersFor(app, chat, id)) ? unexplained(chat, etat) : {};
       if (!isMember(etat, etat.signer)) hasLeftBefore(chat, etat.signer, etat.updatedAt);
       const { joinRequests = [] } = chat;
@@ -179,14 +215,27 @@ export async function _recevoirEtat(app: App, chat: Chat, fromId: UserId, etat: 
       endPursuit(app, chat);
       return true;
     }
-    const settled = held !== undefined && (await concerns(app, chat, fromId, etat, key)) && reconcile(app, chat, fromId, etat);
-    // One account tells him who acts on an old version, not everybody.
-    if (held && ahead < 0 && !settled && held.signer === app.me!.id) bringUpToDate(app, chat, fromId);
-    if (ahead <= 0) return endPursuit(app, chat);
+    const settled = held !== undefined && (await reconcile(app, chat, fromId, etat, key, isLater && usurps()));
+    if (held && !isLater) {
+      if (!settled && tells(held, self, fromId, etat)) bringUpToDate(app, chat, fromId);
+      return endPursuit(app, chat);
+    }
     if (listed) lookFurther(app, chat, fromId, etat);
     else if (await isGenuine(app, chat, etat, key)) lookFurther(app, chat, etat.signer, etat);
     return refuse(follows && !follows.ok ? follows.raison : 'version_sautee');
   });
+}
+
+/**
+ * Whether this account tells someone that he acts on an old version. Not everybody does: whoever signed the one held, and, as this may be
+ * the one who was to be kept out, a few whom nobody could choose beforehand.
+ */
+function tells(held: GroupState, self: UserId, fromId: UserId, { signer, signature }: GroupState): boolean {
+  if (held.signer === self) return true;
+  if (!isAdmin(held, signer)) return false;
+  const others = held.members.filter(id => id !== held.signer && id !== fromId);
+  const start = [...signature!].reduce((sum, letter) => sum + letter.charCodeAt(0), 0);
+  return Array.from({ length: TELLERS }, (_, n) => others[(start + n) % others.length]).includes(self);
 }
 
 /** Those, with their keys, who are missing in a version and have not said themselves that they leave. */
@@ -197,44 +246,39 @@ function unexplained({ state, leftAt }: Chat, etat: GroupState): Record<UserId, 
 
 /** What a new version makes possible or necessary. */
 function afterAdoption(app: App, chat: Chat, former: GroupState | undefined): void {
-  const state = chat.state!;
-  const self = app.me!.id;
   if (!former) {
     app._annoncerCapacite(chat).catch((error: Error) => console.warn('[kelvo] groupe non salué', chat.id, error.message));
   }
   void welcome(app).catch(error => console.warn('[kelvo] nouveaux membres non accueillis', error));
-  // It came in the place of an own one: whom its author did not know of is added again.
-  if (former?.signer === self && mayAdd(state, self)) addAgain(app, chat, former);
+  planAmends(app, chat);
 }
 
-/** Nobody's key ever leaves the table, so whoever has none in a version was unknown to its author. */
-function addAgain(app: App, chat: Chat, other: GroupState, above = 0): boolean {
-  const unknown = other.members.filter(id => !Object.hasOwn(chat.state!.keys, id));
-  if (!unknown.length) return false;
-  const keys = Object.fromEntries(unknown.map(id => [id, other.keys[id]!]));
-  publishBehind(app, chat, adding(keys), { above });
-  return true;
-}
-
-/** Whether a refused version is a member's, who acted on another one than this device, and it is for this account to answer. */
-async function concerns(app: App, chat: Chat, fromId: UserId, etat: GroupState, key: PublicJwk | null): Promise<boolean> {
+/** Saves what can be saved of a refused version; returns whether a new one may follow from it. */
+async function reconcile(
+  app: App,
+  chat: Chat,
+  fromId: UserId,
+  etat: GroupState,
+  key: PublicJwk | null,
+  usurped: boolean,
+): Promise<boolean> {
   const held = chat.state!;
   const { signer } = etat;
-  if (signer === app.me!.id || !isMember(held, signer) || held.keys[signer] !== etat.keys[signer]) return false;
-  return (held.signer === app.me!.id || (fromId === signer && !isMember(etat, signer))) && isGenuine(app, chat, etat, key);
-}
-
-/** Saves what can be saved of such a version; returns whether a new one follows from it. */
-function reconcile(app: App, chat: Chat, fromId: UserId, etat: GroupState): boolean {
-  const held = chat.state!;
-  const self = app.me!.id;
-  const { signer, version } = etat;
-  if (fromId === signer && !isMember(etat, signer)) {
-    if (!hasLeftBefore(chat, signer, etat.updatedAt)) letLeave(app, chat, signer);
-    return true;
+  if (!mayAdd(held, app.me!.id) || held.keys[signer] !== etat.keys[signer] || !(await isGenuine(app, chat, etat, key)))
+    return false;
+  if (usurped) {
+    const { reign, version } = reachOf(held);
+    const above = { reign: Math.min(reign - 1, etat.reign ?? 0), version: Math.min(version - 1, etat.version) };
+    return app._groups.reassertions.take(chat.id) && noteLoss(app, chat, reassertion(etat, above), '');
   }
-  const above = isAdmin(held, self) ? version : 0;
-  return mayAdd(held, signer) && mayAdd(held, self) && addAgain(app, chat, etat, above);
+  if (!isMember(held, signer) || !isWithinReach(held, etat)) return false;
+  if (!isMember(etat, signer)) {
+    if (fromId === signer && !hasLeftBefore(chat, signer, etat.updatedAt)) letLeave(app, chat, signer);
+    return fromId === signer;
+  }
+  const lost = lostIn(etat, held);
+  if (lost.above && !app._groups.reassertions.take(chat.id)) lost.above = null;
+  return noteLoss(app, chat, lost, signer);
 }
 
 /** Whether a departure is one that has been carried out already: it comes again, and would remove who is back. */
@@ -247,9 +291,9 @@ function hasLeftBefore(chat: Chat, id: UserId, at: number): boolean {
 // Catching up
 
 /** Asks for what a version shows to be missing here, when it can be right. */
-function lookFurther(app: App, chat: Chat, fromId: UserId, { version }: GroupState): void {
-  const held = chat.state?.version ?? 0;
-  if (version > held && version <= held + AHEAD_MAX) _demanderEtat(app, chat, fromId, version);
+function lookFurther(app: App, chat: Chat, fromId: UserId, etat: GroupState): void {
+  const held = chat.state ?? ANY;
+  if (holdsOver(etat, held) && isWithinReach(held, etat)) _demanderEtat(app, chat, fromId, etat);
 }
 
 /** Whom to ask, the likeliest to answer first. */
@@ -262,14 +306,19 @@ function informants(app: App, { state, admins = [], members }: Chat): UserId[] {
   return known.toSorted((a, b) => Number(app.isOnline(b)) - Number(app.isOnline(a)));
 }
 
-export function _demanderEtat(app: App, chat: Chat, firstId: UserId = '', wanted = chat.state?.version ?? 0): void {
+/** What this device does for its groups each time the mailbox is read. */
+export function _catchUpGroups(app: App): void {
+  for (const chat of app.chats.values()) planAmends(app, chat);
+}
+
+export function _demanderEtat(app: App, chat: Chat, firstId: UserId = '', wanted: Standing = chat.state ?? ANY): void {
   const { pursuits, searches } = app._groups;
   if (chat.state && firstId && firstId !== app.me!.id && !chat.members.includes(firstId)) {
     askStranger(app, chat, firstId);
     return;
   }
   const running = pursuits.get(chat.id);
-  if (running) running.wanted = Math.max(running.wanted, wanted);
+  if (running && holdsOver(wanted, running.wanted)) running.wanted = wanted;
   // Whoever leads the group is not kept waiting because of what others have set off.
   if ((running && !chat.admins?.includes(firstId)) || !searches.take(firstId)) return;
   forgetPursuit(app, chat.id);
@@ -293,7 +342,7 @@ function askStranger(app: App, { id: chatId }: Chat, id: UserId): void {
     if (!chat || chat.members.includes(id)) return;
     void app._emit(id, T.GROUP_SYNC, { kind: 'group-sync', action: 'state-request', groupId: chat.groupId! });
   }, FIRST_PAUSE);
-  pursuits.set(key, { wanted: 0, asked: new Set(), attempts: 0, timer });
+  pursuits.set(key, { wanted: ANY, asked: new Set(), attempts: 0, timer });
 }
 
 /** Asks one person, and another one after a while. A request waits for whoever is away, so nobody need be online now. */
@@ -322,14 +371,14 @@ function askNext(app: App, chatId: ChatId, pursuit: Pursuit, first: UserId[] = [
 /** Ends the search when this device has what it looked for. */
 function endPursuit(app: App, chat: Chat): false {
   const pursuit = app._groups.pursuits.get(chat.id);
-  if (pursuit && chat.state && chat.state.version >= pursuit.wanted) forgetPursuit(app, chat.id);
+  if (pursuit && chat.state && !holdsOver(pursuit.wanted, chat.state)) forgetPursuit(app, chat.id);
   return false;
 }
 
 /** Who was asked has answered that the group has no signed state. */
 export function endUnsigned(app: App, chat: Chat, fromId: UserId): void {
   const pursuit = app._groups.pursuits.get(chat.id);
-  if (pursuit?.asked.has(fromId) && !pursuit.wanted) forgetPursuit(app, chat.id);
+  if (pursuit?.asked.has(fromId) && !pursuit.wanted.version) forgetPursuit(app, chat.id);
 }
 
 function forgetPursuit(app: App, chatId: ChatId): void {

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { eventually } from '../../../../tests/support/eventually.ts';
-import { forge, groupOn, Village } from '../../../../tests/support/village.ts';
+import { forge, groupOn, idOf, ids, signedGroup, Village } from '../../../../tests/support/village.ts';
 import type { GroupState } from '../../groups/types.ts';
 import { chatIdForGroup, T } from '../../transport/protocol.ts';
 import type { App } from '../store.ts';
@@ -8,23 +8,6 @@ import type { Message } from '../types.ts';
 import { adding } from './publishing.ts';
 
 vi.spyOn(console, 'warn').mockImplementation(() => {});
-
-const idOf = (app: App) => app.me!.id;
-const ids = (people: App[]) => people.map(idOf).sort();
-
-/** A group whose roles are switched on; the second person is a moderator. */
-async function signedGroup(count: number, options = {}) {
-  const made = await Village.of(count, options);
-  const chatId = chatIdForGroup(made.groupId);
-  const [founder, moderator] = made.people as [App, App];
-  await founder.activerEtatV2(chatId);
-  await made.village.quiet();
-  await founder.setRole(chatId, idOf(moderator), 'moderator');
-  await made.village.quiet();
-  const stateOn = (app: App) => app.chats.get(chatId)!.state!;
-  const membersOn = (app: App) => [...(app.chats.get(chatId)?.members ?? [])].sort();
-  return { ...made, chatId, founder, moderator, stateOn, membersOn };
-}
 
 test('switching the roles on in a group of 20 brings everybody the state, with one greeting for each pair', async () => {
   const { village, people, groupId } = await Village.of(20);

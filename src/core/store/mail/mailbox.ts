@@ -87,6 +87,7 @@ async function pullAll(app: App): Promise<void> {
       openGate(app);
       await advancePlaces(app);
       await note(PULL_COMPLETE, begun);
+      app._catchUpGroups();
     }
   } catch (error) {
     console.warn('[kelvo] relève de la boîte aux lettres impossible', (error as Error).message);

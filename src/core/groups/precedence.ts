@@ -1,0 +1,160 @@
+/**
+ * Two versions of a group's state that know nothing of each other: which of them holds, and what was decided in the other one and
+ * must not be lost. People whom an admin removed stay outside, whoever was quicker.
+ */
+import { adminsDe, own, peut, roleDe } from './groupe.ts';
+import type { Amends, GroupKeys, GroupRole, GroupState, Standing } from './types.ts';
+
+const RANK = { member: 1, moderator: 2, admin: 3 };
+
+export const isMember = (state: GroupState, id: string): boolean => state.members.includes(id);
+export const isAdmin = (state: GroupState, id: string): boolean => isMember(state, id) && roleDe(state, id) === 'admin';
+export const mayAdd = (state: GroupState, id: string): boolean =>
+  isMember(state, id) && (peut(state, id, 'approve') || peut(state, id, 'addMembers'));
+
+const roleIn = (state: GroupState, id: string): GroupRole | null => (isMember(state, id) ? roleDe(state, id) : null);
+const rankOf = (role: GroupRole | null): number => (role ? RANK[role] : 0);
+/** 0 for whoever is no member. */
+export const rankIn = (state: GroupState, id: string): number => rankOf(roleIn(state, id));
+
+const loweredAt = ({ lowered = {} }: GroupState, id: string): number => own(lowered, id) ?? 0;
+
+type Signed = Standing & { signature?: string | null };
+
+/** The same answer on all devices, whichever of the two they hear of first. */
+export function holdsOver(one: Signed, other: Signed): boolean {
+  const order = (one.reign ?? 0) - (other.reign ?? 0) || one.version - other.version;
+  return order ? order > 0 : (one.signature ?? '') > (other.signature ?? '');
+}
+
+/** The higher of both numbers. */
+export const highest = (one: Standing, other: Standing): Required<Standing> => ({
+  reign: Math.max(one.reign ?? 0, other.reign ?? 0),
+  version: Math.max(one.version, other.version),
+});
+
+/** What an admin's version says of itself: one more of theirs, and whom it puts lower. */
+export function reigning(state: GroupState, next: GroupState): Pick<GroupState, 'reign' | 'lowered'> {
+  const reign = (state.reign ?? 0) + 1;
+  const lower = state.members.filter(id => rankIn(next, id) < rankIn(state, id));
+  return { reign, lowered: { ...next.lowered, ...Object.fromEntries(lower.map(id => [id, reign])) } };
+}
+
+/** Whether an admin made a version after he had lost this role, or without knowing of it. */
+export const isDeposed = (held: GroupState, etat: GroupState): boolean =>
+  !isAdmin(held, etat.signer) && loweredAt(held, etat.signer) > loweredAt(etat, etat.signer);
+
+/** Of two tables the later entry for each person. */
+const latest = (one: Record<string, number>, other: Record<string, number>): Record<string, number> => {
+  const entries = Object.entries(other).filter(([id, at]) => at > (own(one, id) ?? 0));
+  return { ...one, ...Object.fromEntries(entries) };
+};
+
+const NOTHING: Amends = { lowered: {}, admitted: {}, inviteEpoch: 0, above: null, overruled: {}, turn: 0 };
+
+/** Whoever has neither a key in the table nor ever been put lower was unknown to a version's author. */
+const isUnknown = (state: GroupState, id: string) =>
+  !Object.hasOwn(state.keys, id) && !loweredAt(state, id) && !isMember(state, id);
+
+/** Those whom `other` puts lower than `state`, whose author did not know of it. */
+function loweredIn(other: GroupState, state: GroupState): Amends['lowered'] {
+  const ids = Object.keys(other.lowered ?? {}).filter(
+    id => loweredAt(other, id) > loweredAt(state, id) && rankIn(state, id) > rankIn(other, id),
+  );
+  return Object.fromEntries(ids.map(id => [id, { role: roleIn(other, id), reign: loweredAt(other, id) }]));
+}
+
+/** Who left by himself in a version that does not hold is a member still, and nobody who leads the group has heard him. */
+export const leaving = (state: GroupState, id: string): Amends => ({
+  ...NOTHING,
+  lowered: isMember(state, id) ? { [id]: { role: null, reign: (state.reign ?? 0) + 1 } } : {},
+});
+
+/** Whom a version let in, when its signer may still do so: in doubt people stay outside. */
+function admittedIn(other: GroupState, state: GroupState): GroupKeys {
+  const ids = mayAdd(state, other.signer) ? other.members.filter(id => isUnknown(state, id)) : [];
+  return Object.fromEntries(ids.map(id => [id, other.keys[id]!]));
+}
+
+/** What is lost when `state` takes the place of `former`. */
+export function lostWith(former: GroupState, state: GroupState): Amends {
+  const { signer, inviteEpoch } = former;
+  const departure = !isMember(former, signer) && state.version <= former.version ? leaving(state, signer).lowered : {};
+  const lowered = { ...departure, ...loweredIn(former, state) };
+  return { ...NOTHING, lowered, admitted: admittedIn(former, state), inviteEpoch };
+}
+
+/** What a genuine version decides that does not take the place of `state`: no more than its signer may do there. */
+export function lostIn(refused: GroupState, state: GroupState): Amends {
+  const { signer, inviteEpoch, version } = refused;
+  // Former applications go by the number alone: whoever leads the group with one would be heard no more.
+  const above = version > state.version && mayAdd(state, signer) ? { reign: 0, version } : null;
+  const lost = { ...NOTHING, admitted: admittedIn(refused, state), above };
+  return isAdmin(state, signer) ? { ...lost, lowered: loweredIn(refused, state), inviteEpoch } : lost;
+}
+
+/** Has `state` published once more, above the version of somebody who no longer leads the group. */
+export const reassertion = (refused: GroupState, above: Standing): Amends => ({
+  ...NOTHING,
+  above,
+  overruled: refused.lowered ?? {},
+});
+
+function together(one: Amends, other: Amends): Amends {
+  const lowered = { ...one.lowered };
+  for (const [id, entry] of Object.entries(other.lowered)) if (entry.reign > (own(lowered, id)?.reign ?? 0)) lowered[id] = entry;
+  return {
+    lowered,
+    admitted: { ...one.admitted, ...other.admitted },
+    inviteEpoch: Math.max(one.inviteEpoch, other.inviteEpoch),
+    above: one.above && other.above ? highest(one.above, other.above) : (one.above ?? other.above),
+    overruled: latest(one.overruled, other.overruled),
+    turn: Math.min(one.turn, other.turn),
+  };
+}
+
+/** Works out, on the state as it is, what of it `self` may and still has to put right. */
+export const puttingRight =
+  ({ lowered, admitted, inviteEpoch, above, overruled }: Amends, self: string) =>
+  (state: GroupState): Partial<GroupState> | null => {
+    if (!mayAdd(state, self)) return null;
+    const leads = isAdmin(state, self);
+    const down = Object.entries(lowered).filter(
+      ([id, { role, reign }]) => leads && loweredAt(state, id) < reign && rankIn(state, id) > rankOf(role),
+    );
+    const added = Object.keys(admitted).filter(id => isUnknown(state, id) && !own(lowered, id));
+    const isOpen = leads && inviteEpoch > state.inviteEpoch;
+    const isBehind = leads && above && ((state.reign ?? 0) <= (above.reign ?? 0) || state.version <= above.version);
+    if (!down.length && !added.length && !isOpen && !isBehind) return null;
+    const roles = { ...state.roles, ...Object.fromEntries(added.map(id => [id, 'member' as const])) };
+    for (const [id, { role }] of down) {
+      if (role) roles[id] = role;
+      else delete roles[id];
+    }
+    const gone = new Set(down.filter(([, { role }]) => !role).map(([id]) => id));
+    const known = Object.entries(overruled).filter(([id, at]) => Object.hasOwn(state.keys, id) && at <= (above?.reign ?? 0));
+    return {
+      members: [...state.members.filter(id => !gone.has(id)), ...added],
+      roles,
+      keys: Object.fromEntries(added.map(id => [id, admitted[id]!])),
+      ...(isOpen && { inviteEpoch }),
+      ...(isBehind && { lowered: latest(state.lowered ?? {}, Object.fromEntries(known)) }),
+    };
+  };
+
+/** What `self` has to put right of all this once `state` holds. `first` has decided it, and his device may do so before. */
+export function amendsOn(
+  state: GroupState,
+  self: string,
+  kept: Amends | undefined,
+  lost: Amends | null,
+  first: string,
+): Amends | undefined {
+  const isConcerned = lost && (isAdmin(state, self) || first === self || state.signer === self);
+  const rank = adminsDe(state)
+    .filter(id => id !== first)
+    .indexOf(self);
+  const turn = first === self ? 0 : Math.max(0, rank) + Number(mayAdd(state, first));
+  const all = isConcerned ? together(kept ?? { ...NOTHING, turn }, { ...lost, turn }) : kept;
+  return all && puttingRight(all, self)(state) ? all : undefined;
+}

@@ -1,0 +1,53 @@
+/**
+ * Puts right what a group's state lost when several people changed it at once. Everybody's device finds out the same, so they take
+ * turns, and whoever finds it done does nothing: each version goes to all members.
+ */
+import { amendsOn, puttingRight } from '../../groups/precedence.ts';
+import type { Amends } from '../../groups/types.ts';
+import type { UserId } from '../../transport/protocol.ts';
+import { keepChat } from '../chats.ts';
+import type { App } from '../store.ts';
+import type { Chat } from '../types.ts';
+import { publish } from './publishing.ts';
+
+/** What is under way may bring more to put right in the same version: at most so long. */
+const PAUSE = 2000;
+const TURN = 5000;
+
+/** Notes what a version that was not taken over shows to be lost. `first` made it. Returns whether it is for this device to act. */
+export function noteLoss(app: App, chat: Chat, lost: Amends, first: UserId): boolean {
+  const amends = amendsOn(chat.state!, app.me!.id, chat.amends, lost, first);
+  if (!amends) return false;
+  chat.amends = amends;
+  void keepChat(app, chat);
+  planAmends(app, chat);
+  return true;
+}
+
+/** What waited in the mailbox comes first: it may have been put right long ago. */
+export function planAmends(app: App, { id, amends }: Chat): void {
+  const { amending } = app._groups;
+  if (!amends || amending.has(id) || !app._mail.upToDate) return;
+  const timer = setTimeout(
+    () => {
+      amending.delete(id);
+      const chat = app.chats.get(id);
+      if (chat?.amends && app._mail.upToDate) void makeAmends(app, chat, chat.amends);
+    },
+    amends.turn * TURN + Math.random() * PAUSE,
+  );
+  amending.set(id, timer);
+}
+
+async function makeAmends(app: App, chat: Chat, amends: Amends): Promise<void> {
+  try {
+    const published = await publish(app, chat, puttingRight(amends, app.me!.id), { above: amends.above });
+    await published?.sent;
+  } catch (error) {
+    console.warn('[kelvo] état de groupe non rétabli', chat.id, error);
+  }
+  if (chat.amends === amends) {
+    delete chat.amends;
+    await keepChat(app, chat);
+  }
+}

@@ -1,0 +1,132 @@
+import { expect, test, vi } from 'vitest';
+import { eventually } from '../../../../tests/support/eventually.ts';
+import { forge, idOf, ids, signedGroup } from '../../../../tests/support/village.ts';
+import type { GroupState } from '../../groups/types.ts';
+import type { App } from '../store.ts';
+import { removing } from './publishing.ts';
+
+vi.spyOn(console, 'warn').mockImplementation(() => {});
+
+type Group = Awaited<ReturnType<typeof signedGroup>>;
+
+/** Somebody sends his versions to nobody but these. */
+function hideFrom(author: App, ...people: App[]): void {
+  const { _emit: emit } = author;
+  author._emit = async (to, type, body) => (ids(people).includes(to) ? 'sent' : emit(to, type, body));
+}
+
+/** Resolves with the state that all of them come to. */
+function agreed({ stateOn }: Group, people: App[], check: (state: GroupState) => void): Promise<GroupState> {
+  return eventually(() => {
+    const [first, ...others] = people.map(stateOn) as [GroupState, ...GroupState[]];
+    for (const state of others) expect(state).toEqual(first);
+    check(first);
+    return first;
+  });
+}
+
+/** How many versions were sent to how many people altogether. */
+const statesSent = ({ village }: Group) =>
+  village.sent.filter(({ from, to, body }) => from !== to && body.action === 'state').map(({ from, body }) => [from, body.etat]);
+
+test('who counted ahead among the others is gone for everybody when the founder removes him', async () => {
+  const group = await signedGroup(6);
+  const { people, village, chatId, founder, moderator } = group;
+  hideFrom(moderator, founder);
+  for (let seconds = 1; seconds <= 5; seconds++) await moderator.setSlowMode(chatId, seconds);
+  await village.quiet();
+  await founder.removeGroupMember(chatId, idOf(moderator));
+  await founder.renameGroup(chatId, 'Examens');
+  const rest = people.filter(app => app !== moderator);
+  await agreed(group, rest, ({ name, members }) => expect([name, members.toSorted()]).toEqual(['Examens', ids(rest)]));
+});
+
+test('an admin who counted ahead before he was removed is gone too, and what he did behind the founder’s back', async () => {
+  const group = await signedGroup(6);
+  const { people, village, chatId, founder, stateOn } = group;
+  const [, , rogue, victim] = people as [App, App, App, App];
+  await founder.setRole(chatId, idOf(rogue), 'admin');
+  await village.quiet();
+  const held = stateOn(rogue);
+  const ahead = { ...removing(idOf(victim))(held), reign: 9000, lowered: { [idOf(victim)]: 9000 }, name: 'Pris' };
+  const etat = await forge(rogue, held, ahead, held.version + 1);
+  for (const app of people.slice(1)) if (app !== rogue) await rogue._envoyerEtat(rogue.chats.get(chatId)!, idOf(app), etat);
+  await village.quiet();
+  expect(stateOn(people[4]!).name).toBe('Pris');
+  await founder.removeGroupMember(chatId, idOf(rogue));
+  const rest = people.filter(app => app !== rogue);
+  await agreed(group, rest, ({ name, members }) => expect([name, members.toSorted()]).toEqual(['Classe', ids(rest)]));
+});
+
+test('a removal holds against a slow mode set in the same moment', async () => {
+  const group = await signedGroup(7);
+  const { people, village, chatId, founder, moderator } = group;
+  for (const removed of people.slice(4)) {
+    village.delay = 40;
+    await Promise.all([founder.removeGroupMember(chatId, idOf(removed)), moderator.setSlowMode(chatId, people.indexOf(removed))]);
+    await village.quiet();
+  }
+  await agreed(group, people.slice(0, 4), ({ members }) => expect(members.toSorted()).toEqual(ids(people.slice(0, 4))));
+});
+
+test('a removal holds against another admin who was away and renames the group several times', async () => {
+  const group = await signedGroup(6);
+  const { people, village, chatId, founder } = group;
+  const [, , admin, removed] = people as [App, App, App, App];
+  await founder.setRole(chatId, idOf(admin), 'admin');
+  await village.quiet();
+  village.leave(admin);
+  for (const name of ['A', 'B', 'C']) await admin.renameGroup(chatId, name);
+  await founder.removeGroupMember(chatId, idOf(removed));
+  await village.quiet();
+  await village.comeBack(admin);
+  const rest = people.filter(app => app !== removed);
+  await agreed(group, rest, ({ name, members }) => expect([name, members.toSorted()]).toEqual(['C', ids(rest)]));
+});
+
+test('two removals, a demotion, links taken back and somebody let in, all at once: nothing is undone', async () => {
+  const group = await signedGroup(8, { outsiders: 1 });
+  const { people, village, chatId, founder, moderator, stateOn } = group;
+  const [, , ben, cleo, dan, eve, fay, , newcomer] = people as App[] as [App, App, App, App, App, App, App, App, App];
+  for (const admin of [ben, cleo, dan]) {
+    await founder.setRole(chatId, idOf(admin), 'admin');
+    await village.quiet();
+  }
+  village.sent.length = 0;
+  village.delay = 40;
+  await Promise.all([
+    founder.removeGroupMember(chatId, idOf(eve)),
+    ben.removeGroupMember(chatId, idOf(fay)),
+    cleo.setRole(chatId, idOf(moderator), 'member'),
+    dan.revoquerInvitations(chatId),
+    founder.addGroupMembers(chatId, [idOf(newcomer)]),
+  ]);
+  const rest = people.filter(app => app !== eve && app !== fay);
+  const { roles } = await agreed(group, rest, ({ members, inviteEpoch, roles }) => {
+    expect([members.toSorted(), inviteEpoch, roles[idOf(moderator)]]).toEqual([ids(rest), 1, 'member']);
+  });
+  await village.quiet();
+  expect(people.slice(2, 5).map(app => roles[idOf(app)])).toEqual(['admin', 'admin', 'admin']);
+  expect(rest.map(stateOn)).toEqual(rest.map(() => stateOn(founder)));
+  const versions = new Set(statesSent(group).map(([, etat]) => etat.signature));
+  expect(versions.size).toBeLessThanOrEqual(8);
+});
+
+test.each<[string, (state: GroupState, group: Group) => Partial<GroupState>]>([
+  ['lacks a former member’s key', ({ keys }, { people }) => ({ keys: { ...keys, [idOf(people[3]!)]: undefined! } })],
+  ['changes nothing', () => ({})],
+  ['says how high the admins have counted', () => ({ reign: 50 })],
+  ['carries a long text', () => ({ genesisHash: 'x'.repeat(700_000) })],
+])('a moderator’s version that %s is not taken over', async (_what, change) => {
+  const group = await signedGroup(4);
+  const { people, village, groupId, chatId, founder, moderator, stateOn } = group;
+  await founder.removeGroupMember(chatId, idOf(people[3]!));
+  await village.quiet();
+  const held = stateOn(founder);
+  const { signerEtat, etatSuivant } = await import('../../groups/groupe.ts');
+  const permissions = { ...held.permissions, slowModeSeconds: _what === 'changes nothing' ? 0 : 9 };
+  const next = { ...etatSuivant(held, { permissions }, { par: idOf(moderator) }), ...change(held, group) };
+  const etat = await signerEtat(JSON.parse(JSON.stringify(next)), moderator.me!.identity.sign.private, idOf(moderator));
+  await people[2]!._receiveGroupSync(idOf(moderator), { kind: 'group-sync', action: 'state', groupId, etat });
+  expect(stateOn(people[2]!)).toEqual(held);
+});
