@@ -99,10 +99,24 @@ async function install(): Promise<void> {
 
 /** Stores a file that is named after its content, unless this or an earlier version has it. */
 async function keepAsset(cache: Cache, path: string): Promise<void> {
-  if (await cache.match(path)) return;
-  const response = (await caches.match(path)) ?? (await fetch(path));
-  if (!response.ok) throw new Error(`${path}: ${response.status}`);
+  if (isFile(await cache.match(path))) return;
+  const held = await caches.match(path);
+  const response = isFile(held) ? held! : await fetchAsset(path);
+  if (!isFile(response)) throw new Error(`${path}: ${response.status}, ${response.headers.get('content-type')}`);
   await cache.put(path, response);
+}
+
+/** Whether this is a script, a style or what else is named after its content: a document in its place is a proxy's notice. */
+function isFile(response?: Response): boolean {
+  return response?.status === 200 && !isDocument(response);
+}
+
+const isDocument = ({ headers }: Response) => headers.get('content-type')?.includes('text/html') ?? false;
+
+/** Asks the server itself where the browser has kept a notice. */
+async function fetchAsset(request: RequestInfo): Promise<Response> {
+  const response = await fetch(request);
+  return isFile(response) ? response : fetch(request, { cache: 'reload' });
 }
 
 /**
@@ -110,7 +124,7 @@ async function keepAsset(cache: Cache, path: string): Promise<void> {
  * page. Everything else can be stored as it is.
  */
 async function isWhole(response: Response): Promise<boolean> {
-  if (!response.headers.get('content-type')?.includes('text/html')) return true;
+  if (!isDocument(response)) return true;
   const named = (await response.clone().text()).match(/\/assets\/[^"'\s)]+/g) ?? [];
   return named.length > 0 && named.every(path => SHELL.assets.includes(path));
 }
@@ -151,7 +165,7 @@ async function fromEngine(request: Request): Promise<Response> {
   const stored = await cache.match(request, { ignoreSearch: true });
   if (stored) return stored;
   const response = await fetch(request);
-  if (response.ok && (await isWhole(response))) {
+  if (isFile(response)) {
     await cache.put(request, response.clone()).catch(() => {}); // a full disk keeps nobody from reading
   }
   return response;
@@ -166,8 +180,8 @@ async function refresh(request: Request, key: RequestInfo, signal?: AbortSignal)
   const isLasting = new URL(request.url).pathname.startsWith(ASSETS);
   // A navigation can't be sent again as one
   const target = request.mode === 'navigate' ? request.url : request;
-  const response = await fetch(target, { cache: isLasting ? 'default' : 'no-cache', signal });
-  if (response.status === 200 && (await isWhole(response))) {
+  const response = await (isLasting ? fetchAsset(request) : fetch(target, { cache: 'no-cache', signal }));
+  if (isLasting ? isFile(response) : response.status === 200 && (await isWhole(response))) {
     const copy = response.clone();
     await (await caches.open(VERSION)).put(key, copy).catch(() => {}); // a full disk keeps nobody from the answer
   }

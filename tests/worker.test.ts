@@ -160,6 +160,28 @@ test('an update that breaks off, or is replaced on its way, leaves the version b
   expect(await buildsOf(page)).toEqual(['next', 'next']);
 });
 
+test('a notice in the place of the new files during an update leaves the version before it whole, and is made up for', async () => {
+  const { page } = await settle('Ana');
+  await newGroup(page);
+  site.isClosed = true;
+  site.serve(folders.next);
+  await tryUpdate(page);
+  await page.reload();
+  expect(await buildsOf(page)).toEqual(['old', 'old']);
+  site.isClosed = false;
+  // Former versions have kept such notices as their files
+  await page.evaluate(async () => {
+    const cache = await caches.open('kelvo-1.203.5');
+    for (const { url } of await cache.keys()) {
+      const notice = new Response('<h1>Maintenance</h1>', { headers: { 'content-type': 'text/html' } });
+      if (url.includes('/assets/')) await cache.put(url, notice);
+    }
+  });
+  await comeBack(page);
+  await becomes(page, 'next');
+  expect(await buildsOf(page)).toEqual(['next', 'next']);
+});
+
 test('a request that never gets an answer keeps no update away', async () => {
   const { page } = await settle('Ana');
   site.ignore('/icon.svg');

@@ -59,6 +59,8 @@ export class Site {
   private left = Number.POSITIVE_INFINITY;
   private successor: { folder: string; after: number } | null = null;
   private silent = '';
+  /** A notice stands in the place of every script and style. */
+  isClosed = false;
   url = '';
 
   private constructor(target: TestServer) {
@@ -133,6 +135,11 @@ export class Site {
     try {
       const path = pathname.endsWith('/') ? `${pathname}index.html` : pathname;
       const lasting = pathname.startsWith('/assets/');
+      if (lasting && this.isClosed) {
+        to.writeHead(200, { 'content-type': TYPES['.html'], 'cache-control': 'max-age=3600' });
+        to.end('<h1>Maintenance</h1>');
+        return;
+      }
       const content = readFileSync(join(this.folder, path));
       const cache = lasting ? 'public, max-age=31536000, immutable' : 'no-cache';
       to.writeHead(200, { 'content-type': TYPES[extname(path)] ?? 'application/octet-stream', 'cache-control': cache });
