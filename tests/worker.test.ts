@@ -191,6 +191,33 @@ test('a request that never gets an answer keeps no update away', async () => {
   await becomes(page, 'next');
 });
 
+test('an update waits for the end of a sentence, and for the answer to a message that is quoted', async () => {
+  const { page } = await settle('Ana');
+  const chatId = await newGroup(page);
+  await buildsOf(page);
+  await page.evaluate(id => kelvo.app.sendText(id, 'À quelle heure ?'), chatId);
+  const question = page.locator('.msg', { hasText: 'À quelle heure ?' });
+  await question.hover();
+  await question.getByTitle('Répondre', { exact: true }).click();
+  site.serve(folders.next);
+  await comeBack(page);
+  let typed = '';
+  const type = async (seconds: number) => {
+    for (const end = Date.now() + seconds * 1000; Date.now() < end; typed += 'mot ')
+      await page.keyboard.type('mot ', { delay: 50 });
+  };
+  while (!(await page.evaluate(async () => (await navigator.serviceWorker.getRegistration())?.waiting))) await type(1);
+  await type(3);
+  expect(await page.inputValue('#composer-input')).toBe(typed);
+  await page.waitForTimeout(7000);
+  expect(await page.evaluate(() => [builds.app, kelvo.ui!.chat!.replyTo?.text])).toEqual(['old', 'À quelle heure ?']);
+  await page.keyboard.press('Enter');
+  await becomes(page, 'next');
+  await page.waitForFunction(() => globalThis.kelvo?.ui);
+  const answer = await page.evaluate(async id => (await kelvo.app.openChat(id)).at(-1), chatId);
+  expect(answer).toMatchObject({ text: typed.trim(), replyTo: { text: 'À quelle heure ?' } });
+});
+
 test('"Recharger" loads the new version at once, and the conversation is open again', async () => {
   const { page } = await settle('Ana');
   const chatId = await newGroup(page);

@@ -66,6 +66,8 @@ export class ChatView {
   /** The band that sums up what was missed. */
   _recap: HTMLElement | null = null;
   replyTo: Message | null = null;
+  /** The page stays while a message is quoted. */
+  _releaseReply: (() => void) | null = null;
   _brouillonChatId: string | null = null;
   _brouillonTimer: number | null = null;
   /** What stands in the text field was written in this page. */

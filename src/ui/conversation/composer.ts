@@ -1,7 +1,7 @@
 import { TEXT_MAX } from '../../core/store/limits.ts';
 import type { Message, StoreError } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';
-import { toast } from '../kit/dom.ts';
+import { holdPage, toast } from '../kit/dom.ts';
 import type { ChatView } from './chat.ts';
 import { DELAI_BROUILLON } from './constants.ts';
 import { takesKey } from './mentions.ts';
@@ -26,6 +26,8 @@ export function focusComposer({ nodes: { input } }: ChatView): void {
 export function setReply(view: ChatView, msg: Message | null): void {
   const { replyPreview, replyName, replyText, input } = view.nodes;
   view.replyTo = msg;
+  view._releaseReply?.();
+  view._releaseReply = msg && holdPage();
   replyPreview?.classList.toggle('hidden', !msg);
   if (replyName) replyName.textContent = msg && authorOf(view, msg.senderId);
   if (replyText) replyText.textContent = msg && view._quoteText(msg);

@@ -91,6 +91,7 @@ export function close(view: ChatView): void {
   void view._persisterBrouillon();
   view._menuJoindre?.fermer();
   leaveTray(view);
+  view.setReply(null);
   view._sortirSelection();
   view._stopVoice();
   view._recap?.remove();

@@ -86,6 +86,7 @@ export function setListSearchOpen(ui: Ui, open: boolean): void {
 export function showPane(ui: Ui, pane: Pane): void {
   const losesFocus = onePane.matches && pane === 'list' && $('#chat')?.contains(document.activeElement);
   ui.pane = pane;
+  if (onePane.matches && pane === 'list') ui.chat?.setReply(null);
   for (const element of [$('#app')!, document.body]) element.dataset.pane = pane;
   if (pane === 'chat') ui.chat?.focusComposer();
   else if (losesFocus) $('#list-body .row.is-active .row__title')?.focus({ preventScroll: true });

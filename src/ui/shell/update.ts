@@ -4,7 +4,7 @@
  */
 import { doitActiverMiseAJour, MESSAGE_ACTIVATION } from '../../core/shell/coquille.ts';
 import { t } from '../../i18n/index.ts';
-import { onVisible, toast } from '../kit/dom.ts';
+import { holdPage, onVisible, toast } from '../kit/dom.ts';
 import { isChatOnTop } from './navigation.ts';
 import type { Ui } from './ui.ts';
 
@@ -15,6 +15,8 @@ const WAITING_DELAY = 1000;
 /** The page is free when nothing has held it for so long. */
 const FREE_MIN = 400;
 const INSTALL_HINT = 6000;
+/** Whoever has typed nothing for so long is no longer in the middle of a sentence. */
+const TYPING_PAUSE = 5000;
 const OPEN_CHAT = 'kelvo-conversation';
 
 let registration: ServiceWorkerRegistration | undefined;
@@ -36,6 +38,7 @@ export async function registerServiceWorker(): Promise<void> {
   navigator.serviceWorker.addEventListener('controllerchange', onTakeOver);
   new MutationObserver(onFreedom).observe(document.body, { attributeFilter: ['class'] });
   void onFreedom();
+  addEventListener('input', holdForTyping, { capture: true });
   addEventListener('beforeinstallprompt', event => {
     event.preventDefault();
     toast(t('toast.installHint'), 'info', INSTALL_HINT);
@@ -98,6 +101,18 @@ async function onFreedom(): Promise<void> {
   if (isHeld()) return;
   if (rechargementDiffere) reload();
   else await activate();
+}
+
+let typingTimer: ReturnType<typeof setTimeout> | undefined;
+let endTyping: (() => void) | null = null;
+
+function holdForTyping(): void {
+  endTyping ??= holdPage();
+  clearTimeout(typingTimer);
+  typingTimer = setTimeout(() => {
+    endTyping?.();
+    endTyping = null;
+  }, TYPING_PAUSE);
 }
 
 /** Lets the other pages know of a call here, until the returned function is called. */
