@@ -99,6 +99,21 @@ const phone = (): Answers => ({
   installerApkEnCache: () => ({}),
 });
 
+test('a shell that is silent at first keeps nobody from the conversations, and its late answer ends no call service', async () => {
+  const ana = await Visitor.arrive(browser, server, PHONE);
+  await ana.signUp('Ana');
+  const { page } = ana;
+  const answers = phone();
+  const waiting: ((answer: object) => void)[] = [];
+  answers.ping = () => new Promise(resolve => waiting.push(resolve));
+  const shell = await Shell.around(page, answers);
+  await page.waitForFunction(() => globalThis.kelvo?.app.status === 'online');
+  answers.ping = phone().ping!;
+  for (const answer of waiting) answer({ serviceActif: true });
+  await expect.poll(() => shell.asked('demanderNotifications').length).toBe(1); // it has heard the answer
+  expect(shell.asked('stopCallService')).toEqual([]);
+});
+
 test('in the Android shell the back key, notifications and the standby service follow the application', async () => {
   const ana = await Visitor.arrive(browser, server, PHONE);
   const { page } = ana;

@@ -19,18 +19,25 @@ import { rescheduleReminders } from '../study/rappels.ts';
 import { surveillerMiseAJourAndroid } from './maj.ts';
 import { enableNativePush } from './push.ts';
 
+/** How long the start waits for a shell that may be starting itself. */
+const SHELL_AWAITED = 1000;
 /** Lets the frame settle before a conversation opens in it. */
 const OPENING_DELAY = 400;
 
 /**
  * Ends the ringtone and the call service that an earlier page has left. Before the connection: from then on a call may ring, the one
- * that woke the phone for instance.
+ * that woke the phone for instance, and a later answer of the shell may speak of its service.
  */
 export async function endFormerCall(): Promise<void> {
-  const [capabilities] = await Promise.all([capacites(), sonnerieNative(false)]);
-  if (!capabilities?.serviceActif) return;
-  await arreterServiceAppel();
-  logCall('service d’appel orphelin arrêté au démarrage');
+  let isLate = false;
+  const end = async () => {
+    const [capabilities] = await Promise.all([capacites(), sonnerieNative(false)]);
+    if (!capabilities?.serviceActif || isLate) return;
+    await arreterServiceAppel();
+    logCall('service d’appel orphelin arrêté au démarrage');
+  };
+  await Promise.race([end(), new Promise(resolve => setTimeout(resolve, SHELL_AWAITED))]);
+  isLate = true;
 }
 
 /** Tells the log what the shell can do and may do, and the shell how a call shall show itself while no page is open. */
