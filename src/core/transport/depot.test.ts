@@ -112,6 +112,21 @@ test('an upload leaves out what the server holds, or what the job names when the
   expect([file.type, file.size, await file.slice(-4).text()]).toEqual(['text/plain', blob.size, '\u0007end']);
 });
 
+test('a block that a network’s sign-in page has answered for is sent again', async () => {
+  const app = await depositor();
+  const { brut } = app.net;
+  app.net.brut = async (path, options) => {
+    if (options?.method !== 'PUT') return brut(path, options);
+    app.net.brut = brut;
+    return new Response('<!doctype html>Bienvenue');
+  };
+  const job = await plan(new Blob(['end']));
+  await expect(deposerBlocs(app, job)).rejects.toMatchObject({ offline: true });
+  expect(await db.get(STORES.DEPOTS, job.id)).toMatchObject({ etat: 'envoi', blocs: [] });
+  expect(await deposerBlocs(app, job)).toMatchObject({ etat: 'pret', blocs: [0] });
+  expect(app.requests).toEqual(['HEAD', 'HEAD', 'PUT 0']);
+});
+
 test('received blocks outlive an interruption, beside a job that stays small, and go with it', async () => {
   const app = await depositor();
   const sent = await deposerBlocs(app, await plan(new Blob([new Uint8Array(TAILLE_BLOC).fill(7), 'end'])));

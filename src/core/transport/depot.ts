@@ -4,7 +4,7 @@
  */
 import { db, STORES } from './db.ts';
 import type { ApiError, Net } from './net.ts';
-import { unlessSilent } from './net-traffic.ts';
+import { answered, unlessSilent } from './net-traffic.ts';
 import { hex, randomBytes } from './octets.ts';
 import { b64ToBytes, bytesToB64, type ChatId, CLASSE_BIBLIOTHEQUE, CLASSE_DEPOT, MAX_FILE_SIZE } from './protocol.ts';
 
@@ -147,7 +147,7 @@ export async function deposerBlocs(app: Depositor, job: DepositJob, { onProgress
   const { id, taille, nbBlocs, cle } = job;
   const path = `/api/blobs/${id}`;
   const body = job.classe === CLASSE_BIBLIOTHEQUE ? { id, taille, nbBlocs, classe: job.classe } : { id, taille, nbBlocs };
-  await net.api('/api/blobs', { method: 'POST', body, token: app.token, answerWithin: ANSWER_AWAITED });
+  answered(await net.api('/api/blobs', { method: 'POST', body, token: app.token, answerWithin: ANSWER_AWAITED }));
   const blocs = (await blocsDeposes(app, path)) ?? job.blocs ?? [];
   Object.assign(job, { blocs, etat: 'envoi', erreur: null });
   await db.put(STORES.DEPOTS, job);
@@ -158,7 +158,8 @@ export async function deposerBlocs(app: Depositor, job: DepositJob, { onProgress
     if (blocs.includes(index)) continue;
     const plaintext = await blob.slice(index * TAILLE_BLOC, (index + 1) * TAILLE_BLOC).arrayBuffer();
     const stored = await chiffrerBloc(cle, index, plaintext);
-    await net.brut(`${path}/${index}`, { method: 'PUT', body: stored, token: app.token, silence: SILENCE_MAX });
+    const answer = await net.brut(`${path}/${index}`, { method: 'PUT', body: stored, token: app.token, silence: SILENCE_MAX });
+    answered(await answer.json().catch(() => null));
     blocs.push(index);
     await db.put(STORES.DEPOTS, job);
     onProgress?.((index + 1) / nbBlocs);

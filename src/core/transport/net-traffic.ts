@@ -153,6 +153,12 @@ function unreachable(cause: unknown): never {
   throw Object.assign(new Error('serveur injoignable', { cause }), { offline: true as const }) satisfies ApiError;
 }
 
+/** What the server says it has done; without its JSON a proxy or a network's sign-in page answered, and it has not heard of it. */
+export function answered<T>(answer: T): NonNullable<T> {
+  if (!answer) unreachable(new Error('réponse illisible'));
+  return answer;
+}
+
 function parse(text: string): any {
   try {
     return JSON.parse(text);

@@ -5,6 +5,7 @@
 import { logError } from '../../core/native/log.ts';
 import { demanderNotifications, jetonPush, nativeDisponible } from '../../core/native/native.ts';
 import type { App } from '../../core/store/store.ts';
+import { answered } from '../../core/transport/net-traffic.ts';
 import { fromB64url } from '../../core/transport/octets.ts';
 import { toast } from '../kit/dom.ts';
 
@@ -37,7 +38,7 @@ const deviceFields = ({ device }: App) => ({ deviceId: device?.id, deviceNom: de
 
 async function post(client: App, path: string, body: object): Promise<void> {
   if (!client.net) throw new Error('aucune liaison avec le serveur');
-  await client.net.api(path, { method: 'POST', body });
+  answered(await client.net.api(path, { method: 'POST', body }));
 }
 
 export function pushSupported(): boolean {

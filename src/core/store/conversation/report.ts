@@ -1,5 +1,6 @@
 import { capsuleOuverte } from '../../extras/capsule.ts';
 import { sign } from '../../transport/crypto.ts';
+import { answered } from '../../transport/net-traffic.ts';
 import { type ChatId, KIND, uuid } from '../../transport/protocol.ts';
 import { targetChat } from '../chats.ts';
 import { localAccount } from '../proprietaire.ts';
@@ -69,7 +70,8 @@ export async function reportMessage(
   });
   try {
     const signature = await sign(identity.sign.private, payload);
-    const answer = await app._net().api('/api/report', { method: 'POST', body: { payload, signature }, token: app.token });
+    const request = { method: 'POST', body: { payload, signature }, token: app.token };
+    const answer = answered(await app._net().api('/api/report', request));
     app._toast('success', 'report.sent');
     return answer;
   } catch (error) {

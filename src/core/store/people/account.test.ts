@@ -53,6 +53,24 @@ test('a new account is there after a reload and proves itself to the server', as
   await expect(app.resoudrePoignee(handle)).rejects.toMatchObject({ status: 404 });
 });
 
+test('what a network’s sign-in page answers for has not been done', async () => {
+  const app = await signUp();
+  await db.kvSet('identity', Object.assign(app.me!, { handle: 'ana' }));
+  const toast = vi.spyOn(app, '_toast');
+  const done = [
+    () => app.removeDevice('perdu'),
+    () => app.revokeOtherDevices(),
+    () => app.removePasskey('cle'),
+    () => app.deleteVault(),
+    () => app.reserverPoignee('autre'),
+    () => app.libererPoignee(),
+  ];
+  const network = vi.spyOn(globalThis, 'fetch').mockImplementation(async () => new Response('<!doctype html>Bienvenue'));
+  for (const change of done) await expect(change()).rejects.toMatchObject({ offline: true });
+  network.mockRestore();
+  expect([app.me!.handle, toast.mock.calls]).toEqual(['ana', []]);
+});
+
 test('a server that forgets the account and names no id for the new one costs nobody the keys', async () => {
   const app = await signUp();
   vi.spyOn(app._net(), 'api').mockImplementation(async path => {

@@ -7,6 +7,7 @@ import { nouvelAppareil } from '../../native/device.ts';
 import { generateIdentity, type IdentityKeys, keyThumbprint, sign } from '../../transport/crypto.ts';
 import { db, STORES } from '../../transport/db.ts';
 import type { ApiError, ServerProfile } from '../../transport/net.ts';
+import { answered } from '../../transport/net-traffic.ts';
 import { canonicalId, type UserId } from '../../transport/protocol.ts';
 import { eraseFormerAccount, localAccount, mustErase } from '../proprietaire.ts';
 import type { App } from '../store.ts';
@@ -36,12 +37,6 @@ async function register(app: App, identity: IdentityKeys, fields: object): Promi
   const answer = answered(await app._net().api<Admission>('/api/accounts', { method: 'POST', body }));
   // An account stored without its id is not found again, nor are its keys.
   if (canonicalId(answer.id) !== answer.id) throw new Error('réponse du serveur illisible');
-  return answer;
-}
-
-/** The server's answer; without one, a proxy or a sign-in page answered in its place. */
-export function answered<T>(answer: T): NonNullable<T> {
-  if (!answer) throw new Error('réponse du serveur illisible');
   return answer;
 }
 

@@ -23,10 +23,7 @@ function tellServer(app: App, path: '/api/contacts' | '/api/block', body: object
   return app
     ._net()
     .api(path, { method: 'POST', body, answerWithin: ANSWER_AWAITED })
-    .then(
-      () => true,
-      () => false,
-    );
+    .then(Boolean, () => false);
 }
 
 /** Has the account's other devices follow what was done here about a relation. */

@@ -1,5 +1,6 @@
 /** The devices that are signed into the account. */
 import { db } from '../../transport/db.ts';
+import { answered } from '../../transport/net-traffic.ts';
 import type { App } from '../store.ts';
 import type { LinkedDevice } from '../types.ts';
 
@@ -19,14 +20,14 @@ async function adoptToken(app: App, token: string): Promise<void> {
 
 export async function removeDevice(app: App, deviceId: string): Promise<{ token?: string; devices?: LinkedDevice[] }> {
   const body = { deviceId };
-  const answer = await app._net().api('/api/me/devices/remove', { method: 'POST', body, token: app.token });
-  if (answer?.token) await adoptToken(app, answer.token);
+  const answer = answered(await app._net().api('/api/me/devices/remove', { method: 'POST', body, token: app.token }));
+  if (answer.token) await adoptToken(app, answer.token);
   return answer;
 }
 
 export async function revokeOtherDevices(app: App): Promise<{ token?: string }> {
-  const answer = await app._net().api('/api/me/revoke-tokens', { method: 'POST', body: {} });
-  if (answer?.token) await adoptToken(app, answer.token);
+  const answer = answered(await app._net().api('/api/me/revoke-tokens', { method: 'POST', body: {} }));
+  if (answer.token) await adoptToken(app, answer.token);
   app._toast('success', 'tokens-revoked');
   return answer;
 }

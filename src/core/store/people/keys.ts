@@ -3,6 +3,7 @@
  * the user's word.
  */
 import { type IdentityKeys, keyBinding, type PublicJwk, safetyNumber } from '../../transport/crypto.ts';
+import { answered } from '../../transport/net-traffic.ts';
 import type { UserId } from '../../transport/protocol.ts';
 import { deciderCles, etatLiaison, type KeySet, LIAISON, memesCles, type TrustDecision } from '../../transport/trust.ts';
 import type { App } from '../store.ts';
@@ -22,7 +23,8 @@ export const bindingProof = ({ sign, ecdh }: IdentityKeys): Promise<string> => k
 export async function _syncBinding(app: App): Promise<boolean> {
   if (!app.me || app._bindingSynced) return false;
   try {
-    await app._net().api('/api/me/binding', { method: 'POST', body: { proof: await bindingProof(app.me.identity) } });
+    const body = { proof: await bindingProof(app.me.identity) };
+    answered(await app._net().api('/api/me/binding', { method: 'POST', body }));
     app._bindingSynced = true;
     return true;
   } catch (error) {

@@ -1,11 +1,11 @@
 /** Signing in with a passkey, which can also carry the account's keys. */
 import type { PasskeyWrap } from '../../transport/crypto.ts';
+import { answered } from '../../transport/net-traffic.ts';
 import { creerPasskey, decryptWithPasskey, encryptWithPasskey, evaluerPrf, signerPasskey } from '../../transport/passkey.ts';
 import type { UserId } from '../../transport/protocol.ts';
 import { localAccount } from '../proprietaire.ts';
 import type { App } from '../store.ts';
 import type { BackupPayload, PasskeyEntry } from '../types.ts';
-import { answered } from './account.ts';
 import { chargeUtileSauvegarde } from './sauvegarde.ts';
 
 export async function enrollPasskey(
@@ -39,8 +39,8 @@ export async function listPasskeys(app: App): Promise<PasskeyEntry[]> {
   return answer?.passkeys ?? [];
 }
 
-export function removePasskey(app: App, credentialId: string): Promise<{ passkeys?: PasskeyEntry[] }> {
-  return app._net().api('/api/passkey/remove', { method: 'POST', body: { credentialId }, token: app.token });
+export async function removePasskey(app: App, credentialId: string): Promise<{ passkeys?: PasskeyEntry[] }> {
+  return answered(await app._net().api('/api/passkey/remove', { method: 'POST', body: { credentialId }, token: app.token }));
 }
 
 export async function loginWithPasskey(app: App): Promise<{ id: UserId; payload: BackupPayload | null }> {

@@ -1,4 +1,5 @@
 /** The public handle by which others find the account. */
+import { answered } from '../../transport/net-traffic.ts';
 import { normaliserPoignee } from '../poignee.ts';
 import type { App } from '../store.ts';
 import type { DirectoryProfile } from '../types.ts';
@@ -6,15 +7,15 @@ import { changeAccount } from './account.ts';
 
 export async function reserverPoignee(app: App, text: string): Promise<string> {
   const wanted = normaliserPoignee(text);
-  const answer = await app._net().api('/api/handles', { method: 'POST', body: { handle: wanted }, token: app.token });
-  const handle: string = answer?.handle || wanted;
+  const request = { method: 'POST', body: { handle: wanted }, token: app.token };
+  const handle: string = answered(await app._net().api('/api/handles', request)).handle || wanted;
   await changeAccount(app, { handle });
   app._announce('profile');
   return handle;
 }
 
 export async function libererPoignee(app: App): Promise<true> {
-  await app._net().api('/api/handles', { method: 'DELETE', token: app.token });
+  answered(await app._net().api('/api/handles', { method: 'DELETE', token: app.token }));
   await changeAccount(app, { handle: null });
   app._announce('profile');
   return true;

@@ -1,4 +1,5 @@
 /** Names, pictures and descriptions, the user's own and those of others. */
+import { answered } from '../../transport/net-traffic.ts';
 import { T, type UserId } from '../../transport/protocol.ts';
 import type { App } from '../store.ts';
 import type { Account, Contact, ProfileBody, ServerProfile } from '../types.ts';
@@ -45,9 +46,8 @@ export async function setProfile(
   app: App,
   { broadcast = true, ...changes }: Partial<OwnProfile> & { broadcast?: boolean },
 ): Promise<Account> {
-  const { profile } = await app
-    ._net()
-    .api<{ profile: ServerProfile }>('/api/me', { method: 'PATCH', body: changes, answerWithin: ANSWER_AWAITED });
+  const request = { method: 'PATCH', body: changes, answerWithin: ANSWER_AWAITED };
+  const { profile } = answered(await app._net().api<{ profile: ServerProfile }>('/api/me', request));
   await app._applyProfile(profile);
   const me = app.me!;
   if (broadcast) {

@@ -1,8 +1,8 @@
 /** The key backup that the server keeps, which it cannot open. */
 import { type HistoryArchive, recoveryHash, type SealedBackup } from '../../transport/crypto.ts';
+import { answered } from '../../transport/net-traffic.ts';
 import type { App } from '../store.ts';
 import type { Account, ImportCounts, VaultInfo } from '../types.ts';
-import { answered } from './account.ts';
 
 const PASSWORD_MIN = 8;
 
@@ -40,8 +40,8 @@ export async function vaultInfo(app: App): Promise<VaultInfo | null> {
   return profile?.vault ?? null;
 }
 
-export function deleteVault(app: App): Promise<unknown> {
-  return app._net().api('/api/vault/delete', { method: 'POST', body: {}, token: app.token });
+export async function deleteVault(app: App): Promise<unknown> {
+  return answered(await app._net().api('/api/vault/delete', { method: 'POST', body: {}, token: app.token }));
 }
 
 export async function vaultAuthentifie(app: App): Promise<SealedBackup | null> {
