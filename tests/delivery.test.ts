@@ -174,6 +174,29 @@ test('two devices of one account hold the same conversations, groups and contact
   expect(own).toHaveLength(1);
 });
 
+test('a group that has nobody else in it yet is on all devices of the account, with all that is done there', async () => {
+  const laptop = await Someone.join(lab, 'Ana');
+  const phone = await laptop.otherDevice();
+  const group = await laptop.page.evaluate(() => app.createGroupChat({ name: 'Classe', memberIds: [] }).id);
+  const id = await laptop.send(group, 'bienvenu');
+  expect(await laptop.state(id)).toBe('sent');
+  await laptop.page.evaluate(([group, id]) => app.editMessage(group!, id!, 'bienvenue'), [group, id]);
+  await laptop.page.evaluate(
+    group => app.ajouterRessource(group, new File(['x'], 'plan.pdf', { type: 'application/pdf' }), { type: 'td' }),
+    group,
+  );
+  await eventually(async () => expect(await phone.conversation(group)).toEqual(['bienvenue']));
+  const there = () =>
+    phone.page.evaluate(group => {
+      const { name, members, admins } = app.chats.get(group)!;
+      return { name, members, admins, documents: app.bibliothequeDe(group).entries.map(({ name }) => name) };
+    }, group);
+  const self = [laptop.id];
+  await eventually(async () =>
+    expect(await there()).toEqual({ name: 'Classe', members: self, admins: self, documents: ['plan.pdf'] }),
+  );
+});
+
 declare global {
   var seen: string[];
 }

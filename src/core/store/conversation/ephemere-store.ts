@@ -28,12 +28,6 @@ export async function reglerEphemere(app: App, chatId: ChatId, dureeMs: number):
 
   const body: EphemeralBody = { kind: 'ephemere', chatId, groupId: chat.groupId ?? null, duree, depuis, setAt };
   await tellEveryone(app, chat, T.EPHEMERAL, body);
-  if (!app._mail.copies.has(body)) {
-    // Nobody could be written to, and with nobody no copy went to the account's other devices.
-    await app
-      ._diffuserVersMesAppareils(T.EPHEMERAL, body)
-      .catch(error => console.warn('[kelvo] réglage non copié vers mes autres appareils', error));
-  }
   await app._purgerEphemeres();
   return chat.ephemere ?? null;
 }

@@ -241,12 +241,12 @@ export function _applyGroupUpdate(app: App, chat: Chat, body: GroupUpdateBody, f
   const { name, avatar, members, admins, who } = body;
   // Any member may rename a group and change its members; the rest is for those who lead it, once it has someone who does.
   const leading = !chat.admins?.length || leads(chat, fromId);
-  const note = (text: string, silent = false) => {
-    if (app._mail.notes.take(fromId)) app._systemMessage(chat, text, { silent });
+  const note = (text: string) => {
+    if (app._mail.memberNotes.take(fromId)) app._systemMessage(chat, text);
   };
   if (name && name !== chat.name) {
     chat.name = name;
-    note(renamed(app, fromId, name), true);
+    if (app._mail.notes.take(fromId)) app._systemMessage(chat, renamed(app, fromId, name), { silent: true });
   }
   let gone: UserId[] = [];
   if (members) {

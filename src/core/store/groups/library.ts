@@ -40,9 +40,10 @@ const updateBody = ({ groupId }: Chat, manifest: LibraryManifest): GroupSyncBody
   manifest,
 });
 
-export function _diffuserBibliotheque(app: App, chat: Chat, manifest: LibraryManifest): Promise<void> {
+export async function _diffuserBibliotheque(app: App, chat: Chat, manifest: LibraryManifest): Promise<void> {
   const parcel = { type: T.GROUP_SYNC, body: updateBody(chat, manifest) };
-  return app._diffuserAuxMembres(chat, () => parcel);
+  if (app._recipients(chat).length) return app._diffuserAuxMembres(chat, () => parcel);
+  await app._emit(app.me!.id, parcel.type, parcel.body); // the account's other devices get a copy of what others are sent
 }
 
 /** Shows and sends a change that is stored. */

@@ -24,6 +24,7 @@ import { type ChatId, T, type UserId } from '../../transport/protocol.ts';
 import { dateSetting, keepChat } from '../chats.ts';
 import { setPins } from '../conversation/pins.ts';
 import { refusal } from '../errors.ts';
+import type { Allowance } from '../limits.ts';
 import { deliverNoted, keepFromOwnDevices, noteForEach } from '../mail/delivery.ts';
 import { nomDe } from '../people/contacts.ts';
 import { readProfile } from '../people/directory.ts';
@@ -143,14 +144,15 @@ export function _systemeEvolution(app: App, chat: Chat, changements: GroupEvolut
   const { updatedBy, renomme, ajoutes, partis, roles, lent } = changements;
   const self = app.me!.id;
   const author = updatedBy ?? self;
-  const note = (text: string, silent = false) => {
-    if (author === self || app._mail.notes.take(author)) app._systemMessage(chat, text, { silent });
+  const { notes, memberNotes } = app._mail;
+  const note = (allowance: Allowance, text: string, silent = false) => {
+    if (author === self || allowance.take(author)) app._systemMessage(chat, text, { silent });
   };
-  if (renomme) note(renamed(app, author, renomme), true);
-  for (const id of ajoutes) if (id !== self) note(joined(app, id));
-  for (const id of partis) note(left(app, id));
-  for (const { id, apres } of roles) note(`${nomDe(app, id)} ${ROLE_NOTES[apres]}`);
-  if (lent !== null) note(lent ? `Mode lent : ${lent} s` : 'Mode lent désactivé');
+  if (renomme) note(notes, renamed(app, author, renomme), true);
+  for (const id of ajoutes) if (id !== self) note(memberNotes, joined(app, id));
+  for (const id of partis) note(memberNotes, left(app, id));
+  for (const { id, apres } of roles) note(memberNotes, `${nomDe(app, id)} ${ROLE_NOTES[apres]}`);
+  if (lent !== null) note(notes, lent ? `Mode lent : ${lent} s` : 'Mode lent désactivé');
 }
 
 /**

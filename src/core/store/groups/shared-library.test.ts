@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { groupOn, Village } from '../../../../tests/support/village.ts';
+import { Village } from '../../../../tests/support/village.ts';
 import { ajouterEntree, retirerEntree } from '../../groups/bibliotheque.ts';
 import { signerBibliotheque } from '../../groups/groupe.ts';
 import type { LibraryEntry, LibraryManifest } from '../../groups/types.ts';
@@ -23,7 +23,7 @@ async function class5() {
   const remove = (app: App, name: string) => change(app, held => retirerEntree(held, `lib_${name}`, { par: idOf(app) }));
   /** Sends the others a list that someone wrote by hand. */
   const forge = async (by: App, fields: Partial<LibraryManifest>, to = people) => {
-    const held = groupOn(by, groupId).library!;
+    const held = by.bibliothequeDe(chatId);
     const made = { ...held, version: held.version + 1, updatedAt: Date.now(), updatedBy: idOf(by), ...fields };
     const manifest = await signerBibliotheque(made, by.me!.identity.sign.private, idOf(by));
     for (const app of to) {
@@ -86,4 +86,20 @@ test('documents go when their author or an admin removes them, also by an old li
   // Nor does somebody who was away bring them back.
   await forge(pupil, { entries: ['a', 'b', 'f'].map(name => entry(pupil, name)), version: 1, removed: [] });
   expect(listed()[0]).toEqual(['c a', 'd a', 'e a', 'f a']);
+});
+
+test.each([false, true])('after any number of documents, everybody still reads who comes and goes (roles: %s)', async signed => {
+  const { village, people, groupId, founder, forge } = await class5();
+  const [, pupil, other] = people as [App, App, App];
+  const chatId = chatIdForGroup(groupId);
+  if (signed) await founder.activerEtatV2(chatId);
+  await village.quiet();
+  const notes = vi.spyOn(other, '_systemMessage').mockImplementation(() => ({}) as never);
+  await forge(founder, {
+    entries: Array.from({ length: 250 }, (_, n) => entry(founder, `${n}`)),
+  });
+  expect(notes).toHaveBeenCalledTimes(200);
+  await founder.removeGroupMember(chatId, idOf(pupil));
+  await village.quiet();
+  expect(notes.mock.lastCall?.[1]).toBe('P1 a quitté le groupe');
 });

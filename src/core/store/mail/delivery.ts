@@ -204,9 +204,9 @@ function copyToOwnDevices(app: App, type: EnvelopeType, corps: object, chatId: C
   if (!TYPES_SYNCHRONISES.has(type) || copies.has(corps) || (corps as { action?: string }).action === 'join-request') return;
   const copy = { ...corps, chatId: (corps as { chatId?: ChatId }).chatId ?? chatId };
   if (notedAt.has(corps)) notedAt.set(copy, notedAt.get(corps)!);
-  const sending = _diffuserVersMesAppareils(app, type, copy).catch(error =>
-    console.warn('[kelvo] copie vers mes autres appareils impossible', error),
-  );
+  const sending = app
+    ._diffuserVersMesAppareils(type, copy)
+    .catch(error => console.warn('[kelvo] copie vers mes autres appareils impossible', error));
   copies.set(corps, sending);
 }
 
@@ -252,7 +252,6 @@ export async function _dispatchMessage(app: App, chat: Chat, message: Message, b
   // Deleted for everyone while its file was being read. One deleted here alone is still on its way.
   if (message.deleted && message.state !== 'sending') return;
   const recipients = _recipients(app, chat);
-  if (!recipients.length) return note(app, chat.id, message.id, { state: 'sent' });
   const corps: Partial<MessageBody> = { ..._bodyForChat(app, chat, body), sentAt: message.ts };
   if (!textMaxOf(message.kind)) delete corps.text;
   const msgId = recipients.length === 1 ? message.id : null;
@@ -263,6 +262,7 @@ export async function _dispatchMessage(app: App, chat: Chat, message: Message, b
   for (const peerId of recipients) {
     sendings.push(send(app, peerId, T.MESSAGE, corps, { chatId: chat.id, msgId }, sendings.at(-1) ?? copy));
   }
+  if (!recipients.length) copyToOwnDevices(app, T.MESSAGE, corps, chat.id);
   const results = await Promise.all(sendings);
   void Promise.all([copy, app._mail.copies.get(corps)]).then(([id]) => forgetDelivery(id));
   if (msgId) return;
@@ -316,6 +316,7 @@ export async function tellEveryone(
     await app._emit(peerId, type, body);
     void forgetDelivery(id);
   }
+  copyToOwnDevices(app, type, body, null); // where nobody else is there, or none of them could be written to
   void Promise.resolve(app._mail.copies.get(body)).then(() => forgetDelivery(copy.id));
 }
 

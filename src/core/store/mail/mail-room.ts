@@ -81,8 +81,10 @@ export class MailRoom {
   transferNotices = new Allowance(3, 60_000);
   /** What is asked, told and answered when someone asks again, accepts again or refuses again. */
   relationAnswers = new Allowance(5, 60_000);
-  /** Notes in conversations, of members, names and settings; the change itself is always made. */
+  /** Notes in conversations, of names, settings and documents; the change itself is always made. */
   notes = new Allowance(200, 3_600_000);
+  /** Those of members and roles: whatever else someone does, he lets nobody in without a word. */
+  memberNotes = new Allowance(200, 3_600_000);
   /** Groups that this device first hears of. */
   newGroups = new Allowance(100, 3_600_000);
 
