@@ -15,6 +15,7 @@ const devices: App[] = [];
 /** Ana's device after a reload. */
 export function reloadedDevice(): App {
   const app = Object.assign(new App(), { me: { id: ANA, name: 'Ana' } as Account });
+  app._diffuserVersMesAppareils = async () => 'delivered'; // it has no keys to seal a copy with
   devices.push(app);
   return app;
 }

@@ -120,6 +120,19 @@ test('an earlier edit that comes again does not undo the last', async () => {
   expect(await stored('m_ben')).toMatchObject({ text: 'deux', editedAt: 20 });
 });
 
+test('who was removed from a group changes nothing there any more, but still stops his share', async () => {
+  const live = { id: 'l_1', until: Date.now() + 600_000, actif: true, maj: 1 };
+  const here = { position: { lat: 1, lon: 2 }, live };
+  await db.put(STORES.MESSAGES, { ...(await stored('m_ben')), id: 'm_live', kind: 'position', ...here } as Message);
+  const there = { position: { lat: 3, lon: 4 }, live };
+  app._applyGroupUpdate(group, { kind: 'group-update', action: 'update', groupId: 'g', members: [ANA] }, ANA);
+  await app._receiveEdit(BEN, about('m_ben', { text: 'encore là' }));
+  await app._receiveEdit(BEN, about('m_live', there));
+  expect([(await stored('m_ben')).text, await stored('m_live')]).toEqual(['m_ben', expect.objectContaining(here)]);
+  await app._receiveEdit(BEN, about('m_live', { live: { ...live, actif: false } }));
+  expect((await stored('m_live')).live).toMatchObject({ actif: false });
+});
+
 test('others can edit and delete only what they wrote, and a deletion is final', async () => {
   const before = await stored('m_ana');
   await app._receiveEdit(BEN, about('m_ana', { text: 'faux' }));

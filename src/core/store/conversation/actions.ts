@@ -5,6 +5,7 @@ import { type ChatId, KIND, T, type UserId } from '../../transport/protocol.ts';
 import { targetChat } from '../chats.ts';
 import { tellEveryone } from '../mail/delivery.ts';
 import { deletedContent, receivedPayloads, textMaxOf } from '../mail/payloads.ts';
+import { mayWrite } from '../mail/receive-message.ts';
 import { sharedChat } from '../mail/reception.ts';
 import { instant } from '../mail/waiting.ts';
 import { changeMessage } from '../messages.ts';
@@ -115,8 +116,8 @@ export async function _receiveEdit(app: App, fromId: UserId, body: EditBody): Pr
       return { live: { ...message.live!, actif: false, maj: Date.now() }, editedAt: Math.max(editedAt, message.editedAt ?? 0) };
     }
     if (editedAt < (message.editedAt ?? 0)) return null;
-    const { state, members = [] } = app.chats.get(chatId) ?? {};
-    if (state && fromId !== app.me?.id && !members.includes(fromId)) return null; // new words of someone removed
+    const chat = app.chats.get(chatId);
+    if (chat && fromId !== app.me?.id && !mayWrite(chat, fromId)) return null; // new words of someone removed
     const change: Partial<Message> = { editedAt };
     if (typeof text === 'string') change.text = text.slice(0, textMaxOf(kind));
     const payloads: MessageBody = { kind, position, live, sentAt };

@@ -138,7 +138,7 @@ const kindOf = (value: unknown) =>
 const isTime = (value: unknown): value is number => typeof value === 'number' && value > 0 && value <= Date.now() + AHEAD_MAX;
 
 /** In a group with a signed state only its members write; elsewhere nobody can vouch for the lists. */
-const mayWrite = ({ state, members, formerMembers }: Chat, id: UserId): boolean =>
+export const mayWrite = ({ state, members, formerMembers }: Chat, id: UserId): boolean =>
   state ? members.includes(id) : !formerMembers?.includes(id);
 
 /** The conversation that a message belongs to, created when missing; null when nothing says which. */

@@ -91,6 +91,21 @@ test('a request brings the first keys, a better proof, or a change for quarantin
   expect(await ask(other)).toMatchObject({ contact: { ecdhPub: held.ecdhPub }, enAttente: true });
 });
 
+test('what a request calls keys is kept only where it can be one', async () => {
+  const ask = (keys: object) => app._adopterClesDuMessage(null, id, { kind: 'contact-request', ...keys } as ContactRequestBody);
+  const none = { x: { toString: 0 }, y: 'b' };
+  for (const wrong of [
+    { ...held, signPub: none },
+    { signPub: none, ecdhPub: none },
+    { ...held, ecdhPub: { x: 'a'.repeat(65), y: 'b' } },
+  ]) {
+    expect((await ask(wrong)).contact).not.toHaveProperty('signPub');
+  }
+  await ask({ ...held, signPub: { ...held.signPub, use: 'x'.repeat(9999) } });
+  expect(await stored()).toMatchObject({ binding: 'valide' });
+  expect((await stored())!.signPub).toEqual(held.signPub);
+});
+
 test('all contacts are checked in one request, at most every five minutes unless forced', async () => {
   await app.createAccount({ name: 'Camille', age18: true, effacer: true });
   await contactWith();

@@ -5,6 +5,7 @@
 import { type IdentityKeys, keyBinding, type PublicJwk, safetyNumber } from '../../transport/crypto.ts';
 import { answered } from '../../transport/net-traffic.ts';
 import type { UserId } from '../../transport/protocol.ts';
+import { isRecord, isText } from '../../transport/reading.ts';
 import { deciderCles, etatLiaison, type KeySet, LIAISON, memesCles, type TrustDecision } from '../../transport/trust.ts';
 import type { App } from '../store.ts';
 import type { Chat, Contact, ContactAcceptBody, ContactRequestBody, SecurityEntry } from '../types.ts';
@@ -16,6 +17,7 @@ const KEYS_FRESH = 300_000;
 const RESPITE = 60_000;
 /** Whoever asks for a safety number gets it, also when the directory is silent. */
 const CHECK_AWAITED = 1000;
+const COORDINATE_MAX = 64;
 
 /** The proof that an account's two keys belong together. */
 export const bindingProof = ({ sign, ecdh }: IdentityKeys): Promise<string> => keyBinding(sign.private, sign.public, ecdh.public);
@@ -173,6 +175,12 @@ export async function acceptKeyChange(app: App, peerId: UserId): Promise<Contact
   return contact;
 }
 
+/** What a peer calls a key, where it can be one. */
+function givenKey(value: unknown): PublicJwk | undefined {
+  const { x, y } = isRecord(value) ? value : {};
+  return isText(x, COORDINATE_MAX) && isText(y, COORDINATE_MAX) ? { kty: 'EC', crv: 'P-256', x, y } : undefined;
+}
+
 export async function _adopterClesDuMessage(
   app: App,
   existant: Contact | null,
@@ -180,8 +188,8 @@ export async function _adopterClesDuMessage(
   body: ContactRequestBody | ContactAcceptBody,
 ): Promise<{ contact: Contact; enAttente: boolean }> {
   const propose: KeySet = {
-    signPub: body.signPub ?? existant?.signPub,
-    ecdhPub: body.ecdhPub ?? existant?.ecdhPub,
+    signPub: givenKey(body.signPub) ?? existant?.signPub,
+    ecdhPub: givenKey(body.ecdhPub) ?? existant?.ecdhPub,
     ecdhProof: typeof body.ecdhProof === 'string' ? body.ecdhProof : null,
   };
   // Marked as asking from the first moment: anything else may have a direct link.
