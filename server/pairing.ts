@@ -1,12 +1,14 @@
+import type { ServerResponse } from 'node:http';
 import type { FastifyInstance } from 'fastify';
 import type { UserId } from '../src/core/transport/protocol.ts';
-import { fieldsOf, isRecord, json, Refusal } from './border.ts';
+import { fieldsOf, hashOf, isRecord, json, Refusal, text } from './border.ts';
 import type { House } from './house.ts';
 
 const START_LIFE = 120_000;
 /** Time to build, send and fetch an archive on a slow line. A waiting device takes no end that lies 10 minutes ahead. */
 const TRANSFER_LIFE = 9 * 60_000;
-const REFUSED_LIFE = 30_000;
+/** Where the line died on the archive's last bytes, its new device asks once more. */
+const RETRY_LIFE = 60_000;
 /** Below the minute after which proxies give a silent request up. */
 const HOLD = 25_000;
 /** An archive of 64 MiB and what stands around it. */
@@ -18,13 +20,25 @@ interface Pairing {
   account: UserId;
   etat: 'attente' | 'rejoint' | 'autorise' | 'depose' | 'refuse';
   expireAt: number;
+  /** The one new device that it is for, by its mark: the first that named it, unless the code that was scanned names another. */
+  guest: string | null;
+  /** What its new device was told when it joined. */
+  joined: number;
+  /** It was ended because two devices know the code. */
+  partage: boolean;
+  /** The new device has the archive. */
+  recu: boolean;
   /** What the new device is told in the state "depose", archive included. */
   answer: Buffer | null;
   /** The waiting device knows that the transfer was authorised. */
   told: boolean;
   /** Ends the held requests. */
   waiting: Set<() => void>;
+  /** The answers that are carrying the archive. */
+  carrying: Set<ServerResponse>;
 }
+
+const MARK = /^[\w-]{21}$/;
 
 /** Whether there is something that the new device does not know yet. */
 const hasNews = ({ etat, told }: Pairing) => etat === 'depose' || etat === 'refuse' || (etat === 'autorise' && !told);
@@ -32,6 +46,9 @@ const hasNews = ({ etat, told }: Pairing) => etat === 'depose' || etat === 'refu
 /**
  * Hands an archive from a signed-in device to a new one; nothing of it outlives the few minutes that this takes.
  * Archives are kept in memory, one for an account.
+ *
+ * Whoever sees the code can name the pairing. The new device therefore draws a ticket that it shows to nobody, and only the ticket that
+ * came first gets the archive; a second one ends the pairing, since nobody can tell which of the two is the right one.
  */
 export function pairingRoutes(app: FastifyInstance, { links, turns }: House): void {
   const pairings = new Map<string, Pairing>();
@@ -42,6 +59,8 @@ export function pairingRoutes(app: FastifyInstance, { links, turns }: House): vo
     if (typeof code !== 'string' || !/^[\w-]{43}$/.test(code)) throw new Refusal(400, 'bad_request');
     return code;
   };
+  /** The mark of the device that asks. Pages of version 1.203.6 and before have no ticket. */
+  const guestOf = (body: unknown): string => hashOf(text(fieldsOf(body).ticket ?? '', 64)).slice(0, 21);
   const find = (code: string): Pairing | undefined => {
     const pairing = pairings.get(code);
     return pairing && pairing.expireAt > Date.now() ? pairing : undefined;
@@ -50,8 +69,11 @@ export function pairingRoutes(app: FastifyInstance, { links, turns }: House): vo
   const running = (body: unknown, owner?: UserId): Pairing => {
     const pairing = find(codeOf(body));
     if (!pairing || (owner && pairing.account !== owner)) throw new Refusal(404, 'pairing_unknown');
-    if (pairing.etat === 'refuse') throw new Refusal(410, 'pairing_cancelled');
+    requireOpen(pairing);
     return pairing;
+  };
+  const requireOpen = ({ etat, partage }: Pairing): void => {
+    if (etat === 'refuse') throw new Refusal(410, partage ? 'pairing_shared' : 'pairing_cancelled');
   };
   const move = (pairing: Pairing, etat: Pairing['etat'], life: number): void => {
     pairing.etat = etat;
@@ -61,7 +83,36 @@ export function pairingRoutes(app: FastifyInstance, { links, turns }: House): vo
 
   const cancel = (pairing: Pairing): void => {
     pairing.answer = null;
-    move(pairing, 'refuse', REFUSED_LIFE);
+    move(pairing, 'refuse', START_LIFE);
+  };
+  /** The account's devices ask for the state then. */
+  const tell = ({ account }: Pairing) => links.send(account, { t: 'pair:join' });
+
+  /** Two devices know the code: neither gets anything, nor the rest of what is on its way. */
+  const share = (pairing: Pairing): void => {
+    if (pairing.etat === 'refuse' || pairing.recu) return;
+    pairing.partage = true;
+    cancel(pairing);
+    for (const answer of pairing.carrying) answer.destroy();
+    tell(pairing);
+  };
+  /** Whether a request comes from the pairing's own new device. */
+  const admits = (pairing: Pairing, guest: string): boolean => {
+    pairing.guest ??= guest;
+    if (pairing.guest !== guest) share(pairing);
+    return pairing.guest === guest;
+  };
+  const carry = (pairing: Pairing, answer: ServerResponse): void => {
+    pairing.carrying.add(answer);
+    answer.on('close', () => pairing.carrying.delete(answer));
+    answer.on('finish', () => {
+      if (pairing.recu || pairing.etat !== 'depose') return;
+      pairing.recu = true;
+      tell(pairing);
+      setTimeout(() => {
+        pairing.answer = null;
+      }, RETRY_LIFE).unref();
+    });
   };
 
   setInterval(() => {
@@ -70,28 +121,54 @@ export function pairingRoutes(app: FastifyInstance, { links, turns }: House): vo
 
   app.post('/pair/start', async ({ body, session: { account } }) => {
     const code = codeOf(body);
-    if (find(code)) throw new Refusal(409, 'pairing_used');
+    const { guest = null } = fieldsOf(body);
+    if (guest !== null && !(typeof guest === 'string' && MARK.test(guest))) throw new Refusal(400, 'bad_request');
+    const expireAt = Date.now() + START_LIFE;
+    const taken = find(code);
+    if (taken) {
+      if (taken.account !== account) share(taken); // both have scanned the new device
+      requireOpen(taken);
+      if (taken.etat !== 'attente') throw new Refusal(409, 'pairing_used');
+      taken.expireAt = expireAt; // the first answer got lost
+      return { expireAt };
+    }
     const own = [...pairings].filter(([, pairing]) => pairing.account === account);
     for (const [oldest] of own.slice(0, 1 - RUNNING_MAX)) pairings.delete(oldest);
-    const expireAt = Date.now() + START_LIFE;
-    pairings.set(code, { account, etat: 'attente', expireAt, answer: null, told: false, waiting: new Set() });
+    pairings.set(code, {
+      account,
+      etat: 'attente',
+      expireAt,
+      guest,
+      joined: 0,
+      partage: false,
+      recu: false,
+      answer: null,
+      told: false,
+      waiting: new Set(),
+      carrying: new Set(),
+    });
     return { expireAt };
   });
 
   app.post('/pair/join', open, async ({ body }) => {
     const pairing = running(body);
-    if (pairing.etat !== 'attente') throw new Refusal(409, 'pairing_used');
-    // Whoever scans at the last moment still has time to read the question.
-    Object.assign(pairing, { etat: 'rejoint', expireAt: Date.now() + START_LIFE });
-    links.send(pairing.account, { t: 'pair:join' });
-    return { expireAt: pairing.expireAt };
+    if (!admits(pairing, guestOf(body))) requireOpen(pairing);
+    if (pairing.recu) throw new Refusal(409, 'pairing_used');
+    if (pairing.etat === 'attente') {
+      // Whoever scans at the last moment still has time to read the question.
+      const expireAt = Date.now() + START_LIFE;
+      Object.assign(pairing, { etat: 'rejoint', expireAt, joined: expireAt });
+      tell(pairing);
+    }
+    return { expireAt: pairing.joined };
   });
 
   // The new device asks again at once after most answers, so the request is held until there is something to say.
   app.post('/pair/wait', open, async (request, reply) => {
     const code = codeOf(request.body);
+    const guest = guestOf(request.body);
     const held = find(code);
-    if (held && !hasNews(held)) {
+    if (held && admits(held, guest) && !hasNews(held)) {
       if (held.waiting.size >= RUNNING_MAX) for (const end of held.waiting) end();
       await new Promise<void>(resolve => {
         const end = () => {
@@ -104,17 +181,23 @@ export function pairingRoutes(app: FastifyInstance, { links, turns }: House): vo
       });
     }
     const pairing = find(code);
-    if (!pairing) return { etat: 'inconnu' };
-    const { etat, expireAt, answer } = pairing;
+    const isGuest = !!pairing && admits(pairing, guest);
+    if (pairing?.etat === 'refuse') return { etat: 'refuse', expireAt: pairing.expireAt, partage: pairing.partage };
+    const { etat, expireAt, answer } = pairing ?? {};
+    if (!isGuest || (etat === 'depose' && !answer)) return { etat: 'inconnu' };
     if (etat === 'autorise') pairing.told = true;
     if (!answer) return { etat, expireAt };
     await turns.take('vast', pairing.account, request, reply);
+    if (pairing.answer !== answer) return { etat: 'attente' }; // it ended or was sent anew while this one waited for its turn
+    carry(pairing, reply.raw);
     return reply.type('application/json').send(answer);
   });
 
   app.post('/pair/state', async ({ body, session: { account } }) => {
     const pairing = find(codeOf(body));
-    return pairing?.account === account ? { etat: pairing.etat, expireAt: pairing.expireAt } : { etat: 'inconnu' };
+    if (pairing?.account !== account) return { etat: 'inconnu' };
+    const { etat, expireAt, partage, recu } = pairing;
+    return { etat, expireAt, partage, recu };
   });
 
   app.post('/pair/authorize', async ({ body, session: { account } }) => {
@@ -128,6 +211,7 @@ export function pairingRoutes(app: FastifyInstance, { links, turns }: House): vo
     const { blob } = fieldsOf(body);
     if (pairing.etat !== 'autorise' && pairing.etat !== 'depose') throw new Refusal(403, 'pairing_not_authorized');
     if (!isRecord(blob)) throw new Refusal(400, 'bad_request');
+    if (pairing.recu) return {};
     const archive = json(blob);
     for (const other of pairings.values()) if (other.account === account && other.answer && other !== pairing) cancel(other);
     move(pairing, 'depose', TRANSFER_LIFE);

@@ -487,7 +487,7 @@ describe('pairing', () => {
     const { expireAt } = (await old('start')).body;
     expect((await fresh('join', code)).body.expireAt).toBeGreaterThan(expireAt);
     await device.next('pair:join');
-    expect(error(await fresh('join', code))).toBe('409 pairing_used');
+    expect((await fresh('join', code)).status).toBe(200); // the first answer may have got lost
     expect((await old('state')).body.etat).toBe('rejoint');
     expect(error(await old('deposit', { blob: { data: 'early' } }))).toBe('403 pairing_not_authorized');
 
@@ -502,6 +502,7 @@ describe('pairing', () => {
     expect((await old('deposit', { blob })).status).toBe(200);
     expect((await archive).body).toMatchObject({ etat: 'depose', blob });
     expect((await fresh('wait', code)).body.blob.format).toBe('kelvo-pair-v1');
+    expect((await old('state')).body).toMatchObject({ etat: 'depose', recu: true });
 
     // The server's memory holds one archive for an account.
     const next = { code: b64(randomBytes(32)), blob: { data: 'x' } };
@@ -524,6 +525,71 @@ describe('pairing', () => {
     expect((await waiting).body.etat).toBe('refuse');
     expect((await fresh('wait', code)).body.etat).toBe('refuse');
     expect(error(await fresh('join', code))).toBe('410 pairing_cancelled');
+  });
+
+  /** A pairing as its parties see it: the old device, the new one, and somebody who has photographed the code. */
+  async function parties() {
+    const ada = await Person.create(server);
+    const code = b64(randomBytes(32));
+    const ask = (fields: object, token?: string) => (step: string, extra?: object) =>
+      ada.request('POST', `/api/pair/${step}`, { code, ...fields, ...extra }, token);
+    return { code, old: ask({ blob: { data: 'x' } }), fresh: ask({ ticket: 'its own' }, ''), thief: ask({}, '') };
+  }
+
+  test.each([
+    ['asks before the new device', ['old start', 'thief wait', 'fresh join']],
+    ['joins before it', ['old start', 'thief join', 'fresh join']],
+    ['is authorised in its place', ['old start', 'thief join', 'old authorize', 'fresh join']],
+    ['joins after it', ['old start', 'fresh join', 'thief join']],
+    ['asks after the consent', ['old start', 'fresh join', 'old authorize', 'thief wait']],
+    ['asks once the archive is there', ['old start', 'fresh join', 'old authorize', 'old deposit', 'thief wait']],
+  ])('who has photographed the code and %s ends the pairing, and nobody gets anything', async (_, steps) => {
+    const people = await parties();
+    const answers = [];
+    for (const step of steps) {
+      const [who, what] = step.split(' ') as ['old', string];
+      answers.push(people[who](what));
+      await isHeld(answers.at(-1)!);
+    }
+    for (const { body } of await Promise.all(answers)) expect(body.blob).toBeUndefined();
+    const { old, fresh, thief } = people;
+    for (const answer of [fresh('wait'), thief('wait'), old('state')])
+      expect((await answer).body).toMatchObject({ etat: 'refuse', partage: true });
+    expect(error(await old('deposit'))).toBe('410 pairing_shared');
+  });
+
+  test('who comes when the new device has the archive neither gets it nor keeps the device from asking again', async () => {
+    const { old, fresh, thief } = await parties();
+    for (const step of ['start', 'authorize', 'deposit']) await old(step);
+    expect((await fresh('wait')).body.blob).toBeTruthy();
+    expect((await thief('wait')).body).toEqual({ etat: 'inconnu' });
+    expect(error(await thief('join'))).toBe('409 pairing_used');
+    expect((await fresh('wait')).body.blob).toBeTruthy();
+  });
+
+  test('an archive on its way to the wrong device is cut off when the right one comes', async () => {
+    const { code, old, fresh } = await parties();
+    for (const step of ['start', 'authorize']) await old(step);
+    await old('deposit', { blob: { data: 'x'.repeat(40_000_000) } });
+    const headers = { 'content-type': 'application/json' };
+    const thief = request({ port: server.port, path: '/api/pair/wait', method: 'POST', headers }).end(JSON.stringify({ code }));
+    const archive = await new Promise<IncomingMessage>(resolve => thief.once('response', resolve));
+    expect(error(await fresh('join'))).toBe('410 pairing_shared');
+    await expect(archive.toArray()).rejects.toThrow('aborted');
+  });
+
+  test('a new device that shows the code is the only one to whom it opens, and for one account', async () => {
+    const ticket = 'its own';
+    const guest = createHash('sha256').update(ticket).digest('base64url').slice(0, 21);
+    const { old, fresh, thief } = await parties();
+    for (const step of ['start', 'start', 'authorize', 'deposit']) expect((await old(step, { guest })).status).toBe(200);
+    expect((await thief('wait')).body).toMatchObject({ etat: 'refuse', partage: true });
+    expect((await fresh('wait')).body).toMatchObject({ etat: 'refuse', partage: true });
+
+    const [other, eve] = [await parties(), await Person.create(server)];
+    await other.old('start', { guest });
+    expect(error(await eve.request('POST', '/api/pair/start', { code: other.code, guest }))).toBe('410 pairing_shared');
+    expect((await other.fresh('wait')).body).toMatchObject({ etat: 'refuse', partage: true });
   });
 });
 

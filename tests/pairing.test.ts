@@ -1,6 +1,7 @@
 import type { Browser, Page } from 'playwright';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type {} from '../src/app.ts';
+import { pairingCode } from '../src/core/transport/crypto.ts';
 import { openBrowser } from './support/browser.ts';
 import { Camera } from './support/camera.ts';
 import { eventually } from './support/eventually.ts';
@@ -101,6 +102,52 @@ test('a phone films the laptop’s code and has the account; then it films anoth
   }
 });
 
+/** Somebody who has photographed a code joins where that is possible and asks for the archive until the server ends it: what he hears. */
+async function photograph(link: string): Promise<string> {
+  const code = await pairingCode(link.split('#pair=')[1]);
+  const ask = async (step: string) => {
+    const headers = { 'content-type': 'application/json' };
+    const body = JSON.stringify({ code, ticket: 'photographe' });
+    return (await fetch(`${server.url}/api/pair/${step}`, { method: 'POST', headers, body })).text();
+  };
+  let heard = await ask('join');
+  while (!/"(refuse|depose)"/.test(heard)) heard += await ask('wait');
+  return heard;
+}
+
+test('who photographs the old device’s code and joins first gets nothing, and both people read why', async () => {
+  const laptop = await arrive();
+  await laptop.signUp('Ana');
+  const link = await showCode(laptop.page);
+  const thief = photograph(link);
+  await laptop.page.waitForSelector('.pairing__consent:not(.hidden)');
+  const desk = await arrive(new URL(link).pathname + new URL(link).hash);
+  await laptop.page.waitForSelector('.pairing__line:has-text("Deux appareils ont lu ce code")');
+  expect(await laptop.page.isVisible('text=Autoriser')).toBe(false);
+  await desk.page.waitForSelector('.suivi__line:has-text("Deux appareils ont lu ce code")');
+  expect(await thief).not.toContain('blob');
+});
+
+test('who photographs the new device’s code and asks before it does gets nothing, and both people read why', async () => {
+  const [laptop, desk] = await Promise.all([arrive(), arrive()]);
+  await laptop.signUp('Ana');
+  await desk.page.click('[data-tab=restore]');
+  await desk.page.click('#btn-pair-show');
+  const link = await desk.page.innerText('.pair-link__text');
+  // Whoever has the time cuts the line of the device that shows the code
+  await desk.page.route('**/api/pair/wait', route => route.abort());
+  const thief = photograph(link);
+  await showCode(laptop.page);
+  await laptop.page.click('text=Scanner le QR de l’appareil à lier');
+  await laptop.page.fill('.scan__link input', link);
+  await laptop.page.keyboard.press('Enter');
+  await laptop.page.waitForSelector('.suivi__line:has-text("Deux appareils ont lu ce code")');
+  expect(await laptop.page.isEnabled('.modal .btn--primary')).toBe(false);
+  expect(await thief).not.toContain('blob');
+  await desk.page.unroute('**/api/pair/wait');
+  await desk.page.waitForSelector('.suivi__line:has-text("Deux appareils ont lu ce code")');
+});
+
 /** A laptop that is signed in and shows its code, and a new device that has opened the link: the question stands on the laptop. */
 async function askedByLink(desk?: Visitor): Promise<{ laptop: Visitor; desk: Visitor; id: string }> {
   const laptop = await arrive();
@@ -178,7 +225,9 @@ test('who closes the code has the screen back and gets no account, whatever the 
   expect(isAnswered).toBe(false); // the server holds it for 25 s
   await laptop.page.click('.modal .btn--primary');
   await answer;
-  await laptop.page.waitForSelector('.modal', { state: 'detached' });
+  await laptop.page.waitForResponse('**/api/pair/deposit');
+  await laptop.page.waitForResponse('**/api/pair/state');
+  expect(await laptop.page.isVisible('text=Appareil lié')).toBe(false);
   expect(await desk.page.evaluate(() => typeof kelvo)).toBe('undefined');
 });
 

@@ -25,6 +25,8 @@ export const fr = {
   'pairProgress.title': 'Appairage en cours',
   'pairProgress.waiting': 'En attente de l’autre appareil…',
   'pairProgress.done': 'Appairage terminé — {n} messages restaurés.',
+  'pairProgress.codePartage':
+    'Deux appareils ont lu ce code : rien n’a été envoyé. Recommencez avec un nouveau code, là où personne ne voit l’écran.',
   'pairProgress.etapeConnexion': 'Connexion',
   'pairProgress.etapeAttente': 'En attente de l’autre appareil',
   'pairProgress.etapeConfirmation': 'Autorisation',
@@ -214,6 +216,8 @@ export const en: Record<keyof typeof fr, string> = {
   'pairProgress.title': 'Pairing in progress',
   'pairProgress.waiting': 'Waiting for the other device…',
   'pairProgress.done': 'Pairing complete — {n} messages restored.',
+  'pairProgress.codePartage':
+    'Two devices have read this code: nothing was sent. Start again with a new code, where nobody can see the screen.',
   'pairProgress.etapeConnexion': 'Connecting',
   'pairProgress.etapeAttente': 'Waiting for the other device',
   'pairProgress.etapeConfirmation': 'Authorisation',

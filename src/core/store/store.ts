@@ -113,6 +113,7 @@ import type {
   PairingOptions,
   PairingResult,
   PairingSession,
+  PairingState,
   Parcel,
   PasskeyEntry,
   ProfileBody,
@@ -683,7 +684,7 @@ export class App extends TypedEvents<AppEvents> {
   }
 
   /** Where a pairing stands. */
-  pairState(code: string): Promise<{ etat: string }> {
+  pairState(code: string): Promise<PairingState> {
     return appairage().then(room => room.etatAppairage(this, code));
   }
 

@@ -560,6 +560,15 @@ export interface PairingSession {
   code: string;
   expireAt: number;
 }
+/** Where a pairing stands at the server. */
+export interface PairingState {
+  etat: string;
+  expireAt?: number;
+  /** It was ended because two devices have read the code. */
+  partage?: boolean;
+  /** The new device has the archive. */
+  recu?: boolean;
+}
 export type PairingStep = 'archive' | 'scellement' | 'join' | 'attente' | 'confirme' | 'ouverture' | 'restauration';
 export interface PairingOptions {
   onEtape?: (step: PairingStep) => void;
@@ -568,6 +577,8 @@ export interface PairingOptions {
   /** Whether the user has given up; nothing is installed after that. */
   doitArreter?: () => boolean;
   dureeMax?: number;
+  /** What the new device proves itself with; a secret that it shows names it. */
+  ticket?: string;
   /** Asks before another account's records are erased; resolves with whether the account was installed. */
   installer?: (install: (consent: { effacer: boolean }) => Promise<unknown>) => Promise<boolean>;
 }

@@ -6,6 +6,10 @@ export const OFFLINE = /injoignable|failed to fetch|networkerror|load failed/i;
 
 export const errorText = (error: unknown): string => String((error as Error | null)?.message || error);
 
+/** Why a pairing failed, on either device. */
+export const pairingFailure = (error: unknown, key: string): string =>
+  (error as { code?: string }).code === 'code_partage' ? t('pairProgress.codePartage') : t(key, { msg: errorText(error) });
+
 /**
  * Runs one operation of the entry screen. Its button shows the working label, and nothing else can be started meanwhile:
  * two ways in at once would start the application twice, and a recovery code must not be left before it is shown.

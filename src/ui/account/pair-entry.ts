@@ -1,10 +1,10 @@
 // Taking an account over from another device, on the entry screen: by scanning its code, or by showing one to it.
+import { newShownSecret } from '../../core/store/people/appairage.ts';
 import type { PairingStep } from '../../core/store/types.ts';
-import { newPairingSecret } from '../../core/transport/crypto.ts';
 import { t } from '../../i18n/index.ts';
 import { $, el, openModal, toast } from '../kit/dom.ts';
 import { context } from './context.ts';
-import { apresRestauration, errorText, restoreHere, whileBusy } from './operation.ts';
+import { apresRestauration, pairingFailure, restoreHere, whileBusy } from './operation.ts';
 import { pairLink } from './pair-link.ts';
 import { creerSuivi, openSuivi } from './pair-progress.ts';
 import { openScanModal } from './scan.ts';
@@ -57,7 +57,7 @@ export async function appairerDepuisSecret(secret: string): Promise<void> {
       await apresRestauration();
     } catch (error) {
       console.warn('[kelvo] appairage impossible', error);
-      const text = t('onboarding.pairFailed', { msg: errorText(error) });
+      const text = pairingFailure(error, 'onboarding.pairFailed');
       tracker.echec(text);
       toast(text, 'error', 12_000);
       say(text);
@@ -67,11 +67,13 @@ export async function appairerDepuisSecret(secret: string): Promise<void> {
 
 /** Shows a code for the signed-in device to scan. Whoever closes it has given up, unless the account is being installed already. */
 export function openShowPairingModal(): Promise<void> {
-  return pairing('#btn-pair-show', () => new Promise<void>(showCode));
+  return pairing('#btn-pair-show', async () => {
+    const shown = await newShownSecret();
+    return new Promise<void>(done => showCode(shown, done));
+  });
 }
 
-function showCode(done: () => void): void {
-  const secret = newPairingSecret();
+function showCode({ secret, ticket }: { secret: string; ticket: string }, done: () => void): void {
   const code = pairLink(secret, t('onboarding.pairShowLabel'));
   const tracker = creerSuivi({ etapes: labels('showQr', 'showScan') });
   let isOpen = true;
@@ -90,12 +92,15 @@ function showCode(done: () => void): void {
     },
   });
 
+  /** The code has served, and hides where the pairing stands. */
+  const withdraw = () => {
+    if (code.classList.contains('hidden')) return;
+    dialog.modal.focus({ preventScroll: true }); // what is hidden loses it, and the dialog its keys
+    code.classList.add('hidden');
+  };
   const onEtape = (step: PairingStep) => {
     if (hasGivenUp) return;
-    if (step === 'confirme' && !code.classList.contains('hidden')) {
-      dialog.modal.focus({ preventScroll: true }); // what is hidden loses it, and the dialog its keys
-      code.classList.add('hidden');
-    }
+    if (step === 'confirme') withdraw();
     isInstalling = step === 'restauration';
     if (step === 'attente') tracker.maj(1, t('onboarding.pairShowWaiting'));
     else tracker.maj(PLACES[step]!, t(`onboarding.pairEtape.${step}`));
@@ -103,6 +108,7 @@ function showCode(done: () => void): void {
   const receive = async () => {
     try {
       const { messages } = await context.app.receivePairing(secret, {
+        ticket,
         doitArreter: () => hasGivenUp,
         onEtape,
         installer: restoreHere,
@@ -116,7 +122,8 @@ function showCode(done: () => void): void {
       if (hasGivenUp) return;
       console.warn('[kelvo] appairage impossible', error);
       isInstalling = false;
-      const text = t('onboarding.pairFailed', { msg: errorText(error) });
+      withdraw();
+      const text = pairingFailure(error, 'onboarding.pairFailed');
       tracker.echec(text);
       if (!isOpen) toast(text, 'error', 12_000);
     }

@@ -1,11 +1,11 @@
 // Linking another device to the account of this one. Nothing is prepared or sent before the person has agreed here.
 import type { App } from '../../core/store/store.ts';
-import type { PairingSession } from '../../core/store/types.ts';
+import type { PairingSession, PairingState } from '../../core/store/types.ts';
 import type { ApiError } from '../../core/transport/net.ts';
 import { t } from '../../i18n/index.ts';
 import { $, el, type ModalHandle, openModal } from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
-import { errorText } from './operation.ts';
+import { pairingFailure } from './operation.ts';
 import { pairLink } from './pair-link.ts';
 import { creerSuivi } from './pair-progress.ts';
 import { openScanModal } from './scan.ts';
@@ -18,9 +18,33 @@ const DONE_SHOWN = 900;
 const steps = (first: 'scanRecu' | 'qrLu') =>
   [first, 'autorisation', 'preparation', 'envoi', 'etapeTermine'].map(step => t(`pairProgress.${step}`));
 
-const failed = (error: unknown) => t('settings.pairFailed', { msg: errorText(error) });
+const failed = (error: unknown) => pairingFailure(error, 'settings.pairFailed');
 
 const cancel = (app: App, { code }: PairingSession) => app.cancelPairing(code).catch(() => {}); // else it expires by itself
+
+/** Asks where a pairing stands, and at once when the server says that it has moved; until the returned function is called. */
+function watch(app: App, { code }: PairingSession, onState: (state: PairingState) => void): () => void {
+  let isOver = false;
+  const look = async () => {
+    const answer = await app.pairState(code).catch(() => null); // the next look tells
+    if (answer && !isOver) onState(answer);
+  };
+  app.addEventListener('pair-join', look);
+  const timer = setInterval(look, POLL);
+  return () => {
+    isOver = true;
+    clearInterval(timer);
+    app.removeEventListener('pair-join', look);
+  };
+}
+
+const isShared = (error: unknown) => (error as { code?: string }).code === 'code_partage';
+
+/** Why a pairing is over that nobody here has ended; empty while it goes on. */
+function whyOver({ etat, partage }: PairingState): string {
+  if (partage) return t('pairProgress.codePartage');
+  return ['refuse', 'inconnu'].includes(etat) ? t('settings.pairExpired') : '';
+}
 
 /** Tells the server of the consent, then seals the account for the new device and hands it over. Ends early once `isOver`. */
 async function send(
@@ -54,10 +78,10 @@ async function send(
 export function openPairDeviceModal(ui: Ui): ModalHandle {
   const { app } = ui;
   let session: PairingSession | null = null;
-  let state: 'open' | 'asked' | 'sending' | 'over' = 'open';
+  let state: 'open' | 'asked' | 'sending' | 'sent' | 'over' = 'open';
   let isClosed = false;
   let resumes = 0;
-  let timer: ReturnType<typeof setInterval> | undefined;
+  let unwatch = () => {};
 
   const line = el('p', { className: 'pairing__line', role: 'status', text: t('settings.pairStarting') });
   const tracker = creerSuivi({ etapes: steps('scanRecu'), depart: 1 });
@@ -111,9 +135,14 @@ export function openPairDeviceModal(ui: Ui): ModalHandle {
 
   const end = () => {
     state = 'over';
-    clearInterval(timer);
-    app.removeEventListener('pair-join', look);
+    unwatch();
     show(consent, false);
+  };
+  /** Handed over: from now on the other device gets it, even if nobody watches here. */
+  const sent = () => {
+    state = 'sent';
+    show(consent, false);
+    follow(() => tracker.maj(3, t('settings.pairSending')));
   };
   const finish = () => {
     end();
@@ -124,10 +153,13 @@ export function openPairDeviceModal(ui: Ui): ModalHandle {
     say(t('settings.pairRefused'), 'danger');
     void cancel(app, session!);
   };
+  const withdraw = () => {
+    for (const done of [lead, offer, reverse]) show(done, false);
+  };
   const ask = () => {
     if (state !== 'open') return;
     state = 'asked';
-    for (const done of [lead, offer, reverse]) show(done, false);
+    withdraw();
     say(t('settings.pairJoined'));
     show(consent, true);
     // Read out, and no answer is under the finger yet
@@ -135,16 +167,17 @@ export function openPairDeviceModal(ui: Ui): ModalHandle {
   };
 
   const transfer = async () => {
-    if (state === 'sending' || state === 'over') return;
+    if (state !== 'asked') return;
     state = 'sending';
     show(consent, false);
     const isOver = () => state !== 'sending';
     const texts = { authorizing: 'settings.pairAuthorizing', preparing: 'settings.pairPreparing' };
     try {
       await send(app, session!, texts, (step, key) => follow(() => tracker.maj(step, t(key))), isOver);
-      if (!isOver()) finish();
+      if (!isOver()) sent();
     } catch (error) {
       if (isOver()) return;
+      if (isShared(error)) return onState({ etat: 'refuse', partage: true });
       state = 'asked';
       // Without an answer nobody knows whether it arrived; any other refusal would come again
       if (!(error as ApiError).offline) resumes = 0;
@@ -153,17 +186,21 @@ export function openPairDeviceModal(ui: Ui): ModalHandle {
     }
   };
 
-  const look = async () => {
-    const answer = await app.pairState(session!.code).catch(() => null); // the next look tells
-    if (!answer || state === 'over') return;
-    if (answer.etat === 'depose') finish();
-    else if (answer.etat === 'rejoint') ask();
-    else if (answer.etat === 'inconnu' && state !== 'sending') {
+  const onState = (answer: PairingState) => {
+    const { etat, recu, partage } = answer;
+    const why = whyOver(answer);
+    if (recu) finish();
+    // A transfer says itself why it fails
+    else if (why && (partage || state !== 'sending')) {
       end();
-      say(t('settings.pairExpired'));
+      say(why, partage ? 'danger' : '');
+      if (partage) return withdraw();
       offer.classList.add('is-expired');
       line.scrollIntoView({ block: 'center' }); // on a low screen the code hides it
-    } else if (answer.etat === 'autorise' && state === 'asked' && resumes-- > 0) void transfer();
+    } else if (etat === 'rejoint') ask();
+    // Only the answer got lost
+    else if (etat === 'depose' && state === 'asked') sent();
+    else if (etat === 'autorise' && state === 'asked' && resumes-- > 0) void transfer();
   };
 
   const dialog = openModal({
@@ -173,7 +210,7 @@ export function openPairDeviceModal(ui: Ui): ModalHandle {
     onClose: () => {
       if (isClosed) return;
       isClosed = true;
-      const abandoned = state !== 'over';
+      const abandoned = state !== 'over' && state !== 'sent';
       end();
       if (session && abandoned) void cancel(app, session);
     },
@@ -193,8 +230,7 @@ export function openPairDeviceModal(ui: Ui): ModalHandle {
     offer.append(pairLink(session.secret, t('settings.pairQrLabel'), true), note);
     show(offer, true);
     say(t('settings.pairWaiting'));
-    app.addEventListener('pair-join', look);
-    timer = setInterval(look, POLL);
+    unwatch = watch(app, session, onState);
   };
   void open();
   return dialog;
@@ -205,24 +241,44 @@ export function openPairInverseModal(ui: Ui, secret: string): ModalHandle {
   const { app } = ui;
   const tracker = creerSuivi({ etapes: steps('qrLu'), depart: 1 });
   let session: PairingSession | null = null;
-  let isOver = false;
+  let state: 'open' | 'sending' | 'sent' | 'over' = 'open';
+  let unwatch = () => {};
 
-  const transfer = async () => {
-    if (!session || authorize.disabled) return;
-    authorize.disabled = true;
-    dialog.modal.focus({ preventScroll: true }); // a disabled button loses it, and the dialog its keys
-    const key = 'settings.pairReverseAuthorizing';
-    const say = (step: number, text: string) => tracker.maj(step, t(text));
-    try {
-      await send(app, session, { authorizing: key, preparing: key }, say, () => isOver);
-      if (isOver) return;
-      isOver = true;
+  const end = () => {
+    state = 'over';
+    unwatch();
+  };
+  const allow = (isAllowed: boolean) => {
+    if (!isAllowed) dialog.modal.focus({ preventScroll: true }); // a disabled button loses it, and the dialog its keys
+    authorize.disabled = !isAllowed;
+  };
+  const onState = (answer: PairingState) => {
+    const why = whyOver(answer);
+    if (answer.recu) {
+      end();
       tracker.terminer(t('settings.pairReverseDone'));
       setTimeout(dialog.close, DONE_SHOWN);
+    } else if (why && (answer.partage || state !== 'sending')) {
+      end();
+      allow(false);
+      tracker.echec(why);
+    }
+  };
+  const transfer = async () => {
+    if (!session || state !== 'open') return;
+    state = 'sending';
+    allow(false);
+    const key = 'settings.pairReverseAuthorizing';
+    const say = (step: number, text: string) => tracker.maj(step, t(text));
+    const isOver = () => state !== 'sending';
+    try {
+      await send(app, session, { authorizing: key, preparing: key }, say, isOver);
+      if (!isOver()) state = 'sent';
     } catch (error) {
-      if (isOver) return;
+      if (isOver()) return;
+      state = 'open';
       tracker.echec(failed(error));
-      authorize.disabled = false;
+      allow(true);
     }
   };
   const dialog = openModal({
@@ -233,9 +289,9 @@ export function openPairInverseModal(ui: Ui, secret: string): ModalHandle {
       { label: t('settings.pairAuthorize'), className: 'btn--primary', keepOpen: true, onClick: transfer },
     ],
     onClose: () => {
-      if (isOver) return;
-      isOver = true;
-      if (session) void cancel(app, session);
+      const abandoned = state !== 'over';
+      end();
+      if (session && abandoned) void cancel(app, session);
     },
   });
   const authorize = $<HTMLButtonElement>('.btn--primary', dialog.modal)!;
@@ -248,9 +304,10 @@ export function openPairInverseModal(ui: Ui, secret: string): ModalHandle {
       tracker.echec(failed(error));
       return;
     }
-    if (isOver) return cancel(app, session);
+    if (state === 'over') return cancel(app, session);
     tracker.maj(1, t('settings.pairReverseReady'));
     authorize.disabled = false;
+    unwatch = watch(app, session, onState);
   };
   void open();
   return dialog;

@@ -42,6 +42,15 @@ test.each<[string, number, (object | Error)[], string]>([
   await expect(device(pace, ...answers).app.joinPairing(SECRET)).rejects.toThrow(text);
 });
 
+test('a device whose line dies on the answer joins once more as the same one, and one whose code is known to others says so', async () => {
+  const { app, api } = device(1, { etat: 'refuse', partage: true });
+  api.mockRejectedValueOnce(Object.assign(new Error('serveur injoignable'), { offline: true }));
+  await expect(app.joinPairing(SECRET)).rejects.toMatchObject({ code: 'code_partage' });
+  expect(api.mock.calls.map(([path]) => path.split('/').at(-1))).toEqual(['join', 'join', 'wait']);
+  const tickets = api.mock.calls.map(([, request]) => (request!.body as { ticket: string }).ticket);
+  expect(new Set(tickets)).toEqual(new Set([expect.stringMatching(/^[\w-]{43}$/)]));
+});
+
 test('whoever gives up while a request is held gets nothing that it brings', async () => {
   let hasGivenUp = false;
   const { app, api } = device(1, { etat: 'inconnu' });

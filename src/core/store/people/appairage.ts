@@ -3,6 +3,7 @@
  * names the pairing by a digest of it, and carries an archive that only the secret opens.
  */
 import {
+  b64url,
   newPairingSecret,
   openWithPairingSecret,
   type PairingSeal,
@@ -10,10 +11,11 @@ import {
   sealWithPairingSecret,
 } from '../../transport/crypto.ts';
 import type { ApiError } from '../../transport/net.ts';
+import { sha256 } from '../../transport/octets.ts';
 import type { UserId } from '../../transport/protocol.ts';
 import { localAccount } from '../proprietaire.ts';
 import type { App } from '../store.ts';
-import type { ImportCounts, PairingOptions, PairingResult, PairingSession } from '../types.ts';
+import type { ImportCounts, PairingOptions, PairingResult, PairingSession, PairingState } from '../types.ts';
 
 const SESSION_LIFE = 120_000;
 /** For an archive that is on its way when the session ends. */
@@ -23,6 +25,8 @@ const SHOWN_LIFE = 5 * 60_000;
 const END_MAX = 10 * 60_000;
 const AFTER_FAILURE = 1500;
 const BEFORE_SCAN = 1200;
+/** How long a new device goes on joining: the line may have died on the answer alone. */
+const JOINED_WITHIN = 30_000;
 
 /** The server holds a request that waits for 25 s. */
 const WAIT_ANSWER = 40_000;
@@ -38,6 +42,10 @@ const CANCELLED = 'appairage annulé sur l’autre appareil';
 const USED = 'cet appairage a déjà servi';
 const GIVEN_UP = 'appairage annulé';
 
+/** Neither of the two got anything. */
+const shared = (cause?: unknown) =>
+  Object.assign(new Error('deux appareils ont lu ce code', { cause }), { code: 'code_partage' });
+
 const REFUSALS: Record<string | number, string> = {
   pairing_unknown: UNKNOWN,
   pairing_cancelled: CANCELLED,
@@ -49,24 +57,36 @@ const JOIN_REFUSALS = { ...REFUSALS, 404: UNKNOWN, 410: CANCELLED, 409: USED };
 const explain =
   (refusals = REFUSALS) =>
   (error: ApiError): never => {
+    if (error.data?.error === 'pairing_shared') throw shared(error);
     const text = refusals[error.data?.error] ?? refusals[error.status ?? ''];
     throw text ? new Error(text, { cause: error }) : error;
   };
 
-const post = <T = any>(app: App, step: string, code: string, answerWithin = ANSWER): Promise<T> =>
-  app._net().api<T>(`/api/pair/${step}`, { method: 'POST', body: { code }, token: app.token, answerWithin });
+const post = <T = any>(app: App, step: string, body: object, answerWithin = ANSWER): Promise<T> =>
+  app._net().api<T>(`/api/pair/${step}`, { method: 'POST', body, token: app.token, answerWithin });
+
+/**
+ * What a new device shows, and the ticket that it keeps to itself. The secret ends with the ticket's mark, which the device that scans
+ * it hands to the server: whoever else has read the code cannot pass for the device that shows it.
+ */
+export async function newShownSecret(): Promise<{ secret: string; ticket: string }> {
+  const ticket = newPairingSecret();
+  return { secret: newPairingSecret() + b64url(await sha256(ticket)).slice(0, 21), ticket };
+}
+
+const markOf = (secret: string): string | undefined => /^[\w-]{43}([\w-]{21})$/.exec(secret.trim())?.[1];
 
 // The device that is signed in
 
 export async function ouvrirAppairage(app: App, secret = newPairingSecret()): Promise<PairingSession> {
   const code = await pairingCode(secret);
-  const answer = await post(app, 'start', code).catch(explain());
+  const answer = await post(app, 'start', { code, guest: markOf(secret) }).catch(explain());
   return { secret, code, expireAt: answer?.expireAt || Date.now() + SESSION_LIFE };
 }
 
-export const etatAppairage = (app: App, code: string): Promise<{ etat: string }> => post(app, 'state', code);
+export const etatAppairage = (app: App, code: string): Promise<PairingState> => post(app, 'state', { code });
 
-export const autoriserAppairage = (app: App, code: string): Promise<unknown> => post(app, 'authorize', code).catch(explain());
+export const autoriserAppairage = (app: App, code: string): Promise<unknown> => post(app, 'authorize', { code }).catch(explain());
 
 /** Everything that the new device is to have, readable with the secret alone. Made only once the user has agreed. */
 export async function scellerArchiveAppairage(
@@ -95,19 +115,20 @@ export async function deposerAppairage(app: App, code: string, blob: PairingSeal
   await app._net().brut('/api/pair/deposit', options).catch(explain());
 }
 
-export const annulerAppairage = (app: App, code: string): Promise<unknown> => post(app, 'cancel', code);
+export const annulerAppairage = (app: App, code: string): Promise<unknown> => post(app, 'cancel', { code });
 
 // The new device
 
 /** Joins the pairing whose secret another device shows, and takes the account over. */
 export async function rejoindreAppairage(app: App, secret: string, options: PairingOptions = {}): Promise<PairingResult> {
   const code = await pairingCode(secret);
+  const place = { code, ticket: newPairingSecret() };
   options.onEtape?.('join');
-  const joined = await post(app, 'join', code).catch(explain(JOIN_REFUSALS));
+  const joined = await joindre(app, place);
   // The server's clock may not be this device's: only how far it moves the end is taken from it.
   let end = Date.now() + SESSION_LIFE;
   let serverEnd = Number(joined?.expireAt) || 0;
-  const blob = await attendre(app, code, options, {
+  const blob = await attendre(app, place, options, {
     isOver: () => Date.now() >= end + GRACE,
     move: expireAt => {
       if (serverEnd && expireAt > serverEnd) end += expireAt - serverEnd;
@@ -120,9 +141,9 @@ export async function rejoindreAppairage(app: App, secret: string, options: Pair
 
 /** Waits until another device has scanned the secret that this one shows, and takes the account over. */
 export async function attendreArchiveAppairage(app: App, secret: string, options: PairingOptions = {}): Promise<PairingResult> {
-  const code = await pairingCode(secret);
+  const place = { code: await pairingCode(secret), ticket: options.ticket ?? newPairingSecret() };
   let end = Date.now() + Math.min(options.dureeMax ?? SHOWN_LIFE, SHOWN_LIFE);
-  const blob = await attendre(app, code, options, {
+  const blob = await attendre(app, place, options, {
     isOver: () => Date.now() >= end,
     move: expireAt => {
       if (expireAt > end && expireAt < Date.now() + END_MAX) end = expireAt;
@@ -131,6 +152,25 @@ export async function attendreArchiveAppairage(app: App, secret: string, options
     expired: 'appairage expiré ou annulé',
   });
   return ouvrirArchiveAppairage(app, secret, blob, options);
+}
+
+/** A pairing, and the ticket by which the server tells this device from others that know the code. */
+interface Place {
+  code: string;
+  ticket: string;
+}
+
+/** Joins; the server answers one ticket always alike, so that a join whose answer got lost is sent again. */
+async function joindre(app: App, place: Place): Promise<{ expireAt?: number } | null> {
+  const end = Date.now() + JOINED_WITHIN;
+  for (;;) {
+    try {
+      return await post(app, 'join', place);
+    } catch (error) {
+      if (!(error as ApiError).offline || Date.now() >= end) return explain(JOIN_REFUSALS)(error as ApiError);
+      await pause(AFTER_FAILURE);
+    }
+  }
 }
 
 interface Window {
@@ -145,28 +185,25 @@ interface Window {
 const pause = (time: number) => new Promise(resolve => setTimeout(resolve, time));
 
 /** Asks for the archive until it is there. The server holds each request until it has something to say. */
-async function attendre(app: App, code: string, { onEtape, doitArreter }: PairingOptions, window: Window): Promise<PairingSeal> {
+async function attendre(app: App, place: Place, { onEtape, doitArreter }: PairingOptions, window: Window): Promise<PairingSeal> {
   let failure: Error | null = null;
   onEtape?.('attente');
   while (!window.isOver()) {
     goOn(doitArreter);
-    const answer = await post<{ etat?: string; expireAt?: number; blob?: PairingSeal } | null>(
-      app,
-      'wait',
-      code,
-      WAIT_ANSWER,
-    ).catch((error: Error) => {
-      failure = error;
-    });
+    const answer = await post<(Partial<PairingState> & { blob?: PairingSeal }) | null>(app, 'wait', place, WAIT_ANSWER).catch(
+      (error: Error) => {
+        failure = error;
+      },
+    );
     goOn(doitArreter);
     if (!answer) {
       await pause(AFTER_FAILURE);
       continue;
     }
-    const { etat, expireAt, blob } = answer;
+    const { etat, expireAt, blob, partage } = answer;
     if (expireAt) window.move(expireAt);
     if (etat === 'depose' && blob) return blob;
-    if (etat === 'refuse') throw new Error(CANCELLED);
+    if (etat === 'refuse') throw partage ? shared() : new Error(CANCELLED);
     if (etat === 'autorise') onEtape?.('confirme');
     if (etat !== 'inconnu') continue;
     if (!window.beforeScan) throw new Error(UNKNOWN);
