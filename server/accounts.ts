@@ -107,8 +107,12 @@ function renewTokens({ db, links, wake }: House, { account, token }: Session, me
   return successor;
 }
 
-/** Deletes everything but the line that keeps the id from being given to someone else. Answers whether there was an account. */
+/**
+ * Deletes everything but the line that keeps the id from being given to someone else; nobody can ask for the files from then on, which
+ * are removed one after the other. Answers whether there was an account.
+ */
 export function deleteAccount({ db, blobs }: Pick<House, 'db' | 'blobs'>, account: UserId): boolean {
+  const deposits = db.all<{ id: string }>('SELECT id FROM blobs WHERE account = ?', account);
   const deleted = db.transaction(() => {
     for (const table of db.tablesWith('account')) db.run(`DELETE FROM ${table} WHERE account = ?`, account);
     db.run('DELETE FROM requests WHERE sender = ? OR recipient = ?', account, account);
@@ -122,7 +126,7 @@ export function deleteAccount({ db, blobs }: Pick<House, 'db' | 'blobs'>, accoun
     );
   });
   db.emptyJournal();
-  blobs.sweep();
+  void blobs.clear(deposits.map(({ id }) => id));
   return deleted > 0;
 }
 

@@ -132,7 +132,8 @@ export async function createServer(settings: Settings): Promise<FastifyInstance>
   await app.register(async api => apiRoutes(api, house), { prefix: '/api' });
   await app.register(fileRoutes, settings);
 
-  const expire = () => {
+  let expiry: NodeJS.Timeout | undefined;
+  const expire = async () => {
     // Files first: on a full disk the others need the room.
     for (const step of [
       () => house.blobs.sweep(),
@@ -142,17 +143,17 @@ export async function createServer(settings: Settings): Promise<FastifyInstance>
       () => db.emptyJournal(),
     ]) {
       try {
-        step();
+        if (db.isOpen) await step();
       } catch (error) {
         log(error); // The next hour tries again.
       }
     }
+    expiry = setTimeout(expire, 3_600_000).unref();
   };
-  expire();
-  const expiry = setInterval(expire, 3_600_000);
+  void expire();
   const closeSockets = openSockets(app.server as Server, house);
   app.addHook('preClose', async () => {
-    clearInterval(expiry);
+    clearTimeout(expiry);
     closeSockets();
     wake.release();
   });

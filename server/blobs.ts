@@ -1,6 +1,7 @@
 import { createReadStream, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs';
-import { open, readdir, rename, rm, stat } from 'node:fs/promises';
+import { open, opendir, readdir, rename, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setImmediate as turn } from 'node:timers/promises';
 import type { FastifyInstance } from 'fastify';
 import {
   CLASSE_BIBLIOTHEQUE,
@@ -44,25 +45,42 @@ export class Blobs {
   }
 
   /** Removes what has expired, every folder whose deposit is gone, and the parts of blocks that a killed server has left. */
-  sweep(): void {
+  async sweep(): Promise<void> {
     const now = Date.now();
-    for (const id of readdirSync(this.folder)) {
-      const folder = join(this.folder, id);
-      try {
-        if (!this.db.get('SELECT 1 FROM blobs WHERE id = ? AND expires >= ?', id, now)) {
-          rmSync(folder, { recursive: true, force: true });
-          continue;
-        }
-        for (const name of readdirSync(folder)) {
-          const path = join(folder, name);
-          if (name.endsWith(PART) && statSync(path).mtimeMs < now - DAY) rmSync(path, { force: true });
-        }
-      } catch (error) {
-        log(error); // The next sweep tries again.
-      }
+    for await (const { name: id } of await opendir(this.folder)) {
+      await turn();
+      if (!this.db.isOpen) return;
+      this.tidy(id, now);
     }
     // After their files: a full disk has room for this only now.
     this.db.run('DELETE FROM blobs WHERE expires < ?', now);
+  }
+
+  /** Removes the folders of deposits that are gone. */
+  async clear(ids: string[]): Promise<void> {
+    const now = Date.now();
+    for (const id of ids) {
+      await turn();
+      if (!this.db.isOpen) return;
+      this.tidy(id, now);
+    }
+  }
+
+  /** In one step, or a deposit that is opened at this moment would lose its folder. */
+  private tidy(id: string, now: number): void {
+    const folder = join(this.folder, id);
+    try {
+      if (!this.db.get('SELECT 1 FROM blobs WHERE id = ? AND expires >= ?', id, now)) {
+        rmSync(folder, { recursive: true, force: true });
+        return;
+      }
+      for (const name of readdirSync(folder)) {
+        const path = join(folder, name);
+        if (name.endsWith(PART) && statSync(path).mtimeMs < now - DAY) rmSync(path, { force: true });
+      }
+    } catch (error) {
+      log(error); // The next sweep tries again.
+    }
   }
 
   open(account: UserId, id: string, size: number, blocks: number, name: string): void {

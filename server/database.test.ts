@@ -27,15 +27,17 @@ test('a statement that has failed takes the values of the next call', () => {
 
 test('a file gets each addition once, whatever it was made with', () => {
   const additions = ['ALTER TABLE blocks ADD COLUMN since INTEGER', 'CREATE TABLE pets (account TEXT, name TEXT)'];
-  db.run('INSERT INTO blocks (account, blocked) VALUES (?, ?)', ADA, BOB);
-  for (const count of [1, 2, 2, 0]) new Database(folder, additions.slice(0, count)).close();
-  expect(db.get('SELECT since FROM blocks')).toMatchObject({ since: null });
-  expect(db.tablesWith('account')).toContain('pets');
-  expect(db.get('PRAGMA user_version')).toMatchObject({ user_version: 2 });
+  const other = join(folder, 'other');
+  const old = new Database(other, []);
+  old.run('INSERT INTO blocks (account, blocked) VALUES (?, ?)', ADA, BOB);
+  for (const count of [1, 2, 2, 0]) new Database(other, additions.slice(0, count)).close();
+  expect(old.get('SELECT since FROM blocks')).toMatchObject({ since: null });
+  expect(old.tablesWith('account')).toContain('pets');
+  expect(old.get('PRAGMA user_version')).toMatchObject({ user_version: 2 });
 
-  const broken = ['', '', 'CREATE TABLE half (id TEXT)', 'nonsense'];
-  expect(() => new Database(folder, broken)).toThrow('syntax error');
-  expect(db.get("SELECT 1 FROM sqlite_schema WHERE name = 'half'")).toBeUndefined();
+  expect(() => new Database(other, [...additions, 'CREATE TABLE half (id TEXT)', 'nonsense'])).toThrow('syntax error');
+  expect(old.get("SELECT 1 FROM sqlite_schema WHERE name = 'half'")).toBeUndefined();
+  old.close();
 });
 
 test('what the server could not keep is refused and stays away; the next envelope is kept', async () => {

@@ -60,7 +60,7 @@ CREATE TABLE IF NOT EXISTS reports (id TEXT PRIMARY KEY, reporter TEXT NOT NULL,
  * What has been added since, in order: each file gets those that it has not had. The list only grows, and its statements only add
  * (tables, indexes, columns that may be left out): the version before this one goes on with the same file.
  */
-const ADDITIONS: string[] = [];
+const ADDITIONS: string[] = ['CREATE INDEX blobs_account ON blobs (account, class, size)'];
 
 /** What has been committed survives a power cut too; envelopes are committed in batches, so this costs little. */
 const PATIENT = 'PRAGMA synchronous = FULL; PRAGMA busy_timeout = 5000;';
@@ -94,6 +94,11 @@ export class Database {
       for (const statement of additions.slice(had)) this.file.exec(statement);
       this.file.exec(`PRAGMA user_version = ${additions.length}`);
     });
+  }
+
+  /** Whoever lets others have their turn in the middle of his work looks here before he goes on. */
+  get isOpen(): boolean {
+    return this.file.open;
   }
 
   get<Row>(statement: string, ...values: Value[]): Row | undefined {

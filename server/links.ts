@@ -154,14 +154,14 @@ export class Links {
       link.watched.add(id);
       this.watchers.set(id, (this.watchers.get(id) ?? new Set()).add(link));
     }
-    write(link.socket, { t: 'presence:list', items: ids.map(id => this.presence(id, link.account)) });
+    write(link.socket, { t: 'presence:list', items: this.presence(ids, link.account) });
   }
 
   /** Tells those who watch an account, or only one of them, whether it is there. */
   announce(account: UserId, only?: UserId): void {
     for (const { account: watcher, socket } of this.watchers.get(account) ?? []) {
       if (only && watcher !== only) continue;
-      write(socket, { t: 'presence', ...this.presence(account, watcher) });
+      write(socket, { t: 'presence', ...this.presence([account], watcher)[0] });
     }
   }
 
@@ -189,10 +189,17 @@ export class Links {
     write(partner.socket, frame);
   }
 
-  private presence(id: UserId, viewer: UserId): { id: UserId; online: boolean; lastSeen: number | null } {
-    if (this.blocked(id, viewer)) return { id, online: false, lastSeen: null };
-    const row = this.db.get<{ last_seen: number | null }>('SELECT last_seen FROM accounts WHERE id = ?', id);
-    return { id, online: this.isOnline(id), lastSeen: row?.last_seen ?? null };
+  /** How accounts appear to one that asks; a list of ten thousand is one question to the database. */
+  private presence(ids: UserId[], viewer: UserId): { id: UserId; online: boolean; lastSeen: number | null }[] {
+    const rows = this.db.all<{ id: UserId; lastSeen: number | null; blocked: number }>(
+      `SELECT value AS id, last_seen AS lastSeen,
+       EXISTS (SELECT 1 FROM blocks WHERE (account = value AND blocked = ?) OR (account = ? AND blocked = value)) AS blocked
+       FROM json_each(?) LEFT JOIN accounts ON accounts.id = value`,
+      ...[viewer, viewer, JSON.stringify(ids)],
+    );
+    return rows.map(({ id, lastSeen, blocked }) =>
+      blocked ? { id, online: false, lastSeen: null } : { id, online: this.isOnline(id), lastSeen },
+    );
   }
 
   private blocked(a: UserId, b: UserId): boolean {

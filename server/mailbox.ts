@@ -1,3 +1,4 @@
+import { setImmediate as turn } from 'node:timers/promises';
 import { type Envelope, T, type UserId, validateEnvelope } from '../src/core/transport/protocol.ts';
 import { requireNoSanction } from './accounts.ts';
 import { join, part } from './acquaintance.ts';
@@ -78,9 +79,11 @@ export class Mailbox {
     return Buffer.concat([Buffer.from('{"envelopes":['), ...list, Buffer.from(tail)]);
   }
 
-  expire(): void {
+  async expire(): Promise<void> {
     // Numbers come from the clock and never lag behind it.
-    this.db.run('DELETE FROM mailbox WHERE seq < ?', Date.now() - KEPT);
+    const first = Date.now() - KEPT;
+    const some = 'DELETE FROM mailbox WHERE seq IN (SELECT seq FROM mailbox WHERE seq < ? ORDER BY seq LIMIT 50)';
+    while (this.db.isOpen && this.db.run(some, first)) await turn();
   }
 
   private flush(): void {

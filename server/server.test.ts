@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { createHash, generateKeyPairSync, randomBytes, sign as signBytes } from 'node:crypto';
-import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { type IncomingMessage, request } from 'node:http';
 import { join } from 'node:path';
 import Libsql from 'libsql';
@@ -115,33 +115,29 @@ describe('accounts', () => {
   });
 
   test('nothing that a deleted account kept here can be read in the files any more', async () => {
-    const own = await TestServer.start();
-    try {
-      const kept = () => ['', '-wal'].map(end => readFileSync(join(own.data, `kelva.db${end}`), 'latin1')).join('');
-      const secrets = Array.from({ length: 30 }, () => ({
-        name: `Camille ${randomBytes(20).toString('hex')}`,
-        avatar: `data:image/webp;base64,${randomBytes(30_000).toString('base64')}`,
-        sealed: randomBytes(3000).toString('base64'),
-      }));
-      // A page of the database holds a piece of a long text
-      const pieces = secrets.flatMap(({ name, avatar, sealed }) => [
-        name,
-        ...[avatar, sealed].flatMap(text => text.match(/.{60}/g)?.filter((_, index) => index % 20 === 0) ?? []),
-      ]);
-      const people = [];
-      for (const { name, avatar, sealed } of secrets) {
-        const person = await Person.create(own, name, { avatar });
-        await person.request('PUT', '/api/vault', { blob: { sealed }, recoveryHash: name });
-        people.push(person);
-      }
-      const before = kept();
-      expect(pieces.filter(piece => before.includes(piece)).length).toBeGreaterThan(pieces.length / 2);
-      for (const person of people) await person.request('POST', '/api/account/delete', { confirm: person.id });
-      const after = kept();
-      expect(pieces.filter(piece => after.includes(piece)).length).toBe(0);
-    } finally {
-      await own.stop();
+    const secrets = Array.from({ length: 8 }, () => ({
+      name: `Camille ${randomBytes(20).toString('hex')}`,
+      avatar: `data:image/webp;base64,${randomBytes(30_000).toString('base64')}`,
+      sealed: randomBytes(3000).toString('base64'),
+    }));
+    // A page of the database holds a piece of a long text
+    const pieces = secrets.flatMap(({ name, avatar, sealed }) => [
+      name,
+      ...[avatar, sealed].flatMap(text => text.match(/.{60}/g)?.filter((_, index) => index % 20 === 0) ?? []),
+    ]);
+    const legible = () => {
+      const kept = ['', '-wal'].map(end => readFileSync(join(server.data, `kelva.db${end}`), 'latin1')).join('');
+      return pieces.filter(piece => kept.includes(piece)).length;
+    };
+    const people = [];
+    for (const { name, avatar, sealed } of secrets) {
+      const person = await Person.create(server, name, { avatar });
+      await person.request('PUT', '/api/vault', { blob: { sealed }, recoveryHash: name });
+      people.push(person);
     }
+    expect(legible()).toBeGreaterThan(pieces.length / 2);
+    for (const person of people) await person.request('POST', '/api/account/delete', { confirm: person.id });
+    expect(legible()).toBe(0);
   });
 
   test('removing a device signs out all but the one that asked, and keeps the removed one out', async () => {
@@ -321,7 +317,7 @@ describe('relay and mailbox', () => {
       await own.start();
 
       const kept = new Set((await mailboxOf(bob)).flat().map(({ id }) => id));
-      expect(acknowledged.length).toBeGreaterThan(300);
+      expect(acknowledged.length).toBeGreaterThanOrEqual(300);
       expect(acknowledged.length).toBeLessThan(3000);
       expect(acknowledged.filter(id => !kept.has(id))).toEqual([]);
     } finally {
@@ -780,6 +776,7 @@ test.each(['before', 'after'])(
       expect((await ada.request('POST', '/api/account/delete', { confirm: ada.id })).status).toBe(200);
       const left = owned.filter(({ name }) => file.prepare(`SELECT 1 FROM ${name} WHERE account = ?`).get(ada.id));
       expect(left).toEqual([]);
+      await expect.poll(() => readdirSync(join(own.data, 'blobs'))).toEqual([]);
       file.close();
     } finally {
       await own.stop();

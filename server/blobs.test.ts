@@ -1,0 +1,45 @@
+import { existsSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setImmediate as turn } from 'node:timers/promises';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { Blobs } from './blobs.ts';
+import { Database } from './database.ts';
+
+const ADA = 'kl-ADAA-2222';
+
+let folder: string;
+let db: Database;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'kelva-blobs-'));
+  db = new Database(folder);
+});
+afterEach(() => {
+  db.close();
+  rmSync(folder, { recursive: true });
+});
+
+test('while folders are removed others have their turn, and what they open then keeps its folder', async () => {
+  const blobs = new Blobs(db, folder);
+  const ids = Array.from({ length: 300 }, (_, index) => index.toString(16).padStart(32, '0'));
+  const held = () => ids.filter(id => existsSync(join(folder, 'blobs', id)));
+  const open = (id: string) => blobs.open(ADA, id, 0, 1, 'depot');
+  for (const remove of [() => blobs.sweep(), () => blobs.clear(ids)]) {
+    for (const id of ids) mkdirSync(join(folder, 'blobs', id), { recursive: true });
+    let isOver = false;
+    const over = remove().then(() => {
+      isOver = true;
+    });
+    const opened: string[] = [];
+    for (const id of ids.toReversed()) {
+      await turn();
+      if (isOver) break;
+      open(id);
+      opened.push(id);
+    }
+    await over;
+    expect(opened.length).toBeGreaterThan(100);
+    expect(held()).toEqual(opened.toReversed());
+    db.run('DELETE FROM blobs');
+  }
+});
