@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { refuseBlobs } from '../../../tests/support/refuse-writes.ts';
 import type { Message } from '../store/types.ts';
 import { db, STORES } from './db.ts';
 
@@ -91,6 +92,19 @@ test('a file comes back byte for byte with its time of writing', async () => {
   expect(new Uint8Array(await file!.blob.arrayBuffer())).toEqual(bytes);
   expect(file).toMatchObject({ name: 'a.png', mime: 'image/png', size: 1000 });
   expect(file!.at).toBeGreaterThanOrEqual(before);
+});
+
+test('where Blobs are refused a file is kept all the same, and one whose bytes are refused too is not said to be kept', async () => {
+  const accept = refuseBlobs();
+  await db.putFile('att2', new Blob(['a photo'], { type: 'image/png' }), { name: 'a.png' });
+  accept();
+  for (const file of [await db.getFile('att2'), (await db.getMany(STORES.FILES, ['att2']))[0]]) {
+    expect([await file!.blob.text(), file!.blob.type, file!.size]).toEqual(['a photo', 'image/png', 7]);
+  }
+  const acceptAll = refuseBlobs({ bytes: true });
+  await expect(db.putFile('att3', new Blob(['lost']))).rejects.toThrow('transaction interrompue');
+  acceptAll();
+  expect(await db.getFile('att3')).toBeUndefined();
 });
 
 test('changes of one value made at the same time all hold, and one that fails changes nothing', async () => {

@@ -142,15 +142,15 @@ function walk<S extends StoreName>(
     request.onsuccess = () =>
       guard(() => {
         const cursor = request.result;
-        if (cursor && step(cursor.value, cursor) !== false) cursor.continue();
+        if (cursor && step(withBlob(cursor.value), cursor) !== false) cursor.continue();
       });
     return null;
   });
 }
 
 /** The record, or undefined. */
-function get<S extends StoreName>(store: S, key: IDBValidKey): Promise<StoreRecords[S] | undefined> {
-  return transact(store, 'readonly', records => records.get(key));
+async function get<S extends StoreName>(store: S, key: IDBValidKey): Promise<StoreRecords[S] | undefined> {
+  return withBlob(await transact(store, 'readonly', records => records.get(key)));
 }
 
 /** The records, each undefined where there is none, in one transaction. */
@@ -160,12 +160,13 @@ async function getMany<S extends StoreName>(store: S, keys: readonly IDBValidKey
     for (const key of keys) requests.push(records.get(key));
     return null;
   });
-  return requests.map(({ result }) => result);
+  return requests.map(({ result }) => withBlob(result));
 }
 
 /** Every record, or those whose keys lie in a range, in key order. */
-function getAll<S extends StoreName>(store: S, query: Query = null): Promise<StoreRecords[S][]> {
-  return transact(store, 'readonly', records => records.getAll(query));
+async function getAll<S extends StoreName>(store: S, query: Query = null): Promise<StoreRecords[S][]> {
+  const records: StoreRecords[S][] = await transact(store, 'readonly', records => records.getAll(query));
+  return records.map(withBlob);
 }
 
 const changeOf = (store: StoreName, value: object): Change => {
@@ -173,15 +174,39 @@ const changeOf = (store: StoreName, value: object): Change => {
   return { store, key: (id ?? k)!, ...(store === STORES.MESSAGES && { chatId }) };
 };
 
+const holdsBlob = (value: object): boolean => Object.values(value).some(field => field instanceof Blob);
+
+/** The record with its bytes in the place of each Blob. */
+async function inBytes<R extends object>(value: R): Promise<R> {
+  const fields = Object.entries(value).map(async ([name, field]) => [
+    name,
+    field instanceof Blob ? await field.arrayBuffer() : field,
+  ]);
+  return Object.fromEntries(await Promise.all(fields));
+}
+
+/** The record with its file as a Blob again. */
+function withBlob<R>(record: R): R {
+  const { blob, mime: type } = (record ?? {}) as unknown as Partial<StoredFile>;
+  return (blob as unknown) instanceof ArrayBuffer ? { ...record, blob: new Blob([blob!], { type }) } : record;
+}
+
 /** Inserts or replaces a record; resolves with its key. */
 function put<S extends StoreName>(store: S, value: StoreRecords[S]): Promise<IDBValidKey> {
-  const write = () =>
+  const isLate = holdsBlob(value);
+  const write = (value: StoreRecords[S]) =>
     transact(store, 'readwrite', records => {
       const request = records.put(value);
-      records.transaction.commit(); // a page that is closing waits for no answer
+      // A page that is closing waits for no answer. A Blob may be refused later, and what was committed would end without the record
+      if (!isLate) records.transaction.commit();
       return request;
     });
-  return telling([changeOf(store, value)], write);
+  const writeBlob = () =>
+    write(value).catch(async error => {
+      if (error?.name === 'QuotaExceededError') throw error;
+      return write(await inBytes(value)); // in a private tab, for instance
+    });
+  return telling([changeOf(store, value)], isLate ? writeBlob : () => write(value));
 }
 
 /** Writes all the records or none. */

@@ -189,7 +189,7 @@ export async function telecharger(app: Depositor, job: DepositJob, { onProgress 
   const pieces: BlobPart[] = [];
   for (let index = 0; index < nbBlocs; index++) {
     const cle = partKey(id, index);
-    let piece = (morceaux?.[index] as BlobPart | undefined) ?? (await db.kvGet<Blob>(cle));
+    let piece = (morceaux?.[index] as BlobPart | undefined) ?? (await db.kvGet<BlobPart>(cle));
     if (!piece) {
       const answer = await app._net().brut(`/api/blobs/${id}/${index}`, { answerWithin: ANSWER_AWAITED });
       const plaintext = new Blob([await dechiffrerBloc(job.cle, index, await unlessSilent(answer).arrayBuffer())]);
@@ -198,7 +198,7 @@ export async function telecharger(app: Depositor, job: DepositJob, { onProgress 
       await db.kvSet(cle, plaintext);
       onProgress?.((index + 1) / nbBlocs);
       // Read back, the block is a file on the disk and no longer memory.
-      piece = (await db.kvGet<Blob>(cle)) ?? plaintext;
+      piece = (await db.kvGet<BlobPart>(cle)) ?? plaintext;
     }
     pieces.push(piece);
   }

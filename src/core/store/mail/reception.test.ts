@@ -1,7 +1,7 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { Correspondent } from '../../../../tests/support/correspondent.ts';
 import { eventually } from '../../../../tests/support/eventually.ts';
-import { refuseWrites } from '../../../../tests/support/refuse-writes.ts';
+import { refuseBlobs, refuseWrites } from '../../../../tests/support/refuse-writes.ts';
 import { generateIdentity } from '../../transport/crypto.ts';
 import { db, STORES } from '../../transport/db.ts';
 import { type Envelope, type EnvelopeType, randomId, T } from '../../transport/protocol.ts';
@@ -336,6 +336,21 @@ test('a message outlasts a database that takes nothing for a while, and one that
   for (let attempt = 0; attempt < 5; attempt++) await app.pullMailbox();
   accept();
   expect(conversation(noe).slice(-2)).toEqual(['while nothing could be written', 'after it']);
+});
+
+test('a photo that can’t be stored is neither shown nor acknowledged, and comes again', async () => {
+  const accept = refuseBlobs({ bytes: true });
+  const attachment = { id: `att_${'a'.repeat(16)}`, name: 'a.png', mime: 'image/png', inline: true, data: btoa('a photo') };
+  const photo = { kind: 'image', text: 'look', msgId: randomId('m'), attachment };
+  const receipts = vi.spyOn(app, '_sendReceipt');
+  await noe.relay(T.MESSAGE, photo);
+  await app.pullMailbox();
+  expect([conversation(noe).includes('look'), receipts.mock.calls]).toEqual([false, []]);
+  accept();
+  await app.pullMailbox();
+  expect(receipts).toHaveBeenCalledWith(noe.id, expect.anything(), [photo.msgId], 'delivered');
+  const message = await db.get(STORES.MESSAGES, photo.msgId);
+  expect(await (await app.getAttachmentBlob(message!))!.text()).toBe('a photo');
 });
 
 test('a device that has stored nothing for a minute says so once', async () => {

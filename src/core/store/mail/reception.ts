@@ -161,6 +161,8 @@ const DATABASE_ERRORS = new Set([
   'InvalidStateError',
   'TransactionInactiveError',
   'TimeoutError',
+  'DataError',
+  'NotReadableError',
 ]);
 
 function comesFromDatabase(error: unknown): boolean {
