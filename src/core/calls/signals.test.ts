@@ -25,7 +25,8 @@ test('of a signal only what belongs to it is read, each in its measure', () => {
     preOffre: false,
   });
   // An older device does not name itself
-  expect(readSignal({ ...base, action: 'accept' })).toEqual({ ...base, action: 'accept', appareil: '' });
+  expect(readSignal({ ...base, action: 'leave', appareil: '' })).toEqual({ ...base, action: 'leave' });
+  expect(readSignal({ ...base, action: 'leave', appareil: 'x' })).toEqual({ ...base, action: 'leave', appareil: 'x' });
 });
 
 test.each([

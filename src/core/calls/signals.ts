@@ -46,7 +46,7 @@ const READERS: { [Action in CallSignal['action']]: (detail: Fields) => object | 
     name: isText(name, NAME_MAX) ? name : '',
     preOffre: preOffre === true,
   }),
-  accept: ({ appareil }) => ({ appareil: idOr(appareil, '') }),
+  accept: () => ({}),
   reject: () => ({}),
   busy: () => ({}),
   leave: () => ({}),
@@ -54,7 +54,7 @@ const READERS: { [Action in CallSignal['action']]: (detail: Fields) => object | 
   'pre-offer-ready': () => ({}),
   offer: ({ sdp, video, preOffre }) =>
     isText(sdp, SDP_MAX) && sdp ? { sdp, video: video === true, ...(preOffre === true && { preOffre }) } : null,
-  answer: ({ sdp, appareil }) => (isText(sdp, SDP_MAX) && sdp ? { sdp, appareil: idOr(appareil, '') } : null),
+  answer: ({ sdp }) => (isText(sdp, SDP_MAX) && sdp ? { sdp } : null),
   ice: detail => {
     const candidates = readCandidates(detail);
     return candidates.length ? { candidates } : null;
@@ -81,9 +81,10 @@ function readNotice({ video, chatId }: Fields): object {
  */
 export function readSignal(detail: unknown): CallSignal | null {
   const given = (detail ?? {}) as Fields;
-  const { action, callId, from, sentAt } = given;
+  const { action, callId, from, appareil, sentAt } = given;
   if (!isId(callId) || !isId(from) || typeof action !== 'string' || !Object.hasOwn(READERS, action)) return null;
   const fields = READERS[action as CallSignal['action']](given);
   if (!fields) return null;
-  return { action, callId, from, ...fields, ...(Number.isFinite(sentAt) && { sentAt }) } as CallSignal;
+  const device = isId(appareil) && { appareil };
+  return { action, callId, from, ...device, ...fields, ...(Number.isFinite(sentAt) && { sentAt }) } as CallSignal;
 }

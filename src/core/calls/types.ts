@@ -23,10 +23,10 @@ export type CallPayload = { callId: string } & (
       /** The caller can send its offer before anyone answers. */
       preOffre: boolean;
     }
-  | { action: 'accept'; appareil: string }
+  | { action: 'accept' }
   | { action: 'reject' | 'busy' | 'leave' | 'need-offer' | 'pre-offer-ready' }
   | { action: 'offer'; sdp: string; video: boolean; preOffre?: true }
-  | { action: 'answer'; sdp: string; appareil: string }
+  | { action: 'answer'; sdp: string }
   | { action: 'ice'; candidate?: RTCIceCandidateInit; candidates?: RTCIceCandidateInit[] }
   | { action: 'media'; muted: boolean; cameraOff: boolean; screen: boolean; speaking: false }
   | { action: 'perdu'; pour: string }
@@ -40,6 +40,7 @@ export interface OwnDeviceNotice {
   chatId: ChatId | null;
 }
 
-export type CallSignal = (CallPayload | OwnDeviceNotice) & { from: UserId; sentAt?: number };
+/** `appareil` is the device that speaks: a person has several. Earlier versions name it only when they answer. */
+export type CallSignal = (CallPayload | OwnDeviceNotice) & { from: UserId; appareil?: string; sentAt?: number };
 /** The signals of one action. */
 export type Signal<Action extends CallSignal['action']> = Extract<CallSignal, { action: Action }>;

@@ -40,11 +40,12 @@ export async function connect(
 
 export async function verify(net: Net, timeout: number): Promise<boolean> {
   if (!net.isOnline) {
-    net._reconnectNow('vérification : liaison hors ligne');
+    // An attempt that has just begun gets its time, however often this is asked
+    if (!net._isLive()) net._reconnectNow('vérification : liaison hors ligne');
     return false;
   }
   const { ws } = net;
-  if (await net._probe(timeout)) return true;
+  if (await net._probe(net._uploads ? BUSY_ANSWER : timeout)) return true;
   net._dropSocket(ws, 'sonde sans réponse pendant un appel');
   return false;
 }

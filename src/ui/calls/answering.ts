@@ -28,17 +28,19 @@ export async function accept(calls: CallManager): Promise<void> {
   if (calls.state !== 'ringing' || calls._accepting || !callId) return;
   calls._accepting = true;
   calls._accepteAt = maintenant();
+  calls._reponseDiteAt = maintenant();
   calls.marquerLatence('clic');
   calls.pendingPeers.add(invitedBy!);
   clearTimeout(calls.timeoutId!);
   calls._stopRingtone();
   void marquerAppelTraite(callId);
+  calls._startLiveness();
   calls._render();
 
   const isCurrent = () => calls.callId === callId && calls._accepting;
-  const appareil = calls._monAppareil();
-  const sent = othersOf(calls).map(peerId => calls._signal(peerId, { action: 'accept', callId, appareil }));
+  const sent = othersOf(calls).map(peerId => calls._signal(peerId, { action: 'accept', callId }));
   void Promise.allSettled(sent).then(() => isCurrent() && calls.marquerLatence('acceptEnvoye'));
+  void calls._prepareGoodbyes(othersOf(calls));
   const isOpen = await calls._preparerMediaPourDecrochage();
   if (!isCurrent()) return; // whoever ended the call has released what it held
   if (!isOpen) return calls.reject();
@@ -83,6 +85,24 @@ function askForOffer(calls: CallManager): void {
   void calls._signal(invitedBy!, { action: 'need-offer', callId: callId! });
 }
 
+/** With the answers to their offers as they stand by now: they name the addresses whose signals got lost. */
+export function _repeterReponse(calls: CallManager, peerIds: UserId[]): void {
+  const { callId, invitedBy } = calls;
+  if (!calls._accepting || !callId) return;
+  calls._reponseDiteAt = maintenant();
+  for (const peerId of peerIds) {
+    const link = calls.peers.get(peerId) ?? calls._preOffres.get(peerId);
+    if (link?.state === 'connected') continue;
+    void calls._signal(peerId, { action: 'accept', callId });
+    const { localDescription, remoteDescription } = link?.pc ?? {};
+    if (localDescription?.type === 'answer' && !link!.reponsePrete) {
+      void calls._signal(peerId, { action: 'answer', callId, sdp: localDescription.sdp });
+    } else if (peerId === invitedBy && !remoteDescription && !calls.pendingOffers.has(peerId)) {
+      void calls._signal(peerId, { action: 'need-offer', callId });
+    }
+  }
+}
+
 export async function reject(calls: CallManager): Promise<void> {
   const { callId } = calls;
   if (!callId || calls._leftCall === callId) return;
@@ -111,6 +131,8 @@ export function _onOwnDeviceSignal(calls: CallManager, { action, callId }: CallS
   logCall('appel traité sur un autre appareil', { action, appel: callId });
   const [text, reason] = ELSEWHERE[action];
   toast(t(text), 'info', 4500);
+  // Whoever has heard this device answer waits for it, and for no other
+  if (calls._accepting) void calls._announceLeave(callId);
   calls._teardown(reason);
 }
 
@@ -143,9 +165,8 @@ export function _appareilRetenu({ _repondants }: CallManager, peerId: UserId, ap
 }
 
 export function _ecarterAppareil(calls: CallManager, peerId: UserId, appareil: string, callId: string | null): void {
-  const key = `${callId}|${appareil}`;
-  // Only the caller chooses: each member by himself might choose another one
-  if (calls.role !== 'caller' || !callId || !appareil || calls._perdants.has(key)) return;
+  const key = `${callId}|${peerId}|${appareil}`;
+  if (!callId || !appareil || calls._perdants.has(key)) return;
   calls._perdants.set(key, Date.now());
   logCall('second décrochage écarté : un autre appareil porte l’appel', { de: peerId, appareil, appel: callId });
   void calls._signal(peerId, { action: 'perdu', callId, pour: appareil });

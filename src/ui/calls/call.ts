@@ -103,9 +103,9 @@ export class CallManager {
   readonly _page = Math.random().toString(36).slice(2, 8);
   /** What other devices of the account did with calls, by call id. */
   _traitesAilleurs = new Map<string, SettledElsewhere>();
-  /** The device that carries the call for each participant. */
+  /** The device that speaks for each participant. */
   _repondants = new Map<UserId, string>();
-  /** Devices that were told that another one was faster, as "call id|device id". */
+  /** Devices that were told that another one was faster, as "call id|user id|device id". */
   _perdants = new Map<string, number>();
   /** When each "leave" came that belongs to no call here, as "caller|call id": its invitation may still be on the way. */
   _earlyLeaves = new Map<string, number>();
@@ -195,6 +195,8 @@ export class CallManager {
   _prechauffageMateriel: Promise<MediaStream | null> | null = null;
   /** When the person answered, on the clock of `maintenant`. */
   _accepteAt = 0;
+  /** When the others were last told so, on the same clock. */
+  _reponseDiteAt = 0;
   _latence: Partial<Record<LatencyMark, number>> = {};
   _latenceAudioTimer: Timer | null = null;
 
@@ -308,7 +310,7 @@ export class CallManager {
     return placing._invite(this, peerId);
   }
 
-  /** Seals what tells them that the call is over, for a page that is closed before they answer. */
+  /** Seals what tells them that this device leaves, for a page that is closed before they are connected with it. */
   _prepareGoodbyes(peerIds: UserId[]): Promise<void> {
     return placing._prepareGoodbyes(this, peerIds);
   }
@@ -362,6 +364,11 @@ export class CallManager {
     return answering.accept(this);
   }
 
+  /** Tells those of them who are not connected with this device again that it has answered. */
+  _repeterReponse(peerIds: UserId[]): void {
+    answering._repeterReponse(this, peerIds);
+  }
+
   /** Declines the call. */
   reject(): Promise<void> {
     return answering.reject(this);
@@ -393,7 +400,7 @@ export class CallManager {
   }
 
   /** Whether a participant's device is the one that carries the call; the first to answer does. */
-  _appareilRetenu(peerId: UserId, appareil: string): Arbitration {
+  _appareilRetenu(peerId: UserId, appareil = ''): Arbitration {
     return answering._appareilRetenu(this, peerId, appareil);
   }
 

@@ -48,7 +48,10 @@ export function _teardown(calls: CallManager, reason: TeardownReason): void {
   });
 
   void marquerAppelTraite(callId);
-  if (!ELSEWHERE.has(reason) && (wasConnected || state === 'connecting')) void calls._prevenirMesAppareils('ended');
+  if (!ELSEWHERE.has(reason) && (wasConnected || calls._accepting)) {
+    // Without a connection there was no call here: another device may have it, and only those that still ring stop
+    void calls._prevenirMesAppareils(wasConnected ? 'ended' : 'taken');
+  }
   if (callId && calls._leftCall !== callId) {
     // Whoever was invited and has not answered would go on ringing
     for (const peerId of calls.pendingInvites) void calls._signal(peerId, { action: 'leave', callId });

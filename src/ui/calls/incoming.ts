@@ -3,15 +3,18 @@ import type { CallSignal, Signal } from '../../core/calls/types.ts';
 import { logCall } from '../../core/native/log.ts';
 import type { Chat } from '../../core/store/types.ts';
 import { chatIdForGroup, dmChatId, type UserId } from '../../core/transport/protocol.ts';
+import { arbitrerAppareilRepondant } from '../../core/transport/rtc.ts';
 import { t } from '../../i18n/index.ts';
 import { toast } from '../kit/dom.ts';
 import type { CallManager } from './call.ts';
 import { stopTracks } from './capture.ts';
+import { maintenant } from './clock.ts';
 
 const RING_SECONDS = 45;
 const EARLY_LEAVES_MAX = 50;
 const NEED_OFFER_PAUSE = 2000;
 const NEED_OFFER_MAX = 3;
+const ANSWER_PAUSE = 2000;
 
 export async function onSignal(calls: CallManager, detail: unknown): Promise<void> {
   const signal = readSignal(detail);
@@ -51,6 +54,8 @@ export async function onSignal(calls: CallManager, detail: unknown): Promise<voi
   if (calls.active && callId === calls._leftCall) return ignore('appel quitté');
   if (signal.action === 'invite') {
     if (calls.active && (calls.state !== 'ringing' || calls._accepting)) {
+      // Whoever still invites has not heard of the answer
+      if (from === calls.invitedBy && maintenant() - calls._reponseDiteAt > ANSWER_PAUSE) calls._repeterReponse([from]);
       return ignore(calls._accepting ? 'décrochage en cours' : 'appel déjà en cours');
     }
     return calls._onInvite(from, signal);
@@ -139,11 +144,16 @@ async function dispatch(calls: CallManager, signal: CallSignal): Promise<void> {
     case 'reject':
     case 'busy':
     case 'leave':
+      // One that gave up while another device took the call
+      if (!arbitrerAppareilRepondant(calls._repondants.get(from), signal.appareil).retenu) {
+        return calls._trace('ignore', from, action, 'autre appareil');
+      }
       return calls._memberGone(from, signal.action);
     case 'offer':
-      return calls._onOffer(from, signal);
+      if (isFromCarrier(calls, signal)) await calls._onOffer(from, signal);
+      return;
     case 'answer':
-      if (!onlyRings && isFromCarrier(calls, signal)) await calls._onAnswer(from, signal);
+      if (!onlyRings && isFromCarrier(calls, signal) && !isOutdated(calls, signal)) await calls._onAnswer(from, signal);
       return;
     case 'perdu':
       return giveWay(calls, signal);
@@ -162,12 +172,35 @@ async function dispatch(calls: CallManager, signal: CallSignal): Promise<void> {
   }
 }
 
-/** Of a person's devices, the first to answer carries the call. */
-function isFromCarrier(calls: CallManager, { from, appareil, callId }: Signal<'accept' | 'answer'>): boolean {
+/**
+ * Of a person's devices one carries the call: the first that the caller hears answer. The other members do not choose, since each might
+ * choose another one: they take whoever comes, until they are connected.
+ */
+function isFromCarrier(calls: CallManager, signal: Signal<'accept' | 'offer' | 'answer'>): boolean {
+  const { from, appareil = '', callId } = signal;
   const { retenu } = calls._appareilRetenu(from, appareil);
-  if (!retenu) calls._ecarterAppareil(from, appareil, callId);
-  return retenu;
+  if (calls.role === 'caller') {
+    if (!retenu) calls._ecarterAppareil(from, appareil, callId);
+    return retenu;
+  }
+  const link = calls.peers.get(from);
+  if (signal.action === 'accept' || link?.state !== 'connected') return true;
+  return lineOf(signal, 'a=fingerprint:') === lineOf(link.pc.remoteDescription, 'a=fingerprint:');
 }
+
+/** An answer that is said again does not fit an offer that looks for another way since: that one is answered by another way. */
+function isOutdated({ peers }: CallManager, answer: Signal<'answer'>): boolean {
+  const { currentRemoteDescription, currentLocalDescription, pendingLocalDescription } = peers.get(answer.from)?.pc ?? {};
+  const wayOf = (description?: { sdp: string } | null) => lineOf(description, 'a=ice-ufrag:');
+  return (
+    !!currentRemoteDescription &&
+    wayOf(answer) === wayOf(currentRemoteDescription) &&
+    wayOf(pendingLocalDescription) !== wayOf(currentLocalDescription)
+  );
+}
+
+const lineOf = (description: { sdp: string } | null | undefined, start: string): string | undefined =>
+  description?.sdp.split('\n').find(line => line.startsWith(start));
 
 function mayAskForOffer({ peers, _preOffres }: CallManager, from: UserId): boolean {
   const link = peers.get(from) ?? _preOffres.get(from);
@@ -190,12 +223,13 @@ function giveWay(calls: CallManager, { from, callId, pour }: Signal<'perdu'>): v
 
 export function _memberGone(calls: CallManager, from: UserId, how: 'reject' | 'busy' | 'leave'): void {
   const { callId, state } = calls;
+  const wasConnected = calls.peers.get(from)?.state === 'connected';
   const held = [calls.pendingInvites, calls._goodbyes, calls.pendingPeers, calls.pendingOffers, calls._repondants];
   for (const one of held) one.delete(from);
   calls._dropPeer(from);
   if (how === 'busy') toast(t('toast.callBusy'), 'info', 5000);
   // One device has spoken; the person's others may still ring, or be answering
-  if (how !== 'leave' && calls.role === 'caller' && callId) void calls._signal(from, { action: 'leave', callId });
+  if (!wasConnected && calls.role === 'caller' && callId) void calls._signal(from, { action: 'leave', callId });
 
   if (state === 'ringing') {
     if (how !== 'leave' || from !== calls.invitedBy) return;

@@ -280,7 +280,7 @@ export async function _applyOffer(calls: CallManager, from: UserId, sdp: string)
     if (calls.peers.get(from) !== link) return;
     const answer = pc.localDescription!.sdp;
     // Its acknowledgement may take a while, and the signals of the others wait behind this one
-    void calls._signal(from, { action: 'answer', callId, sdp: answer, appareil: calls._monAppareil() });
+    void calls._signal(from, { action: 'answer', callId, sdp: answer });
     calls.marquerLatence('reponseEnvoyee');
     await addCandidates(link, link.pendingCandidates.splice(0)); // they would only have held up the answer
     if (calls.peers.get(from) !== link) return;

@@ -1,5 +1,4 @@
 import { PRE_OFFRE_ACTIVE } from '../../core/calls/signals.ts';
-import type { CallPayload } from '../../core/calls/types.ts';
 import { logCall } from '../../core/native/log.ts';
 import type { EmitResult } from '../../core/store/types.ts';
 import type { ChatId, UserId } from '../../core/transport/protocol.ts';
@@ -47,7 +46,7 @@ export async function start(calls: CallManager, chatId: ChatId, video: boolean):
   calls.ringTimeoutSeconds = RING_SECONDS;
   calls.pendingInvites = new Set(others);
   calls._registerCallPeers(members);
-  calls._demarrerServiceAppel();
+  calls._startLiveness();
   calls._render();
   calls._startMicWatch();
   calls._startRingtone('outgoing');
@@ -111,7 +110,7 @@ export function _invite(calls: CallManager, peerId: UserId): Promise<EmitResult>
 
 export async function _prepareGoodbyes(calls: CallManager, peerIds: UserId[]): Promise<void> {
   const callId = calls.callId!;
-  const leave: CallPayload = { action: 'leave', callId };
+  const leave = { action: 'leave', callId, appareil: calls._monAppareil() };
   for (const peerId of peerIds) {
     const send = await calls.app.prepareCall(peerId, leave).catch(() => null); // without their keys there is no invitation either
     if (calls.callId !== callId) return;
@@ -148,7 +147,8 @@ export function onServerDecline(calls: CallManager, { callId, from }: { callId: 
     calls._onOwnDeviceSignal({ action: 'declined', callId, from, video: false, chatId: null });
     return;
   }
-  if (calls.role !== 'caller' || calls.callId !== callId || !calls.members.includes(from)) return;
+  // Told by a device on which nobody has answered: it ends no call that another one has taken
+  if (calls.role !== 'caller' || calls.callId !== callId || !calls.pendingInvites.has(from)) return;
   logCall('appel refusé par le correspondant (serveur)', { de: from, appel: callId });
   if (!calls.isGroup) toast(t('call.declinedByPeer'), 'info', 4500);
   calls._memberGone(from, 'reject');

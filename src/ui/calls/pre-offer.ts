@@ -161,7 +161,7 @@ export async function _envoyerReponsesAnticipees(calls: CallManager): Promise<vo
     if (!link.reponsePrete || calls.callId !== callId || !callId) continue;
     link.reponsePrete = false;
     const { sdp } = link.pc.localDescription!;
-    const sending = calls._signal(peerId, { action: 'answer', callId, sdp, appareil: calls._monAppareil() });
+    const sending = calls._signal(peerId, { action: 'answer', callId, sdp });
     calls.marquerLatence('reponseEnvoyee');
     calls._libererCandidats(peerId);
     await addCandidates(link, link.pendingCandidates.splice(0));

@@ -9,6 +9,8 @@ import type { CallLink } from './types.ts';
 const RESTARTS = 2;
 const RESTART_AWAITED = 12_000;
 const LIVENESS_EVERY = 15_000;
+/** The same until the call is connected: all that its people have to say goes through the server. */
+const LIVENESS_BEFORE = 4000;
 
 export function _scheduleWatchdog(calls: CallManager, peerId: UserId, link: CallLink, delay: number): void {
   clearTimeout(link.watchdog!);
@@ -57,6 +59,7 @@ async function restart(calls: CallManager, peerId: UserId, link: CallLink, attem
 function giveUp(calls: CallManager, peerId: UserId, link: CallLink): void {
   if (calls.peers.get(peerId) !== link) return;
   calls._dropPeer(peerId);
+  calls._repondants.delete(peerId); // another device may do better
   if (calls.peers.size) return;
   const mayStillCome = calls.state !== 'connected' && calls.pendingInvites.size > 0;
   if (calls.pendingPeers.size || calls.pendingOffers.size || mayStillCome) {
@@ -71,13 +74,18 @@ function giveUp(calls: CallManager, peerId: UserId, link: CallLink): void {
       12_000,
     );
   }
+  // Whoever has answered would wait as long again
+  if (calls.role === 'caller' && calls.state !== 'connected') void calls._announceLeave(calls.callId!);
   calls._teardown('network');
 }
 
 export function _repeterApresCoupure(calls: CallManager): void {
-  if (calls.state !== 'connected' || calls.app.status !== 'online') return;
+  const { state, callId } = calls;
+  if (!calls.active || calls.app.status !== 'online' || callId === calls._leftCall) return;
   repeatOffers(calls);
-  calls._broadcastMedia();
+  if (state === 'connected') calls._broadcastMedia();
+  if (state === 'inviting') for (const peerId of calls.pendingInvites) void calls._invite(peerId);
+  calls._repeterReponse(state === 'connected' ? [...calls.peers.keys()] : calls._peerIds());
 }
 
 /** One that got lost, or whose answer did, would let no later change through. */
@@ -96,12 +104,20 @@ export function _turnDisponible({ app, iceServers }: CallManager): boolean {
 export function _startLiveness(calls: CallManager): void {
   clearInterval(calls._livenessTimer!);
   calls._demarrerServiceAppel();
-  calls._livenessTimer = setInterval(async () => {
+  const isConnected = calls.state === 'connected';
+  const check = async () => {
     const { callId } = calls;
-    repeatOffers(calls);
     if (!calls.active || !calls.app.net || (await calls.app.net.verify())) return;
     logNet('signalisation muette pendant l’appel : liaison renouvelée', { appel: callId });
-  }, LIVENESS_EVERY);
+  };
+  if (!isConnected) void check();
+  calls._livenessTimer = setInterval(
+    () => {
+      if (isConnected) repeatOffers(calls);
+      void check();
+    },
+    isConnected ? LIVENESS_EVERY : LIVENESS_BEFORE,
+  );
 }
 
 export function _stopLiveness(calls: CallManager): void {

@@ -11,7 +11,8 @@ const KEPT_FOR_LATER: ReadonlySet<string> = new Set(['leave', 'reject', 'busy'])
 
 export async function _signal(calls: CallManager, peerId: UserId, payload: CallPayload): Promise<EmitResult> {
   const { action } = payload;
-  const status = await calls.app.sendCall(peerId, payload, { queue: KEPT_FOR_LATER.has(action), mirror: action !== 'ice' });
+  const named = { ...payload, appareil: calls._monAppareil() };
+  const status = await calls.app.sendCall(peerId, named, { queue: KEPT_FOR_LATER.has(action), mirror: action !== 'ice' });
   calls._trace('out', peerId, action, status);
   if (status !== 'p2p' && status !== 'delivered') {
     console.warn('[kelvo] signal d’appel non délivré en direct :', action, '→', peerId, status);
