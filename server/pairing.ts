@@ -59,7 +59,7 @@ export function pairingRoutes(app: FastifyInstance, { links, turns }: House): vo
     if (typeof code !== 'string' || !/^[\w-]{43}$/.test(code)) throw new Refusal(400, 'bad_request');
     return code;
   };
-  /** The mark of the device that asks. Pages of version 1.203.6 and before have no ticket. */
+  /** The mark of the device that asks. An older page has no ticket. */
   const guestOf = (body: unknown): string => hashOf(text(fieldsOf(body).ticket ?? '', 64)).slice(0, 21);
   const find = (code: string): Pairing | undefined => {
     const pairing = pairings.get(code);

@@ -2,6 +2,8 @@ import { readFile } from 'node:fs/promises';
 import type { Page } from 'playwright';
 import { expect, test } from 'vitest';
 import type {} from '../src/app.ts';
+import { encryptArchive } from '../src/core/transport/crypto.ts';
+import { Person } from './support/person.ts';
 import { TestServer } from './support/server.ts';
 import { browser, server } from './support/stage.ts';
 import { fillIn, Visitor } from './support/visitor.ts';
@@ -152,6 +154,50 @@ test('another account’s records are erased only with consent, and its archive 
   await page.click('.modal .btn--danger');
   await page.getByText('Les voisins').first().waitFor();
   expect(await ana.online()).toBe(anaId);
+});
+
+test('a page that is closed during a restore opens on the entry screen, and the same road brings every message', async () => {
+  const { id, keys } = await Person.create(server);
+  const chat = { id: 'dm_a', type: 'direct', name: 'Léa', memberIds: [], updatedAt: 1, unread: 0 };
+  const messages = Array.from({ length: 1200 }, (_, n) => ({ id: `m_${n}`, chatId: chat.id, ts: n, kind: 'text', text: `${n}` }));
+  const payload = { me: { id, name: 'Ana' }, identity: keys, contacts: [], chats: [chat], messages, files: [] };
+  const archive = JSON.stringify(await encryptArchive(payload, PASSWORD));
+  const ana = await arrive();
+  const { page } = ana;
+  const restore = async () => {
+    await chooseFile(page, 'historique.json', archive);
+    await page.fill('#restore-password', PASSWORD);
+    await page.click('#form-restore [type=submit]');
+  };
+  await page.waitForSelector('#onboarding');
+  // The page ends while the third pile of messages is on its way to the disk
+  const reached = page.evaluate(() => {
+    const { transaction } = IDBDatabase.prototype;
+    let piles = 0;
+    return new Promise<void>(resolve => {
+      IDBDatabase.prototype.transaction = function (stores, mode) {
+        if (stores !== 'messages' || mode !== 'readwrite' || ++piles < 3) return transaction.call(this, stores, mode);
+        resolve();
+        return { objectStore: () => ({ put() {} }) } as unknown as IDBTransaction;
+      };
+    });
+  });
+  await restore();
+  await reached;
+  await page.reload();
+  await restore();
+  expect(await ana.online()).toBe(id);
+  const stored = await page.evaluate(
+    () =>
+      new Promise(resolve => {
+        const database = indexedDB.open('kelvo');
+        database.onsuccess = () => {
+          const count = database.result.transaction('messages').objectStore('messages').count();
+          count.onsuccess = () => resolve(count.result);
+        };
+      }),
+  );
+  expect(stored).toBe(messages.length);
 });
 
 test('a server that is away is asked again, and one that wants an invitation says so', async () => {

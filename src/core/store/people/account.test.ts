@@ -175,6 +175,8 @@ test('an archive brings everything back as it was, and twice changes nothing', a
   await keepRecords(app);
   await db.putFile('att_0', new Blob([new Uint8Array(4000)]), { size: 4000 });
   await app.saveSettings({ accent: 'rose' });
+  const statut = { texte: 'Salle 12', couleur: 'vert', duree: 3_600_000, expiresAt: 2000 };
+  await db.put(STORES.MESSAGES, { ...message, id: 'm_expired', kind: 'statut', statut } as Message);
   const archive = await app.exportHistory('mot de passe', { maxBytes: bytes.length });
   expect(archive.skippedFiles).toBe(1);
   expect((await app.exportHistory('mot de passe', { includeFiles: false })).skippedFiles).toBe(0);

@@ -3,6 +3,7 @@
  * (everything). A key backup installs an account, an archive is merged into what the device holds; neither deletes anything, and an
  * old file undoes nothing.
  */
+import { messageExpire } from '../../extras/status-rule.ts';
 import {
   decryptArchive,
   decryptBackup,
@@ -19,7 +20,7 @@ import { readChats } from '../chat-records.ts';
 import { DEPOSIT_KEPT, PULL_COMPLETE } from '../clocks.ts';
 import { nameDated } from '../dated.ts';
 import { previewOf } from '../messages.ts';
-import { eraseFormerAccount, localAccount, mustErase } from '../proprietaire.ts';
+import { eraseFormerAccount, localAccount, mustErase, rememberOwner } from '../proprietaire.ts';
 import type { App } from '../store.ts';
 import type { Account, BackupPayload, Chat, Contact, ImportCounts, Message, Settings } from '../types.ts';
 
@@ -138,8 +139,7 @@ export async function importerHistorique(
   accord: Accord = {},
 ): Promise<ImportCounts> {
   const payload: HistoryPayload = await decryptArchive(archive, password);
-  await adopt(app, payload, inviteCode, accord);
-  return takeOver(app, payload, payload.settings);
+  return adopt(app, payload, inviteCode, accord, () => takeOver(app, payload, payload.settings));
 }
 
 /** Merges an archive that was kept as a file. What came later than it stays as it is, and so does the lock of this device. */
@@ -152,10 +152,11 @@ async function restoreFile(
 ): Promise<ImportCounts> {
   const payload: HistoryPayload = await decryptArchive(archive, password);
   const isSignedIn = app.isReady && app.token !== null;
-  await adopt(app, payload, inviteCode, accord);
-  const settings = withoutLock(payload.settings);
-  if (isSignedIn || (await isOutdated(payload))) return merge(app, payload, { ...(await missing(app, payload)), settings });
-  return takeOver(app, payload, settings);
+  return adopt(app, payload, inviteCode, accord, async () => {
+    const settings = withoutLock(payload.settings);
+    if (isSignedIn || (await isOutdated(payload))) return merge(app, payload, { ...(await missing(app, payload)), settings });
+    return takeOver(app, payload, settings);
+  });
 }
 
 /** Takes every record as the archive has it, and goes on where its device was in the mailbox. */
@@ -174,18 +175,29 @@ async function isOutdated({ exportedAt }: { exportedAt?: number }): Promise<bool
   return (exportedAt ?? 0) < (await db.kvGet<number>(PULL_COMPLETE, 0));
 }
 
-/** Makes the archive's account the one of this device, or makes sure that it is. */
-async function adopt(app: App, { me, identity }: HistoryPayload, inviteCode: string, { effacer }: Accord): Promise<void> {
+/**
+ * Brings an archive's records onto the device of its account. Where none is signed in, the archive's account comes last: a page that is
+ * closed before opens on the entry screen, and not with a part of the messages.
+ */
+async function adopt(
+  app: App,
+  { me, identity }: HistoryPayload,
+  inviteCode: string,
+  { effacer }: Accord,
+  bring: () => Promise<ImportCounts>,
+): Promise<ImportCounts> {
   if (!identity?.sign?.private) throw new Error('archive incomplète');
   await keepInvite(app, inviteCode);
   if (app.me) {
     if ((me?.id && me.id !== app.me.id) || !isOwn(app.me, identity)) throw belongsTo(me?.id || 'un autre compte', app.me.id);
-    return;
+    return bring();
   }
   if (await mustErase(app, identity.sign.public, effacer)) {
     await eraseFormerAccount(app);
     await keepInvite(app, inviteCode);
   }
+  await rememberOwner(identity.sign.public);
+  const counts = await bring();
   await install(app, {
     id: me?.id,
     name: me?.name || 'Utilisateur Kelvo',
@@ -196,6 +208,7 @@ async function adopt(app: App, { me, identity }: HistoryPayload, inviteCode: str
     restoredAt: Date.now(),
   });
   app._announce('state');
+  return counts;
 }
 
 type Records = Partial<Pick<HistoryPayload, 'contacts' | 'chats' | 'messages' | 'files'>> & { settings?: Partial<Settings> };
@@ -236,12 +249,13 @@ function* batches<T>(records: T[]): Generator<T[]> {
   for (let at = 0; at < records.length; at += BATCH) yield records.slice(at, at + BATCH);
 }
 
-/** Writes records over those held. */
+/** Writes records over those held. A status that has expired stays gone; one that was withdrawn takes the place of what it said. */
 async function merge(
   app: App,
   { skippedFiles = 0 }: HistoryPayload,
-  { contacts = [], chats = [], messages = [], files = [], settings }: Records,
+  { contacts = [], chats = [], messages: all = [], files = [], settings }: Records,
 ): Promise<ImportCounts> {
+  const messages = all.filter(message => message.deleted || !messageExpire(message));
   const counts: ImportCounts = {
     messages: messages.length,
     chats: chats.filter(({ id }) => !app.chats.has(id)).length,
@@ -328,6 +342,11 @@ export async function appliquerSauvegarde(app: App, payload: BackupPayload, { ef
     if (!isOwn(app.me, identity)) throw belongsTo(id, app.me.id);
   } else {
     if (await mustErase(app, identity.sign.public, effacer)) await eraseFormerAccount(app);
+    await rememberOwner(identity.sign.public);
+  }
+  const lostOnly = isOpen || (await isOutdated(payload));
+  for (const contact of contacts) if (!lostOnly || !app.contacts.has(contact.id)) await app._putContact(contact);
+  if (!isOpen) {
     await install(app, {
       id,
       name,
@@ -338,8 +357,6 @@ export async function appliquerSauvegarde(app: App, payload: BackupPayload, { ef
       restoredAt: Date.now(),
     });
   }
-  const lostOnly = isOpen || (await isOutdated(payload));
-  for (const contact of contacts) if (!lostOnly || !app.contacts.has(contact.id)) await app._putContact(contact);
   app._announce('contacts');
   app._announce('state');
   return localAccount(app);
