@@ -84,6 +84,8 @@ export class CallManager {
   pendingAccepts = new Map<UserId, string>();
   /** Who has been invited and not answered. */
   pendingInvites = new Set<UserId>();
+  /** Whether an invitation has reached them; known once the latest has arrived or failed. */
+  _invited = new Map<UserId, Promise<boolean>>();
   _inviteRetry: Timer | null = null;
   /** Sends each of them a "leave" that is sealed already. */
   _goodbyes = new Map<UserId, () => void>();

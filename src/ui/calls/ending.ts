@@ -7,6 +7,7 @@ import { clear, fmtDuration } from '../kit/dom.ts';
 import type { CallManager } from './call.ts';
 import { stopTracks } from './capture.ts';
 import { closeLink } from './connection.ts';
+import { sayLeave } from './signals.ts';
 import type { TeardownReason, Timer } from './types.ts';
 
 /** Ends that the account's other devices have caused: they write the entry, and know. */
@@ -54,7 +55,7 @@ export function _teardown(calls: CallManager, reason: TeardownReason): void {
   }
   if (callId && calls._leftCall !== callId) {
     // Whoever was invited and has not answered would go on ringing
-    for (const peerId of calls.pendingInvites) void calls._signal(peerId, { action: 'leave', callId });
+    for (const peerId of calls.pendingInvites) void sayLeave(calls, peerId, callId);
   }
   if (callId) {
     calls._pastCalls.delete(callId);
@@ -130,6 +131,7 @@ function closeLinks(calls: CallManager): void {
     calls.pendingPeers,
     calls.pendingOffers,
     calls.pendingInvites,
+    calls._invited,
     calls.pendingAccepts,
     calls._goodbyes,
     calls.appelants,

@@ -1,5 +1,6 @@
 import { PRE_OFFRE_ACTIVE } from '../../core/calls/signals.ts';
 import { logCall } from '../../core/native/log.ts';
+import { isHandedOver } from '../../core/store/mail/handover.ts';
 import type { EmitResult } from '../../core/store/types.ts';
 import type { ChatId, UserId } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
@@ -96,7 +97,7 @@ async function openMedia(calls: CallManager, others: UserId[], video: boolean): 
 
 export function _invite(calls: CallManager, peerId: UserId): Promise<EmitResult> {
   const { callId, chatId, groupId, members, video, app } = calls;
-  return calls._signal(peerId, {
+  const sending = calls._signal(peerId, {
     action: 'invite',
     callId: callId!,
     chatId: chatId!,
@@ -106,6 +107,13 @@ export function _invite(calls: CallManager, peerId: UserId): Promise<EmitResult>
     name: app.me!.name,
     preOffre: PRE_OFFRE_ACTIVE,
   });
+  const before = calls._invited.get(peerId) ?? false;
+  const hasArrived = async () => {
+    const status = await sending;
+    return status === 'p2p' || isHandedOver(status) || before;
+  };
+  calls._invited.set(peerId, hasArrived());
+  return sending;
 }
 
 export async function _prepareGoodbyes(calls: CallManager, peerIds: UserId[]): Promise<void> {

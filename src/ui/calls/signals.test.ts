@@ -89,6 +89,20 @@ test('who is away rings for longer, and a cancelled call invites nobody any more
   expect(states()).toEqual(['idle', 'idle', 'idle', 'idle']);
 });
 
+test('who cancels a call that has reached nobody tells nobody: their phones would ring for it', async () => {
+  const lost = ['ben', 'cid'];
+  ana!.carry = async (to, { action }) => {
+    await new Promise(resolve => setTimeout(resolve, 1000));
+    return action === 'invite' && lost.includes(to) ? 'failed' : 'delivered';
+  };
+  void ana!.callGroup();
+  await pass(2.5);
+  void ana!.hangup();
+  await pass(5);
+  expect(ana!.said).toEqual(['invite to ben', 'invite to cid', 'invite to dan', 'leave to dan']);
+  expect(states()).toEqual(['idle', 'idle', 'idle', 'idle']);
+});
+
 test('a contact who is not in the call ends nothing, hears nothing and sees nothing', async () => {
   await talk(ben!);
   const callId = ana!.callId!;

@@ -37,7 +37,13 @@ export async function _prevenirMesAppareils(
 
 export function _announceLeave(calls: CallManager, callId: string): Promise<void> {
   calls._leftCall = callId;
-  return settledWithin(calls._peerIds().map(peerId => calls._signal(peerId, { action: 'leave', callId })));
+  return settledWithin(calls._peerIds().map(peerId => sayLeave(calls, peerId, callId)));
+}
+
+/** Whom no invitation has reached is told nothing: the server takes the first word of a call for one, and wakes closed phones. */
+export async function sayLeave(calls: CallManager, peerId: UserId, callId: string): Promise<void> {
+  const hasSpoken = !calls.pendingInvites.has(peerId) || calls._preOffres.has(peerId);
+  if (hasSpoken || (await calls._invited.get(peerId))) await calls._signal(peerId, { action: 'leave', callId });
 }
 
 export function _trace(
