@@ -175,7 +175,8 @@ export interface LibraryManifest {
 /** What the members of a group tell each other about its signed documents. */
 export type GroupSyncBody = { kind: 'group-sync'; groupId: string } & (
   | { action: 'hello' | 'state-request' }
-  | { action: 'state'; etat: GroupState }
+  /** `createdAt`, between devices of one account: since when its own has known the group. */
+  | { action: 'state'; etat: GroupState; createdAt?: number }
   | { action: 'library-update'; manifest: LibraryManifest }
   /** `who`: whose request it was. */
   | { action: 'join-denied'; who?: UserId }

@@ -206,6 +206,8 @@ export interface Chat {
   state?: GroupState;
   genesis?: GroupGenesis;
   genesisHash?: string;
+  /** Since when this account knows the group, where the conversation is younger. */
+  knownSince?: number;
   /** What this device has still to put right in the group's state. */
   amends?: Amends;
   roles?: Record<UserId, GroupRole>;
@@ -637,7 +639,7 @@ export interface ReportDetails {
 /** What stays of a group whose conversation was deleted here. */
 export type DeletedGroup = Pick<
   Chat,
-  'avatar' | 'members' | 'admins' | 'owner' | 'state' | 'genesis' | 'genesisHash' | 'caps' | 'helloEnvoyes'
+  'avatar' | 'members' | 'admins' | 'owner' | 'state' | 'genesis' | 'genesisHash' | 'caps' | 'helloEnvoyes' | 'knownSince'
 >;
 export interface GroupSeed {
   groupId: string;

@@ -11,7 +11,7 @@ import type { App } from '../store.ts';
 import type { Chat, GroupSeed, GroupUpdateBody } from '../types.ts';
 import { joined, left, renamed } from './notes.ts';
 import { handOverLibrary, publish, removing } from './publishing.ts';
-import { correctUnsigned, endUnsigned } from './receiving.ts';
+import { askOwnDevices, correctUnsigned, endUnsigned } from './receiving.ts';
 
 const AVATAR_MAX = 200_000;
 /** More than any group has. */
@@ -182,7 +182,10 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: GroupU
   if (!(held?.members.includes(fromId) || ((!held || unlisted) && named))) return;
   if (!held && !app._mail.newGroups.take(fromId)) return;
   const chat = held ?? app._ensureGroupChat(update);
-  if (!held) app._groups.founders.set(chat.id, { id: fromId, at: Date.now() });
+  if (!held) {
+    app._groups.founders.set(chat.id, { id: fromId, at: Date.now() });
+    askOwnDevices(app, chat);
+  }
   endUnsigned(app, chat, fromId);
   if (update.action === 'member-left' && !unlisted) {
     if (!departureHolds(chat, fromId, body.sentAt)) return;
@@ -229,8 +232,8 @@ export function _ensureGroupChat(app: App, { groupId, name, avatar = null, membe
   const id = chatIdForGroup(groupId);
   const held = app.chats.get(id);
   if (held) return held;
-  const { owner, state, genesis, genesisHash, caps, helloEnvoyes } = app._deletedGroups.get(id) ?? {};
-  const kept = { ...(owner && { owner }), ...(state && { state, genesis, genesisHash, caps, helloEnvoyes }) };
+  const { owner, state, genesis, genesisHash, caps, helloEnvoyes, knownSince } = app._deletedGroups.get(id) ?? {};
+  const kept = { ...(owner && { owner }), ...(state && { state, genesis, genesisHash, caps, helloEnvoyes, knownSince }) };
   const chat = beginChat(app, { id, type: 'group', groupId, name: name || 'Groupe', avatar, members, admins, ...kept });
   if (state) app._synchroniserDepuisEtat(chat);
   app._announce('chats');

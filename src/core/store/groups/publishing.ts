@@ -156,17 +156,20 @@ export function _systemeEvolution(app: App, chat: Chat, changements: GroupEvolut
 }
 
 /**
- * Makes a version the group's, on disk and on screen. Called at the group's turn; a failed write leaves the former version.
+ * Makes a version the group's, on disk and on screen. Called at the group's turn; a failed write leaves the former version. `anew`: what
+ * the conversation loses first, when it was another group's.
  */
 export async function adopt(
   app: App,
   chat: Chat,
   state: GroupState,
-  { silent = false }: { silent?: boolean } = {},
+  { silent = false, anew }: { silent?: boolean; anew?: Partial<Chat> } = {},
 ): Promise<GroupEvolution> {
   const { genesis, genesisHash, name, avatar, members, admins, roles, permissions, pins, pinnedMessageId, joinRequests } = chat;
-  const { state: replaced, amends } = chat;
-  const former = { state: replaced, amends, genesis, genesisHash, name, avatar, members, admins, roles, permissions };
+  const { amends, library, knownSince } = chat;
+  const former = { state: chat.state, amends, genesis, genesisHash, name, avatar, members, admins, roles, permissions };
+  Object.assign(chat, anew);
+  const replaced = chat.state;
   const changements = resumeChangements(chat.state, state);
   if (!chat.state) {
     // The people of the conversation have not just come in, and the group had its name before.
@@ -180,10 +183,11 @@ export async function adopt(
   try {
     await app._persistChat(chat);
   } catch (error) {
-    Object.assign(chat, former, { pins, pinnedMessageId, joinRequests });
+    Object.assign(chat, former, { pins, pinnedMessageId, joinRequests, library, knownSince });
     throw error;
   }
-  if (replaced && state.version !== replaced.version) app._groups.predecessors.set(chat.id, replaced);
+  if (!replaced) app._groups.predecessors.delete(chat.id);
+  else if (state.version !== replaced.version) app._groups.predecessors.set(chat.id, replaced);
   if (!silent) app._systemeEvolution(chat, changements);
   app._announce('group-state', { chatId: chat.id });
   app._announce('chats');
@@ -324,6 +328,12 @@ export async function activerEtatV2(app: App, chatId: ChatId): Promise<GroupStat
 const stateParcel = (chat: Chat, etat: GroupState) =>
   sync({ kind: 'group-sync', action: 'state', groupId: groupIdOf(chat), etat });
 
+/** For the account's other devices: what tells which of them is right, should they know different groups under this id. */
+function ownStateParcel(chat: Chat, etat: GroupState): Parcel {
+  const { type, body } = stateParcel(chat, etat);
+  return { type, body: { ...body, createdAt: chat.knownSince ?? chat.createdAt } };
+}
+
 /** The library as this device has it: whoever passes it on answers for it with his own signature. */
 async function libraryParcels(app: App, { library, groupId }: Pick<Chat, 'library' | 'groupId'>): Promise<Parcel[]> {
   if (!library?.version) return [];
@@ -367,13 +377,14 @@ function sendVersion(
     changements && (changements.renomme || ajoutes.length || changements.partis.length || 'avatar' in changements);
   const update = structural ? updateParcel(app, chat) : null;
   const state = stateParcel(chat, etat);
+  const ownState = ownStateParcel(chat, etat);
   const greeting = hello(chat);
   for (const { body } of [state, greeting]) keepFromOwnDevices(app, body);
   greet(chat, ajoutes); // the state says it
   return send(app, chat, [app.me!.id, ...app._recipients(chat)], async () => {
     const library = ajoutes.length ? await libraryParcels(app, chat) : [];
     return id => {
-      if (id === app.me!.id) return [state];
+      if (id === app.me!.id) return [ownState];
       if (update && ajoutes.includes(id)) return [update, state, ...library];
       if (app._capableEtat(chat, id)) return [state];
       return update ? [update, greeting] : [];
@@ -403,7 +414,7 @@ export function _diffuserAuxMembres(
 }
 
 export async function _envoyerEtat(app: App, chat: Chat, memberId: UserId, etat: GroupState): Promise<void> {
-  const { type, body } = stateParcel(chat, etat);
+  const { type, body } = (memberId === app.me!.id ? ownStateParcel : stateParcel)(chat, etat);
   keepFromOwnDevices(app, body);
   await app._emit(memberId, type, body);
 }

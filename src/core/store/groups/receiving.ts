@@ -2,6 +2,8 @@
  * What arrives about a group's signed state. A version that follows the one held is judged by what its signer may change there;
  * any other counts only when someone answers for it who may, and who lacks a version asks until he has it.
  */
+
+import { manifesteVide } from '../../groups/bibliotheque.ts';
 import {
   appliquerEtat,
   canonicalJson,
@@ -48,6 +50,8 @@ const FIRST_PAUSE = 2000;
 const PAUSE_MAX = 3_600_000;
 const ATTEMPTS_MAX = 16;
 
+type StateBody = Extract<GroupSyncBody, { action: 'state' }>;
+
 export async function _receiveGroupSync(app: App, fromId: UserId, body: GroupSyncBody): Promise<void> {
   if (body.kind !== 'group-sync' || !groupIdValide(body.groupId)) return;
   if (body.action === 'join-denied') return receiveDenial(app, fromId, body);
@@ -64,7 +68,7 @@ export async function _receiveGroupSync(app: App, fromId: UserId, body: GroupSyn
       if (member) answerRequest(app, chat, fromId);
       return;
     case 'state':
-      await app._recevoirEtat(chat, fromId, body.etat);
+      if (!(own && (await settleGenesis(app, chat, body)))) await app._recevoirEtat(chat, fromId, body.etat);
       return;
     case 'library-update':
       await app._recevoirBibliotheque(chat, fromId, body.manifest);
@@ -147,17 +151,43 @@ function isWithinReach(held: Standing, { reign = 0, version }: Standing): boolea
   return reign <= reach.reign && version <= reach.version;
 }
 
+/** Whether a version belongs to another group of the same id. */
+const isForeign = ({ state, genesis }: Chat, etat: GroupState): boolean =>
+  state !== undefined && empreinteGenesis(genesis) !== empreinteGenesis(etat.genesis);
+
 /** Whether a version is what it says: of this group, signed by the person it names, with keys that can be right. */
-async function isGenuine(app: App, { state, genesis }: Chat, etat: GroupState, key: PublicJwk | null): Promise<boolean> {
+async function isGenuine(app: App, chat: Chat, etat: GroupState, key: PublicJwk | null): Promise<boolean> {
+  const { state } = chat;
   const { signer, owner, keys } = etat;
   if (!key || !(await verifierEtat(etat, key)) || keys[signer] !== (await keyThumbprint(key))) return false;
   if (!etat.genesis.keys || keys[owner] !== etat.genesis.keys[owner]) return false;
   if (!state) return true;
-  if (empreinteGenesis(genesis) !== empreinteGenesis(etat.genesis)) return false;
+  if (isForeign(chat, etat)) return false;
   // Someone may have gone and come back with another key: then it is the one that everybody can look up.
   for (const id of state.members) {
     if (isMember(etat, id) && keys[id] !== state.keys[id] && keys[id] !== (await app._empreinteDe(id))) return false;
   }
+  return true;
+}
+
+/**
+ * Somebody may found a group of his own under the id of one that he was removed from, and a new device hear of that first. Of two
+ * devices of the account the one that has known its group for longer is right. Returns whether that was the question.
+ */
+async function settleGenesis(app: App, chat: Chat, { etat, createdAt }: StateBody): Promise<boolean> {
+  if (typeof createdAt !== 'number' || validerEtat(etat).length || etat.groupId !== chat.groupId || !isForeign(chat, etat)) {
+    return false;
+  }
+  const since = chat.knownSince ?? chat.createdAt;
+  if (createdAt > since) answerRequest(app, chat, app.me!.id);
+  if (createdAt >= since) return true;
+  const key = await app._clePubliqueDe(etat.signer);
+  await inTurn(app, chat.id, async () => {
+    const anew = { state: undefined, amends: undefined, library: manifesteVide(chat.groupId), knownSince: createdAt };
+    if (app.chats.get(chat.id) !== chat || !(await isGenuine(app, { ...chat, ...anew }, etat, key))) return;
+    await adopt(app, chat, etat, { silent: true, anew });
+    afterAdoption(app, chat, undefined);
+  });
   return true;
 }
 
@@ -293,7 +323,7 @@ function hasLeftBefore(chat: Chat, id: UserId, at: number): boolean {
 /** Asks for what a version shows to be missing here, when it can be right. */
 function lookFurther(app: App, chat: Chat, fromId: UserId, etat: GroupState): void {
   const held = chat.state ?? ANY;
-  if (holdsOver(etat, held) && isWithinReach(held, etat)) _demanderEtat(app, chat, fromId, etat);
+  if (holdsOver(etat, held) && isWithinReach(held, etat) && !isForeign(chat, etat)) _demanderEtat(app, chat, fromId, etat);
 }
 
 /** Whom to ask, the likeliest to answer first. */
@@ -304,6 +334,14 @@ function informants(app: App, { state, admins = [], members }: Chat): UserId[] {
   const moderators = others(members.filter(id => roleDe(state, id) === 'moderator'));
   const known = [leading, moderators, others(members)].find(ids => ids.length) ?? [];
   return known.toSorted((a, b) => Number(app.isOnline(b)) - Number(app.isOnline(a)));
+}
+
+/** The account's other devices may know a group that this one first hears of: from somebody who speaks the truth, or does not. */
+export function askOwnDevices(app: App, { groupId }: Chat): void {
+  const request: GroupSyncBody = { kind: 'group-sync', action: 'state-request', groupId: groupId! };
+  app
+    ._emit(app.me!.id, T.GROUP_SYNC, request)
+    .catch((error: Error) => console.warn('[kelvo] mes autres appareils non interrogés', groupId, error.message));
 }
 
 /** What this device does for its groups each time the mailbox is read. */
@@ -324,6 +362,7 @@ export function _demanderEtat(app: App, chat: Chat, firstId: UserId = '', wanted
   forgetPursuit(app, chat.id);
   const pursuit: Pursuit = { wanted: running?.wanted ?? wanted, asked: new Set(), attempts: 0 };
   pursuits.set(chat.id, pursuit);
+  if (!chat.state) askOwnDevices(app, chat);
   const first = firstId !== app.me!.id && chat.members.includes(firstId) ? [firstId] : [];
   askNext(app, chat.id, pursuit, first);
 }

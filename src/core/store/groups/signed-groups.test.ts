@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { eventually } from '../../../../tests/support/eventually.ts';
 import { forge, groupOn, idOf, ids, signedGroup, Village } from '../../../../tests/support/village.ts';
+import { creerEtatGenesis, signerEtat } from '../../groups/groupe.ts';
 import type { GroupState } from '../../groups/types.ts';
 import { chatIdForGroup, T } from '../../transport/protocol.ts';
 import type { App } from '../store.ts';
@@ -371,4 +372,29 @@ test('another device of the account, and one that had deleted the conversation, 
     app._demanderEtat(chat, idOf(people[1]!));
   }
   await eventually(() => expect([second, member].map(stateOn)).toEqual([stateOn(founder), stateOn(founder)]));
+});
+
+test('a device that first hears of a false group under the same id takes the one that the account’s other device knows', async () => {
+  const { people, village, chatId, groupId, founder, stateOn } = await signedGroup(4);
+  const [, , member, removed] = people as [App, App, App, App];
+  await founder.removeGroupMember(chatId, idOf(removed));
+  await village.quiet();
+  await new Promise(resolve => setTimeout(resolve, 5)); // the next device is younger
+  const second = village.otherDevice(member);
+  village.leave(member);
+
+  const members = [idOf(removed), idOf(member)];
+  const keys = Object.fromEntries(await Promise.all(members.map(async id => [id, (await founder._empreinteDe(id))!])));
+  const first = creerEtatGenesis({ groupId, owner: idOf(removed), members, keys, name: 'Classe' });
+  const etat = await signerEtat(first, removed.me!.identity.sign.private);
+  const create = { kind: 'group-update', action: 'create', groupId, name: 'Classe', members, admins: [idOf(removed)] };
+  await removed._emit(idOf(member), T.GROUP_UPDATE, create);
+  await removed._emit(idOf(member), T.GROUP_SYNC, { kind: 'group-sync', action: 'state', groupId, etat });
+  await village.quiet();
+  expect(stateOn(second).owner).toBe(idOf(removed));
+
+  await village.comeBack(member);
+  await eventually(() => expect([member, second].map(stateOn)).toEqual([stateOn(founder), stateOn(founder)]));
+  await founder.renameGroup(chatId, 'Examens');
+  await eventually(() => expect([member, second].map(app => app.chats.get(chatId)!.name)).toEqual(['Examens', 'Examens']));
 });
