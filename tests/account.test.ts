@@ -1,3 +1,4 @@
+import { cpSync, renameSync, rmSync } from 'node:fs';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type * as Store from '../src/core/store/store.ts';
 import { addAuthenticator } from './support/authenticator.ts';
@@ -68,6 +69,27 @@ test('a removed device stays out until it signs in anew; the others go on', asyn
   await laptop.page.evaluate(key => app.restoreBackup(key, 'mot de passe'), key);
   await laptop.connect();
   expect((await phone.page.evaluate(() => app.listDevices())).length).toBe(3);
+  await laptop.page.evaluate(() => app._flushOutbox(null, { force: true }));
+  await laptop.send(friend, 'Me revoilà');
+  await eventually(async () => expect(await friend.conversation(phone)).toEqual(['Ana', 'Me revoilà']));
+});
+
+test('a server put back to an earlier copy of its data hears again of the device that was removed since', async () => {
+  const phone = await Someone.join(lab, 'Ana');
+  const lost = await phone.otherDevice();
+  await lost.page.evaluate(() => app.net!.disconnect());
+  const copy = `${server.data}-copy`;
+  await server.kill();
+  cpSync(server.data, copy, { recursive: true });
+  await server.start();
+  await phone.page.waitForFunction(() => app.status === 'online');
+  await phone.page.evaluate(id => app.removeDevice(id), await lost.page.evaluate(() => app.device!.id));
+  await server.kill();
+  rmSync(server.data, { recursive: true });
+  renameSync(copy, server.data);
+  await server.start();
+  await lost.page.evaluate(() => void app.connect());
+  await lost.page.waitForFunction(() => app.accessEnded === 'device_removed');
 });
 
 test('a deleted account is told to its other device, and to whoever writes to it; a group goes on without it', async () => {

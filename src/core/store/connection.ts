@@ -80,6 +80,7 @@ function endAccess(app: App, net: Net, reason: AccessEnd): void {
   void withoutBlocking(async () => {
     await db.kvSet(ACCESS_ENDED, reason);
     await db.kvDel('token');
+    await app._giveUpWaiting();
   });
 }
 
@@ -177,6 +178,7 @@ async function onReady(app: App, net: Net, frame: ServerConfig): Promise<void> {
   app._setStatus('online');
   // The answers warm the direct links: one to each contact who is there, not hundreds to those who are not.
   net.subscribePresence([...app.contacts.keys()]);
+  void withoutBlocking(() => app._repeatRemovals());
   void withoutBlocking(() => app._syncBinding());
   void withoutBlocking(() => app.refreshContactKeys());
   await withoutBlocking(() => app.pullMailbox());

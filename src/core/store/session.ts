@@ -64,7 +64,8 @@ function signedOut(app: App): void {
 }
 
 export async function logout(app: App): Promise<void> {
-  const { me } = app;
+  const { me, accessEnded } = app;
+  if (accessEnded) await app._giveUpWaiting(); // what was done since
   closeLinks(app);
   app.me = null;
   app.token = null;
@@ -72,6 +73,7 @@ export async function logout(app: App): Promise<void> {
   await db.kvDel('identity');
   await db.kvDel('token');
   await db.kvDel(ACCESS_ENDED);
+  if (accessEnded) await db.kvDel('deviceId'); // whoever signs in here again does so on a new device
   signedOut(app);
 }
 

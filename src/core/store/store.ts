@@ -760,6 +760,11 @@ export class App extends TypedEvents<AppEvents> {
     return devices.removeDevice(this, deviceId);
   }
 
+  /** Removes again whom a server that was put back to an earlier copy of its data still lists. */
+  _repeatRemovals(): Promise<void> {
+    return devices._repeatRemovals(this);
+  }
+
   /** Signs all other devices out. */
   revokeOtherDevices(): Promise<{ token?: string }> {
     return devices.revokeOtherDevices(this);
@@ -855,6 +860,11 @@ export class App extends TypedEvents<AppEvents> {
   /** Sends what waits, to everyone or to one person. */
   _flushOutbox(onlyPeer: UserId | null = null, options: { force?: boolean } = {}): Promise<void> {
     return outbox._flushOutbox(this, onlyPeer, options);
+  }
+
+  /** Gives up all that waits; its messages count as failed. */
+  _giveUpWaiting(): Promise<void> {
+    return outbox._giveUpWaiting(this);
   }
 
   /** Sends a failed message again. */

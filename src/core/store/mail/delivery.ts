@@ -251,6 +251,7 @@ export async function prepareCall(app: App, peerId: UserId, payload: object): Pr
 export async function _dispatchMessage(app: App, chat: Chat, message: Message, body: MessageBody): Promise<void> {
   // Deleted for everyone while its file was being read. One deleted here alone is still on its way.
   if (message.deleted && message.state !== 'sending') return;
+  if (app.accessEnded) return note(app, chat.id, message.id, { state: 'failed' }); // to wait would be for nothing
   const recipients = _recipients(app, chat);
   const corps: Partial<MessageBody> = { ..._bodyForChat(app, chat, body), sentAt: message.ts };
   if (!textMaxOf(message.kind)) delete corps.text;

@@ -160,6 +160,20 @@ async function sealBody(app: App, entry: OutboxEntry): Promise<Envelope | boolea
   }
 }
 
+/** Empties the outbox of a device that has been let in no more: whoever held it may have written what waits, and nobody else. */
+export async function _giveUpWaiting(app: App): Promise<void> {
+  await adoptHeritage(app);
+  const entries: Pick<OutboxEntry, 'id' | 'chatId' | 'refId'>[] = [];
+  await db.scan(STORES.OUTBOX, ({ id, chatId, refId }) => {
+    entries.push({ id, chatId, refId });
+  });
+  for (const { id, chatId, refId } of entries) {
+    if (chatId && refId) await changeMessage(app, chatId, refId, ifWaiting('failed'));
+    await removeWaiting(app, id);
+  }
+  await countWaiting(app);
+}
+
 /** Nothing more is tried, and the user is no longer told to wait. */
 async function giveUp(app: App, entry: OutboxEntry): Promise<true> {
   const { chatId, msgId } = entry;

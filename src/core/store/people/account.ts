@@ -93,6 +93,7 @@ export async function login(app: App): Promise<string> {
     if (status === 404) return recreate(app, me);
     if (message !== 'device_removed' || app.token || app.accessEnded) throw error;
     // Removed while nobody was signed in: whoever has brought the keys back has made it a new device.
+    await app._giveUpWaiting();
     app.device = await nouvelAppareil();
     return login(app);
   }

@@ -4,6 +4,9 @@ import { answered } from '../../transport/net-traffic.ts';
 import type { App } from '../store.ts';
 import type { LinkedDevice } from '../types.ts';
 
+/** The kv value with the devices that were removed here. */
+const REMOVED = 'appareilsRetires';
+
 export async function listDevices(app: App): Promise<LinkedDevice[]> {
   const answer = await app._net().api('/api/me/devices', { token: app.token });
   return answer?.devices ?? [];
@@ -22,7 +25,14 @@ export async function removeDevice(app: App, deviceId: string): Promise<{ token?
   const body = { deviceId };
   const answer = answered(await app._net().api('/api/me/devices/remove', { method: 'POST', body, token: app.token }));
   if (answer.token) await adoptToken(app, answer.token);
+  await db.kvSet(REMOVED, [...new Set([...(await db.kvGet<string[]>(REMOVED, [])), deviceId])]);
   return answer;
+}
+
+export async function _repeatRemovals(app: App): Promise<void> {
+  const removed = await db.kvGet<string[]>(REMOVED);
+  const back = removed && (await app.listDevices()).find(({ id }) => removed.includes(id));
+  if (back) await app.removeDevice(back.id); // the connection that follows looks for the next one
 }
 
 export async function revokeOtherDevices(app: App): Promise<{ token?: string }> {
