@@ -60,7 +60,7 @@ CREATE TABLE IF NOT EXISTS reports (id TEXT PRIMARY KEY, reporter TEXT NOT NULL,
  * What has been added since, in order: each file gets those that it has not had. The list only grows, and its statements only add
  * (tables, indexes, columns that may be left out): the version before this one goes on with the same file.
  */
-const ADDITIONS: string[] = ['CREATE INDEX blobs_account ON blobs (account, class, size)'];
+const ADDITIONS: string[] = ['CREATE INDEX IF NOT EXISTS blobs_account ON blobs (account, class, size)'];
 
 /** What has been committed survives a power cut too; envelopes are committed in batches, so this costs little. */
 const PATIENT = 'PRAGMA synchronous = FULL; PRAGMA busy_timeout = 5000;';
@@ -87,12 +87,13 @@ export class Database {
     // What is deleted is overwritten, not only marked as free.
     this.file.exec(`PRAGMA journal_mode = WAL; PRAGMA secure_delete = ON; ${PATIENT}`);
     this.file.exec(SCHEMA);
+    const missing = () => additions.slice(this.get<{ user_version: number }>('PRAGMA user_version')?.user_version);
+    if (!missing().length) return;
     this.transaction(() => {
-      // Another program may have opened the file at the same moment, or a newer version may have been here.
-      const had = this.get<{ user_version: number }>('PRAGMA user_version')?.user_version ?? 0;
-      if (had >= additions.length) return;
-      for (const statement of additions.slice(had)) this.file.exec(statement);
-      this.file.exec(`PRAGMA user_version = ${additions.length}`);
+      // Another program may have opened the file at the same moment.
+      const statements = missing();
+      for (const statement of statements) this.file.exec(statement);
+      if (statements.length) this.file.exec(`PRAGMA user_version = ${additions.length}`);
     });
   }
 
