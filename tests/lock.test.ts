@@ -50,13 +50,25 @@ test('a borrowed phone stays shut, and its owner types the code and goes on', as
   expect(await page.$('.lock')).toBeNull();
   await show(page, 'hidden');
   await page.clock.runFor(60_000);
-  await show(page, 'visible');
-  expect(await page.locator('.lock').isVisible()).toBe(true);
-  expect(await ana.flaws()).toEqual([]);
-
+  // It lies on the table, and whoever passes reads what it announces
+  await page.evaluate(() => {
+    const notices: unknown[] = [];
+    class Notice {
+      static permission = 'granted';
+      constructor(title: string, { body }: NotificationOptions) {
+        notices.push(title, body);
+      }
+    }
+    Object.assign(globalThis, { notices, Notification: Notice });
+  });
   await noe.page.evaluate(async id => void (await kelvo.app.sendText(kelvo.app._ensureDmChat(id).id, 'Tu es là ?')), id);
   const unread = () => page.evaluate(() => kelvo.app.chatsList()[0]!.unread);
   await eventually(async () => expect(await unread()).toBe(1));
+  await page.waitForFunction(() => (globalThis as any).notices.length);
+  expect(await page.evaluate(() => (globalThis as any).notices)).toEqual(['Kelva', 'Nouveau message chiffré']);
+  await show(page, 'visible');
+  expect(await page.locator('.lock').isVisible()).toBe(true);
+  expect(await ana.flaws()).toEqual([]);
 
   await page.keyboard.press('Control+k');
   await page.keyboard.type('1111');

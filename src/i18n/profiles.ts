@@ -110,7 +110,8 @@ export const fr = {
   'settings.group.status': 'État de la connexion',
   'settings.revokeOtherDevices': 'Déconnecter les autres appareils',
   'settings.revokeOtherDevicesHint': 'Ils devront se reconnecter avec leurs propres clés.',
-  'settings.revokeOtherDevicesConfirm': 'Les autres appareils perdront leur session. Cet appareil reste connecté. Continuer ?',
+  'settings.revokeOtherDevicesConfirm':
+    'Les autres appareils perdront leur session, mais se reconnecteront d’eux-mêmes avec leurs clés. Pour un appareil perdu ou volé, choisissez plutôt « Retirer » dans « Appareils ». Continuer ?',
   'settings.revokeFailed': 'Révocation impossible',
   'settings.deleteAccount': 'Supprimer mon compte',
   'settings.deleteAccountHint': 'Efface le compte, les contacts et la boîte aux lettres sur le serveur. Irréversible.',
@@ -449,7 +450,8 @@ export const en: Record<keyof typeof fr, string> = {
   'settings.group.status': 'Connection status',
   'settings.revokeOtherDevices': 'Sign out other devices',
   'settings.revokeOtherDevicesHint': 'They will have to sign in again with their own keys.',
-  'settings.revokeOtherDevicesConfirm': 'Other devices will lose their session. This device stays connected. Continue?',
+  'settings.revokeOtherDevicesConfirm':
+    'Other devices will lose their session, but sign in again by themselves with their keys. For a lost or stolen device, choose “Remove” under “Devices” instead. Continue?',
   'settings.revokeFailed': 'Could not revoke',
   'settings.deleteAccount': 'Delete my account',
   'settings.deleteAccountHint': 'Erases the account, contacts and mailbox on the server. Irreversible.',

@@ -159,12 +159,15 @@ export function installAutoLock(ui: Ui): void {
   if (isWatching || !lockEnabled(app)) return;
   isWatching = true;
   let hiddenAt: number | null = null;
+  let timer: ReturnType<typeof setTimeout> | undefined;
   const onChange = () => {
+    clearTimeout(timer);
     if (!lockEnabled(app)) return;
     const delay = Math.max(0, app.settings.appLockTimeout ?? 1) * MINUTE;
     if (document.visibilityState === 'hidden') {
       hiddenAt = Date.now();
       if (delay === 0) lockNow(ui);
+      else timer = setTimeout(lockNow, delay, ui); // what it announces from then on names nobody
     } else if (hiddenAt !== null) {
       if (Date.now() - hiddenAt >= delay) lockNow(ui);
       hiddenAt = null;

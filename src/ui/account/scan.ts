@@ -112,6 +112,7 @@ async function watch(video: HTMLVideoElement, signal: AbortSignal, onText: (text
   } finally {
     clearInterval(timer);
     track.stop();
+    video.srcObject = null; // else the stream keeps it, and the whole dialog with it
   }
 }
 

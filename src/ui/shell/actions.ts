@@ -176,7 +176,7 @@ export async function exportBackup(ui: Ui): Promise<void> {
   openBackupModal(ui);
 }
 
-/** Shows a system notification, unless the user is looking at the page. */
+/** Shows a system notification, unless the user is looking at the page. While the application is locked it names nobody. */
 export async function notify(
   ui: Ui,
   title: string,
@@ -190,6 +190,10 @@ export async function notify(
     if (Notification.permission === 'default') await Notification.requestPermission();
     if (Notification.permission !== 'granted') return;
     const chatId = data?.chatId ?? null;
+    if (ui.isLocked) {
+      const isMessage = chatId && !data?.call;
+      [title, body] = isMessage ? ['Kelva', 'Nouveau message chiffré'] : [title, ''];
+    }
     const options: NotificationOptions & { renotify: boolean } = {
       body,
       icon: '/icon-192.png',
