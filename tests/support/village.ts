@@ -1,3 +1,4 @@
+import { expect } from 'vitest';
 import { etatSuivant, signerEtat } from '../../src/core/groups/groupe.ts';
 import type { GroupState } from '../../src/core/groups/types.ts';
 import { App } from '../../src/core/store/store.ts';
@@ -5,6 +6,7 @@ import type { Account, Chat, Contact, EmitResult } from '../../src/core/store/ty
 import { generateIdentity } from '../../src/core/transport/crypto.ts';
 import { db, STORES } from '../../src/core/transport/db.ts';
 import { chatIdForGroup, type EnvelopeType, T, type UserId } from '../../src/core/transport/protocol.ts';
+import { eventually } from './eventually.ts';
 
 interface Sent {
   from: UserId;
@@ -39,6 +41,7 @@ export class Village {
     const people = accounts.map(me => village.device(me, accounts));
     const members = people.slice(0, count);
     const { groupId } = members[0]!.createGroupChat({ name: 'Classe', memberIds: members.map(({ me }) => me!.id) });
+    await eventually(() => expect(members.every(app => app.chats.has(chatIdForGroup(groupId!)))).toBe(true));
     await village.quiet();
     return { village, people, groupId: groupId! };
   }

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { eventually } from '../../../../tests/support/eventually.ts';
 import { Village } from '../../../../tests/support/village.ts';
 import { ajouterEntree, retirerEntree } from '../../groups/bibliotheque.ts';
 import { signerBibliotheque } from '../../groups/groupe.ts';
@@ -49,13 +50,12 @@ const entry = (by: App, name: string, sha256 = 'a'.repeat(64)): LibraryEntry => 
 });
 
 test('a plain member erases and replaces nobody’s document, and keeps nobody from adding one', async () => {
-  const { village, people, founder, add, forge, listed } = await class5();
+  const { people, founder, add, forge, listed } = await class5();
   const [, pupil, other] = people as [App, App, App];
   await add(founder, 'cours');
   await add(other, 'notes');
-  await village.quiet();
   const held = Array(5).fill(['cours a', 'notes a']);
-  expect(listed()).toEqual(held);
+  await eventually(() => expect(listed()).toEqual(held));
   const entries = [entry(founder, 'cours', 'b'.repeat(64)), entry(pupil, 'notes', 'b'.repeat(64))];
   for (const fields of [{ entries: [] }, { entries: [], removed: ['lib_cours', 'lib_notes'] }, { entries }]) {
     await forge(pupil, fields);
@@ -66,23 +66,21 @@ test('a plain member erases and replaces nobody’s document, and keeps nobody f
     { version: 9000 },
     people.filter(app => app !== founder),
   );
-  village.sent.length = 0;
   await add(founder, 'examen');
-  await village.quiet();
-  expect(listed()).toEqual(Array(5).fill(['cours a', 'examen a', 'notes a']));
+  await eventually(() => expect(listed()).toEqual(Array(5).fill(['cours a', 'examen a', 'notes a'])));
 });
 
 test('documents go when their author or an admin removes them, also by an old list', async () => {
   const { village, people, founder, add, remove, forge, listed } = await class5();
   const [, pupil, other] = people as [App, App, App];
   for (const name of ['a', 'b', 'c']) await add(pupil, name);
-  await village.quiet();
+  await eventually(() => expect(listed()).toEqual(Array(5).fill(['a a', 'b a', 'c a'])));
   village.leave(pupil);
   await remove(pupil, 'a');
   for (const name of ['d', 'e']) await add(other, name);
   await remove(founder, 'b');
   await village.comeBack(pupil);
-  expect(listed()).toEqual(Array(5).fill(['c a', 'd a', 'e a']));
+  await eventually(() => expect(listed()).toEqual(Array(5).fill(['c a', 'd a', 'e a'])));
   // Nor does somebody who was away bring them back.
   await forge(pupil, { entries: ['a', 'b', 'f'].map(name => entry(pupil, name)), version: 1, removed: [] });
   expect(listed()[0]).toEqual(['c a', 'd a', 'e a', 'f a']);
@@ -100,6 +98,5 @@ test.each([false, true])('after any number of documents, everybody still reads w
   });
   expect(notes).toHaveBeenCalledTimes(200);
   await founder.removeGroupMember(chatId, idOf(pupil));
-  await village.quiet();
-  expect(notes.mock.lastCall?.[1]).toBe('P1 a quitté le groupe');
+  await eventually(() => expect(notes.mock.lastCall?.[1]).toBe('P1 a quitté le groupe'));
 });
