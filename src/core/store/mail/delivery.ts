@@ -267,9 +267,9 @@ export async function _dispatchMessage(app: App, chat: Chat, message: Message, b
   const results = await Promise.all(sendings);
   void Promise.all([copy, app._mail.copies.get(corps)]).then(([id]) => forgetDelivery(id));
   if (msgId) return;
-  // Whoever has deleted his account stays in the group's list, and is missed by nobody but a message that is for him alone.
+  // Whoever has deleted his account stays in the group's list, and holds up nothing there.
   const living = results.filter(result => result !== 'recipient_deleted');
-  if (!living.length) return note(app, chat.id, message.id, { state: 'failed' });
+  if (results.length && !living.length) return note(app, chat.id, message.id, { state: 'failed' });
   const lack = living.some(result => result !== 'queued' && result !== 'p2p' && !isHandedOver(result));
   // What was queued a moment ago may have left by now.
   const waits = results.includes('queued') && stillWaits(app, message.id);
