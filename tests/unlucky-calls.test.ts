@@ -155,4 +155,9 @@ test('a dialog that was open is back after the call, with what had been typed, a
   await shot('over');
   await bo.keyboard.type(' ensemble');
   expect(await note.inputValue()).toBe('Bonjour, nous étions ensemble');
+
+  await bo.evaluate(() => document.getElementById('messages')!.requestFullscreen()); // as a film is watched
+  await ana.click('#btn-call');
+  await press(bo, 'Refuser');
+  await isNow(ana, 'idle');
 });

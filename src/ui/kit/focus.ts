@@ -95,6 +95,7 @@ export function holdFocus(element: HTMLElement): () => void {
  * browser's top layer, as the lock screen does, goes on covering it.
  */
 export function coverPage(element: HTMLElement): () => void {
+  if (document.fullscreenElement) void document.exitFullscreen(); // a film would hide it
   const covered = layers.map(layer => layer.element).filter(one => !one.closest(':modal'));
   const releaseFocus = holdFocus(element);
   for (const one of covered) one.classList.add('is-covered');
