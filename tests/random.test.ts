@@ -3,7 +3,7 @@ import type {} from '../src/app.ts';
 import type { Message } from '../src/core/store/types.ts';
 import { eventually } from './support/eventually.ts';
 import { browser, server } from './support/stage.ts';
-import { introduce, Visitor } from './support/visitor.ts';
+import { introduce, linkDevice, Visitor } from './support/visitor.ts';
 
 // Two people, or a group of three, write and use every tool while links, pages and the server come and go. For a long run:
 // SEEDS=1,2,3 STEPS=300 npx vitest run --project journeys tests/random.test.ts
@@ -193,21 +193,7 @@ test.each(SEEDS.flatMap(seed => CONVERSATIONS.map(who => [seed, who] as const)))
     async function link({ visitor: { page } }: Device): Promise<void> {
       if (!up) await toggle();
       await page.waitForFunction(() => kelvo.app.status === 'online');
-      const { secret, code } = await eventually(() => page.evaluate(() => kelvo.app.startPairing()));
-      const visitor = await Visitor.arrive(browser, server, {}, `/#pair=${secret}`);
-      await eventually(async () => {
-        const { etat } = await page.evaluate(code => kelvo.app.pairState(code), code);
-        expect(etat).toBe('rejoint');
-      });
-      await page.evaluate(
-        async ([code, secret]) => {
-          await kelvo.app.authorizePairing(code);
-          await kelvo.app.depositPairing(code, await kelvo.app.sealPairingArchive(secret));
-        },
-        [code, secret] as const,
-      );
-      await visitor.online();
-      await enter(visitor);
+      await enter(await linkDevice(browser, server, page));
     }
     let up = true;
     const toggle = () => {

@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { createRequire } from 'node:module';
 import type { Browser, BrowserContextOptions, Page } from 'playwright';
 import { PATIENCE } from './browser.ts';
+import { eventually } from './eventually.ts';
 
 export const PHONE = { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true };
 
@@ -96,4 +97,23 @@ export async function introduce(one: Visitor, other: Visitor): Promise<void> {
   await other.page.waitForFunction(id => kelvo.app.contacts.get(id)?.incomingRequest, oneId);
   await other.page.evaluate(id => kelvo.app.acceptContact(id), oneId);
   await one.page.waitForFunction(id => kelvo.app.contacts.get(id)?.added, otherId);
+}
+
+/** Another device with the account of a page, which gives it all that was written. */
+export async function linkDevice(browser: Browser, server: { url: string }, page: Page): Promise<Visitor> {
+  const { secret, code } = await eventually(() => page.evaluate(() => kelvo.app.startPairing()));
+  const visitor = await Visitor.arrive(browser, server, {}, `/#pair=${secret}`);
+  await eventually(async () => {
+    const { etat } = await page.evaluate(code => kelvo.app.pairState(code), code);
+    if (etat !== 'rejoint') throw new Error(`the new device is not there: ${etat}`);
+  });
+  await page.evaluate(
+    async ([code, secret]) => {
+      await kelvo.app.authorizePairing(code);
+      await kelvo.app.depositPairing(code, await kelvo.app.sealPairingArchive(secret));
+    },
+    [code, secret] as const,
+  );
+  await visitor.online();
+  return visitor;
 }

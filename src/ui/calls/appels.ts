@@ -5,8 +5,7 @@ import { t } from '../../i18n/index.ts';
 import { toast } from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
 import type { CallManager } from './call.ts';
-import { pause } from './clock.ts';
-import type { CallState, LatencyMark } from './types.ts';
+import type { CallState, LatencyMark, Timer } from './types.ts';
 
 const DUREE_TOAST = 8000;
 /** The signals behind one, and the mail with them, wait this long for it. */
@@ -122,9 +121,13 @@ export class GestionnaireAppels {
 
   /** Hands a signal over behind those that came before; resolves when it is handled, or has taken too long. */
   _signaler(detail: unknown): Promise<unknown> {
-    const job = this._file.then(() =>
-      Promise.race([this._chargerPuis(manager => manager.onSignal(detail)), pause(SIGNAL_AWAITED)]),
-    );
+    const job = this._file.then(() => {
+      let timer: Timer;
+      const isLate = new Promise(resolve => {
+        timer = setTimeout(resolve, SIGNAL_AWAITED);
+      });
+      return Promise.race([this._chargerPuis(manager => manager.onSignal(detail)), isLate]).finally(() => clearTimeout(timer));
+    });
     this._file = job.catch(() => {}); // whoever sent the signal hears of it; the next one has its turn
     return job;
   }
