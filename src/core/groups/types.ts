@@ -172,9 +172,22 @@ export interface LibraryManifest {
   signature: string | null;
 }
 
+/** What a device has of a group, named so that nobody sends it again. */
+export interface Holdings extends Standing {
+  signature?: string | null;
+  /** When the lists of a group without a state were last set. */
+  setAt?: number;
+  /** The number of the library, and how much it lists and has removed. */
+  library: [number, number, number];
+}
+
 /** What the members of a group tell each other about its signed documents. */
-export type GroupSyncBody = { kind: 'group-sync'; groupId: string } & (
-  | { action: 'hello' | 'state-request' }
+export type GroupSyncBody = {
+  kind: 'group-sync';
+  groupId: string;
+} /** `current`, in answer to a request: what it names is the newest here too. */ & (
+  | { action: 'hello'; current?: true }
+  | { action: 'state-request'; held?: Holdings }
   /** `createdAt`, between devices of one account: since when its own has known the group. */
   | { action: 'state'; etat: GroupState; createdAt?: number }
   | { action: 'library-update'; manifest: LibraryManifest }

@@ -5,5 +5,9 @@ export const AHEAD_MAX = 26 * 3_600_000;
 
 /** The kv value that tells until when this device had read its whole mailbox: nothing that comes later has waited for longer. */
 export const PULL_COMPLETE = 'mailboxReleve';
+/** How long the server keeps an envelope. */
+export const MAILBOX_KEPT = 7 * 24 * 3_600_000;
+/** The kv value that says that an archive has brought records which may be older than that. */
+export const ARCHIVE_READ = 'archiveReprise';
 /** How long the server keeps a deposit. */
 export const DEPOSIT_KEPT = 14 * 24 * 3_600_000;

@@ -13,6 +13,7 @@ import type {
   LibraryEntry,
   LibraryManifest,
   PendingJoinRequest,
+  Standing,
 } from '../groups/types.ts';
 import type { Devoir, Echeance, Paquet, Planning, Quiz } from '../study/types.ts';
 import type { HistoryArchive, PairingSeal, PublicJwk, SealedBackup } from '../transport/crypto.ts';
@@ -46,6 +47,7 @@ import * as deposits from './files/deposits.ts';
 import * as storage from './files/storage.ts';
 import * as transfers from './files/transfers.ts';
 import * as announcements from './groups/announcements.ts';
+import * as catchingUp from './groups/catching-up.ts';
 import { GroupRoom } from './groups/group-room.ts';
 import * as groupeLegacy from './groups/groupe-legacy.ts';
 import * as invitations from './groups/invitations.ts';
@@ -1462,13 +1464,13 @@ export class App extends TypedEvents<AppEvents> {
   }
 
   /** Asks the members for a group's state, `firstId` before the others, until this device has it. */
-  _demanderEtat(chat: Chat, firstId?: UserId): void {
-    receiving._demanderEtat(this, chat, firstId);
+  _demanderEtat(chat: Chat, firstId?: UserId, wanted?: Standing): void {
+    catchingUp._demanderEtat(this, chat, firstId, wanted);
   }
 
-  /** Takes up, once the mailbox is read, what is left to do for the groups. */
-  _catchUpGroups(): void {
-    receiving._catchUpGroups(this);
+  /** Takes up, once the mailbox is read, what is left to do for the groups. `unread`: how long it had not been read before. */
+  _catchUpGroups(unread: number): Promise<void> {
+    return catchingUp._catchUpGroups(this, unread);
   }
 
   // The library of a group

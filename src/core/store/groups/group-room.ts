@@ -13,6 +13,8 @@ export interface Pursuit {
   /** What showed that something is missing here. */
   wanted: Standing;
   asked: Set<UserId>;
+  /** Where nothing shows that something is missing: who has said that he has nothing newer. */
+  agreed?: Set<UserId>;
   attempts: number;
   timer?: ReturnType<typeof setTimeout>;
 }

@@ -9,9 +9,10 @@ import { refusal } from '../errors.ts';
 import { tellEveryone } from '../mail/delivery.ts';
 import type { App } from '../store.ts';
 import type { Chat, GroupSeed, GroupUpdateBody } from '../types.ts';
+import { askOwnDevices, endUnsigned } from './catching-up.ts';
 import { joined, left, renamed } from './notes.ts';
 import { handOverLibrary, publish, removing } from './publishing.ts';
-import { askOwnDevices, correctUnsigned, endUnsigned } from './receiving.ts';
+import { correctUnsigned } from './receiving.ts';
 
 const AVATAR_MAX = 200_000;
 /** More than any group has. */

@@ -28,15 +28,15 @@ import {
 } from '../../groups/precedence.ts';
 import type { GroupState, GroupSyncBody, RefusEtat, Standing, VerdictEtat } from '../../groups/types.ts';
 import { keyThumbprint, type PublicJwk } from '../../transport/crypto.ts';
-import { type ChatId, chatIdForGroup, T, type UserId } from '../../transport/protocol.ts';
+import { chatIdForGroup, T, type UserId } from '../../transport/protocol.ts';
 import { keepChat } from '../chats.ts';
 import { welcome } from '../mail/early-actions.ts';
 import type { App } from '../store.ts';
 import type { Chat, GroupUpdateBody } from '../types.ts';
 import { noteLoss, planAmends } from './amends.ts';
-import type { Pursuit } from './group-room.ts';
+import { ANY, agree, answerRequest, endPursuit } from './catching-up.ts';
 import { bringAnswers, bringRequests, receiveDenial } from './invitations.ts';
-import { adding, adopt, greet, handOverGroup, handOverLibrary, inTurn, publishBehind } from './publishing.ts';
+import { adding, adopt, greet, inTurn, publishBehind } from './publishing.ts';
 
 /** How far a version may be ahead: its numbers must not use up those that are left. */
 const AHEAD_MAX = 10_000;
@@ -44,11 +44,6 @@ const AHEAD_MAX = 10_000;
 const TELLERS = 3;
 /** How long whoever made a conversation on this device may also say how it is ruled. */
 const FOUNDING = 60_000;
-/** Every version is later. */
-const ANY: Standing = { version: 0 };
-const FIRST_PAUSE = 2000;
-const PAUSE_MAX = 3_600_000;
-const ATTEMPTS_MAX = 16;
 
 type StateBody = Extract<GroupSyncBody, { action: 'state' }>;
 
@@ -62,10 +57,12 @@ export async function _receiveGroupSync(app: App, fromId: UserId, body: GroupSyn
   if (member && !own && !chat.caps?.[fromId]) await app._marquerCapacite(chat, fromId);
   switch (body.action) {
     case 'hello':
-      if (member && !own) answerGreeting(app, chat, fromId);
+      if (!member || own) return;
+      if (body.current) agree(app, chat, fromId);
+      else answerGreeting(app, chat, fromId);
       return;
     case 'state-request':
-      if (member) answerRequest(app, chat, fromId);
+      if (member) answerRequest(app, chat, fromId, body.held);
       return;
     case 'state':
       if (!(own && (await settleGenesis(app, chat, body)))) await app._recevoirEtat(chat, fromId, body.etat);
@@ -81,17 +78,6 @@ function answerGreeting(app: App, chat: Chat, fromId: UserId): void {
     void app._emit(fromId, T.GROUP_SYNC, { kind: 'group-sync', action: 'hello', groupId: chat.groupId! } satisfies GroupSyncBody);
   }
   if (!chat.state) app._demanderEtat(chat, fromId);
-}
-
-async function handOverUnsigned(app: App, chat: Chat, memberId: UserId): Promise<void> {
-  await app._emit(memberId, T.GROUP_UPDATE, app._etatLegacy(chat));
-  await handOverLibrary(app, chat, [memberId]);
-}
-
-function answerRequest(app: App, chat: Chat, fromId: UserId): void {
-  if (!app._groups.mayAnswer(chat, fromId)) return;
-  const answer = chat.state ? handOverGroup(app, chat, fromId) : handOverUnsigned(app, chat, fromId);
-  answer.catch((error: Error) => console.warn('[kelvo] état de groupe non envoyé', fromId, error.message));
 }
 
 /** Someone speaks of a signed group as of one without a state: he lacks it, or has a newer one to send back. */
@@ -212,7 +198,7 @@ export async function _recevoirEtat(app: App, chat: Chat, fromId: UserId, etat: 
   };
   if (validerEtat(etat).length) return refuse('etat_invalide');
   if (etat.groupId !== chat.groupId) return refuse('autre_groupe');
-  if (etat.signature === chat.state?.signature) return endPursuit(app, chat);
+  if (etat.signature === chat.state?.signature) return endPursuit(app, chat, fromId);
   const self = app.me!.id;
   const witnesses = [fromId, etat.signer];
   const informed = () => witnesses.some(id => informsAdmin(app, chat, id, etat));
@@ -242,13 +228,13 @@ export async function _recevoirEtat(app: App, chat: Chat, fromId: UserId, etat: 
       bringRequests(app, chat, held);
       afterAdoption(app, chat, held);
       if (Object.keys(thrownOut).length) publishBehind(app, chat, adding(thrownOut));
-      endPursuit(app, chat);
+      endPursuit(app, chat, fromId, true);
       return true;
     }
     const settled = held !== undefined && (await reconcile(app, chat, fromId, etat, key, isLater && usurps()));
     if (held && !isLater) {
       if (!settled && tells(held, self, fromId, etat)) bringUpToDate(app, chat, fromId);
-      return endPursuit(app, chat);
+      return endPursuit(app, chat, fromId);
     }
     if (listed) lookFurther(app, chat, fromId, etat);
     else if (await isGenuine(app, chat, etat, key)) lookFurther(app, chat, etat.signer, etat);
@@ -318,110 +304,8 @@ function hasLeftBefore(chat: Chat, id: UserId, at: number): boolean {
   return false;
 }
 
-// Catching up
-
 /** Asks for what a version shows to be missing here, when it can be right. */
 function lookFurther(app: App, chat: Chat, fromId: UserId, etat: GroupState): void {
   const held = chat.state ?? ANY;
-  if (holdsOver(etat, held) && isWithinReach(held, etat) && !isForeign(chat, etat)) _demanderEtat(app, chat, fromId, etat);
-}
-
-/** Whom to ask, the likeliest to answer first. */
-function informants(app: App, { state, admins = [], members }: Chat): UserId[] {
-  const self = app.me!.id;
-  const others = (ids: UserId[]) => ids.filter(id => id !== self);
-  const leading = others(admins);
-  const moderators = others(members.filter(id => roleDe(state, id) === 'moderator'));
-  const known = [leading, moderators, others(members)].find(ids => ids.length) ?? [];
-  return known.toSorted((a, b) => Number(app.isOnline(b)) - Number(app.isOnline(a)));
-}
-
-/** The account's other devices may know a group that this one first hears of: from somebody who speaks the truth, or does not. */
-export function askOwnDevices(app: App, { groupId }: Chat): void {
-  const request: GroupSyncBody = { kind: 'group-sync', action: 'state-request', groupId: groupId! };
-  app
-    ._emit(app.me!.id, T.GROUP_SYNC, request)
-    .catch((error: Error) => console.warn('[kelvo] mes autres appareils non interrogés', groupId, error.message));
-}
-
-/** What this device does for its groups each time the mailbox is read. */
-export function _catchUpGroups(app: App): void {
-  for (const chat of app.chats.values()) planAmends(app, chat);
-}
-
-export function _demanderEtat(app: App, chat: Chat, firstId: UserId = '', wanted: Standing = chat.state ?? ANY): void {
-  const { pursuits, searches } = app._groups;
-  if (chat.state && firstId && firstId !== app.me!.id && !chat.members.includes(firstId)) {
-    askStranger(app, chat, firstId);
-    return;
-  }
-  const running = pursuits.get(chat.id);
-  if (running && holdsOver(wanted, running.wanted)) running.wanted = wanted;
-  // Whoever leads the group is not kept waiting because of what others have set off.
-  if ((running && !chat.admins?.includes(firstId)) || !searches.take(firstId)) return;
-  forgetPursuit(app, chat.id);
-  const pursuit: Pursuit = { wanted: running?.wanted ?? wanted, asked: new Set(), attempts: 0 };
-  pursuits.set(chat.id, pursuit);
-  if (!chat.state) askOwnDevices(app, chat);
-  const first = firstId !== app.me!.id && chat.members.includes(firstId) ? [firstId] : [];
-  askNext(app, chat.id, pursuit, first);
-}
-
-/**
- * Whoever writes without being on the lists has the version that names him, if there is one, so he alone is asked when it has not come
- * by itself. The admins would have to send the group to every member to whom someone removed still writes.
- */
-function askStranger(app: App, { id: chatId }: Chat, id: UserId): void {
-  const { pursuits, searches } = app._groups;
-  const key = `${chatId} ${id}`;
-  if (pursuits.has(key) || !searches.take(id)) return;
-  const timer = setTimeout(() => {
-    pursuits.delete(key);
-    const chat = app.chats.get(chatId);
-    if (!chat || chat.members.includes(id)) return;
-    void app._emit(id, T.GROUP_SYNC, { kind: 'group-sync', action: 'state-request', groupId: chat.groupId! });
-  }, FIRST_PAUSE);
-  pursuits.set(key, { wanted: ANY, asked: new Set(), attempts: 0, timer });
-}
-
-/** Asks one person, and another one after a while. A request waits for whoever is away, so nobody need be online now. */
-function askNext(app: App, chatId: ChatId, pursuit: Pursuit, first: UserId[] = []): void {
-  const { pursuits } = app._groups;
-  const chat = app.chats.get(chatId);
-  if (pursuits.get(chatId) !== pursuit) return;
-  const candidates = chat ? [...first, ...informants(app, chat)] : [];
-  let next = candidates.find(id => !pursuit.asked.has(id));
-  if (!next) {
-    pursuit.asked.clear();
-    next = candidates[0];
-  }
-  if (!next || pursuit.attempts >= ATTEMPTS_MAX) {
-    forgetPursuit(app, chatId);
-    return;
-  }
-  pursuit.asked.add(next);
-  const request: GroupSyncBody = { kind: 'group-sync', action: 'state-request', groupId: chat!.groupId! };
-  void app._emit(next, T.GROUP_SYNC, request);
-  const pause = Math.min(PAUSE_MAX, FIRST_PAUSE * 2 ** pursuit.attempts);
-  pursuit.attempts += 1;
-  pursuit.timer = setTimeout(() => askNext(app, chatId, pursuit), pause);
-}
-
-/** Ends the search when this device has what it looked for. */
-function endPursuit(app: App, chat: Chat): false {
-  const pursuit = app._groups.pursuits.get(chat.id);
-  if (pursuit && chat.state && !holdsOver(pursuit.wanted, chat.state)) forgetPursuit(app, chat.id);
-  return false;
-}
-
-/** Who was asked has answered that the group has no signed state. */
-export function endUnsigned(app: App, chat: Chat, fromId: UserId): void {
-  const pursuit = app._groups.pursuits.get(chat.id);
-  if (pursuit?.asked.has(fromId) && !pursuit.wanted.version) forgetPursuit(app, chat.id);
-}
-
-function forgetPursuit(app: App, chatId: ChatId): void {
-  const { pursuits } = app._groups;
-  clearTimeout(pursuits.get(chatId)?.timer);
-  pursuits.delete(chatId);
+  if (holdsOver(etat, held) && isWithinReach(held, etat) && !isForeign(chat, etat)) app._demanderEtat(chat, fromId, etat);
 }

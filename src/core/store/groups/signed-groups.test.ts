@@ -3,7 +3,9 @@ import { eventually } from '../../../../tests/support/eventually.ts';
 import { forge, groupOn, idOf, ids, signedGroup, Village } from '../../../../tests/support/village.ts';
 import { creerEtatGenesis, signerEtat } from '../../groups/groupe.ts';
 import type { GroupState } from '../../groups/types.ts';
+import { db } from '../../transport/db.ts';
 import { chatIdForGroup, T } from '../../transport/protocol.ts';
+import { PULL_COMPLETE } from '../clocks.ts';
 import type { App } from '../store.ts';
 import type { Message } from '../types.ts';
 import { adding } from './publishing.ts';
@@ -397,4 +399,38 @@ test('a device that first hears of a false group under the same id takes the one
   await eventually(() => expect([member, second].map(stateOn)).toEqual([stateOn(founder), stateOn(founder)]));
   await founder.renameGroup(chatId, 'Examens');
   await eventually(() => expect([member, second].map(app => app.chats.get(chatId)!.name)).toEqual(['Examens', 'Examens']));
+});
+
+test.each([
+  ['he knew its roles', true],
+  ['its roles were switched on meanwhile', false],
+])('who was away for more than a week hears of a removal though nobody changes the group again: %s', async (_which, isSigned) => {
+  const { village, people, groupId } = await Village.of(5);
+  const [founder, , member, removed] = people as [App, App, App, App];
+  const chatId = chatIdForGroup(groupId);
+  if (isSigned) await founder.activerEtatV2(chatId);
+  await village.quiet();
+  const { _receiveGroupSync: hear, _receiveGroupUpdate: hearUpdate } = member;
+  Object.assign(member, { _receiveGroupSync: async () => {}, _receiveGroupUpdate: async () => {} });
+  await founder.activerEtatV2(chatId);
+  await founder.removeGroupMember(chatId, idOf(removed));
+  await village.quiet();
+  Object.assign(member, { _receiveGroupSync: hear, _receiveGroupUpdate: hearUpdate });
+
+  const read = async (daysAgo: number) => {
+    await db.kvSet(PULL_COMPLETE, Date.now() - daysAgo * 86_400_000);
+    village.sent.length = 0;
+    for (const app of people) app._groups.answers.clear(); // as if some seconds had passed
+    await member.pullMailbox();
+    await village.quiet();
+  };
+  member.net = { isOnline: true, pullMailbox: async () => ({ envelopes: [], seq: 0, count: 0, pending: 0 }) } as any;
+  await read(6);
+  expect(member._recipients(member.chats.get(chatId)!)).toContain(idOf(removed));
+  await read(8);
+  await eventually(() => expect(member._recipients(member.chats.get(chatId)!)).not.toContain(idOf(removed)));
+
+  await read(8); // now it has what the others have
+  const answers = village.sent.filter(({ to, body }) => to === idOf(member) && body.action !== 'state-request');
+  expect(answers.map(({ body }) => body.action)).toEqual(['hello', 'hello']);
 });

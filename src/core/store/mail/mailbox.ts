@@ -83,11 +83,12 @@ async function pullAll(app: App): Promise<void> {
     mail.missedPulls = 0;
     if (pending > 0) resumeLater(app, NEXT_BATCH);
     else if (!mail.pullRequested) {
+      const last = await db.kvGet<number>(PULL_COMPLETE, begun);
       mail.upToDate = true;
       openGate(app);
       await advancePlaces(app);
       await note(PULL_COMPLETE, begun);
-      app._catchUpGroups();
+      app._catchUpGroups(begun - last).catch(error => console.warn('[kelvo] groupes non vérifiés', error));
     }
   } catch (error) {
     console.warn('[kelvo] relève de la boîte aux lettres impossible', (error as Error).message);

@@ -17,7 +17,7 @@ import {
 import { db, STORES, type StoredFile } from '../../transport/db.ts';
 import { b64ToBytes, bytesToB64 } from '../../transport/protocol.ts';
 import { readChats } from '../chat-records.ts';
-import { DEPOSIT_KEPT, PULL_COMPLETE } from '../clocks.ts';
+import { ARCHIVE_READ, DEPOSIT_KEPT, PULL_COMPLETE } from '../clocks.ts';
 import { nameDated } from '../dated.ts';
 import { previewOf } from '../messages.ts';
 import { eraseFormerAccount, localAccount, mustErase, rememberOwner } from '../proprietaire.ts';
@@ -190,7 +190,9 @@ async function adopt(
   await keepInvite(app, inviteCode);
   if (app.me) {
     if ((me?.id && me.id !== app.me.id) || !isOwn(app.me, identity)) throw belongsTo(me?.id || 'un autre compte', app.me.id);
-    return bring();
+    const counts = await bring();
+    if (app.net?.isOnline) void app.pullMailbox(); // what the archive brought may be out of date
+    return counts;
   }
   if (await mustErase(app, identity.sign.public, effacer)) {
     await eraseFormerAccount(app);
@@ -265,6 +267,7 @@ async function merge(
   };
   await db.putMany(STORES.CONTACTS, contacts);
   for (const contact of contacts) app.contacts.set(contact.id, contact);
+  if (chats.length) await db.kvSet(ARCHIVE_READ, true);
   await db.putMany(STORES.CHATS, chats);
   for (const chat of chats) app.chats.set(chat.id, chat);
   for (const { id, name, mime, size, data } of files) {

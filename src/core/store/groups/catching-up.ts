@@ -1,0 +1,199 @@
+/**
+ * Asking for what a device lacks of a group, and answering. Somebody may have changed it while the device was away for longer than the
+ * mailbox keeps anything, and nothing shows it.
+ */
+
+import { roleDe } from '../../groups/groupe.ts';
+import { holdsOver } from '../../groups/precedence.ts';
+import type { GroupSyncBody, Holdings, Standing } from '../../groups/types.ts';
+import { db } from '../../transport/db.ts';
+import { type ChatId, T, type UserId } from '../../transport/protocol.ts';
+import { ARCHIVE_READ, MAILBOX_KEPT } from '../clocks.ts';
+import type { App } from '../store.ts';
+import type { Chat } from '../types.ts';
+import { planAmends } from './amends.ts';
+import type { Pursuit } from './group-room.ts';
+import { handOverGroup, handOverLibrary } from './publishing.ts';
+
+/** Every version is later. */
+export const ANY: Standing = { version: 0 };
+const FIRST_PAUSE = 2000;
+const PAUSE_MAX = 3_600_000;
+const ATTEMPTS_MAX = 16;
+/** People who must have nothing newer: the first may have been away as well. */
+const ENOUGH = 2;
+
+// Answering
+
+function holdingsOf({ state, setAt, library }: Chat): Holdings {
+  const { reign, version, signature } = state ?? { ...ANY, signature: null };
+  const { version: number = 0, entries = [], removed = [] } = library ?? {};
+  return { reign, version, signature, setAt: setAt?.group, library: [number, entries.length, removed.length] };
+}
+
+function holdingsValides(value: unknown): Holdings | null {
+  const { reign = 0, version, signature, setAt = 0, library } = (value ?? {}) as Record<keyof Holdings, unknown>;
+  const numbers = [reign, version, setAt, ...(Array.isArray(library) ? library.slice(0, 3) : [])];
+  if (numbers.length < 6 || !numbers.every(Number.isFinite)) return null;
+  return { reign, version, signature, setAt, library } as Holdings;
+}
+
+export function answerRequest(app: App, chat: Chat, fromId: UserId, held?: Holdings): void {
+  if (!app._groups.mayAnswer(chat, fromId)) return;
+  const known = fromId === app.me!.id ? null : holdingsValides(held);
+  const answer = known ? handOverNews(app, chat, fromId, known) : handOver(app, chat, fromId);
+  answer.catch((error: Error) => console.warn('[kelvo] état de groupe non envoyé', fromId, error.message));
+}
+
+async function handOver(app: App, chat: Chat, id: UserId): Promise<void> {
+  if (chat.state) return handOverGroup(app, chat, id);
+  await app._emit(id, T.GROUP_UPDATE, app._etatLegacy(chat));
+  await handOverLibrary(app, chat, [id]);
+}
+
+/** After the holidays hundreds of people ask on the same morning: whoever has nothing newer says so in a few bytes. */
+async function handOverNews(app: App, chat: Chat, id: UserId, known: Holdings): Promise<void> {
+  const { state } = chat;
+  const { setAt, library } = holdingsOf(chat);
+  if (state && holdsOver(state, known)) await app._envoyerEtat(chat, id, state);
+  else if (!state && !known.version && !(setAt && setAt <= (known.setAt ?? 0))) {
+    await app._emit(id, T.GROUP_UPDATE, app._etatLegacy(chat));
+  } else {
+    const answer: GroupSyncBody = { kind: 'group-sync', action: 'hello', groupId: chat.groupId!, current: true };
+    await app._emit(id, T.GROUP_SYNC, answer);
+    if (!state && known.version) app._demanderEtat(chat, id);
+  }
+  if (library[0] >= known.library[0] && String(library) !== String(known.library)) await handOverLibrary(app, chat, [id]);
+}
+
+// Asking
+
+/** Whom to ask, the likeliest to answer first. */
+function informants(app: App, { state, admins = [], members }: Chat, pursuit: Pursuit): UserId[] {
+  const self = app.me!.id;
+  const byPresence = (ids: UserId[]) =>
+    ids.filter(id => id !== self).toSorted((a, b) => Number(app.isOnline(b)) - Number(app.isOnline(a)));
+  const leading = byPresence(admins);
+  // One of those who rule the group, whenever he is back, and until then whoever is there.
+  if (pursuit.agreed) return [...new Set([...leading.slice(0, 1), ...byPresence([...admins, ...members])])];
+  const moderators = byPresence(members.filter(id => roleDe(state, id) === 'moderator'));
+  return [leading, moderators, byPresence(members)].find(ids => ids.length) ?? [];
+}
+
+/** The account's other devices may know a group that this one first hears of: from somebody who speaks the truth, or does not. */
+export function askOwnDevices(app: App, { groupId }: Chat): void {
+  const request: GroupSyncBody = { kind: 'group-sync', action: 'state-request', groupId: groupId! };
+  app
+    ._emit(app.me!.id, T.GROUP_SYNC, request)
+    .catch((error: Error) => console.warn('[kelvo] mes autres appareils non interrogés', groupId, error.message));
+}
+
+export async function _catchUpGroups(app: App, unread: number): Promise<void> {
+  const groups = [...app.chats.values()].filter(({ type, members }) => type === 'group' && members.includes(app.me!.id));
+  for (const chat of groups) planAmends(app, chat);
+  if (unread <= MAILBOX_KEPT && !(await db.kvGet(ARCHIVE_READ))) return;
+  for (const chat of groups) {
+    if (app._groups.pursuits.has(chat.id)) continue;
+    begin(app, chat, { wanted: chat.state ?? ANY, asked: new Set(), agreed: new Set(), attempts: 0 });
+  }
+  await db.kvDel(ARCHIVE_READ);
+}
+
+export function _demanderEtat(app: App, chat: Chat, firstId: UserId = '', wanted: Standing = chat.state ?? ANY): void {
+  const { pursuits, searches } = app._groups;
+  if (chat.state && firstId && firstId !== app.me!.id && !chat.members.includes(firstId)) {
+    askStranger(app, chat, firstId);
+    return;
+  }
+  const running = pursuits.get(chat.id);
+  if (running && holdsOver(wanted, running.wanted)) running.wanted = wanted;
+  // Whoever leads the group is not kept waiting because of what others have set off.
+  if ((running && !chat.admins?.includes(firstId)) || !searches.take(firstId)) return;
+  forgetPursuit(app, chat.id);
+  if (!chat.state) askOwnDevices(app, chat);
+  const first = firstId !== app.me!.id && chat.members.includes(firstId) ? [firstId] : [];
+  begin(app, chat, { wanted: running?.wanted ?? wanted, asked: new Set(), attempts: 0 }, first);
+}
+
+function begin(app: App, { id }: Chat, pursuit: Pursuit, first?: UserId[]): void {
+  app._groups.pursuits.set(id, pursuit);
+  askNext(app, id, pursuit, first);
+}
+
+/**
+ * Whoever writes without being on the lists has the version that names him, if there is one, so he alone is asked when it has not come
+ * by itself. The admins would have to send the group to every member to whom someone removed still writes.
+ */
+function askStranger(app: App, { id: chatId }: Chat, id: UserId): void {
+  const { pursuits, searches } = app._groups;
+  const key = `${chatId} ${id}`;
+  if (pursuits.has(key) || !searches.take(id)) return;
+  const timer = setTimeout(() => {
+    pursuits.delete(key);
+    const chat = app.chats.get(chatId);
+    if (!chat || chat.members.includes(id)) return;
+    void app._emit(id, T.GROUP_SYNC, { kind: 'group-sync', action: 'state-request', groupId: chat.groupId! });
+  }, FIRST_PAUSE);
+  pursuits.set(key, { wanted: ANY, asked: new Set(), attempts: 0, timer });
+}
+
+/** Asks one person, and another one after a while. A request waits for whoever is away, so nobody need be online now. */
+function askNext(app: App, chatId: ChatId, pursuit: Pursuit, first: UserId[] = []): void {
+  const chat = app.chats.get(chatId);
+  if (app._groups.pursuits.get(chatId) !== pursuit) return;
+  clearTimeout(pursuit.timer);
+  const candidates = chat ? [...first, ...informants(app, chat, pursuit)] : [];
+  let next = candidates.find(id => !pursuit.asked.has(id));
+  if (!next && !pursuit.agreed) {
+    pursuit.asked.clear();
+    next = candidates[0];
+  }
+  if (!next || pursuit.attempts >= ATTEMPTS_MAX) {
+    forgetPursuit(app, chatId);
+    return;
+  }
+  pursuit.asked.add(next);
+  const request: GroupSyncBody = {
+    kind: 'group-sync',
+    action: 'state-request',
+    groupId: chat!.groupId!,
+    held: holdingsOf(chat!),
+  };
+  void app._emit(next, T.GROUP_SYNC, request);
+  const pause = Math.min(PAUSE_MAX, FIRST_PAUSE * 2 ** pursuit.attempts);
+  pursuit.attempts += 1;
+  pursuit.timer = setTimeout(() => askNext(app, chatId, pursuit), pause);
+}
+
+const isReached = ({ wanted }: Pursuit, { state }: Chat) => (state ? !holdsOver(wanted, state) : !wanted.version);
+
+/** Someone has nothing newer than this device. */
+export function agree(app: App, chat: Chat, id: UserId): void {
+  const pursuit = app._groups.pursuits.get(chat.id);
+  if (!pursuit?.asked.has(id)) return;
+  pursuit.agreed?.add(id);
+  const isEnough = !pursuit.agreed || pursuit.agreed.size >= ENOUGH;
+  if (isEnough && isReached(pursuit, chat)) forgetPursuit(app, chat.id);
+  else if (pursuit.agreed) askNext(app, chat.id, pursuit);
+}
+
+/** Ends the search when this device has what it looked for. `isNews`: `fromId` has brought it a later version. */
+export function endPursuit(app: App, chat: Chat, fromId: UserId, isNews = false): false {
+  const pursuit = app._groups.pursuits.get(chat.id);
+  if (!pursuit) return false;
+  if (isNews) pursuit.agreed?.clear();
+  if (pursuit.agreed) agree(app, chat, fromId);
+  else if (chat.state && isReached(pursuit, chat)) forgetPursuit(app, chat.id);
+  return false;
+}
+
+/** Who was asked has answered that the group has no signed state. */
+export function endUnsigned(app: App, chat: Chat, fromId: UserId): void {
+  if (!app._groups.pursuits.get(chat.id)?.wanted.version) agree(app, chat, fromId);
+}
+
+function forgetPursuit(app: App, chatId: ChatId): void {
+  const { pursuits } = app._groups;
+  clearTimeout(pursuits.get(chatId)?.timer);
+  pursuits.delete(chatId);
+}
