@@ -35,22 +35,24 @@ export function unreadTotal(app: App): number {
 export async function _persistChat(app: App, chat: Chat): Promise<void> {
   chat.updatedAt ||= Date.now();
   app.chats.set(chat.id, chat);
-  await writeChat(chat);
+  try {
+    await writeChat(chat);
+  } catch (error) {
+    void keepChatSoon(app, chat); // it is in use already: what is refused now is written later
+    throw error;
+  }
 }
 
-/** Stores a conversation where a failure changes nothing: it is in use already, and what is refused now is written later. */
-export async function keepChat(app: App, chat: Chat): Promise<void> {
-  if (!(await isWritten(app, chat))) void keepChatSoon(app, chat);
+/** Stores a conversation where a failure changes nothing. Resolves with whether it is stored. */
+export async function keepChat(app: App, chat: Chat): Promise<boolean> {
+  try {
+    await app._persistChat(chat);
+    return true;
+  } catch (error) {
+    console.warn('[kelvo] conversation non enregistrée', chat.id, error);
+    return false;
+  }
 }
-
-const isWritten = (app: App, chat: Chat): Promise<boolean> =>
-  app._persistChat(chat).then(
-    () => true,
-    error => {
-      console.warn('[kelvo] conversation non enregistrée', chat.id, error);
-      return false;
-    },
-  );
 
 /** Conversations under way to the disk; true: they have changed since. */
 const writing = new WeakMap<Chat, boolean>();
@@ -73,11 +75,7 @@ export async function keepChatSoon(app: App, chat: Chat): Promise<void> {
   while (writing.get(chat) && app.chats.get(chat.id) === chat) {
     writing.set(chat, false);
     const begun = performance.now();
-    if (await isWritten(app, chat)) refusals = 0;
-    else {
-      refusals += 1;
-      writing.set(chat, true);
-    }
+    refusals = (await keepChat(app, chat)) ? 0 : refusals + 1;
     const rest = refusals
       ? Math.min(REFUSED_REST_MAX, REST_MAX * 2 ** refusals)
       : Math.min(REST_MAX, (performance.now() - begun) * REST);

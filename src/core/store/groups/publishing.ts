@@ -93,9 +93,9 @@ export async function thumbprintsOf(app: App, ids: readonly UserId[]): Promise<R
 
 export const _capableEtat = (chat: Chat, memberId: UserId): boolean => (chat.caps?.[memberId] ?? 0) >= 2;
 
-export function _marquerCapacite(app: App, chat: Chat, memberId: UserId, niveau: number): Promise<void> {
+export async function _marquerCapacite(app: App, chat: Chat, memberId: UserId, niveau: number): Promise<void> {
   chat.caps = { ...chat.caps, [memberId]: niveau };
-  return keepChat(app, chat);
+  await keepChat(app, chat);
 }
 
 const hello = (chat: Chat) => sync({ kind: 'group-sync', action: 'hello', groupId: groupIdOf(chat) });

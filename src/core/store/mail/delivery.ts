@@ -21,7 +21,16 @@ import {
 } from './handover.ts';
 import { textMaxOf } from './payloads.ts';
 import { seal } from './sealing.ts';
-import { adoptHeritage, forgetDelivery, inLane, instant, keepWaiting, noteDelivery, stillWaits } from './waiting.ts';
+import {
+  adoptHeritage,
+  forgetDelivery,
+  forgetWhenKept,
+  inLane,
+  instant,
+  keepWaiting,
+  noteDelivery,
+  stillWaits,
+} from './waiting.ts';
 
 /** What the account's other devices get a copy of. */
 export const TYPES_SYNCHRONISES: ReadonlySet<EnvelopeType> = new Set([
@@ -134,8 +143,13 @@ async function emitSealed(app: App, sending: Sending): Promise<EmitResult> {
   return result;
 }
 
-/** The message is stored and on its way: a state that cannot be written is no reason to fail. */
+/**
+ * The message is stored and on its way: a state that cannot be written is no reason to fail. Nor is it written that a message waits while
+ * the disk lacks what waits: the next page sends that message once more.
+ */
 async function note(app: App, chatId: ChatId, msgId: string, patch: Partial<Message>): Promise<void> {
+  const isUnkept = [...app._mail.unkept.values()].some(({ entry }) => entry.refId === msgId);
+  if (patch.state === 'queued' && isUnkept) return showChange(app, chatId, msgId, patch);
   await app._patchMessage(chatId, msgId, patch).catch(error => {
     console.error('[kelvo] état non enregistré', error);
     showChange(app, chatId, msgId, patch);
@@ -265,7 +279,7 @@ export async function _dispatchMessage(app: App, chat: Chat, message: Message, b
   }
   if (!recipients.length) copyToOwnDevices(app, T.MESSAGE, corps, chat.id);
   const results = await Promise.all(sendings);
-  void Promise.all([copy, app._mail.copies.get(corps)]).then(([id]) => forgetDelivery(id));
+  void Promise.all([copy, app._mail.copies.get(corps)]).then(([id]) => forgetWhenKept(app, id));
   if (msgId) return;
   // Whoever has deleted his account stays in the group's list, and holds up nothing there.
   const living = results.filter(result => result !== 'recipient_deleted');
@@ -351,7 +365,7 @@ export async function deliverNoted(app: App, deliveries: readonly OutboxEntry[][
         await app._emit(peerId, type, corps!).catch(error => {
           console.warn('[kelvo] diffusion de groupe impossible', peerId, (error as Error).message);
         });
-        void forgetDelivery(id);
+        void forgetWhenKept(app, id);
       }
     }
   };

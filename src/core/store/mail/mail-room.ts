@@ -8,7 +8,7 @@ import { Allowance } from '../limits.ts';
 import type { ContactWithKeys } from '../people/directory.ts';
 import type { ServerList } from '../people/server-contacts.ts';
 import { Queues } from '../queues.ts';
-import type { DeliveryWatch } from '../types.ts';
+import type { DeliveryWatch, OutboxEntry } from '../types.ts';
 import type { EarlyActions, Unlisted } from './early-actions.ts';
 import type { Waiting } from './waiting.ts';
 
@@ -43,6 +43,8 @@ export class MailRoom {
   // Outbox
 
   waiting = new Map<string, Waiting>();
+  /** Those of them that the disk still refuses, by their ids; each is settled when it is stored. */
+  unkept = new Map<string, { entry: OutboxEntry; stored: Promise<void> }>();
   /** Settled when `waiting` also holds what former pages left behind. */
   heritage: Promise<void> | null = null;
   lastInstant = 0;

@@ -1,6 +1,7 @@
 import { afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { Correspondent } from '../../../../tests/support/correspondent.ts';
 import { eventually } from '../../../../tests/support/eventually.ts';
+import { refuseWrites } from '../../../../tests/support/refuse-writes.ts';
 import { db, STORES } from '../../transport/db.ts';
 import { randomId, T } from '../../transport/protocol.ts';
 import { App } from '../store.ts';
@@ -85,6 +86,20 @@ test('an envelope that is refused again and again is held back longer, then give
 
   await app.retryMessage(message.chatId, message.id);
   expect([message.state, (await waiting()).length]).toEqual(['queued', 1]);
+});
+
+test('what the disk refuses to keep waits all the same; were the page closed, the next one would send it once more', async () => {
+  const accept = refuseWrites(store => store === STORES.OUTBOX);
+  const relay = vi.spyOn(app._net(), 'relay').mockResolvedValue('failed');
+  const message = await write(app._ensureDmChat(noe.id), 'not lost');
+  expect([message.state, (await db.get(STORES.MESSAGES, message.id))!.state]).toEqual(['queued', 'sending']);
+  relay.mockRestore();
+  accept();
+  await eventually(async () => {
+    await app._flushOutbox(null, { force: true });
+    expect((await noe.received()).map(({ text }) => text)).toContain('not lost');
+    expect([message.state, await waiting()]).toEqual(['sent', []]);
+  });
 });
 
 test('the account’s other devices get one copy of what several people get', async () => {

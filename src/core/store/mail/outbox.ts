@@ -70,7 +70,7 @@ async function flushOnce(app: App, onlyPeer: UserId | null, flushing: Flush): Pr
   );
   // Another page of the browser may have sent some of them
   const held = new Set(entries.map(({ id }) => id));
-  for (const id of known) if (!held.has(id)) waiting.delete(id);
+  for (const id of known) if (!held.has(id) && !app._mail.unkept.has(id)) waiting.delete(id);
   if (!entries.length && !app.outboxCount) return;
 
   const heldBack = new Set<string>();

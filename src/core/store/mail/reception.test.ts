@@ -392,6 +392,17 @@ test('what is done to a message is done although its first write was refused', a
   await eventually(async () => expect(JSON.stringify(await db.getAll(STORES.CHATS))).not.toContain('regretted'));
 });
 
+test('who has become a contact is one after a reload too, although the first write was refused', async () => {
+  await app._putContact({ id: noe.id, name: 'Noé', outgoingRequest: true, ecdhPub: noe.keys.ecdh.public } as Contact);
+  let refusals = 1;
+  const accept = refuseWrites(name => name === STORES.CONTACTS && refusals-- > 0);
+  await noe.relay(T.CONTACT_ACCEPT, { kind: 'contact-accept' });
+  await app.pullMailbox();
+  await app.pullMailbox();
+  await eventually(async () => expect(await db.get(STORES.CONTACTS, noe.id)).toMatchObject({ added: true }));
+  accept();
+});
+
 test('however long the connection has stood, a contact makes nothing disappear that was here before his setting', async () => {
   const daysAgo = (days: number) => Date.now() - days * 86_400_000;
   app._mail = new MailRoom();

@@ -4,6 +4,7 @@
  */
 import { db, STORES } from '../../transport/db.ts';
 import { type ChatId, T, type UserId } from '../../transport/protocol.ts';
+import { insist } from '../insist.ts';
 import type { App } from '../store.ts';
 import type { DeliveryWatch, Message, OutboxEntry } from '../types.ts';
 
@@ -86,11 +87,31 @@ export function know(app: App, { id, peerId, refId, createdAt, type, nextAttempt
   app._mail.waiting.set(id, { peerId, refId, createdAt, type, nextAttemptAt });
 }
 
+/** Keeps an entry in the outbox; what the disk refuses waits in memory until it is taken. */
 export async function keepWaiting(app: App, entry: OutboxEntry): Promise<void> {
-  await db.put(STORES.OUTBOX, entry);
-  await forgetDelivery(entry.id);
+  const { unkept } = app._mail;
+  const { id } = entry;
+  try {
+    await db.put(STORES.OUTBOX, entry);
+    await forgetDelivery(id);
+  } catch (error) {
+    console.warn('[kelvo] envoi pas encore enregistré', id, error);
+    const write = async () => {
+      await db.put(STORES.OUTBOX, entry);
+      unkept.delete(id);
+      await forgetDelivery(id);
+      app._flushOutbox().catch(() => {}); // the next run tries it again
+    };
+    unkept.set(id, { entry, stored: insist(write, () => unkept.has(id)) });
+  }
   know(app, entry);
   await countWaiting(app);
+}
+
+/** Forgets what was noted of an envelope once nothing that waits is in memory alone. */
+export async function forgetWhenKept(app: App, id: string): Promise<void> {
+  await Promise.all([...app._mail.unkept.values()].map(({ stored }) => stored));
+  await forgetDelivery(id);
 }
 
 export async function removeWaiting(app: App, id: string): Promise<void> {
@@ -147,7 +168,7 @@ export async function waitsBefore(app: App, place: Place): Promise<boolean> {
   if (!place.refId) return false;
   for (const [id, other] of app._mail.waiting) {
     if (other.createdAt >= place.createdAt || laneOf(other) !== laneOf(place)) continue;
-    if (await db.get(STORES.OUTBOX, id)) return true;
+    if (app._mail.unkept.has(id) || (await db.get(STORES.OUTBOX, id))) return true;
     app._mail.waiting.delete(id); // went with its conversation
   }
   return false;
@@ -184,6 +205,11 @@ export async function _forgetSending(app: App, what: { msgId: string } | { chatI
     if (concerns({ ...delivery, type: delivery.envelope.type })) endWatch(app, key);
   }
   for (const delivery of await notedDeliveries()) if (concerns(delivery)) await forgetDelivery(delivery.id);
+  for (const [id, { entry }] of app._mail.unkept) {
+    if (!concerns(entry)) continue;
+    app._mail.unkept.delete(id);
+    app._mail.waiting.delete(id);
+  }
   const entries: string[] = [];
   await db.scan(STORES.OUTBOX, entry => {
     if (concerns(entry)) entries.push(entry.id);

@@ -2,6 +2,7 @@
 import { db, STORES } from '../../transport/db.ts';
 import { canonicalId, type UserId } from '../../transport/protocol.ts';
 import { LIAISON } from '../../transport/trust.ts';
+import { insist } from '../insist.ts';
 import type { App } from '../store.ts';
 import type { Contact, ContactCard } from '../types.ts';
 
@@ -35,14 +36,28 @@ export async function _loadContacts(app: App): Promise<void> {
 
 export async function _putContact(app: App, contact: Contact): Promise<void> {
   app.contacts.set(contact.id, contact);
-  await db.put(STORES.CONTACTS, contact);
+  const write = () => db.put(STORES.CONTACTS, contact);
+  try {
+    await write();
+  } catch (error) {
+    // It is in use, and whoever is heard again finds nothing left to change
+    void insist(write, () => app.contacts.get(contact.id) === contact);
+    throw error;
+  }
 }
 
 export async function _deleteContact(app: App, id: UserId): Promise<void> {
   app.contacts.delete(id);
-  await db.del(STORES.CONTACTS, id);
-  app.peers?.close(id);
-  app._announce('contacts');
+  const write = () => db.del(STORES.CONTACTS, id);
+  try {
+    await write();
+  } catch (error) {
+    void insist(write, () => !app.contacts.has(id));
+    throw error;
+  } finally {
+    app.peers?.close(id);
+    app._announce('contacts');
+  }
 }
 
 export function contactsList(app: App): Contact[] {
