@@ -82,6 +82,21 @@ test.each<[string, string, Record<string, string>, string]>([
   expect(await read(zip(files), nom)).toEqual({ type: 'bureautique', format: nom.slice(2), titre: nom, texte, tronque: false });
 });
 
+test('a workbook whose tags all have a prefix shows the same text', async () => {
+  const files = { ...workbook, ...sheets };
+  const prefixed = Object.entries(files).map(([nom, xml]) => [
+    nom,
+    nom.endsWith('.rels') ? xml : `<?xml version="1.0"?>\n<x:root>${xml.replace(/<(\/?)/g, '<$1x:')}</x:root>`,
+  ]);
+  expect(await read(zip(Object.fromEntries(prefixed)), 'a.xlsx')).toEqual(await read(zip(files), 'a.xlsx'));
+});
+
+test.each(['a.odt', 'a.docx'])('%s with encrypted parts is no page of noise', async nom => {
+  const noise = crypto.getRandomValues(new Uint8Array(9000));
+  const files = { 'content.xml': noise, 'word/document.xml': noise };
+  expect(await read(zip(files), nom)).toEqual({ type: 'erreur', titre: nom, message: MESSAGE_ILLISIBLE });
+});
+
 test.each([
   ['a.docx', {}, 'Ce document Word est incomplet : word/document.xml est absent.'],
   ['a.odt', {}, 'Ce document LibreOffice est incomplet : content.xml est absent.'],

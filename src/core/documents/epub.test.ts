@@ -52,6 +52,12 @@ test('a book is read in its order, with what it says of itself', async () => {
   expect(book?.chapitres[0]?.id).toBe('oebps/texte/a B.xhtml');
 });
 
+test('a chapter is found under an accented name, however the archive writes it', async () => {
+  const names = ['1.xhtml', 'Été.xhtml', '3.xhtml'];
+  const files = names.map((nom): ZipFile => ({ nom: nom.normalize('NFD'), contenu: `<p>${nom}</p>`, drapeaux: 0 }));
+  expect(textsOf(await read([{ nom: 'a.opf', contenu: pack(names) }, ...files]))).toEqual(names);
+});
+
 test('without a container the package called content.opf is read, and the file names the book', async () => {
   const files = { 'autre.opf': pack(['x']), 'OEBPS/content.opf': pack(['a']), 'OEBPS/a': '<p>a</p>', x: '<p>x</p>' };
   expect(textsOf(await read(files))).toEqual(['a']);
@@ -61,11 +67,13 @@ test('without a container the package called content.opf is read, and the file n
 
 test('a long book ends after 300 chapters or 800,000 characters, never with half a character', async () => {
   const long = (texte: string) => read({ 'a.opf': pack(['a', 'b']), a: `<p>ab</p><p>${texte}</p><p>non</p>`, b: '<p>non</p>' });
-  expect((await long('x'.repeat(EPUB_CARACTERES_MAX)))?.caracteres).toBe(800_000);
+  expect(await long('x'.repeat(EPUB_CARACTERES_MAX))).toMatchObject({ caracteres: 800_000, tronque: true });
   const cut = await long(`${'x'.repeat(EPUB_CARACTERES_MAX - 3)}🙂`);
   expect([cut?.caracteres, cut?.chapitres.length]).toEqual([799_999, 1]);
-  const chapters = Array<string>(301).fill('a');
-  expect((await read({ 'a.opf': pack(chapters), a: '<p>a</p>' }))?.chapitres.length).toBe(300);
+  expect(await long('x'.repeat(EPUB_CARACTERES_MAX - 8))).toMatchObject({ caracteres: 800_000, tronque: false });
+  const chapters = (count: number) => read({ 'a.opf': pack(Array<string>(count).fill('a')), a: '<p>a</p>' });
+  expect(await chapters(300)).toMatchObject({ chapitres: { length: 300 }, tronque: false });
+  expect(await chapters(301)).toMatchObject({ chapitres: { length: 300 }, tronque: true });
 });
 
 test('a title without end leaves a book readable, and is not handed on', async () => {

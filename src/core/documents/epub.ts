@@ -18,6 +18,8 @@ export interface EpubBook {
   langue: string;
   chapitres: EpubChapter[];
   caracteres: number;
+  /** The book goes on after its last chapter here. */
+  tronque: boolean;
 }
 
 export const EPUB_TAILLE_MAX = 80 * 2 ** 20;
@@ -57,7 +59,7 @@ export async function lireEpub(blob: Blob & { name?: string }): Promise<EpubBook
 async function readBook(archive: Archive, name: string): Promise<EpubBook | null> {
   const path = packagePath(archive, await archive.text('META-INF/container.xml'));
   const pack = await archive.text(path);
-  const chapitres = await readChapters(archive, chapterPaths(pack, path.slice(0, path.lastIndexOf('/') + 1)));
+  const { chapitres, tronque } = await readChapters(archive, chapterPaths(pack, path.slice(0, path.lastIndexOf('/') + 1)));
   if (!chapitres.length) return null;
   return {
     titre: metadata(pack, 'title')[0] || name,
@@ -65,6 +67,7 @@ async function readBook(archive: Archive, name: string): Promise<EpubBook | null
     langue: metadata(pack, 'language')[0] ?? '',
     chapitres,
     caracteres: chapitres.flatMap(({ blocs }) => blocs).reduce((sum, { texte }) => sum + texte.length, 0),
+    tronque,
   };
 }
 
@@ -125,7 +128,8 @@ function unescaped(path: string): string {
   }
 }
 
-const keyOf = (path: string) => unescaped(normalised(path)).toLowerCase();
+/** An accent may be written as a character of its own, in the archive and not in the book. */
+const keyOf = (path: string) => unescaped(normalised(path)).normalize().toLowerCase();
 
 /** The opening tags of an element, self-closing ones included, whatever its namespace's prefix. */
 const tagsOf = (xml: string, name: string): string[] =>
@@ -169,13 +173,17 @@ function chapterPaths(pack: string, folder: string): string[] {
   return tagsOf(pack, 'itemref').flatMap(tag => manifest.get(attribute(tag, 'idref')) ?? []);
 }
 
-async function readChapters(archive: Archive, paths: string[]): Promise<EpubChapter[]> {
+async function readChapters(archive: Archive, paths: string[]): Promise<Pick<EpubBook, 'chapitres' | 'tronque'>> {
   const locked = await lockedEntries(archive);
   const chapitres: EpubChapter[] = [];
   let budget = EPUB_CARACTERES_MAX;
   let room = BLOCS_MAX;
+  let tronque = false;
   for (const path of paths) {
-    if (budget <= 0 || chapitres.length === EPUB_CHAPITRES_MAX) break;
+    if (!budget || chapitres.length === EPUB_CHAPITRES_MAX) {
+      tronque = true;
+      break;
+    }
     const entry = archive.find(path);
     if (!entry || entry.taille > TAILLE_MAX_CHAPITRE || locked.has(entry)) continue;
     const page = await archive.text(entry);
@@ -183,17 +191,19 @@ async function readChapters(archive: Archive, paths: string[]): Promise<EpubChap
     const blocs: EpubBlock[] = [];
     for (const bloc of blocsDepuisXhtml(page)) {
       const texte = couperProprement(bloc.texte, budget);
+      const isCut = texte.length < bloc.texte.length;
+      tronque ||= isCut;
+      if (!budget) break;
       if (!texte) continue;
       blocs.push({ ...bloc, texte });
       room--;
-      budget = texte.length < bloc.texte.length || !room ? 0 : budget - texte.length;
-      if (!budget) break;
+      budget = isCut || !room ? 0 : budget - texte.length;
     }
     if (!blocs.length) continue;
     const titre = blocs.find(({ type }) => type === 'titre')?.texte ?? `Chapitre ${chapitres.length + 1}`;
     chapitres.push({ id: entry.nom, titre, blocs });
   }
-  return chapitres;
+  return { chapitres, tronque };
 }
 
 /** What copy protection has encrypted: short chapters may look like text. */

@@ -10,6 +10,11 @@ test.each<[string, string, string]>([
   ['moved words', p('a<w:moveFrom w:id="1"><w:t>b</w:t></w:moveFrom><w:moveFromRangeStart w:id="2"/>c<w:moveFrom/>d'), 'acd'],
   ['a field', p('<w:instrText xml:space="preserve"> TOC \\o "1-3" \\h </w:instrText>1'), '1'],
   [
+    'a citation',
+    p('<w:fldChar><w:fldData xml:space="preserve">PEVuZE5vdGU+</w:fldData></w:fldChar>(Curie, 1903)'),
+    '(Curie, 1903)',
+  ],
+  [
     'a text box',
     `<wp:positionH><wp:align>center</wp:align></wp:positionH><wp14:pctWidth>0</wp14:pctWidth>Titre<w:txbxContent>${p('Cadre')}
     <mc:Fallback><w:pict>${p('Cadre')}<mc:Fallback>x</mc:Fallback>y</w:pict></mc:Fallback>`,

@@ -104,9 +104,12 @@ const textsOf = (xml: string, nom: string): string[] => Array.from(elements(xml,
 
 const attribut = (attributs: string, nom: string): string => new RegExp(`\\s${nom}="([^"]*)"`).exec(attributs)?.[1] ?? '';
 
+/** Null when it can't be read, empty when it is no XML: an encrypted part would be shown as pages of noise. */
 async function lireXml(octets: Uint8Array, entree: ZipEntry | undefined): Promise<string | null> {
   const content = await extraireEntree(octets, entree);
-  return content && new TextDecoder().decode(content);
+  if (!content) return null;
+  const xml = new TextDecoder().decode(content);
+  return /^\s*</.test(xml) && !xml.includes('\0') ? xml : '';
 }
 
 const lireXmlArchive = (octets: Uint8Array, { entrees }: ZipDirectory, chemin: string): Promise<string | null> =>
@@ -123,9 +126,9 @@ function numbered({ entrees }: ZipDirectory, motif: RegExp): { numero: number; e
     .sort((a, b) => a.numero - b.numero);
 }
 
-/** Tags of what a reader does not see: deleted and moved words, field codes, places and doubles of drawings, templates. */
+/** Tags of what a reader does not see: deleted and moved words, field codes and data, places and doubles of drawings, templates. */
 const UNSEEN = {
-  docx: /<(\/?)(w:(?:delText|moveFrom|instrText|delInstrText)|mc:Fallback|wp:(?:posOffset|align)|wp14:\w+)(?=[\s/>])([^<>]*)>/g,
+  docx: /<(\/?)(w:(?:delText|moveFrom|instrText|delInstrText|fldData)|mc:Fallback|wp:(?:posOffset|align)|wp14:\w+)(?=[\s/>])([^<>]*)>/g,
   odt: /<(\/?)(text:tracked-changes|office:annotation|text:table-of-content-source)(?=[\s/>])([^<>]*)>/g,
 };
 
@@ -203,9 +206,8 @@ async function extraireTexteDe(
   absent: string,
 ): Promise<OfficePreview | ErrorPreview> {
   const xml = await lireXmlArchive(octets, archive, chemin);
-  return xml === null
-    ? resultatErreur(titre, absent)
-    : { type: 'bureautique', format, titre, ...texteDepuisXml(xml, { format, plafond: PLAFOND_TEXTE }) };
+  if (!xml) return resultatErreur(titre, xml === null ? absent : MESSAGE_ILLISIBLE);
+  return { type: 'bureautique', format, titre, ...texteDepuisXml(xml, { format, plafond: PLAFOND_TEXTE }) };
 }
 
 /** A document's bytes, what they hold, and the title that is shown. */
@@ -238,7 +240,7 @@ export async function extrairePptx(...[octets, archive, titre]: Container): Prom
   let length = 0;
   for (const { entree } of slides.slice(0, MAX_DIAPOSITIVES)) {
     const xml = await lireXml(octets, entree);
-    if (xml === null) continue;
+    if (!xml) continue;
     const bloc = slideText(xml, blocs.length + 1);
     blocs.push(bloc);
     length += bloc.length;
@@ -331,9 +333,16 @@ function cheminRelation(cible: string): string {
   return above ? path.slice(above.length) : `xl/${path}`;
 }
 
+/** A part of a workbook. Some programs write all its tags with a prefix, which the root element shows. */
+async function lirePartie(octets: Uint8Array, archive: ZipDirectory, chemin: string): Promise<string> {
+  const xml = (await lireXmlArchive(octets, archive, chemin)) ?? '';
+  const [, prefix, colon] = /<([^\s<>:/?!]+)(:?)/.exec(xml) ?? [];
+  return colon ? xml.replaceAll(`<${prefix}:`, '<').replaceAll(`</${prefix}:`, '</') : xml;
+}
+
 async function feuillesDuClasseur(octets: Uint8Array, archive: ZipDirectory): Promise<{ nom: string; chemin: string }[]> {
-  const workbook = (await lireXmlArchive(octets, archive, 'xl/workbook.xml')) ?? '';
-  const relations = (await lireXmlArchive(octets, archive, 'xl/_rels/workbook.xml.rels')) ?? '';
+  const workbook = await lirePartie(octets, archive, 'xl/workbook.xml');
+  const relations = await lirePartie(octets, archive, 'xl/_rels/workbook.xml.rels');
   const paths = new Map<string, string>();
   for (const [tag] of relations.matchAll(/<Relationship(?=[\s/>])[^<>]*/g)) {
     const [id, cible] = [attribut(tag, 'Id'), attribut(tag, 'Target')];
@@ -357,10 +366,10 @@ export async function extraireXlsx(...[octets, archive, titre]: Container): Prom
   if (!feuilles.length) return resultatErreur(titre, 'Ce classeur ne contient aucune feuille lisible.');
   const read: Sheet[] = [];
   for (const { nom, chemin } of feuilles.slice(0, XLSX_FEUILLES)) {
-    const xml = await lireXmlArchive(octets, archive, chemin);
-    if (xml !== null) read.push({ nom, xml });
+    const xml = await lirePartie(octets, archive, chemin);
+    if (xml) read.push({ nom, xml });
   }
   if (!read.length) return resultatErreur(titre);
-  const { texte, tronque } = texteDepuisXlsx(read, await lireXmlArchive(octets, archive, 'xl/sharedStrings.xml'));
+  const { texte, tronque } = texteDepuisXlsx(read, await lirePartie(octets, archive, 'xl/sharedStrings.xml'));
   return { type: 'bureautique', format: 'xlsx', titre, texte, tronque: tronque || feuilles.length > XLSX_FEUILLES };
 }

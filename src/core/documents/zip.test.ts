@@ -24,6 +24,7 @@ test('an archive lists what it holds', () => {
 test.each<[string, ZipFile, string]>([
   ['by its flag', { nom: 'Élève.txt' }, 'Élève.txt'],
   ['in the old way', { nom: new Uint8Array([0x52, 0x82, 0x73]), drapeaux: 0 }, 'Rés'],
+  ['without the flag that it should have', { nom: 'Élève.txt'.normalize('NFD'), drapeaux: 0 }, 'Élève.txt'.normalize('NFD')],
   ['in the old way, with the flag', { nom: new Uint8Array([0x52, 0x82, 0x73]) }, 'R\uFFFDs'],
 ])('a name written %s is read', (_how, file, nom) => {
   expect(lireArchive(zip([file]))?.entrees[0]?.nom).toBe(nom);

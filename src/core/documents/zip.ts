@@ -115,8 +115,13 @@ function offsetDonneesLocal(view: DataView, header: number): number {
   return data <= view.byteLength ? data : -1;
 }
 
+const UTF8_ONLY = new TextDecoder('utf-8', { fatal: true });
+
 function decoderNomEntree(octets: Uint8Array, utf8: boolean): string {
   if (utf8) return new TextDecoder().decode(octets);
+  try {
+    return UTF8_ONLY.decode(octets); // some systems write it without the flag
+  } catch {} // the old way: what it makes of an accent is hardly ever valid
   let nom = '';
   for (const octet of octets) nom += octet < 0x80 ? String.fromCharCode(octet) : CP437[octet - 0x80];
   return nom;

@@ -56,6 +56,7 @@ test('a program in an archive is not taken for a photo', async () => {
 test.each([
   ['damaged', 'Bonjour', 'a.docx', 'Ce fichier ne peut pas être lu : il est corrompu ou dans un format non pris en charge.'],
   ['no text', new Uint8Array(9), 'a.txt', t('apercu.erreur')],
+  ['a photographed letter', zip({ 'word/document.xml': '<w:p><w:drawing/></w:p>' }), 'a.docx', t('apercu.erreur')],
 ])('a document that is %s says so, and offers another way', async (_what, content, nom, message) => {
   await shown(open(content, nom)).toEqual([`${message}${t('apercu.externe')}`]);
 });

@@ -53,6 +53,8 @@ export function ouvrirApercuDocumentGenere(_ui: unknown, { blob, nom, mime, attI
   extraireApercuDocument(blob, { mime: type, nom: name, signal: closing.signal })
     .then(preview => {
       if (!preview || preview.type === 'erreur') fail(preview?.message);
+      // A letter that was photographed would look like a blank page
+      else if (preview.type === 'bureautique' && !preview.texte) fail();
       else if (preview.type === 'archive') show(...archive(preview));
       else show(text(preview.texte), preview.tronque && note('apercu.tronque'));
     })

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { zip } from '../../../tests/support/zip.ts';
 import '../../styles/app.css';
 import { db } from '../../core/transport/db.ts';
+import { t } from '../../i18n/index.ts';
 import { closeTopModal } from '../kit/dom.ts';
 import { ouvrirEpub } from './epub.ts';
 
@@ -98,6 +99,25 @@ test('a book that can not be read says so, and a window closed meanwhile leaves 
   ouvrirEpub(null, { blob: book(1), nom: 'b.epub' });
   await shows('Titre 1');
   expect([body.innerHTML, write.mock.calls.length]).toEqual([shown, 1]);
+});
+
+test('of a book that is too long one learns that it goes on, and opens it elsewhere', async () => {
+  const novel = (length: number) => {
+    const items = '<item id="a" href="a" media-type="application/xhtml+xml"/><itemref idref="a"/>';
+    return new Blob([zip({ 'a.opf': items, a: `<h1>Titre</h1>${`<p>${'mer '.repeat(2500)}</p>`.repeat(length / 10_000)}` })]);
+  };
+  ouvrirEpub(null, { blob: novel(700_000), nom: 'a.epub' });
+  await shows('Titre');
+  expect([$('.book__note').textContent, byName('Ouvrir avec une application')]).toEqual([t('epub.honestLimit'), undefined]);
+  closeTopModal();
+
+  const save = vi.spyOn(HTMLAnchorElement.prototype, 'click').mockImplementation(() => {});
+  ouvrirEpub(null, { blob: novel(900_000), nom: 'a.epub' });
+  await shows('Titre');
+  expect($('.book__note').textContent).toContain(t('apercu.tronque'));
+  byName('Ouvrir avec une application').click();
+  await expect.poll(() => save.mock.contexts.map(link => (link as HTMLAnchorElement).download)).toEqual(['a.epub']);
+  save.mockRestore();
 });
 
 test('the size of the text goes with the reader from book to book', async () => {

@@ -5,6 +5,7 @@ import type { EpubBlock } from '../../core/documents/xhtml.ts';
 import { db } from '../../core/transport/db.ts';
 import { t, unbroken } from '../../i18n/index.ts';
 import { button, el, endOf, icon, type ModalHandle, onEscape, openModal } from '../kit/dom.ts';
+import { openElsewhere } from './foot.ts';
 import { longText, selectsItself } from './long-text.ts';
 
 const CLE_PROGRESSION = 'epub.progression';
@@ -29,8 +30,8 @@ let tailleTexte: (typeof TAILLES)[number] = 'normal';
 export function ouvrirEpub(_ui: unknown, options: { blob?: Blob | null; nom?: string; mime?: string }): ModalHandle | null {
   const { blob, nom = '' } = options;
   if (!Number.isFinite(blob?.size) || !blob?.arrayBuffer) return null;
-  const reader = new Reader(nom);
-  reader.open(blob);
+  const reader = new Reader(blob, nom);
+  reader.open();
   return reader.dialog;
 }
 
@@ -64,9 +65,11 @@ class Reader {
   private readonly contents = el('nav', { className: 'book__contents', hidden: true, 'aria-label': t('epub.sommaire') });
   private readonly area = el('article', { className: 'book__area', tabIndex: 0 });
   private readonly note = el('p', { className: 'book__note', text: t('epub.honestLimit') });
+  private readonly blob: Blob;
   private readonly nom: string;
 
-  constructor(nom: string) {
+  constructor(blob: Blob, nom: string) {
+    this.blob = blob;
     this.nom = nom;
     const title = short(titleFromName(nom)) || t('epub.titreInconnu');
     this.title.textContent = title;
@@ -96,9 +99,9 @@ class Reader {
     return this.closing.signal.aborted;
   }
 
-  async open(blob: Blob): Promise<void> {
+  async open(): Promise<void> {
     try {
-      const book = await readInWorker<EpubBook | null>('epub', blob, {}, READING_MAX, this.closing.signal);
+      const book = await readInWorker<EpubBook | null>('epub', this.blob, {}, READING_MAX, this.closing.signal);
       if (this.isClosed) return;
       if (!book) return this.fail();
       this.key = keyOf(this.nom, book);
@@ -138,6 +141,12 @@ class Reader {
       ),
     );
     this.contentsButton.disabled = false;
+    if (book.tronque) this.note.replaceChildren(el('span', { text: t('apercu.tronque') }), this.elsewhere());
+  }
+
+  private elsewhere(): HTMLElement {
+    const open = () => openElsewhere(this.blob, this.nom || 'document', 'application/epub+zip');
+    return el('button', { type: 'button', className: 'btn btn--small', text: t('apercu.externe'), on: { click: open } });
   }
 
   /** After a click the keys scroll the page; whoever turned it from the keyboard may want to turn it again. */

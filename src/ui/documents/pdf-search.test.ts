@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { eventually } from '../../../tests/support/eventually.ts';
-import { pdf, textPage } from '../../../tests/support/pdf.ts';
+import { type PageSource, pdf, textPage } from '../../../tests/support/pdf.ts';
 import { trouverOccurrences } from '../../core/documents/apercu-pdf.ts';
 import { $, $$, closeTopModal } from '../kit/dom.ts';
 import { DELAIS } from './pdf-engine.ts';
@@ -17,8 +17,9 @@ const shownPage = () => $('.apercu-pdf canvas')?.dataset.page;
 const marks = () => $$('.apercu-pdf__surligne').map(mark => mark.classList.contains('is-actif'));
 const reads = (text: string) => eventually(() => expect(counter()).toBe(text));
 
-async function openAndSearch(pages: string[][], words: string) {
-  ouvrirFenetrePdf({ blob: pdf(pages.map(lines => textPage(...lines))), nom: '', titre: 'Notes', mime: '' });
+async function openAndSearch(pages: (string[] | PageSource)[], words: string) {
+  const blob = pdf(pages.map(page => (Array.isArray(page) ? textPage(...page) : page)));
+  ouvrirFenetrePdf({ blob, nom: '', titre: 'Notes', mime: '' });
   await eventually(() => expect(shownPage()).toBe('1'));
   await userEvent.keyboard('/');
   await userEvent.keyboard(words);
@@ -58,6 +59,13 @@ test('the first move goes to the result that is named, the next ones go round', 
     await userEvent.keyboard(key);
     await eventually(() => expect([counter(), shownPage(), marks()]).toEqual([position, onPage, marked]));
   }
+});
+
+test('words that stand far apart in a line are found together, and copied with one space', async () => {
+  await openAndSearch([{ content: 'BT /F 24 Tf 72 700 Td (le) Tj 60 0 Td (budget) Tj ET' }], 'le budget');
+  await reads('1 / 1');
+  await userEvent.keyboard('{Escape}{Control>}a{/Control}');
+  expect(getSelection()!.toString().trim()).toBe('le budget');
 });
 
 test('marks lie on the words, at every zoom', async () => {

@@ -199,7 +199,8 @@ export class Session {
       const { value, done } = await reading.read();
       if (done) break;
       for (const item of value.items as { str?: string; transform?: number[]; width: number }[]) {
-        if (!item.str || !Array.isArray(item.transform)) continue;
+        // The space between two words may be an item of its own; whoever joins them puts one there
+        if (!item.str?.trim() || !Array.isArray(item.transform)) continue;
         const texte = item.str.slice(0, Math.min(FRAGMENT_MAX, CHARACTERS_MAX - caracteres));
         const [, , c, d, e, f] = this.#engine.Util.transform(viewport.transform, item.transform) as number[];
         const hauteur = Math.hypot(c!, d!);
