@@ -260,7 +260,7 @@ export function peut(state: GroupState | null | undefined, id: UserId | null | u
   return Array.isArray(allowed) && allowed.includes(role);
 }
 
-const same = (a: unknown, b: unknown) => canonicalJson(a) === canonicalJson(b);
+const same = (a: unknown, b: unknown) => a === b || canonicalJson(a) === canonicalJson(b);
 
 /** Whether everybody who stays keeps his key. */
 const keepsKeys = (state: GroupState, next: GroupState): boolean =>
