@@ -8,11 +8,14 @@ import { t } from '../../i18n/index.ts';
 import { toast } from '../kit/dom.ts';
 import type { CallManager } from './call.ts';
 import { maintenant, settledWithin } from './clock.ts';
+import { replaceSpoilt } from './recovery.ts';
 import type { SettledElsewhere, TeardownReason } from './types.ts';
 
 const SETTLED_MAX = 50;
 /** How long an announced offer is awaited after the answer. */
 const OFFER_AWAITED = 600;
+/** How long the device that was chosen has to connect before another connection is tried. */
+const ENCRYPTION_AWAITED = 1500;
 
 /** What another device of the account did, as this one tells it and ends. */
 const ELSEWHERE: Record<SettledElsewhere['action'], [text: string, reason: TeardownReason]> = {
@@ -170,4 +173,5 @@ export function _ecarterAppareil(calls: CallManager, peerId: UserId, appareil: s
   calls._perdants.set(key, Date.now());
   logCall('second décrochage écarté : un autre appareil porte l’appel', { de: peerId, appareil, appel: callId });
   void calls._signal(peerId, { action: 'perdu', callId, pour: appareil });
+  setTimeout(() => calls.callId === callId && replaceSpoilt(calls, peerId), ENCRYPTION_AWAITED);
 }

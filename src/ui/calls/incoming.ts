@@ -150,10 +150,11 @@ async function dispatch(calls: CallManager, signal: CallSignal): Promise<void> {
       }
       return calls._memberGone(from, signal.action);
     case 'offer':
-      if (isFromCarrier(calls, signal)) await calls._onOffer(from, signal);
+      if (isFromCarrier(calls, signal) && mayApply(calls, signal)) await calls._onOffer(from, signal);
       return;
     case 'answer':
-      if (!onlyRings && isFromCarrier(calls, signal) && !isOutdated(calls, signal)) await calls._onAnswer(from, signal);
+      if (onlyRings || !isFromCarrier(calls, signal) || !mayApply(calls, signal) || isOutdated(calls, signal)) return;
+      await calls._onAnswer(from, signal);
       return;
     case 'perdu':
       return giveWay(calls, signal);
@@ -176,16 +177,22 @@ async function dispatch(calls: CallManager, signal: CallSignal): Promise<void> {
  * Of a person's devices one carries the call: the first that the caller hears answer. The other members do not choose, since each might
  * choose another one: they take whoever comes, until they are connected.
  */
-function isFromCarrier(calls: CallManager, signal: Signal<'accept' | 'offer' | 'answer'>): boolean {
-  const { from, appareil = '', callId } = signal;
+function isFromCarrier(calls: CallManager, { from, appareil = '', callId }: Signal<'accept' | 'offer' | 'answer'>): boolean {
   const { retenu } = calls._appareilRetenu(from, appareil);
-  if (calls.role === 'caller') {
-    if (!retenu) calls._ecarterAppareil(from, appareil, callId);
-    return retenu;
-  }
+  if (retenu || calls.role !== 'caller') return true;
+  calls._ecarterAppareil(from, appareil, callId);
+  return false;
+}
+
+/** Whether a description may go on a participant's link. One of another connection needs a new link, unless this one stands. */
+function mayApply(calls: CallManager, signal: Signal<'offer' | 'answer'>): boolean {
+  const { from, action } = signal;
   const link = calls.peers.get(from);
-  if (signal.action === 'accept' || link?.state !== 'connected') return true;
-  return lineOf(signal, 'a=fingerprint:') === lineOf(link.pc.remoteDescription, 'a=fingerprint:');
+  const known = lineOf(link?.pc.remoteDescription, 'a=fingerprint:');
+  if (!known || known === lineOf(signal, 'a=fingerprint:')) return true;
+  if (link!.state === 'connected') return false;
+  if (action === 'offer') calls._dropPeer(from);
+  return true;
 }
 
 /** An answer that is said again does not fit an offer that looks for another way since: that one is answered by another way. */

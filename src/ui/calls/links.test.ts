@@ -169,6 +169,25 @@ test('offers that get lost are made good', async () => {
   await expect.poll(() => received(ben, ana)).toEqual({ sound: true, picture: false });
 });
 
+test('an encryption that began with the wrong device begins anew', async () => {
+  const [ana, ben] = [Phone.real('ana', EVERYBODY), Phone.real('ben', EVERYBODY)];
+  const strays = vi.fn();
+  ben.carry = async (_, signal) => {
+    if (signal.action === 'answer' && !strays.mock.calls.length) {
+      strays();
+      signal.sdp = signal.sdp.replace(/(a=fingerprint:sha-256 )../, '$100');
+    }
+    return 'delivered';
+  };
+  hurry(ana);
+  void ana.callFriend(ben);
+  await ring(ben);
+  await ben.accept();
+  await connected(ana, ben);
+  await expect.poll(() => received(ana, ben)).toEqual({ sound: true, picture: false });
+  await expect.poll(() => received(ben, ana)).toEqual({ sound: true, picture: false });
+});
+
 test('two who change their media at the same moment both get through', async () => {
   const [ana, ben] = [Phone.real('ana', EVERYBODY), Phone.real('ben', EVERYBODY)];
   void ana.callFriend(ben);

@@ -32,6 +32,10 @@ async function restart(calls: CallManager, peerId: UserId, link: CallLink, attem
   if (!calls._turnDisponible()) {
     logError('aucun relais TURN : la reprise ICE ne peut pas créer de route', { a: peerId, tentative: attempt });
   }
+  if (replaceSpoilt(calls, peerId)) {
+    calls.recoveries.set(peerId, attempt);
+    return true;
+  }
   link.pendingCandidates = [];
   calls._scheduleWatchdog(peerId, link, RESTART_AWAITED);
   if (pc.signalingState === 'have-local-offer' && !pc.remoteDescription) {
@@ -53,6 +57,20 @@ async function restart(calls: CallManager, peerId: UserId, link: CallLink, attem
   }
   void calls._negotiate(peerId);
   calls._render();
+  return true;
+}
+
+/**
+ * Two devices of one person that answer together both find the way to the connection that was offered, and the encryption may begin with
+ * the wrong one. Another way does not mend that, only another connection does.
+ */
+export function replaceSpoilt(calls: CallManager, peerId: UserId): boolean {
+  const { connectionState, iceConnectionState, currentLocalDescription } = calls.peers.get(peerId)?.pc ?? {};
+  const hasWay = iceConnectionState === 'connected' || iceConnectionState === 'completed';
+  // Whoever has answered finds the way before the answer has arrived: only the one who offered can tell
+  if (!hasWay || connectionState === 'connected' || currentLocalDescription?.type !== 'offer') return false;
+  calls._dropPeer(peerId);
+  calls._touchPeer(peerId);
   return true;
 }
 
