@@ -44,6 +44,21 @@ const received = (by: Someone, from: Someone) =>
     return blob ? ((await empreinteSha256(blob)) as string) : null;
   }, from.id);
 
+/** Only one of the two makes the offer, their ids decide which; an attempt that met the end of the last link is made again. */
+const link = (from: Someone, to: Someone) =>
+  expect
+    .poll(
+      async () => {
+        await to.page.evaluate(id => app.peers!.warmup(id), from.id);
+        return from.page.evaluate(id => {
+          app.peers!.warmup(id);
+          return app.peers!.bulkConnected(id) && app.peers!.isProven(id);
+        }, to.id);
+      },
+      { interval: 500 },
+    )
+    .toBe(true);
+
 const MEBIBYTE = 1024 * 1024;
 
 test('a photo travels inside its message, to someone who is away and to the other device of its sender', async () => {
@@ -87,20 +102,7 @@ test('a large file arrives through the server though this was killed and both pa
 
 test('a file over a direct link reaches every device of both people, also when the link breaks or the page closes', async () => {
   const [ana, noe] = await pair();
-  /** Only one of the two makes the offer, their ids decide which; an attempt that met the end of the last link is made again. */
-  const linked = () =>
-    expect
-      .poll(
-        async () => {
-          await noe.page.evaluate(id => app.peers!.warmup(id), ana.id);
-          return ana.page.evaluate(id => {
-            app.peers!.warmup(id);
-            return app.peers!.bulkConnected(id) && app.peers!.isProven(id);
-          }, noe.id);
-        },
-        { interval: 500 },
-      )
-      .toBe(true);
+  const linked = () => link(ana, noe);
   await linked();
   const kept = (by: Someone) => by.page.evaluate(async () => (await load('/src/core/transport/db.ts')).db.count('files'));
   const direct = await sendFile(ana, noe, 2 * MEBIBYTE);
@@ -134,6 +136,27 @@ test('a file over a direct link reaches every device of both people, also when t
   const closed = await sendFile(ana, noe, MEBIBYTE);
   await ana.reload();
   await eventually(async () => expect(await received(noe, ana)).toBe(closed));
+});
+
+test('while data is saved a file goes through the server only when the friend has not said that it is stored', async () => {
+  const [ana, noe] = await pair();
+  await ana.page.evaluate(() => app.saveSettings({ dataSaver: 'on' }));
+  const sent = () =>
+    ana.page.evaluate(id => {
+      const { pending, depot } = app.messagesOf(app._ensureDmChat(id).id).at(-1)!.attachment!;
+      return { pending, deposited: !!depot };
+    }, noe.id);
+  await link(ana, noe);
+  const held = await sendFile(ana, noe, 4 * MEBIBYTE);
+  await eventually(async () => expect(await sent()).toEqual({ pending: false, deposited: false }));
+  expect(await received(noe, ana)).toBe(held);
+
+  await ana.page.evaluate(id => {
+    app.addEventListener('transfer', ({ detail }) => detail.done && app.peers!.close(id));
+  }, noe.id);
+  const lost = await sendFile(ana, noe, 4 * MEBIBYTE, { caption: 'perdu' });
+  await eventually(async () => expect(await received(noe, ana)).toBe(lost));
+  expect((await sent()).deposited).toBe(true);
 });
 
 test('an upload whose line has died without a word is given up', async () => {

@@ -138,6 +138,24 @@ test('a send loop that outlives its job stops, even when the channel is up', asy
   expect(await digest((await complete).blob)).toBe(await digest(data));
 });
 
+test('a file counts as stored when its receiver says so; an empty channel and the end of the link say nothing', async () => {
+  const answer = async (id: string, after: () => void, timeout = 60_000) => {
+    const complete = next(receiver, 'complete');
+    await sender.sendFile(BRUNO, new Blob(['x']), { id });
+    const stored = sender.isStored(BRUNO, id, timeout);
+    await complete;
+    after();
+    return stored;
+  };
+  expect([
+    await answer('a', () => receiver.confirm(ANNE, 'a')),
+    await answer('b', () => receiver.confirm(ANNE, 'a'), 100),
+    await answer('c', () => bruno.close(ANNE)),
+  ]).toEqual([true, false, false]);
+  anne.close(BRUNO);
+  expect(await sender.isStored(BRUNO, 'c', 60_000)).toBe(false);
+});
+
 const begin = (fields: object): TransferFrame => ({
   t: 'xfer-begin',
   id: 'x',

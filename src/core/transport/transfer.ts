@@ -14,7 +14,12 @@ interface TransferBegin {
   sha256: string | null;
   ts: number;
 }
-export type TransferFrame = TransferBegin | { t: 'xfer-end'; id: string; size: number } | { t: 'xfer-cancel'; id: string };
+export type TransferFrame =
+  | TransferBegin
+  | { t: 'xfer-end'; id: string; size: number }
+  | { t: 'xfer-cancel'; id: string }
+  /** The receiver keeps the file. Earlier versions neither send nor know it. */
+  | { t: 'xfer-stored'; id: string };
 interface TransferMeta {
   id?: string;
   name?: string;
@@ -24,6 +29,8 @@ interface TransferMeta {
 export interface TransferEvents {
   progress: { id: string; peerId: UserId; sent: number; total: number; direction: 'in' | 'out'; done?: true };
   complete: { id: string; peerId: UserId; blob: Blob; meta: TransferBegin };
+  /** The peer says that it keeps a file it was sent. */
+  stored: { id: string; peerId: UserId };
   error: { id: string; peerId: UserId; reason: string; recu?: number | string; expected?: number | string; meta?: object };
 }
 
@@ -89,6 +96,33 @@ export class TransferManager extends TypedEvents<TransferEvents> {
       this.outgoing.set(key, job);
       this.queue.push(job);
       void this._pump();
+    });
+  }
+
+  /** Tells the sender of a file that it is kept here. */
+  confirm(peerId: UserId, id: string): void {
+    this.peers.sendControl(peerId, { t: 'xfer-stored', id } satisfies TransferFrame);
+  }
+
+  /** Resolves with whether the peer says that it keeps a file; not after the end of the link, nor after `timeout` ms. */
+  async isStored(peerId: UserId, id: string, timeout: number): Promise<boolean> {
+    if (!this.peers.bulkConnected(peerId)) return false;
+    return new Promise(resolve => {
+      const finish = (stored: boolean) => {
+        clearTimeout(timer);
+        this.removeEventListener('stored', onStored);
+        this.peers.removeEventListener('close', onClose);
+        resolve(stored);
+      };
+      const onStored = ({ detail }: { detail: TransferEvents['stored'] }) => {
+        if (detail.peerId === peerId && detail.id === id) finish(true);
+      };
+      const onClose = ({ detail }: { detail: PeerManagerEvents['close'] }) => {
+        if (detail.peerId === peerId) finish(false);
+      };
+      const timer = setTimeout(finish, timeout, false);
+      this.addEventListener('stored', onStored);
+      this.peers.addEventListener('close', onClose);
     });
   }
 
@@ -200,6 +234,10 @@ export class TransferManager extends TypedEvents<TransferEvents> {
     if (frame?.t === 'xfer-begin') {
       if (!Number.isSafeInteger(frame.size) || frame.size < 0) return;
       this.incoming.set(peerId, { meta: frame, chunks: [], received: 0 });
+      return;
+    }
+    if (frame?.t === 'xfer-stored') {
+      this._announce('stored', { id, peerId });
       return;
     }
     const transfer = this.incoming.get(peerId);

@@ -87,9 +87,10 @@ async function dispatch(app: App, chat: Chat, message: Message, blob: Blob, forc
     await announceFile(app, chat, message, { ...attachment, inline: false, pending: true });
     // Whoever was refused the message, for a key that the user has not accepted, gets no file either.
     const recipients = app._recipients(chat).filter(peerId => !app.findContact(peerId)?.keyChange);
+    const isSaving = app.economieActif(); // as the sends see it, which begin now
     const sends = recipients.map(peerId => app._sendBlobToPeer(peerId, attachment, blob, message.kind));
     void Promise.all(sends)
-      .then(outcomes => completeByDeposit(app, chat, message, outcomes.every(Boolean)))
+      .then(outcomes => completeByDeposit(app, chat, message, isSaving && outcomes.every(Boolean)))
       .catch(error => console.warn('[kelvo] suite de l’envoi direct impossible', message.id, error)); // the next page takes it up
   } else {
     await app._deposerPieceJointe(chat, message, blob);
@@ -98,11 +99,11 @@ async function dispatch(app: App, chat: Chat, message: Message, blob: Blob, forc
 
 /**
  * A direct link reaches one device of each person, if it holds. The others, and whoever it failed, fetch the file from the server;
- * who has it keeps it. While data is saved only a failure costs that much.
+ * who has it keeps it. While data is saved that is left out once everyone has said that the file is stored.
  */
-async function completeByDeposit(app: App, chat: Chat, message: Message, isComplete: boolean): Promise<void> {
+async function completeByDeposit(app: App, chat: Chat, message: Message, isStored: boolean): Promise<void> {
   if (message.deleted || !app.chats.has(chat.id)) return;
-  if (!isComplete || !app.economieActif()) return sendStoredFile(app, chat, message, true);
+  if (!isStored || !app.economieActif()) return sendStoredFile(app, chat, message, true);
   const { id: msgId, attachment } = message;
   await changeAttachment(app, { chatId: chat.id, msgId, attachmentId: attachment!.id }, () => ({ pending: false }));
 }
@@ -149,9 +150,17 @@ export function _transfertDirectPossible(app: App, chat: Chat): boolean {
 
 /** The loaded messages of this person that wait for this file. */
 export function awaitsFile(app: App, peerId: UserId, attachmentId: string): Message[] {
-  const awaits = ({ senderId, attachment }: Message) =>
-    senderId === peerId && attachment?.id === attachmentId && attachment.pending === true;
-  return [...app.messages.values()].flatMap(messages => messages.filter(awaits));
+  return messagesWith(app, peerId, attachmentId, true);
+}
+
+/** Whether this person's message has its file already. */
+export const hasFile = (app: App, peerId: UserId, attachmentId: string): boolean =>
+  messagesWith(app, peerId, attachmentId, false).length > 0;
+
+function messagesWith(app: App, peerId: UserId, attachmentId: string, pending: boolean): Message[] {
+  const isMeant = ({ senderId, attachment }: Message) =>
+    senderId === peerId && attachment?.id === attachmentId && attachment.pending === pending;
+  return [...app.messages.values()].flatMap(messages => messages.filter(isMeant));
 }
 
 /** `fichier` says where the file stands when that is not where its message looks for it. */

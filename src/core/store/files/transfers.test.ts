@@ -11,12 +11,16 @@ import type { Attachment, Message } from '../types.ts';
 let app: App;
 let id: string;
 let told: string[];
+/** Which senders have heard that their files are stored. */
+let confirmed: string[];
 
 /** A device whose transfers end as a test says. */
 beforeEach(async () => {
   app = await emptyDevice();
   app.peers = new EventTarget() as PeerManager;
-  app.transfers = new EventTarget() as TransferManager;
+  confirmed = [];
+  const confirm = (peerId: string, fileId: string) => confirmed.push(`${peerId} ${fileId}`);
+  app.transfers = Object.assign(new EventTarget(), { confirm }) as unknown as TransferManager;
   app._wireTransfers();
   app._wireTransfers();
   id = randomId('att');
@@ -52,6 +56,19 @@ test('a file is kept for the message that announced it, even when it was quicker
   await eventually(() => expect(other.attachment!.pending).toBe(false));
   expect([await text(message), await text(other)]).toEqual(['plan', 'autre']);
   expect(app._octetsFichiers).toBe(9);
+});
+
+test('the sender hears that a file is stored, or was before, and nothing of one that there was no room for', async () => {
+  await announce();
+  app._octetsFichiers = 2 ** 31;
+  arrive();
+  await eventually(() => expect(told).toContain('error quota'));
+  expect(confirmed).toEqual([]);
+  app._octetsFichiers = 0;
+  arrive();
+  await eventually(() => expect(confirmed).toEqual([`${BEN} ${id}`]));
+  arrive();
+  expect([confirmed.length, await db.count(STORES.FILES)]).toEqual([2, 1]);
 });
 
 test('beyond the budget a file is refused, but not before what nobody needs has gone', async () => {

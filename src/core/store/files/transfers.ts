@@ -4,11 +4,14 @@ import type { TransferEvents } from '../../transport/transfer.ts';
 import { Queues } from '../queues.ts';
 import type { App } from '../store.ts';
 import type { Attachment } from '../types.ts';
-import { acceptsFile, awaitsFile } from './attachments.ts';
+import { acceptsFile, awaitsFile, hasFile } from './attachments.ts';
 import { arrivals, keepFile, MAX_FICHIERS_OCTETS, makeRoom } from './storage.ts';
 
 /** How long a file that was quicker than its message waits for it. */
 const MESSAGE_AWAITED = 30_000;
+
+/** How long the sender waits, while data is saved, to hear that a file which has left is stored. */
+const ANSWER_AWAITED = 120_000;
 
 /** Each received file is weighed against the budget after the one before it is counted. */
 const receptions = new Queues();
@@ -47,6 +50,7 @@ export function _wireTransfers(app: App): void {
     } else reportFailure(app, detail.peerId, detail.id);
   });
   transfers.addEventListener('complete', async ({ detail }) => {
+    if (hasFile(app, detail.peerId, detail.id)) return transfers.confirm(detail.peerId, detail.id);
     if (!(await receivedMessage(app, detail))) return;
     await receptions.inOrder('', async () => {
       if (app.transfers === transfers) await receive(app, detail);
@@ -114,11 +118,13 @@ async function receive(app: App, { id, peerId, blob, meta }: TransferEvents['com
     console.warn('[kelvo] fichier reçu non enregistré', id, blob.size, cause.name, cause.message);
     return;
   }
+  app.transfers?.confirm(peerId, id);
   app._announce('transfer', { id, peerId, phase: 'complete', meta: announced });
 }
 
 const textOf = (value: unknown) => (typeof value === 'string' && value ? value : null);
 
+/** True once the file has left; while data is saved, and nothing else brings it, once the peer has said that it is stored. */
 export async function _sendBlobToPeer(
   app: App,
   peerId: UserId,
@@ -127,6 +133,7 @@ export async function _sendBlobToPeer(
   kind: string,
 ): Promise<boolean> {
   const { id, name, mime } = attachment;
+  const mustArrive = app.economieActif();
   if (!acceptsFile(app, peerId) || !app.transfers) {
     app.peers?.warmup(peerId);
     app._toast('warning', 'attachment-needs-p2p');
@@ -134,8 +141,9 @@ export async function _sendBlobToPeer(
   }
   reported.delete(`${peerId}:${id}`);
   try {
-    await app.transfers.sendFile(peerId, blob, { id, name, mime, kind });
-    return true;
+    const { transfers } = app;
+    await transfers.sendFile(peerId, blob, { id, name, mime, kind });
+    return !mustArrive || (await transfers.isStored(peerId, id, ANSWER_AWAITED));
   } catch (error) {
     console.warn('[kelvo] transfert échoué', (error as Error).message);
     reportFailure(app, peerId, id);
