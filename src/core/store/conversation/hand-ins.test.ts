@@ -68,7 +68,7 @@ test.each<{ what: string; fields?: object; file?: object; waiting?: object[]; li
     file: { size: 1e6, pending: true, depot: { ...depot, echec: true } },
     standing: 'failed',
   },
-  { what: 'a large one without a road', file: { size: 1e6 }, standing: 'leaving' },
+  { what: 'a large one that an earlier version sent', file: { size: 1e6 }, standing: 'left' },
   { what: 'what another device of the account uploads', file: { inline: false, pending: true, depot }, standing: 'left' },
   {
     what: 'what a classmate uploads',

@@ -2,7 +2,6 @@
 import { type ChatId, KIND } from '../../transport/protocol.ts';
 import { targetChat } from '../chats.ts';
 import { refusal } from '../errors.ts';
-import { leftHalfway } from '../files/attachments.ts';
 import { adoptHeritage, needsThisDevice } from '../mail/waiting.ts';
 import { findMessage } from '../messages.ts';
 import type { App } from '../store.ts';
@@ -45,7 +44,7 @@ export function standingOf(app: App, message: Message): Standing {
   const { pret, economie } = attachment?.depot ?? {};
   // A device that has come later fetches the file from where it was left
   const isUploading = !!attachment?.depot && !!attachment.pending && !pret && !economie;
-  if (state === 'sending' || isUploading || leftHalfway(message)) return 'leaving';
+  if (state === 'sending' || isUploading) return 'leaving';
   // What a former page left behind is not known yet
   const isUnknown = state === 'queued' && !app._mail.heritage;
   return isUnknown || needsThisDevice(app, message) ? 'leaving' : 'left';

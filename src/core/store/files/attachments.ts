@@ -18,6 +18,21 @@ import type { Attachment, AttachmentMeta, Chat, Message } from '../types.ts';
 
 const GROUP_MAX = 64;
 
+/** The key-value list of the messages whose files direct links carry: what a closed page leaves in it the next one sends. */
+const DIRECT = 'envoisDirects';
+
+export const directSendings = (): Promise<string[]> => db.kvGet<string[]>(DIRECT, []);
+
+/** The file has arrived, has taken another road, or can't be sent. */
+export async function forgetDirect(msgId: string): Promise<void> {
+  try {
+    if (!(await directSendings()).includes(msgId)) return;
+    await db.kvChange<string[]>(DIRECT, [], ids => ids.filter(id => id !== msgId));
+  } catch (error) {
+    console.warn('[kelvo] suivi d’envoi non effacé', error); // it is sent once more
+  }
+}
+
 export async function sendAttachment(app: App, chatId: ChatId, blob: Blob, meta: AttachmentMeta = {}): Promise<Message> {
   const chat = targetChat(app, chatId);
   if (blob.size > MAX_FILE_SIZE) throw new Error('fichier trop volumineux');
@@ -67,34 +82,43 @@ function attachmentOf(blob: Blob, { name, mime, duration, width, height, peaks, 
  * have moved or changed the file meanwhile. What cannot be sent is marked as failed.
  */
 export async function sendStoredFile(app: App, chat: Chat, message: Message, forcerDepot = false): Promise<void> {
+  let isDirect = false;
   try {
     const blob = await getAttachmentBlob(message);
     if (!blob) throw new Error('fichier local introuvable');
-    await dispatch(app, chat, message, blob, forcerDepot);
+    isDirect = await dispatch(app, chat, message, blob, forcerDepot);
   } catch (error) {
     console.error('[kelvo] pièce jointe non envoyée', message.id, error);
     await app._patchMessage(chat.id, message.id, { state: 'failed' });
   }
+  if (!isDirect) await forgetDirect(message.id);
 }
 
-/** Inside the message, over the direct links, or through the server's deposit. What was deposited once stays so. */
-async function dispatch(app: App, chat: Chat, message: Message, blob: Blob, forcerDepot: boolean): Promise<void> {
+/**
+ * Inside the message, over the direct links, or through the server's deposit. What was deposited once stays so. Resolves with whether
+ * direct links carry the file now.
+ */
+async function dispatch(app: App, chat: Chat, message: Message, blob: Blob, forcerDepot: boolean): Promise<boolean> {
   const attachment = message.attachment!;
   if (blob.size <= INLINE_ATTACHMENT_MAX) {
     const data = bytesToB64(await blob.arrayBuffer());
     await announceFile(app, chat, message, { ...attachment, inline: true, data });
-  } else if (!forcerDepot && !attachment.depot && app._transfertDirectPossible(chat)) {
-    await announceFile(app, chat, message, { ...attachment, inline: false, pending: true });
-    // Whoever was refused the message, for a key that the user has not accepted, gets no file either.
-    const recipients = app._recipients(chat).filter(peerId => !app.findContact(peerId)?.keyChange);
-    const isSaving = app.economieActif(); // as the sends see it, which begin now
-    const sends = recipients.map(peerId => app._sendBlobToPeer(peerId, attachment, blob, message.kind));
-    void Promise.all(sends)
-      .then(outcomes => completeByDeposit(app, chat, message, isSaving && outcomes.every(Boolean)))
-      .catch(error => console.warn('[kelvo] suite de l’envoi direct impossible', message.id, error)); // the next page takes it up
-  } else {
-    await app._deposerPieceJointe(chat, message, blob);
+    return false;
   }
+  if (forcerDepot || attachment.depot || !app._transfertDirectPossible(chat)) {
+    await app._deposerPieceJointe(chat, message, blob);
+    return false;
+  }
+  await db.kvChange<string[]>(DIRECT, [], ids => [...new Set([...ids, message.id])]);
+  await announceFile(app, chat, message, { ...attachment, inline: false, pending: true });
+  // Whoever was refused the message, for a key that the user has not accepted, gets no file either.
+  const recipients = app._recipients(chat).filter(peerId => !app.findContact(peerId)?.keyChange);
+  const isSaving = app.economieActif(); // as the sends see it, which begin now
+  const sends = recipients.map(peerId => app._sendBlobToPeer(peerId, attachment, blob, message.kind));
+  void Promise.all(sends)
+    .then(outcomes => completeByDeposit(app, chat, message, isSaving && outcomes.every(Boolean)))
+    .catch(error => console.warn('[kelvo] suite de l’envoi direct impossible', message.id, error)); // the next page takes it up
+  return true;
 }
 
 /**
@@ -102,19 +126,12 @@ async function dispatch(app: App, chat: Chat, message: Message, blob: Blob, forc
  * who has it keeps it. While data is saved that is left out once everyone has said that the file is stored.
  */
 async function completeByDeposit(app: App, chat: Chat, message: Message, isStored: boolean): Promise<void> {
-  if (message.deleted || !app.chats.has(chat.id)) return;
-  if (!isStored || !app.economieActif()) return sendStoredFile(app, chat, message, true);
-  const { id: msgId, attachment } = message;
-  await changeAttachment(app, { chatId: chat.id, msgId, attachmentId: attachment!.id }, () => ({ pending: false }));
+  const { id: msgId, attachment, deleted } = message;
+  const isWanted = !deleted && app.chats.has(chat.id);
+  if (isWanted && !(isStored && app.economieActif())) return sendStoredFile(app, chat, message, true);
+  if (isWanted) await changeAttachment(app, { chatId: chat.id, msgId, attachmentId: attachment!.id }, () => ({ pending: false }));
+  await forgetDirect(msgId);
 }
-
-/** Whether direct links were to carry the file of an own message and ended with the page, before anything said that it arrived. */
-export const leftHalfway = ({ attachment, state }: Message): boolean =>
-  !!attachment &&
-  attachment.size > INLINE_ATTACHMENT_MAX &&
-  attachment.pending === undefined &&
-  !attachment.depot &&
-  state !== 'failed';
 
 /** Sends the message; `attachment` is its record as the others see it. */
 export function announceFile(app: App, chat: Chat, message: Message, attachment: Attachment): Promise<void> {

@@ -1,7 +1,7 @@
 /** Sends messages again: those that failed, when the user asks, and those whose sending ended with the former page. */
 import { db, STORES } from '../../transport/db.ts';
 import { type ChatId, INLINE_ATTACHMENT_MAX, KIND } from '../../transport/protocol.ts';
-import { leftHalfway, sendStoredFile } from '../files/attachments.ts';
+import { directSendings, forgetDirect, sendStoredFile } from '../files/attachments.ts';
 import { findMessage } from '../messages.ts';
 import type { App } from '../store.ts';
 import type { Message, MessageBody } from '../types.ts';
@@ -36,12 +36,19 @@ export async function takeOver(app: App): Promise<void> {
 }
 
 async function resume(app: App, isLeft: (message: Message) => boolean): Promise<void> {
-  const interrupted: Message[] = [];
+  const interrupted = new Map<string, Message>();
+  const add = (message: Message) => {
+    if (message.senderId === app.me?.id && isLeft(message)) interrupted.set(message.id, message);
+  };
   await db.openCursorReverse(STORES.MESSAGES, 'ts', null, INTERRUPTED_SCANNED, message => {
-    if (message.senderId !== app.me?.id || !isLeft(message)) return;
-    if (message.state === 'sending' || leftHalfway(message)) interrupted.push(message);
+    if (message.state === 'sending') add(message);
   });
-  for (const message of interrupted.reverse()) await sendAgain(app, message);
+  const ids = await directSendings();
+  for (const [index, message] of (await db.getMany(STORES.MESSAGES, ids)).entries()) {
+    if (message && !message.deleted) add(message);
+    else await forgetDirect(ids[index]!);
+  }
+  for (const message of [...interrupted.values()].sort((a, b) => a.ts - b.ts)) await sendAgain(app, message);
 }
 
 async function sendAgain(app: App, message: Message): Promise<void> {
