@@ -223,6 +223,12 @@ export function receivedPayloads(known: Message | null, context: PayloadContext)
   return Object.fromEntries(NAMES.map(field => [field, checked(field)]));
 }
 
+/** Whether a message of a kind that has a card holds nothing of it. */
+export function isBlank(message: Message): boolean {
+  const fields = Object.keys(kindRow(message.kind).fields ?? {}) as (keyof MessagePayloads)[];
+  return fields.length > 0 && fields.every(field => message[field] == null);
+}
+
 /** What a deletion changes in a message: nothing of its content stays on the device. */
 export function deletedContent(): Partial<Message> {
   const cleared = NAMES.filter(field => FIELDS[field]).map(field => [field, null]);

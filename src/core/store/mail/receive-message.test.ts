@@ -130,6 +130,44 @@ test('what was edited or deleted here does not come back with its envelope', asy
   expect(await stored('m_2')).toMatchObject({ text: 'après', contact: null });
 });
 
+test('what was read does not change when it is sent again with other words; the file that was missing still comes', async () => {
+  const poll = (...texts: string[]) => ({
+    kind: 'sondage',
+    msgId: 'm_1',
+    text: texts[0],
+    sondage: { question: 'Qui ?', options: texts.map((texte, n) => ({ id: `o${n}`, texte })), multi: false },
+  });
+  await receive(BEN, poll('Pour 2', 'Contre 2'));
+  await receive(BEN, text('m_2', 'À 14 h'));
+  const file = { id: 'att_0123456789abcdef', name: 'plan.txt', mime: 'text/plain', size: 3, pending: true };
+  await receive(BEN, { ...text('m_3', 'le plan'), kind: 'file', attachment: file });
+  const before = await db.getAll(STORES.MESSAGES);
+  expect(before[0]!.sondage).not.toBeNull();
+
+  await receive(BEN, poll('Contre 2', 'Pour 2'));
+  await receive(
+    BEN,
+    text('m_2', 'À 16 h', { replyTo: { id: 'm_1', text: 'x', senderId: ANA }, contact: { id: CLEO, name: 'Cléo' } }),
+  );
+  await receive(BEN, { ...poll('Non'), msgId: 'm_2', attachment: { ...file, inline: true, data: btoa('abc') } });
+  expect(await db.getAll(STORES.MESSAGES)).toEqual(before);
+
+  const inline = { ...file, name: 'autre.exe', inline: true, data: btoa('abc') };
+  await receive(BEN, { ...text('m_3', 'un autre'), kind: 'file', attachment: inline });
+  const { attachment, ...rest } = (await stored('m_3'))!;
+  expect({ ...rest, attachment: null }).toEqual({ ...before[2], attachment: null });
+  expect(attachment).toMatchObject({ name: 'plan.txt', pending: false, size: 3 });
+});
+
+test('a card that an earlier version could not read is completed when its message comes again', async () => {
+  const tache = { titre: 'Réviser' };
+  delete KINDS.tache;
+  await receive(BEN, { msgId: 'm_1', kind: 'tache', tache });
+  KINDS.tache = { fields: { tache: value => value as any } };
+  await receive(BEN, { msgId: 'm_1', kind: 'tache', tache });
+  expect((await stored('m_1'))!.tache).toEqual(tache);
+});
+
 test('whatever its length, a message keeps no more than people write', async () => {
   const long = 'x'.repeat(200_000);
   const replyTo = { id: 'm_0', text: long, senderId: BEN };
@@ -214,11 +252,13 @@ test('a new kind is a row of the table: checked, announced, and null without one
   expect(events).toEqual(['notify', 'rappels', 'notify']);
 });
 
-test('a message that outlived its time in the mailbox is acknowledged and goes', async () => {
+test('a message that outlived its time in the mailbox is acknowledged and goes without a word to the user', async () => {
   app._ensureDmChat(BEN).ephemere = { duree: 86_400_000, depuis: 1 };
   app._purgerEphemeres = () => db.clear(STORES.MESSAGES).then(() => 1);
   await receive(BEN, text('m_1', 'vieux'));
-  expect([receipts.length, await stored('m_1')]).toEqual([1, undefined]);
+  await receive(BEN, { ...text('m_0', 'vieux'), kind: 'echeance' });
+  expect([receipts, events]).toEqual([['delivered m_1 to kl-BBBB-BBBB', 'delivered m_0 to kl-BBBB-BBBB'], []]);
+  expect(await stored('m_1')).toBeUndefined();
   await receive(BEN, text('m_2', 'neuf', { sentAt: Date.now() }));
   expect(await stored('m_2')).toBeDefined();
 });

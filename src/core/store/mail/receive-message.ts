@@ -24,9 +24,9 @@ import { ASIDE, findMessage } from '../messages.ts';
 import { nomDe } from '../people/contacts.ts';
 import { isSeen, isVisible } from '../sight.ts';
 import type { App } from '../store.ts';
-import type { Attachment, Chat, Message, MessageBody, ReplyQuote } from '../types.ts';
+import type { Attachment, Chat, Message, MessageBody, MessagePayloads, ReplyQuote } from '../types.ts';
 import { awaitLists } from './early-actions.ts';
-import { isNews, kindRow, type PayloadContext, receivedPayloads, textMaxOf } from './payloads.ts';
+import { isBlank, isNews, kindRow, type PayloadContext, receivedPayloads, textMaxOf } from './payloads.ts';
 import { sharedChat } from './reception.ts';
 
 const MIME_MAX = 128;
@@ -67,64 +67,80 @@ export async function _receiveMessage(app: App, fromId: UserId, body: MessageBod
     app._receiveTyping(fromId, { kind: 'typing', state: false, chatId, groupId: body.groupId ?? undefined });
   }
   let message = known;
-  // What was edited or deleted since is not brought back.
-  if (!message || !(message.deleted || message.editedAt)) {
-    const received = await recordOf(app, env, known, { id, chatId, senderId: fromId, kind }, { body, messages });
+  if (!message) {
+    const received = await recordOf(app, env, { id, chatId, senderId: fromId, kind }, { body, messages });
     chat();
-    if (!message || bringsMore(message, received)) {
-      message = await app._appendMessage(received, held => {
-        if (!known) held.unread = own || active() ? 0 : (held.unread || 0) + (isNews(app, received) ? 1 : 0);
-      });
-    }
+    message = await app._appendMessage(received, held => {
+      held.unread = own || active() ? 0 : (held.unread || 0) + (isNews(app, received) ? 1 : 0);
+    });
+  } else if (!message.deleted) {
+    const missing = await missingIn(app, message, { body, messages });
+    chat();
+    // Where another page of the browser was quicker, a second write would only undo how it has counted the message.
+    const completed = { ...message, ...missing };
+    if (JSON.stringify(completed) !== JSON.stringify(message)) message = await app._appendMessage(completed);
   }
 
   const held = chat()!;
+  // Its time was over before it came: nobody hears its words.
+  if (!known && !(await outlives(app, held, message))) {
+    if (!own) sendReceipt(app, held, message, 'delivered');
+    app._announce('chats');
+    return;
+  }
   if (!known && !own) {
     for (const event of row.announces ?? []) app._announce(event, { chatId, messageId: id });
     alertMention(app, held, message);
   }
   if (!own) acknowledge(app, held, message, !known, active());
-  const kept = known !== null || (await outlives(app, held, message));
   const depot = message.attachment?.depot;
-  if (kept && depot && !known?.attachment?.depot) await app._preparerReception(chatId, message, depot, known ? DIRECT_LEAD : 0);
+  if (depot && !known?.attachment?.depot) await app._preparerReception(chatId, message, depot, known ? DIRECT_LEAD : 0);
   app._announce('chats');
 }
 
-/**
- * Whether a message that comes again changes the one held. Where another page of the browser was quicker, a second write would
- * only undo how it has counted the message.
- */
-const bringsMore = (known: Message, received: Message) =>
-  JSON.stringify({ ...known, ...received, via: known.via }) !== JSON.stringify(known);
-
-/** The message as this device stores it. `known` is what it has stored already, when the message comes again. */
+/** A new message as this device stores it. */
 async function recordOf(
   app: App,
   env: Envelope,
-  known: Message | null,
   origin: Pick<Message, 'id' | 'chatId' | 'senderId' | 'kind'>,
   context: PayloadContext,
 ): Promise<Message> {
   const { body } = context;
   const own = origin.senderId === app.me!.id;
-  const payloads = receivedPayloads(known, context);
-  // Reports, copies and quotes take the text: it says what the status shows, and nothing of one that has expired
-  const text = origin.kind === 'statut' ? payloads.statut?.texte : body.text;
+  const payloads = receivedPayloads(null, context);
   return {
     ...origin,
-    ts: known?.ts ?? [body.sentAt, env.ts].find(isTime) ?? Date.now(),
-    text: (isText(text) ? text : '').slice(0, textMaxOf(origin.kind)),
-    attachment: await attachmentOf(app, body.attachment, known?.attachment ?? null),
+    ts: [body.sentAt, env.ts].find(isTime) ?? Date.now(),
+    text: textOf(origin.kind, body.text, payloads),
+    attachment: await attachmentOf(app, body.attachment, null),
     ...payloads,
-    mentions: body.mentions ? mentionsValide(body.mentions) : (known?.mentions ?? []),
-    threadId: body.threadId ? (isText(body.threadId, ID_MAX) ? body.threadId : null) : (known?.threadId ?? null),
+    mentions: body.mentions ? mentionsValide(body.mentions) : [],
+    threadId: isText(body.threadId, ID_MAX) ? body.threadId : null,
     replyTo: quoteOf(body.replyTo),
-    reactions: known?.reactions ?? {},
-    receipts: known?.receipts ?? {},
-    state: known?.state ?? (own ? 'sent' : 'delivered'),
-    outgoing: known?.outgoing ?? own,
+    reactions: {},
+    receipts: {},
+    state: own ? 'sent' : 'delivered',
+    outgoing: own,
     via: (['p2p', 'relay', 'mailbox'] as const).find(road => road === env.via) ?? null,
   };
+}
+
+/**
+ * What a message that comes again still brings: its file, and the card that an earlier version could not read. All else stays as it
+ * was read: other words come by an edit, which shows.
+ */
+async function missingIn(app: App, known: Message, context: PayloadContext): Promise<Partial<Message>> {
+  const { attachment, kind } = known;
+  const file = attachment && { attachment: await attachmentOf(app, context.body.attachment, attachment) };
+  if (!isBlank(known)) return { ...file };
+  const payloads = receivedPayloads(known, context);
+  return { ...file, ...payloads, text: textOf(kind, known.text, payloads) };
+}
+
+/** Reports, copies and quotes take the text: it says what a status shows, and nothing of one that has expired. */
+function textOf(kind: Kind, words: unknown, { statut }: MessagePayloads): string {
+  const text = kind === 'statut' ? statut?.texte : words;
+  return (isText(text) ? text : '').slice(0, textMaxOf(kind));
 }
 
 const isText = (value: unknown, max = Number.POSITIVE_INFINITY): value is string =>
@@ -182,15 +198,9 @@ async function attachmentOf(app: App, value: unknown, held: Attachment | null): 
   // Where the message stands already, a direct link may have just brought the very file
   const free = valid && (data !== null || held !== null || !(await db.getFile(wanted)));
   const attachment: Attachment = {
+    ...(held ?? describe(given)),
     id: free ? wanted : randomId('att'),
-    name: fileNameOf(given.name),
-    mime: isText(given.mime, MIME_MAX) ? given.mime : 'application/octet-stream',
     size: amount(depot ? depot.taille : given.size) ?? 0,
-    duration: amount(given.duration),
-    width: amount(given.width),
-    height: amount(given.height),
-    peaks: Array.isArray(given.peaks) ? given.peaks.slice(0, PEAKS_MAX).map(peak => Math.min(1, amount(peak) ?? 0)) : null,
-    groupe: isText(given.groupe) ? given.groupe.slice(0, ID_MAX) : null,
     inline: data !== null,
     pending: data === null,
   };
@@ -203,6 +213,17 @@ async function attachmentOf(app: App, value: unknown, held: Attachment | null): 
   return attachment;
 }
 
+/** What is shown of a file before it is here. */
+const describe = (given: Record<keyof Attachment, unknown>) => ({
+  name: fileNameOf(given.name),
+  mime: isText(given.mime, MIME_MAX) ? given.mime : 'application/octet-stream',
+  duration: amount(given.duration),
+  width: amount(given.width),
+  height: amount(given.height),
+  peaks: Array.isArray(given.peaks) ? given.peaks.slice(0, PEAKS_MAX).map(peak => Math.min(1, amount(peak) ?? 0)) : null,
+  groupe: isText(given.groupe) ? given.groupe.slice(0, ID_MAX) : null,
+});
+
 const amount = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) && value >= 0 ? value : null);
 
 /** Shows a notification of the device when the message names its owner and is not on screen. */
@@ -213,14 +234,16 @@ function alertMention(app: App, chat: Chat, message: Message): void {
   void notifierMention({ nom: nomDe(app, message.senderId), texte: message.text, chatId: chat.id });
 }
 
+function sendReceipt(app: App, chat: Chat, { id, senderId }: Message, state: 'delivered' | 'read'): void {
+  app._sendReceipt(senderId, chat, [id], state).catch(error => console.warn('[kelvo] accusé non envoyé', error));
+}
+
 /** Tells the sender that the message is here or read, or the user that it waits. */
 function acknowledge(app: App, chat: Chat, message: Message, fresh: boolean, active: boolean): void {
-  const { id, senderId } = message;
-  const send = (state: 'delivered' | 'read') =>
-    app._sendReceipt(senderId, chat, [id], state).catch(error => console.warn('[kelvo] accusé non envoyé', error));
-  send('delivered'); // also when it comes again: the page may have closed before it could say so
+  const { senderId } = message;
+  sendReceipt(app, chat, message, 'delivered'); // also when it comes again: the page may have closed before it could say so
   if (active && app.settings.readReceipts && message.receipts?.[senderId] !== 'read') {
-    if (!message.readByMe) send('read'); // else the screen that shows it has told the sender
+    if (!message.readByMe) sendReceipt(app, chat, message, 'read'); // else the screen that shows it has told the sender
     message.readByMe = true;
     message.receipts = { ...message.receipts, [senderId]: 'read' };
   } else if (fresh && isNews(app, message)) {
