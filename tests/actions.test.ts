@@ -65,3 +65,40 @@ test('reactions, edits, deletions and lifetimes are the same on every device of 
   );
   await expect(report).resolves.toEqual({});
 });
+
+test('whoever has deleted the conversation or joined later follows the present lifetime from the next message on', async () => {
+  const [ana, noe, lou] = await Promise.all(['Ana', 'Noé', 'Lou'].map(name => Someone.join(lab, name)));
+  await befriend(ana!, noe!);
+  await befriend(ana!, lou!);
+  const day = 86_400_000;
+  const set = (chatId: string, duree: number) =>
+    ana!.page.evaluate(([chatId, duree]) => app.reglerEphemere(chatId, duree), [chatId, duree] as const);
+  const held = ({ page }: Someone, chatId: string) =>
+    page.evaluate(chatId => {
+      const { ephemere, setAt } = app.chats.get(chatId) ?? {};
+      return { duree: ephemere?.duree, depuis: ephemere?.depuis, at: setAt?.ephemere };
+    }, chatId);
+  const hears = async (by: Someone, chatId: string, text: string) => {
+    await ana!.send(chatId.startsWith('grp_') ? chatId : by, text);
+    await eventually(async () => expect((await by.conversation(chatId.startsWith('grp_') ? chatId : ana!)).at(-1)).toBe(text));
+    return held(by, chatId);
+  };
+
+  const direct = await ana!.page.evaluate(id => app._ensureDmChat(id).id, noe!.id);
+  await set(direct, day);
+  const first = await hears(noe!, direct, 'un');
+  expect(first.duree).toBe(day);
+  expect(await hears(noe!, direct, 'deux')).toEqual(first);
+  await noe!.page.evaluate(id => app.deleteChat(id), direct);
+  expect(await hears(noe!, direct, 'trois')).toMatchObject({ duree: day, at: first.at });
+  await noe!.page.evaluate(id => app.deleteChat(id), direct);
+  await set(direct, 0);
+  expect((await hears(noe!, direct, 'quatre')).duree).toBeUndefined();
+
+  const group = await ana!.page.evaluate(id => app.createGroupChat({ name: 'Trio', memberIds: [id] }).id, noe!.id);
+  await noe!.page.waitForFunction(id => app.chats.has(id), group);
+  await set(group, day);
+  await ana!.page.evaluate(([group, id]) => app.addGroupMembers(group!, [id!]), [group, lou!.id]);
+  await lou!.page.waitForFunction(id => app.chats.has(id), group);
+  expect((await hears(lou!, group, 'bienvenue')).duree).toBe(day);
+});

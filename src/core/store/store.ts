@@ -1284,8 +1284,8 @@ export class App extends TypedEvents<AppEvents> {
   }
 
   /** Applies a participant's setting. */
-  _receiveEphemere(fromId: UserId, body: EphemeralBody): Promise<void> {
-    return ephemereStore._receiveEphemere(this, fromId, body);
+  _receiveEphemere(fromId: UserId, body: EphemeralBody, options?: { isCarried: boolean }): Promise<void> {
+    return ephemereStore._receiveEphemere(this, fromId, body, options);
   }
 
   /** Deletes what has outlived its time. */

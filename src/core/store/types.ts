@@ -313,6 +313,10 @@ export interface MessageBody extends Partial<BodyCommon>, MessagePayloads {
   attachment?: Attachment;
   chatName?: string;
   choix?: string[];
+  // how long messages live in this conversation, for whoever has missed the setting
+  duree?: number;
+  depuis?: number | null;
+  setAt?: number;
 } // "vote-prive": sondageId, choix, no msgId, no text
 export interface ReceiptBody {
   kind: 'receipt';

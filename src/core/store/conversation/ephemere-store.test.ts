@@ -128,3 +128,26 @@ test('a participant’s change is noted once; a stranger’s, or one for an unkn
   await receive({ duree: 0, setAt: 10 }); // an older one that comes late or again
   expect(chat.ephemere).toBeDefined();
 });
+
+test('a lifetime that comes with a message counts only where it was missed, and names nobody', async () => {
+  const now = Date.now();
+  const carried = (duree: number, setAt?: number) =>
+    app._receiveEphemere(BEN, { kind: 'ephemere', chatId: chat.id, groupId: null, duree, depuis: now, setAt } as EphemeralBody, {
+      isCarried: true,
+    });
+  await carried(DAY, now + 30 * DAY); // by a clock that can't be right
+  expect(chat.ephemere).toBeUndefined();
+  await carried(DAY);
+  expect(chat.ephemere).toEqual({ duree: DAY, depuis: now });
+  expect(await left()).toEqual(['Messages éphémères activés : 24 heures.']);
+
+  vi.setSystemTime(now + 60 * MINUTE);
+  await db.kvSet(PULL_COMPLETE, Date.now());
+  await carried(DAY, 20);
+  await carried(7 * DAY, 10);
+  await carried(7 * DAY);
+  expect(chat.ephemere).toEqual({ duree: DAY, depuis: now }); // its window goes on
+  await carried(0, 30);
+  await carried(DAY);
+  expect(chat.ephemere).toBeUndefined();
+});

@@ -2,7 +2,7 @@
 import { db, STORES } from '../../transport/db.ts';
 import { type ChatId, T, type UserId } from '../../transport/protocol.ts';
 import { dateSetting, settingHolds } from '../chats.ts';
-import { PULL_COMPLETE, SKEW_MAX } from '../clocks.ts';
+import { AHEAD_MAX, PULL_COMPLETE, SKEW_MAX } from '../clocks.ts';
 import { bornes, dureeValide, texteChangement } from '../ephemere.ts';
 import { deleteFiles, deleteMessages } from '../files/storage.ts';
 import { tellEveryone } from '../mail/delivery.ts';
@@ -43,19 +43,38 @@ function announce(app: App, chatId: ChatId, duree: number): void {
   app._announce('chats', { chatId });
 }
 
-export async function _receiveEphemere(app: App, fromId: UserId, body: EphemeralBody): Promise<void> {
+/** `isCarried`: it came with a message, and counts only where it was missed. */
+export async function _receiveEphemere(
+  app: App,
+  fromId: UserId,
+  body: EphemeralBody,
+  { isCarried = false }: { isCarried?: boolean } = {},
+): Promise<void> {
   const duree = dureeValide(body.duree);
+  if (isCarried && !isMissed(sharedChat(app, fromId, body), duree, body.setAt)) return;
   const depuis = duree ? await earliestStart(app, fromId, body.depuis) : null;
   const chat = sharedChat(app, fromId, body);
   if (!chat || !settingHolds(chat, 'ephemere', body.setAt)) return;
   const change = (chat.ephemere?.duree ?? 0) !== duree;
   await apply(app, chat, duree, depuis);
   if (change && app._mail.notes.take(fromId)) {
-    const who = fromId === app.me?.id ? null : nomDe(app, fromId);
+    const who = isCarried || fromId === app.me?.id ? null : nomDe(app, fromId); // who writes need not be who has set it
     app._systemMessage(chat, texteChangement(who, duree), { silent: true });
   }
   announce(app, chat.id, duree);
   await app._purgerEphemeres();
+}
+
+/** Whether this device has missed a setting. Where it holds the same lifetime its window goes on: a new one would spare what is in it. */
+function isMissed(chat: Chat | null, duree: number, at: unknown): boolean {
+  if (!chat) return false;
+  if ((chat.ephemere?.duree ?? 0) === duree) {
+    settingHolds(chat, 'ephemere', at); // dated, so that no older one replaces it
+    return false;
+  }
+  const held = chat.setAt?.ephemere;
+  if (typeof at !== 'number') return !chat.ephemere && !held; // of an earlier version
+  return at > (held ?? 0) && at <= Date.now() + AHEAD_MAX;
 }
 
 /**

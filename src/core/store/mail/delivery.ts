@@ -267,7 +267,7 @@ export async function _dispatchMessage(app: App, chat: Chat, message: Message, b
   if (message.deleted && message.state !== 'sending') return;
   if (app.accessEnded) return note(app, chat.id, message.id, { state: 'failed' }); // to wait would be for nothing
   const recipients = _recipients(app, chat);
-  const corps: Partial<MessageBody> = { ..._bodyForChat(app, chat, body), sentAt: message.ts };
+  const corps: Partial<MessageBody> = { ..._bodyForChat(app, chat, body), ...lifetimeOf(chat), sentAt: message.ts };
   if (!textMaxOf(message.kind)) delete corps.text;
   const msgId = recipients.length === 1 ? message.id : null;
   const copy = noteCopy(app, chat.id, corps);
@@ -288,6 +288,15 @@ export async function _dispatchMessage(app: App, chat: Chat, message: Message, b
   // What was queued a moment ago may have left by now.
   const waits = results.includes('queued') && stillWaits(app, message.id);
   await note(app, chat.id, message.id, { state: lack || waits ? 'queued' : 'sent' });
+}
+
+/**
+ * The lifetime of messages, where one is or was set: whoever has deleted the conversation since, or has joined later, learns of it
+ * by the next message.
+ */
+function lifetimeOf({ ephemere, setAt }: Chat): Pick<MessageBody, 'duree' | 'depuis' | 'setAt'> {
+  if (!ephemere && !setAt?.ephemere) return {};
+  return { duree: ephemere?.duree ?? 0, depuis: ephemere?.depuis ?? null, setAt: setAt?.ephemere };
 }
 
 /**

@@ -60,6 +60,10 @@ export async function _receiveMessage(app: App, fromId: UserId, body: MessageBod
   // Another device of the account has nothing to add to it but the file, where that was not to be had before.
   if (known && own && !(known.attachment?.pending && !known.attachment.depot)) return;
   if (!own && row.allowed && !row.allowed(chat()!, fromId)) return;
+  const { duree, depuis = null, setAt, groupId = null } = body;
+  if (duree !== undefined) {
+    await app._receiveEphemere(fromId, { kind: 'ephemere', chatId, groupId, duree, depuis, setAt }, { isCarried: true });
+  }
 
   const active = () => isSeen(app, chatId);
   // Whoever has sent what was being written no longer writes it: the sender says nothing more of it.
