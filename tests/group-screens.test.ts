@@ -46,7 +46,21 @@ test('a group gets its roles, a friend follows its link and is let in, and is re
     ).toBe(true),
   );
 
+  // A pin is everybody's: who may not set one sees it, and has no entry for it
   await page.click('.row:has-text("Promo")');
+  await page.fill('#composer-input', 'Examen lundi');
+  await page.keyboard.press('Enter');
+  const choices = async ({ page }: Visitor) => {
+    await page.locator('.msg', { hasText: 'Examen lundi' }).click({ button: 'right' });
+    await page.waitForSelector('.sheet-item');
+    return page.locator('.sheet-item', { hasText: /pingle/ });
+  };
+  await (await choices(camille)).click();
+  await page.waitForSelector('.pinned-banner__main');
+  await dominique.page.evaluate(() => kelvo.ui!.openChat([...kelvo.app.chats.values()].find(({ state }) => state)!.id));
+  await dominique.page.waitForSelector('.pinned-banner__main:has-text("Examen lundi")');
+  expect(await (await choices(dominique)).count()).toBe(0);
+
   await page.click('#btn-chat-info');
   await page.click('.group-row >> [title="Retirer du groupe"]');
   await page.click('.modal__foot >> text=Retirer du groupe');

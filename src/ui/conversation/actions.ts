@@ -8,6 +8,7 @@ import { hasFile } from './attachments.ts';
 import type { ChatView } from './chat.ts';
 import { QUICK_REACTIONS } from './constants.ts';
 import { ouvrirFil } from './fil.ts';
+import { mayPin } from './header.ts';
 import { rowOf } from './kinds.ts';
 import { reactToAll } from './selection.ts';
 import type { MessageAction } from './types.ts';
@@ -67,7 +68,7 @@ const OFFERS: Offer[] = [
   {
     icon: 'pin',
     label: (view, msg) => (isPinned(view, msg) ? 'chat.unpin' : 'chat.pin'),
-    when: ({ app }, { deleted, chatId }) => !deleted && !app.chats.get(chatId)?.state,
+    when: (view, { deleted, chatId }) => !deleted && mayPin(view, chatId),
     run: togglePin,
   },
   {

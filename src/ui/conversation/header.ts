@@ -65,6 +65,10 @@ export function _renderBanner({ app, nodes: { banner } }: ChatView, chat: Chat):
   banner.classList.toggle('hidden', !hasNewKey);
 }
 
+/** Whether the user changes the pins: those of a signed group are everybody's, and not everybody may. */
+export const mayPin = ({ app }: ChatView, chatId: string): boolean =>
+  !app.chats.get(chatId)?.state || app.peutGerer(chatId, 'pin');
+
 /** Shows one of the pinned messages, and the way to the others. */
 export function _renderPinned(view: ChatView, chat: Chat): void {
   const { pinned: banner, messages } = view.nodes;
@@ -78,8 +82,7 @@ export function _renderPinned(view: ChatView, chat: Chat): void {
     banner,
     msg && pinnedMessage(view, msg),
     pins.length > 1 && pinSteps(view, pins.length),
-    // Those of a signed group are everybody's, and not everybody may take them down
-    msg && (!chat.state || view.app.peutGerer(chat.id, 'pin')) && unpinButton(view),
+    msg && mayPin(view, chat.id) && unpinButton(view),
   );
   if (hadFocus && !msg) messages.focus({ preventScroll: true });
 }
