@@ -113,6 +113,17 @@ test('of a deleted message no word stays readable, nor of an edited one', async 
   expect(document.body.textContent.includes('autre chose')).toBe(false);
 });
 
+test('a message that has disappeared is no longer quoted; one that is still there is', () => {
+  const [gone, stays] = [say({ text: 'un secret' }), say({ text: 'un plan' })];
+  view.setReply(gone!);
+  messages.splice(messages.indexOf(gone!), 1);
+  app._announce('messages-purges', { chatId: 'dm', n: 1 });
+  expect([view.replyTo, view.nodes.replyText!.textContent]).toEqual([null, '']);
+  view.setReply(stays!);
+  app._announce('messages-purges', { chatId: 'dm', n: 1 });
+  expect(view.replyTo).toBe(stays);
+});
+
 test('a page that was frozen right after a drawing shows what comes afterwards', async () => {
   const clock = performance.now.bind(performance);
   view._renderMessages();

@@ -1,7 +1,7 @@
 import { TEXT_MAX } from '../../core/store/limits.ts';
 import type { Message, StoreError } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';
-import { holdPage, toast } from '../kit/dom.ts';
+import { holdPage, toast, toldToWait } from '../kit/dom.ts';
 import type { ChatView } from './chat.ts';
 import { DELAI_BROUILLON } from './constants.ts';
 import { takesKey } from './mentions.ts';
@@ -40,6 +40,12 @@ export function followReply(view: ChatView, msg: Message): void {
   else if (view.nodes.replyText) view.nodes.replyText.textContent = view._quoteText(msg);
 }
 
+/** Messages have disappeared: no quote keeps the words of one of them. */
+export function releaseReply(view: ChatView): void {
+  const { app, replyTo } = view;
+  if (replyTo && !app.messagesOf(replyTo.chatId).some(({ id }) => id === replyTo.id)) view.setReply(null);
+}
+
 /** Sends what is written. */
 export async function sendCurrent(view: ChatView): Promise<void> {
   const { app, chatId, replyTo, nodes } = view;
@@ -61,9 +67,9 @@ export async function sendCurrent(view: ChatView): Promise<void> {
     await app.sendText(chatId, text, { replyTo: replyTo && { ...replyTo, text: quoteOf(replyTo) } });
   } catch (error) {
     giveBack(view, chatId, text);
-    const { code, retryAfter = 0, message } = error as StoreError;
-    if (code === 'slow_mode') toast(t('chat.slowMode', { s: retryAfter }));
-    else if (code === 'text_too_long') toast(t('chat.tooLong'), 'error');
+    const { code, message } = error as StoreError;
+    if (toldToWait(error)) return;
+    if (code === 'text_too_long') toast(t('chat.tooLong'), 'error');
     else toast(message || t('chat.sendFailed'), 'error');
   }
 }

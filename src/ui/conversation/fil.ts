@@ -1,7 +1,19 @@
 import { filDe } from '../../core/conversation/fil.ts';
 import type { AppEvents, Message, StoreError } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';
-import { breakable, el, fmtTime, focusSoon, icon, type ModalHandle, openModal, redraw, spaced, toast } from '../kit/dom.ts';
+import {
+  breakable,
+  el,
+  fmtTime,
+  focusSoon,
+  icon,
+  type ModalHandle,
+  openModal,
+  redraw,
+  spaced,
+  toast,
+  toldToWait,
+} from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
 
 /** Replies drawn at first, and added at once: so many, or fewer where they are long. */
@@ -76,6 +88,7 @@ export function ouvrirFil(ui: Ui, chatId: string, racineId: string): ModalHandle
       await app.sendText(chatId, text, { threadId: racineId });
     } catch (error) {
       field.value ||= text;
+      if (toldToWait(error)) return;
       toast(t((error as StoreError).code === 'fil_introuvable' ? 'fil.introuvable' : 'fil.echec'), 'error');
     }
   };

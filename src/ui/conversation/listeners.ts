@@ -2,6 +2,7 @@ import { t } from '../../i18n/index.ts';
 import { el, onEscape } from '../kit/dom.ts';
 import { openChatSheet } from '../shell/sheets.ts';
 import type { ChatView } from './chat.ts';
+import { releaseReply } from './composer.ts';
 import { backToEnd } from './scrolling.ts';
 import { _suivreEnvoi } from './send-attachments.ts';
 
@@ -45,6 +46,7 @@ function nameButtons({ nodes }: ChatView): void {
 }
 
 function bindComposer(view: ChatView): void {
+  view.app.addEventListener('messages-purges', () => releaseReply(view));
   const { emoji, input, send, replyCancel } = view.nodes;
   input.addEventListener('input', () => view._onComposerInput());
   input.addEventListener('keydown', event => view._onComposerKey(event));

@@ -192,6 +192,8 @@ export function _selectionForward(view: ChatView): void {
   if (!chatId || !messages.length) return;
   const texts = { title: t('selection.forwardTitle'), none: t('selection.none') };
   chooseChat(ui, chatId, texts, async ({ id }) => {
+    const pause = app.secondesAvantEnvoi(id);
+    if (pause > 0) return toast(t('chat.slowMode', { s: pause }));
     const groupe = messages.length > 1 ? randomId('grp_') : null;
     const n = await withEach(view, messages, msg => app.forwardMessage(id, msg, { groupe }));
     toast(t(n ? 'selection.forwarded' : 'selection.forwardFailed', { n }), n ? 'success' : 'error');

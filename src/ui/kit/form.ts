@@ -31,6 +31,14 @@ interface FormHandle extends ModalHandle {
   submit: HTMLButtonElement;
 }
 
+/** Whether an error says that the group has the user wait before he writes again; then it tells him how long. */
+export function toldToWait(error: unknown): boolean {
+  const { code, retryAfter: s = 0 } = error as { code?: string; retryAfter?: number };
+  const isTooSoon = code === 'slow_mode';
+  if (isTooSoon) toast(t('chat.slowMode', { s }));
+  return isTooSoon;
+}
+
 /**
  * What the button does that sends what was filled in. One press sends once, and until that has succeeded the dialog stays open with
  * all that was typed.
@@ -39,8 +47,8 @@ export function sendOnPress<P>(
   dialog: () => ModalHandle,
   { build, send, onSent, texts }: SendingOptions<P>,
 ): () => Promise<void> {
-  const refuse = (error: Error & { code?: string; retryAfter?: number }) => {
-    if (error.code === 'slow_mode') return toast(t('chat.slowMode', { s: error.retryAfter ?? 0 }));
+  const refuse = (error: Error & { code?: string }) => {
+    if (toldToWait(error)) return;
     if (!error.code) console.warn('[kelva] envoi impossible', error);
     toast(typeof texts.failed === 'string' ? texts.failed : texts.failed(error), 'error', texts.time);
   };

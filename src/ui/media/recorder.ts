@@ -1,10 +1,9 @@
 /** Speaking into a conversation: the clip is recorded while the button is held, and leaves when it is let go. */
 import { voicePeaks } from '../../core/media/waveform.ts';
-import type { StoreError } from '../../core/store/types.ts';
 import type { ChatId } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
 import type { ChatView } from '../conversation/chat.ts';
-import { fmtDuration, holdPage, setChildren, toast } from '../kit/dom.ts';
+import { fmtDuration, holdPage, setChildren, toast, toldToWait } from '../kit/dom.ts';
 import { arreterVocal } from './voix.ts';
 
 const BITS = 32_000;
@@ -122,9 +121,7 @@ async function send(view: ChatView, chatId: ChatId, clip: Blob, seconds: number,
   } catch (error) {
     // It waits in the tray of its conversation, as every piece does that could not leave
     view._ajouterPiecesJointes([new File([clip], name, { type: mime })], { chatId });
-    const { code, retryAfter = 0, message } = error as StoreError;
-    if (code === 'slow_mode') toast(t('chat.slowMode', { s: retryAfter }));
-    else toast(message || t('chat.sendFailed'), 'error');
+    if (!toldToWait(error)) toast((error as Error).message || t('chat.sendFailed'), 'error');
   } finally {
     release();
   }

@@ -42,6 +42,15 @@ test('a forward that cannot be made says why and opens nothing', async () => {
   expect(ui.openChat).not.toHaveBeenCalled();
 });
 
+test('a forward into a group in slow mode says how long to wait', async () => {
+  vi.spyOn(ui.app, 'forwardMessage').mockRejectedValueOnce(
+    Object.assign(new Error('mode_lent'), { code: 'slow_mode', retryAfter: 12 }),
+  );
+  forwardMessage(ui, 'dm_Bo', photo);
+  $('.sheet-item')!.click();
+  await eventually(() => expect(toasts()).toEqual([expect.stringMatching(/12\ss$/)]));
+});
+
 test('without another conversation the picker says so', () => {
   app.chats.delete('dm_Cléo');
   forwardMessage(ui, 'dm_Bo', photo);

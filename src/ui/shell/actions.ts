@@ -1,7 +1,7 @@
 import type { Chat, Message } from '../../core/store/types.ts';
 import type { Kind } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
-import { avatar, avatarGroupe, confirmDialog, copyAndTell, el, fmtBytes, openModal, toast } from '../kit/dom.ts';
+import { avatar, avatarGroupe, confirmDialog, copyAndTell, el, fmtBytes, openModal, toast, toldToWait } from '../kit/dom.ts';
 import { chatName, faceOf, mosaicOf } from './list-rows.ts';
 import { FILE_LABELS } from './message-words.ts';
 import { silenceDevice } from './notices.ts';
@@ -40,7 +40,7 @@ export function forwardMessage(ui: Ui, fromChatId: string, msg: Message): void {
     try {
       await ui.app.forwardMessage(chat.id, msg);
     } catch (error) {
-      toast(`Transfert impossible : ${(error as Error).message}`, 'error');
+      if (!toldToWait(error)) toast(`Transfert impossible : ${(error as Error).message}`, 'error');
       return;
     }
     toast(`${t('toast.forwarded')} → ${chatName(chat)}`, 'success');

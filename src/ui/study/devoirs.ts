@@ -33,6 +33,7 @@ import {
   openForm,
   openModal,
   toast,
+  toldToWait,
 } from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
 
@@ -185,7 +186,7 @@ async function take(view: ChatView, msg: Message, chooser: HTMLInputElement): Pr
     void follow(view, msg, rendu, true);
   } catch (error) {
     if (!(error as StoreError).code) console.warn('[kelva] rendu non envoyé', error);
-    toast(t('devoirs.renduFailed'), 'error');
+    if (!toldToWait(error)) toast(t('devoirs.renduFailed'), 'error');
   }
   ended(msg.id);
   view.updateMessage(msg);
