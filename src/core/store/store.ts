@@ -31,7 +31,6 @@ import * as connection from './connection.ts';
 import * as actions from './conversation/actions.ts';
 import * as chatDeletion from './conversation/chat-deletion.ts';
 import * as ephemereStore from './conversation/ephemere-store.ts';
-import * as handIns from './conversation/hand-ins.ts';
 import * as pins from './conversation/pins.ts';
 import * as polls from './conversation/polls.ts';
 import * as receipts from './conversation/receipts.ts';
@@ -1100,8 +1099,9 @@ export class App extends TypedEvents<AppEvents> {
   }
 
   /** Hands in a file for homework. It has left once `departure` says so, not before. */
-  envoyerDevoirRendu(chatId: ChatId, devoirId: string, fichier: Blob, meta: AttachmentMeta = {}): Promise<Message> {
-    return handIns.envoyerDevoirRendu(this, chatId, devoirId, fichier, meta);
+  async envoyerDevoirRendu(chatId: ChatId, devoirId: string, fichier: Blob, meta: AttachmentMeta = {}): Promise<Message> {
+    const { envoyerDevoirRendu } = await import('./conversation/hand-ins.ts'); // the card of the homework has loaded it
+    return envoyerDevoirRendu(this, chatId, devoirId, fichier, meta);
   }
 
   /** Shares revision cards. */
