@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { eventually } from '../../../tests/support/eventually.ts';
 import { next, Signalling } from '../../../tests/support/signalling.ts';
 import { MAX_FILE_SIZE } from './protocol.ts';
@@ -47,6 +47,7 @@ beforeEach(async () => {
 afterEach(() => {
   anne.closeAll();
   bruno.closeAll();
+  vi.restoreAllMocks();
 });
 
 test.each([0, 40_000, 20 * 1024 * 1024 + 1])('a file of %i bytes arrives as it was', async size => {
@@ -154,6 +155,14 @@ test('a file counts as stored when its receiver says so; an empty channel and th
   ]).toEqual([true, false, false]);
   anne.close(BRUNO);
   expect(await sender.isStored(BRUNO, 'c', 60_000)).toBe(false);
+
+  // On a slow line most of the file still waits in the channel
+  await join(anne, bruno);
+  const looks = vi.spyOn(anne, 'buffered').mockReturnValue(1);
+  const slow = sender.isStored(BRUNO, 'd', 20);
+  await expect.poll(() => looks.mock.calls.length).toBeGreaterThan(1);
+  receiver.confirm(ANNE, 'd');
+  expect(await slow).toBe(true);
 });
 
 const begin = (fields: object): TransferFrame => ({

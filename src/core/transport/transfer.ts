@@ -104,7 +104,10 @@ export class TransferManager extends TypedEvents<TransferEvents> {
     this.peers.sendControl(peerId, { t: 'xfer-stored', id } satisfies TransferFrame);
   }
 
-  /** Resolves with whether the peer says that it keeps a file; not after the end of the link, nor after `timeout` ms. */
+  /**
+   * Resolves with whether the peer says that it keeps a file, at the latest with the end of the link. `timeout` is its time for that
+   * once nothing waits in the channel: on a slow line the file itself may take minutes from there.
+   */
   async isStored(peerId: UserId, id: string, timeout: number): Promise<boolean> {
     if (!this.peers.bulkConnected(peerId)) return false;
     return new Promise(resolve => {
@@ -120,7 +123,11 @@ export class TransferManager extends TypedEvents<TransferEvents> {
       const onClose = ({ detail }: { detail: PeerManagerEvents['close'] }) => {
         if (detail.peerId === peerId) finish(false);
       };
-      const timer = setTimeout(finish, timeout, false);
+      const look = () => {
+        if (this.peers.buffered(peerId)) timer = setTimeout(look, timeout);
+        else finish(false);
+      };
+      let timer = setTimeout(look, timeout);
       this.addEventListener('stored', onStored);
       this.peers.addEventListener('close', onClose);
     });

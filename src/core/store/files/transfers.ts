@@ -10,7 +10,7 @@ import { arrivals, keepFile, MAX_FICHIERS_OCTETS, makeRoom } from './storage.ts'
 /** How long a file that was quicker than its message waits for it. */
 const MESSAGE_AWAITED = 30_000;
 
-/** How long the sender waits, while data is saved, to hear that a file which has left is stored. */
+/** How long the sender waits, while data is saved, to hear that a file is stored which has left the channel. */
 const ANSWER_AWAITED = 120_000;
 
 /** Each received file is weighed against the budget after the one before it is counted. */
