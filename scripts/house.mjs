@@ -64,14 +64,32 @@ function complaint(from, to) {
 }
 
 const faults = [];
+/** What each module imports at run time, without what it loads later. */
+const imports = new Map();
 const files = ['src', 'server'].flatMap(folder => readdirSync(folder, { recursive: true }).map(name => join(folder, name)));
 for (const file of files) {
   if (!file.endsWith('.ts') || file.endsWith('.test.ts')) continue;
   const text = readFileSync(file, 'utf8');
+  imports.set(file, []);
   for (const match of text.matchAll(IMPORT)) {
     const to = relative('.', join(dirname(file), match[1] ?? match[2]));
+    if (match[1]) imports.get(file).push(to);
     const why = complaint(file, to);
     if (why) faults.push(`${file}: imports ${to} (${why})`);
+  }
+}
+
+// The first screen brings its own texts alone. A key that another table holds would be shown as it stands there.
+const firstScreen = new Set(['src/app.ts']);
+for (const file of firstScreen) for (const to of imports.get(file) ?? []) firstScreen.add(to);
+const tables = imports.get('src/i18n/index.ts').filter(file => !firstScreen.has(file));
+const laterKeys = tables.flatMap(file => Array.from(readFileSync(file, 'utf8').matchAll(/^ {2}'(.+?)':/gm), match => match[1]));
+for (const file of ['index.html', ...firstScreen]) {
+  if (imports.get(file)?.includes('src/i18n/index.ts')) faults.push(`${file}: the first screen imports src/i18n/first.ts`);
+  for (const [, key, end] of readFileSync(file, 'utf8').matchAll(/['"`]([a-z][\w-]*\.[\w.-]*)(['"`]|\$\{)/gi)) {
+    if (laterKeys.some(later => (end === '${' ? later.startsWith(key) : later === key))) {
+      faults.push(`${file}: the first screen says ${key}, which belongs in src/i18n/shell.ts`);
+    }
   }
 }
 

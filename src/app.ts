@@ -5,7 +5,7 @@ import { lockEnabled } from './core/store/people/lock.ts';
 import { App } from './core/store/store.ts';
 import type { ApiError } from './core/transport/net.ts';
 import { APP_BUILD } from './core/transport/protocol.ts';
-import { applyI18n, languageReady, setLanguage, t } from './i18n/index.ts';
+import { applyI18n, languageReady, setLanguage, t } from './i18n/first.ts';
 import { context } from './ui/account/context.ts';
 import { verifierConditions } from './ui/account/legal.ts';
 import { showAccessEnd, showInsecureContext, showLimitation, showNewId, showSuspension } from './ui/account/notices.ts';

@@ -60,7 +60,6 @@ export const fr = {
   'statut.honestLimit': 'Chaque appareil efface le statut à l’échéance : rien ne reste sur le serveur.',
   'statut.sendFailed': 'Publication impossible.',
   'statut.invalid': 'Statut invalide.',
-  'statut.expiredNotice': 'Statut expiré.',
   'statut.audience.entry': 'Mes statuts',
   'statut.audience.title': 'Publier un statut',
   'statut.audience.lead':
@@ -134,7 +133,6 @@ export const fr = {
   'capsule.invalid': 'Capsule invalide : vérifiez le texte et la date.',
   'capsule.tooLate':
     'Ici, les messages disparaissent après {duree} : la capsule serait effacée avant d’être lue. Choisissez une date plus proche.',
-  'capsule.preview': '[Capsule]',
   'capsule.sealedContent': 'Contenu scellé',
   'moments.title': 'Moments',
   'moments.lead':
@@ -227,7 +225,6 @@ export const en: Record<keyof typeof fr, string> = {
   'statut.honestLimit': 'Each device deletes the status when it expires: nothing stays on the server.',
   'statut.sendFailed': 'Could not publish.',
   'statut.invalid': 'Invalid status.',
-  'statut.expiredNotice': 'Status expired.',
   'statut.audience.entry': 'My statuses',
   'statut.audience.title': 'Post a status',
   'statut.audience.lead':
@@ -301,7 +298,6 @@ export const en: Record<keyof typeof fr, string> = {
   'capsule.invalid': 'Invalid capsule: check the text and the date.',
   'capsule.tooLate':
     'Messages disappear after {duree} here: the capsule would be deleted before it is read. Choose a nearer date.',
-  'capsule.preview': '[Capsule]',
   'capsule.sealedContent': 'Sealed content',
   'moments.title': 'Moments',
   'moments.lead':

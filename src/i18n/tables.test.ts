@@ -4,9 +4,12 @@ import { STRINGS } from './index.ts';
 
 type Table = Record<string, string>;
 
-const tables = import.meta.glob<{ fr: Table; en: Table }>(['./*.ts', '!./index.ts', '!./english.ts', '!./*.test.ts'], {
-  eager: true,
-});
+const tables = import.meta.glob<{ fr: Table; en: Table }>(
+  ['./*.ts', '!./index.ts', '!./first.ts', '!./english.ts', '!./*.test.ts'],
+  {
+    eager: true,
+  },
+);
 
 const placeholders = (text = '') => [...new Set(text.match(/\{\w+\}/g))].sort().join(' ');
 

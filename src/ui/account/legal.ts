@@ -1,5 +1,5 @@
 import { dateLegale, LEGAL_DOCUMENTS, LEGAL_VERSION, type LegalDocument, urlLegal } from '../../core/account/legal.ts';
-import { t } from '../../i18n/index.ts';
+import { t } from '../../i18n/first.ts';
 import { $, $$, el, type ModalHandle, openModal, toast } from '../kit/dom.ts';
 import { context } from './context.ts';
 

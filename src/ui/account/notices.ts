@@ -1,6 +1,6 @@
 import type { App } from '../../core/store/store.ts';
 import type { AccessEnd } from '../../core/store/types.ts';
-import { t } from '../../i18n/index.ts';
+import { t } from '../../i18n/first.ts';
 import { $, type Child, el, openModal, toast } from '../kit/dom.ts';
 
 /** What the server says of a measure against the account; not checked before it comes here. */

@@ -1,7 +1,7 @@
 import { logCall, logError } from '../../core/native/log.ts';
 import type { App } from '../../core/store/store.ts';
 import type { ChatId } from '../../core/transport/protocol.ts';
-import { t } from '../../i18n/index.ts';
+import { t } from '../../i18n/first.ts';
 import { toast } from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
 import type { CallManager } from './call.ts';

@@ -1,5 +1,5 @@
 // Toasts, dialogs, sheets, and the small services that screens share.
-import { t } from '../../i18n/index.ts';
+import { t } from '../../i18n/first.ts';
 import { $, button, type ElProps, el, icon } from './element.ts';
 import { focusSoon, holdFocus } from './focus.ts';
 import { holdPage } from './hold-page.ts';

@@ -1,4 +1,4 @@
-import { t } from '../../i18n/index.ts';
+import { t } from '../../i18n/first.ts';
 import { type ModalHandle, openModal, toast } from './dialogs.ts';
 import { el } from './element.ts';
 

@@ -1,4 +1,4 @@
-import { t } from '../../i18n/index.ts';
+import { t } from '../../i18n/first.ts';
 
 export const JOUR = 86_400_000;
 

@@ -1,4 +1,4 @@
-import { t } from '../../i18n/index.ts';
+import { t } from '../../i18n/first.ts';
 import { $ } from './element.ts';
 import { holdFocus, isOnTop } from './focus.ts';
 import { isDrawable } from './picture.ts';

@@ -1,4 +1,4 @@
-import { unbroken } from '../../i18n/index.ts';
+import { unbroken } from '../../i18n/first.ts';
 import { el } from './element.ts';
 
 /** Some scripts take seconds to be broken into lines when a longer run of text is one node. */

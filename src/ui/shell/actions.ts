@@ -1,6 +1,6 @@
 import type { Chat, Message } from '../../core/store/types.ts';
 import type { Kind } from '../../core/transport/protocol.ts';
-import { t } from '../../i18n/index.ts';
+import { t } from '../../i18n/first.ts';
 import { avatar, avatarGroupe, confirmDialog, copyAndTell, el, fmtBytes, openModal, toast, toldToWait } from '../kit/dom.ts';
 import { chatName, faceOf, mosaicOf } from './list-rows.ts';
 import { FILE_LABELS } from './message-words.ts';

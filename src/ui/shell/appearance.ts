@@ -1,6 +1,6 @@
 import { reglerEcranAppel } from '../../core/native/native-calls.ts';
 import type { Settings } from '../../core/store/types.ts';
-import { type Language, t } from '../../i18n/index.ts';
+import { type Language, t } from '../../i18n/first.ts';
 import { $, toast } from '../kit/dom.ts';
 import { appliquerAccent } from './themes.ts';
 import type { Ui } from './ui.ts';

@@ -1,5 +1,5 @@
 import { APP_BUILD } from '../../core/transport/protocol.ts';
-import { t } from '../../i18n/index.ts';
+import { t } from '../../i18n/first.ts';
 import { $, $$, el, icon, toast } from '../kit/dom.ts';
 import { setPublicOrigin } from './origin.ts';
 import type { PublicConfig } from './types.ts';

@@ -2,7 +2,7 @@ import { keepChat } from '../../core/store/chats.ts';
 import { cleDuree } from '../../core/store/ephemere.ts';
 import type { Chat } from '../../core/store/types.ts';
 import { isGroupChat } from '../../core/transport/protocol.ts';
-import { t } from '../../i18n/index.ts';
+import { t } from '../../i18n/first.ts';
 import { confirmDialog, type SheetItem, toast } from '../kit/dom.ts';
 import type { Ui } from './ui.ts';
 

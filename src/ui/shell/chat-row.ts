@@ -4,7 +4,7 @@ import { cleEtiquette, type Etiquette, etiquetteDe } from '../../core/store/etiq
 import type { App } from '../../core/store/store.ts';
 import type { Chat } from '../../core/store/types.ts';
 import type { UserId } from '../../core/transport/protocol.ts';
-import { t } from '../../i18n/index.ts';
+import { t } from '../../i18n/first.ts';
 import { type AvatarEntity, avatar, avatarGroupe, button, el, fmtListTime, icon } from '../kit/dom.ts';
 import { muteAction, pinAction } from './chat-actions.ts';
 import type { Piece } from './list-drawing.ts';

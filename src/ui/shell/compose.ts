@@ -1,7 +1,7 @@
 import type { JoinOutcome } from '../../core/groups/types.ts';
 import { canonicalUserId } from '../../core/store/people/contacts.ts';
 import { normalizeKelvoId } from '../../core/transport/protocol.ts';
-import { t } from '../../i18n/index.ts';
+import { t } from '../../i18n/first.ts';
 import { $, confirmDialog, type SheetItem, toast } from '../kit/dom.ts';
 import { floatingMenu } from './floating-menu.ts';
 import type { Tab } from './types.ts';

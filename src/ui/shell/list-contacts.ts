@@ -4,7 +4,7 @@ import { nomDe } from '../../core/store/people/contacts.ts';
 import type { App } from '../../core/store/store.ts';
 import type { Contact } from '../../core/store/types.ts';
 import { alerteCles } from '../../core/transport/trust.ts';
-import { t } from '../../i18n/index.ts';
+import { t } from '../../i18n/first.ts';
 import { changeGroup, settled } from '../groups/errors.ts';
 import { avatar, el, moveThroughTabs, surligne } from '../kit/dom.ts';
 import { chatPiece } from './chat-row.ts';

@@ -1,4 +1,4 @@
-import { getLanguage } from '../../i18n/index.ts';
+import { getLanguage } from '../../i18n/first.ts';
 import { arrange, followFocus, takeOver } from '../kit/dom.ts';
 
 /** One piece of the list body: what it shows, and how that is drawn. */

@@ -1,4 +1,4 @@
-import { t } from '../../i18n/index.ts';
+import { t } from '../../i18n/first.ts';
 import { el, icon } from '../kit/dom.ts';
 import { newConversation, showOwnCode } from './compose.ts';
 import type { Piece } from './list-drawing.ts';

@@ -2,7 +2,7 @@
 import type { App } from '../../core/store/store.ts';
 import type { Chat } from '../../core/store/types.ts';
 import { isGroupChat, type UserId } from '../../core/transport/protocol.ts';
-import { t } from '../../i18n/index.ts';
+import { t } from '../../i18n/first.ts';
 import { type AvatarEntity, type Child, type ElProps, el, icon } from '../kit/dom.ts';
 import type { Piece } from './list-drawing.ts';
 import type { Ui } from './ui.ts';

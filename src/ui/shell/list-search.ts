@@ -1,7 +1,7 @@
 import { holds } from '../../core/store/messages.ts';
 import type { Chat, Message } from '../../core/store/types.ts';
 import { normalizeKelvoId } from '../../core/transport/protocol.ts';
-import { t } from '../../i18n/index.ts';
+import { t } from '../../i18n/first.ts';
 import { avatar, el, fmtListTime, icon, surligne } from '../kit/dom.ts';
 import { contactPiece } from './list-contacts.ts';
 import { type Piece, pageShown, showPieces } from './list-drawing.ts';

@@ -1,5 +1,5 @@
 import type { Chat } from '../../core/store/types.ts';
-import { t } from '../../i18n/index.ts';
+import { t } from '../../i18n/first.ts';
 import { $ } from '../kit/dom.ts';
 import { chatPiece } from './chat-row.ts';
 import { groupsOf, renderContactsPage, renderGroupesContenu } from './list-contacts.ts';

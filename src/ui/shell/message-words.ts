@@ -1,7 +1,7 @@
 // What a message comes to in a few words.
 import type { LastMessage, Message } from '../../core/store/types.ts';
 import type { Kind } from '../../core/transport/protocol.ts';
-import { t } from '../../i18n/index.ts';
+import { t } from '../../i18n/first.ts';
 
 /** What a file is called by its kind of message. */
 export const FILE_LABELS: { [K in Kind]?: string } = { image: 'chat.photo', file: 'chat.file', voice: 'chat.voice' };

@@ -1,4 +1,4 @@
-import { t } from '../../i18n/index.ts';
+import { t } from '../../i18n/first.ts';
 import type { ChatView } from '../conversation/chat.ts';
 import { $, $$, avatar, closeTopModal, el, isDialogOpen, redraw } from '../kit/dom.ts';
 import { CONTACTS_TABS } from './list-contacts.ts';

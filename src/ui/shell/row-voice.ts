@@ -1,7 +1,7 @@
 import type { App } from '../../core/store/store.ts';
 import type { Chat, Message } from '../../core/store/types.ts';
 import type { ChatId } from '../../core/transport/protocol.ts';
-import { t } from '../../i18n/index.ts';
+import { t } from '../../i18n/first.ts';
 import { toast } from '../kit/dom.ts';
 import type { Ui } from './ui.ts';
 

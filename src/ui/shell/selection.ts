@@ -1,7 +1,7 @@
 import { cleDuree, DUREES } from '../../core/store/ephemere.ts';
 import { cleEtiquette, ETIQUETTES } from '../../core/store/etiquettes.ts';
 import type { Chat } from '../../core/store/types.ts';
-import { t } from '../../i18n/index.ts';
+import { t } from '../../i18n/first.ts';
 import { changeGroup } from '../groups/errors.ts';
 import { $, confirmDialog, openActionSheet, type SheetItem, toast } from '../kit/dom.ts';
 import { chatActions } from './chat-actions.ts';

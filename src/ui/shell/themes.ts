@@ -1,5 +1,5 @@
 import { ACCENT_DEFAUT, ACCENTS, type AccentId, accentValide } from '../../core/shell/themes.ts';
-import { t } from '../../i18n/index.ts';
+import { t } from '../../i18n/first.ts';
 import { el, pressOne } from '../kit/dom.ts';
 import type { Ui } from './ui.ts';
 

@@ -1,6 +1,6 @@
 import type { App } from '../../core/store/store.ts';
 import type { Chat, Message, Settings } from '../../core/store/types.ts';
-import type { Language } from '../../i18n/index.ts';
+import type { Language } from '../../i18n/first.ts';
 import { GestionnaireAppels } from '../calls/appels.ts';
 import type { ChatView } from '../conversation/chat.ts';
 import { $ } from '../kit/dom.ts';

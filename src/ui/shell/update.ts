@@ -3,7 +3,7 @@
  * take over, and every page then loads itself anew. That waits for whatever a reload would destroy: a call, and what holds the page.
  */
 import { doitActiverMiseAJour, MESSAGE_ACTIVATION } from '../../core/shell/coquille.ts';
-import { t } from '../../i18n/index.ts';
+import { t } from '../../i18n/first.ts';
 import { holdPage, onVisible, toast } from '../kit/dom.ts';
 import { isChatOnTop } from './navigation.ts';
 import type { Ui } from './ui.ts';

@@ -1,7 +1,7 @@
 import type { App } from '../../core/store/store.ts';
 import type { AppEvents, Message } from '../../core/store/types.ts';
 import { isGroupChat } from '../../core/transport/protocol.ts';
-import { applyI18n, languageReady, setLanguage, t } from '../../i18n/index.ts';
+import { applyI18n, languageReady, setLanguage, t } from '../../i18n/first.ts';
 import { $, $$, avatar, isDialogOpen, onVisible, spaced, toast } from '../kit/dom.ts';
 import { applySettings } from './appearance.ts';
 import { newConversation, showOwnCode } from './compose.ts';
