@@ -18,7 +18,7 @@ export async function envoyerDevoirRendu(
   meta: AttachmentMeta,
 ): Promise<Message> {
   targetChat(app, chatId);
-  answered(app, chatId, 'devoir', devoirId, ['devoir_introuvable', 'devoir introuvable']);
+  const homework = answered(app, chatId, 'devoir', devoirId, ['devoir_introuvable', 'devoir introuvable']);
   if (!fichier) throw refusal('fichier_absent', 'fichier absent');
   const kind = KIND.DEVOIR_RENDU;
   const isFormer = (message: Message) =>
@@ -30,7 +30,7 @@ export async function envoyerDevoirRendu(
     name: meta.name || (fichier as File).name || 'rendu',
     mime: meta.mime || fichier.type || 'application/octet-stream',
     forcerDepot: true, // an upload goes on after the next start, a direct transfer does not
-    ts: dateAfter(app.messagesOf(chatId), isFormer),
+    ts: dateAfter(homework, app.messagesOf(chatId), isFormer),
   });
 }
 

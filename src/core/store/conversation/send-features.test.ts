@@ -50,6 +50,40 @@ test('a change counts though somebody whose clock is ahead has made the one befo
   expect(bilanPresence(presencesDe(app.messagesOf(GROUP), meeting.id))).toMatchObject({ absents: 1, total: 1 });
 });
 
+test('every answer comes after its question, whose clock is an hour ahead: who has loaded the one has the other', async () => {
+  const sentAt = Date.now() + HOUR;
+  const options = ['A', 'B'];
+  const poll = { question: 'Qui ?', options, multiple: false, anonyme: false };
+  await receive({ kind: 'sondage', msgId: 'm_poll', text: 'Qui ?', sondage: poll, sentAt });
+  await receive({ kind: 'tache', msgId: 'm_task', text: 'Devis', tache, sentAt });
+  await receive({ kind: 'reunion', msgId: 'm_meeting', text: 'Point', reunion, sentAt });
+  const devoir = { titre: 'Lecture', consigne: '', echeance: sentAt + HOUR };
+  await receive({ kind: 'devoir', msgId: 'm_homework', text: 'Lecture', devoir, sentAt });
+  const own = {
+    public: await app.sendSondage(GROUP, poll as never),
+    secret: await app.sendSondage(GROUP, { ...poll, anonyme: true } as never),
+  };
+  for (const { id } of Object.values(own)) await app._patchMessage(GROUP, id, { ts: sentAt }); // made on another device
+
+  await app.cloturerSondage(GROUP, own.public.id);
+  await app.cloturerSondage(GROUP, own.secret.id);
+  await app.voterSondage(GROUP, 'm_poll', ['o1']);
+  await app.changerEtatTache(GROUP, 'm_task', 'termine');
+  await app.envoyerPresence(GROUP, 'm_meeting', 'present');
+  await app.envoyerDecisionReunion(GROUP, 'm_meeting', 'Oui');
+  await app.envoyerDevoirRendu(GROUP, 'm_homework', new Blob(['a']), { name: 'copie.txt' });
+  const answers = app.messagesOf(GROUP).filter(({ ts }) => ts > sentAt);
+  expect(answers.map(({ kind }) => kind).sort()).toEqual([
+    'devoir-rendu',
+    'presence',
+    'reunion-decision',
+    'sondage-agregat',
+    'sondage-clos',
+    'tache-maj',
+    'vote',
+  ]);
+});
+
 test('a task that only the disk still holds is moved on as well, one of another conversation is not', async () => {
   const old = { id: 'm_old', chatId: GROUP, senderId: BEN, ts: 1, kind: 'tache', text: 'Devis', tache } as unknown as Message;
   await db.putMany(STORES.MESSAGES, [old, { ...old, id: 'm_other', chatId: 'dm' }]);

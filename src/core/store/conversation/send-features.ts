@@ -38,41 +38,41 @@ export function isQuestion(message: Message | undefined, kind: Kind): message is
   return !!message && message.kind === kind && !message.deleted && !!message[kindRow(kind).creation!.field];
 }
 
-/** Now, or later than what a message replaces: whichever clock has dated that, the last press holds. */
-export function dateAfter(messages: readonly Message[], isReplaced: (message: Message) => boolean): number {
-  let ts = Date.now();
+/**
+ * The instant of an answer: now, or later than its question and than what it replaces. Whichever clocks have dated those, the last
+ * press holds, and who has loaded the question has loaded its answers, and counts them all.
+ */
+export function dateAfter(question: Message, messages: readonly Message[], isReplaced: (message: Message) => boolean): number {
+  let ts = Math.max(Date.now(), question.ts + 1);
   for (const message of messages) if (message.ts >= ts && isReplaced(message)) ts = message.ts + 1;
   return ts;
 }
 
-/** Sends an answer, dated after the loaded ones that it replaces. It resolves once it is stored. */
+/** Sends an answer, dated after its question and the loaded answers that it replaces. It resolves once it is stored. */
 export function answer(
   app: App,
   chat: Chat,
+  question: Message,
   content: MessageContent,
   isReplaced: (message: Message) => boolean = () => false,
 ): Promise<Message> {
   const isFormer = (message: Message) => message.kind === content.kind && isReplaced(message);
-  return storeMessage(app, chat, content, dateAfter(app.messagesOf(chat.id), isFormer));
+  return storeMessage(app, chat, content, dateAfter(question, app.messagesOf(chat.id), isFormer));
 }
 
-/**
- * Sends an answer that each member gives once to the message that the field `about` names. It is dated after that, whatever the
- * clocks say: who has loaded the question has loaded its answers, and counts them all.
- */
+/** Sends an answer that each member gives once to the message that the field `about` names. */
 async function answerOnce(
   app: App,
   chat: Chat,
+  question: Message,
   content: MessageContent,
   about: 'disponibiliteId' | 'quizId',
   refused: Refusal,
 ): Promise<Message> {
   const isOwnAnswer = (message: Message) =>
-    message.kind === content.kind && message[about] === content[about] && message.senderId === app.me!.id && !message.deleted;
-  const messages = app.messagesOf(chat.id);
-  if (messages.some(isOwnAnswer)) throw refusal(...refused);
-  const ts = dateAfter(messages, ({ id }) => id === content[about]);
-  return storeMessage(app, chat, content, ts);
+    message.kind === content.kind && message[about] === question.id && message.senderId === app.me!.id && !message.deleted;
+  if (app.messagesOf(chat.id).some(isOwnAnswer)) throw refusal(...refused);
+  return answer(app, chat, question, content);
 }
 
 /** Says which slots suit the user: once. */
@@ -87,7 +87,7 @@ export async function repondreDisponibilite(
   const choix = choixCreneauxValide(poll.disponibilite, creneaux);
   if (!choix) throw refusal('creneaux_invalides', 'créneaux invalides');
   const content = { kind: KIND.DISPONIBILITE_REPONSE, text: poll.text, disponibiliteId, creneaux: choix };
-  return answerOnce(app, chat, content, 'disponibiliteId', ['dispo_deja_repondu', 'déjà répondu']);
+  return answerOnce(app, chat, poll, content, 'disponibiliteId', ['dispo_deja_repondu', 'déjà répondu']);
 }
 
 /** Hands in the user's answers to a quiz: once. */
@@ -102,7 +102,7 @@ export async function repondreQuiz(
   const valides = reponsesQuizValide(question.quiz, reponses);
   if (!valides) throw refusal('reponses_invalides', 'réponses invalides');
   const content = { kind: KIND.QUIZ_REPONSE, text: question.text, quizId, reponses: valides };
-  return answerOnce(app, chat, content, 'quizId', ['quiz_deja_repondu', 'quiz déjà répondu']);
+  return answerOnce(app, chat, question, content, 'quizId', ['quiz_deja_repondu', 'quiz déjà répondu']);
 }
 
 /** Moves a task on, whoever made it and however long ago. */
@@ -112,7 +112,7 @@ export async function changerEtatTache(app: App, chatId: ChatId, tacheId: string
   const task = await findMessage(app, chatId, tacheId);
   if (!isQuestion(task, 'tache') || task.chatId !== chatId) throw refusal('tache_introuvable', 'tâche introuvable');
   const content = { kind: KIND.TACHE_MAJ, text: '', tacheId, etatTache: etat };
-  return answer(app, chat, content, message => message.tacheId === tacheId);
+  return answer(app, chat, task, content, message => message.tacheId === tacheId);
 }
 
 const MEETING: Refusal = ['reunion_introuvable', 'réunion introuvable'];
@@ -122,8 +122,8 @@ export async function envoyerDecisionReunion(app: App, chatId: ChatId, reunionId
   const valid = decisionValide({ reunionId, decision: texte });
   if (!valid) throw refusal('decision_invalide', 'décision invalide');
   const chat = targetChat(app, chatId);
-  answered(app, chatId, 'reunion', reunionId, MEETING);
-  return answer(app, chat, { kind: KIND.REUNION_DECISION, text: valid.decision, reunionId, decision: valid.decision });
+  const meeting = answered(app, chatId, 'reunion', reunionId, MEETING);
+  return answer(app, chat, meeting, { kind: KIND.REUNION_DECISION, text: valid.decision, reunionId, decision: valid.decision });
 }
 
 /** Declares the user's own attendance, in place of what was declared before. */
@@ -131,7 +131,7 @@ export async function envoyerPresence(app: App, chatId: ChatId, reunionId: strin
   const valid = presenceValide({ reunionId, presence });
   if (!valid) throw refusal('presence_invalide', 'présence invalide');
   const chat = targetChat(app, chatId);
-  answered(app, chatId, 'reunion', reunionId, MEETING);
+  const meeting = answered(app, chatId, 'reunion', reunionId, MEETING);
   const content = { kind: KIND.PRESENCE, text: '', reunionId, presence: valid.presence };
-  return answer(app, chat, content, message => message.reunionId === reunionId && message.senderId === app.me!.id);
+  return answer(app, chat, meeting, content, message => message.reunionId === reunionId && message.senderId === app.me!.id);
 }
