@@ -106,6 +106,20 @@ test('only the author gets the ballot of an anonymous poll; one that never left 
   expect(choice()).toEqual(['o3']);
 });
 
+test.each([
+  ['a signed group', { state: {} as never }],
+  ['a group without a signed state', { formerMembers: [BEN] }],
+])('in %s, nobody who has been removed learns who votes what', async (_what, change) => {
+  const id = await received();
+  const chat = app.chats.get(GROUP)!;
+  Object.assign(chat, { members: [ANA, CLEO, DAN], ...change });
+  await expect(app.voterSondage(GROUP, id, ['o1'])).rejects.toMatchObject({ code: 'sondage_clos' });
+  expect([sent.alone, chat.votesPrives]).toEqual([[], undefined]);
+  Object.assign(chat, { members: [ANA, BEN], formerMembers: [] }); // let in again
+  await app.voterSondage(GROUP, id, ['o1']);
+  expect(sent.alone.map(([to]) => to)).toEqual([BEN]);
+});
+
 test('totals leave one publication at a time, with all ballots that came meanwhile, and final ones stay final', async () => {
   const poll = await app.sendSondage(GROUP, anonymous);
   let arrive = () => {};

@@ -14,6 +14,7 @@ import { type ChatId, KIND, T, type UserId } from '../../transport/protocol.ts';
 import { targetChat } from '../chats.ts';
 import { refusal } from '../errors.ts';
 import { isHandedOver } from '../mail/handover.ts';
+import { mayWrite } from '../mail/receive-message.ts';
 import { findMessage } from '../messages.ts';
 import { Queues } from '../queues.ts';
 import type { App } from '../store.ts';
@@ -58,9 +59,13 @@ export async function voterSondage(
   const vote = voteValide({ sondageId, choix });
   if (!vote || !fits(creation, vote)) throw refusal('vote_invalide', 'vote invalide');
   if (estClos(app.messagesOf(chatId), creation)) throw refusal('sondage_clos', 'sondage clos');
-  if (creation.sondage!.anonyme) return app._voterSondageAnonyme(chat, creation, vote);
+  if (creation.sondage!.anonyme) {
+    // Whoever has been removed counts no ballot, and is not to learn of any
+    if (!mayWrite(chat, creation.senderId)) throw refusal('sondage_clos', 'sondage clos');
+    return app._voterSondageAnonyme(chat, creation, vote);
+  }
   const isFormer = (message: Message) => message.senderId === app.me!.id && message.sondageId === sondageId;
-  return answer(app, chat, { kind: KIND.VOTE, text: creation.text, sondageId, vote }, isFormer);
+  return answer(app, chat, creation, { kind: KIND.VOTE, text: creation.text, sondageId, vote }, isFormer);
 }
 
 /** Notes the user's own choice in an anonymous poll; without one, there is none any more. */
@@ -157,7 +162,7 @@ export function _publierAgregatSondage(
       app,
       held,
       { kind: KIND.SONDAGE_AGREGAT, text, sondageId, agregat },
-      dateAfter(messages, isFormer),
+      dateAfter(creation, messages, isFormer),
     );
     restsUntil.set(sondageId, performance.now() + REST);
     return message;
@@ -176,7 +181,7 @@ export async function cloturerSondage(app: App, chatId: ChatId, sondageId: strin
   if (creation.senderId !== app.me!.id) throw refusal('droit_insuffisant', 'droit insuffisant');
   if (creation.sondage!.anonyme) await app._publierAgregatSondage(chat, creation, { clos: true });
   else if (!estClos(app.messagesOf(chatId), { ...creation, sondage: null })) {
-    await answer(app, chat, { kind: KIND.SONDAGE_CLOS, text: creation.text, sondageId });
+    await answer(app, chat, creation, { kind: KIND.SONDAGE_CLOS, text: creation.text, sondageId });
   }
   return creation;
 }
