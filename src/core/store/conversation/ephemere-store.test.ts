@@ -70,6 +70,17 @@ test('what has outlived its time goes with its file, its pin and its preview; ol
   expect(await app._purgerEphemeres()).toBe(0);
 });
 
+test('where nothing is to disappear, nothing is written', async () => {
+  await write('ancien', 9 * DAY);
+  await write('neuf', 0);
+  Object.assign(chat, { ephemere: { duree: DAY, depuis: Date.now() - 5 * DAY } });
+  const opened = vi.spyOn(IDBDatabase.prototype, 'transaction');
+  expect(await app._purgerEphemeres()).toBe(0);
+  expect(opened.mock.calls.filter(([, mode]) => mode === 'readwrite')).toEqual([]);
+  opened.mockRestore();
+  expect(await left()).toEqual(['ancien', 'neuf']);
+});
+
 test('unread messages that have disappeared are no longer counted', async () => {
   for (const [id, age] of [
     ['lu', 4],

@@ -108,6 +108,8 @@ async function purge(app: App, chat: Chat, now: number): Promise<number> {
   const vanished = new Set<string>();
   let received = 0;
   const range = IDBKeyRange.bound([chat.id, debut], [chat.id, fin]);
+  // Mostly there is none, and a transaction that writes holds up all others
+  if (!(await db.range(STORES.MESSAGES, 'chatTs', range, 1)).length) return 0;
   const files = await deleteMessages('chatTs', range, message => {
     vanished.add(message.id);
     if (isNews(app, message)) received += 1;
