@@ -142,6 +142,26 @@ test('what is handed in without a connection has left once that is back, and not
   await item(ana!.page, 'Lexique').getByText('1 rendu(s)').waitFor();
 });
 
+test('a pupil whose film the server refuses has still handed in the text before it, and the teacher saves that', async () => {
+  await setHomework('Récit');
+  const text = randomBytes(900);
+  await handIn(cleo!.page, 'Récit', 'recit.txt', text);
+  await item(cleo!.page, 'Récit').getByText('Rendu', { exact: true }).waitFor();
+  const refusal = { status: 413, json: { error: 'blob_too_large' } };
+  await cleo!.page.route(/\/api\/blobs$/, route => route.fulfill(refusal));
+  await handIn(cleo!.page, 'Récit', 'film.mp4', randomBytes(700_000));
+  await cleo!.page.getByText('Envoi du rendu impossible.').waitFor();
+  await cleo!.page.unroute(/\/api\/blobs$/);
+  const { page } = ana!;
+  await page.locator('.bubble').getByText('film').waitFor();
+  await item(page, 'Récit').getByText('Voir les rendus').click();
+  expect(await page.locator('.rendu bdi').allTextContents()).toEqual(['recit.txt', 'film.mp4']);
+  const download = page.waitForEvent('download');
+  await page.locator('.rendu').first().getByRole('button').click();
+  expect(await readFile(await (await download).path())).toEqual(text);
+  await page.keyboard.press('Escape');
+});
+
 test('two timetables that overlap become the same week for everybody', async () => {
   const publish = async ({ page }: Visitor, title: string, lessons: [subject: string, room: string][]) => {
     await page.click('#btn-chat-info');

@@ -1,8 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { conversationScreen, ME } from '../../../tests/support/conversation-screen.ts';
+import { BEN, conversationScreen, ME } from '../../../tests/support/conversation-screen.ts';
 import { eventually } from '../../../tests/support/eventually.ts';
 import type { Message } from '../../core/store/types.ts';
-import { $, $$ } from '../kit/dom.ts';
+import { $, $$, closeTopModal } from '../kit/dom.ts';
 import { ouvrirDevoirModal } from './devoirs.ts';
 
 const { app, ui, say, draw } = conversationScreen();
@@ -68,6 +68,31 @@ test('the list names who has handed in, and says of a file that is not here that
   expect($('.rendu')!.textContent).toMatch(/^Rendu de Ben/);
   $('.rendu .icon-btn')!.click();
   await eventually(() => expect(toasts()).toEqual(['Fichier indisponible']));
+});
+
+test('until the last file of a member is here, the one before stands beside it in the list', async () => {
+  const { id: devoirId } = homework();
+  const handIn = (name: string, pending: boolean, senderId = BEN) =>
+    say({
+      kind: 'devoir-rendu',
+      senderId,
+      devoirId,
+      attachment: { ...attachment, id: name, name, inline: !pending, pending } as never,
+    });
+  handIn('brouillon.txt', false);
+  handIn('texte.txt', false);
+  handIn('cleo.txt', false, 'kl-CCCC-CCCC');
+  const film = handIn('film.mp4', true);
+  draw();
+  const listed = () => {
+    $('.devoir [data-key="list"]')!.click();
+    const names = $$('.rendu bdi').map(({ textContent }) => textContent);
+    closeTopModal();
+    return names;
+  };
+  expect(listed()).toEqual(['texte.txt', 'cleo.txt', 'film.mp4']);
+  film.attachment!.pending = false;
+  expect(listed()).toEqual(['cleo.txt', 'film.mp4']);
 });
 
 test('a homework that was refused has no buttons; one that is past says so instead of its date', () => {

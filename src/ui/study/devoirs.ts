@@ -209,7 +209,10 @@ async function follow(view: ChatView, msg: Message, rendu: Message, isNew: boole
 /** Lists what has been handed in for a homework, by member. */
 export function ouvrirRendusModal({ app }: Pick<ChatView, 'app'>, chatId: ChatId, { id }: Message): ModalHandle {
   const messages = handedIn(app, chatId, id, 'left');
-  const rendus = rendusDuDevoir(messages, id);
+  const isHere = ({ attachment }: Message) => !attachment?.pending;
+  // The last file of a member may never come: the last one that has stands in the list as well
+  const latest = [rendusDuDevoir(messages, id), rendusDuDevoir(messages.filter(isHere), id)].flat();
+  const rendus = [...new Map(latest.map(rendu => [rendu.messageId, rendu])).values()].sort((a, b) => a.ts - b.ts);
   return openModal({
     title: t('devoirs.rendusTitle'),
     body: rendus.length
