@@ -51,6 +51,12 @@ export interface RappelFiches extends Common {
 }
 export type Reminder = RappelDate | RappelCreneau | RappelFiches;
 
+/** The id of the message that a reminder with this id speaks of; null for the revision cards. */
+export function messageDuRappel(id: string): string | null {
+  const lesson = /^planning:(.*):\d:\d\d:\d\d$/s.exec(id);
+  return lesson?.[1] ?? (id.startsWith('fiches:') ? null : id.slice(id.indexOf(':') + 1));
+}
+
 interface Source {
   chatId: ChatId;
   messages: unknown;

@@ -11,6 +11,7 @@ import {
 } from '../../core/native/native.ts';
 import { arreterServiceAppel, reglerEcranAppel, sonnerieNative } from '../../core/native/native-calls.ts';
 import { demarrerVeille, etatVeille } from '../../core/native/native-standby.ts';
+import { isDated } from '../../core/store/dated.ts';
 import type { App } from '../../core/store/store.ts';
 import { answerCall } from '../shell/call-answer.ts';
 import { isDeviceLeft } from '../shell/notices.ts';
@@ -107,6 +108,10 @@ export function followReminders(app: App): void {
   const renew = () => void rescheduleReminders(app);
   app.addEventListener('rappels', renew);
   app.addEventListener('echeance', renew);
+  // What is gone does not ring
+  app.addEventListener('messages-purges', renew);
+  app.addEventListener('chats', ({ detail }) => detail?.supprime && renew());
+  app.addEventListener('message-update', ({ detail: { message } }) => message.deleted && isDated(message) && renew());
   renew();
 }
 

@@ -1,10 +1,12 @@
 /** Hands the phone what it is to remind of. Its alarms ring without the application; a browser has none. */
 import { annulerRappel, nativeDisponible, planifierRappel } from '../../core/native/native.ts';
 import { agendas } from '../../core/store/conversation/agenda.ts';
+import { expire } from '../../core/store/ephemere.ts';
 import type { App } from '../../core/store/store.ts';
+import type { Message } from '../../core/store/types.ts';
 import { lireFiches } from '../../core/study/fiches.ts';
-import { type Reminder, rappelFiches, rappelsDepuisFil, rappelsPlanning } from '../../core/study/rappels.ts';
-import { db } from '../../core/transport/db.ts';
+import { messageDuRappel, type Reminder, rappelFiches, rappelsDepuisFil, rappelsPlanning } from '../../core/study/rappels.ts';
+import { db, STORES } from '../../core/transport/db.ts';
 import { t } from '../../i18n/index.ts';
 import { frenchDate, JOUR } from '../kit/dom.ts';
 
@@ -34,6 +36,10 @@ function textsOf(rappel: Reminder): { titre: string; corps: string } {
   }
 }
 
+/** Whether nothing of a message is left at an instant: it was deleted, also with its conversation, or has disappeared by then. */
+const isGone = ({ chats }: Pick<App, 'chats'>, message: Message | undefined, instant: number) =>
+  !message || !!message.deleted || expire(message, chats.get(message.chatId)?.ephemere, instant);
+
 /** What the phone has taken in the life of this page: when it rings for which item. */
 const taken = new WeakMap<object, Map<string, number>>();
 
@@ -54,10 +60,19 @@ export async function programmerRappels(
 
   const rappels: Reminder[] = [];
   const agenda = await agendas(magasin, maintenant);
-  for (const { id: chatId, updatedAt } of magasin.chats.values()) {
+  for (const { id: chatId, updatedAt, ephemere } of magasin.chats.values()) {
     if ((Number(updatedAt) || 0) < maintenant - QUIET) continue;
-    const source = { chatId, messages: agenda.get(chatId), maintenant };
-    rappels.push(...rappelsDepuisFil(source), ...rappelsPlanning(source));
+    const messages = agenda.get(chatId);
+    const source = { chatId, messages, maintenant };
+    const found = [...rappelsDepuisFil(source), ...rappelsPlanning(source)];
+    // Nobody may be there to withdraw an alarm when its message disappears
+    const lasts = ({ messageId, quandRappel }: (typeof found)[number]) =>
+      !isGone(
+        magasin,
+        messages?.find(({ id }) => id === messageId),
+        quandRappel,
+      );
+    rappels.push(...(ephemere ? found.filter(lasts) : found));
   }
   const cards = magasin.me && rappelFiches({ fiches: await lireFiches(), maintenant });
   if (cards) rappels.push(cards);
@@ -99,6 +114,7 @@ async function run(app: App): Promise<void> {
     const held = await db.kvGet<Record<string, number>>(HELD, {});
     const now = Date.now();
     const kept = Object.fromEntries(Object.entries(held).filter(([, quand]) => quand > now));
+    for (const id of await orphans(app, kept)) if (await annulerRappel(id)) delete kept[id];
     const planifier = async (alarm: Alarm) => {
       // A page that slept since then hands over nothing that has rung
       if (isOver || alarm.quand <= Date.now()) return false;
@@ -111,6 +127,16 @@ async function run(app: App): Promise<void> {
       await db.kvSet(HELD, kept);
     }
   }
+}
+
+/** The alarms whose message is gone. What cannot be read now is looked for again by the next run. */
+async function orphans(app: App, alarms: Readonly<Record<string, number>>): Promise<string[]> {
+  const ids = Object.keys(alarms).filter(messageDuRappel);
+  const messages = await db.getMany(STORES.MESSAGES, ids.map(messageDuRappel) as string[]).catch(error => {
+    console.warn('[kelva] messages des rappels illisibles', error);
+    return null;
+  });
+  return messages ? ids.filter((id, at) => isGone(app, messages[at], alarms[id]!)) : [];
 }
 
 /** Takes every alarm from the phone: whoever uses it next is not told what its former user had to do. */
