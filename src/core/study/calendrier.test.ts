@@ -100,6 +100,25 @@ test('a week has seven days, and no lesson hides a deadline', () => {
   expect(semaine(null, { debut: at(20, 5), maintenant: noon() })[0]!.jour).toBe(at(20));
 });
 
+test('nobody empties a day of what somebody else has announced, in whatever conversations', () => {
+  const exam = (senderId: string) =>
+    deadline(at(17, 10), { id: senderId, senderId, echeance: { titre: senderId, quand: at(17, 10) } });
+  const flood = (chat: string, kind: string) =>
+    Array.from({ length: 200 }, (_, n) => {
+      const payload = { titre: `Spam ${chat}`, quand: at(17, 0, 1), echeance: at(17, 0, 1) };
+      return { id: `${chat}${n}`, kind, senderId: 'eve', text: '', echeance: payload, devoir: payload };
+    });
+  const chats = ['a', 'b', 'c', 'd', 'e', 'f'].map((chat, n) => [
+    ...flood(chat, n % 2 ? 'devoir' : 'echeance'),
+    exam(`teacher ${chat}`),
+  ]);
+  const alone = titles(evenementsDuFil('a', chats[0], noon()));
+  expect([alone.length, alone.includes('teacher a')]).toEqual([51, true]);
+  const events = chats.flatMap((messages, n) => evenementsDuFil(`chat ${n}`, messages, noon()));
+  const { evenements } = semaine(events, { maintenant: noon() })[1]!;
+  expect([evenements.length, titles(evenements).filter(titre => titre.startsWith('teacher')).length]).toEqual([200, 6]);
+});
+
 test.each([
   ['March', 28, 3],
   ['October', 24, 10],

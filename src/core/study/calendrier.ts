@@ -13,6 +13,8 @@ const TITRE_MAX = 300;
 const DETAILS_MAX = 2000;
 const LIEU_MAX = 80;
 const JOUR = 86_400_000;
+/** So much of one day is taken from one person in a conversation. */
+const AUTEUR_MAX = 50;
 
 /** In the order of what happens at the same instant. */
 export const TYPES = ['echeance', 'devoir', 'creneau', 'fiche'] as const;
@@ -71,27 +73,48 @@ function comparerEvenements(a: Evenement, b: Evenement): number {
 
 const sorted = (evenements: unknown): Evenement[] => eachOf(evenements, evenementValide).sort(comparerEvenements);
 
-/** What a conversation has ahead of it: its deadlines, its homework, and each lesson the next time that it begins. */
+/** Each item, and how many with the same key stand before it. */
+function inTurn<T>(items: readonly T[], keyOf: (item: T) => string): { item: T; turn: number }[] {
+  const counts = new Map<string, number>();
+  return items.map(item => {
+    const key = keyOf(item);
+    const turn = counts.get(key) ?? 0;
+    counts.set(key, turn + 1);
+    return { item, turn };
+  });
+}
+
+/**
+ * What a conversation has ahead of it: its deadlines, its homework, and each lesson the next time that it begins. On a day for which
+ * somebody has announced more than others, these take turns with him.
+ */
 export function evenementsDuFil(chatId: unknown, messages: unknown, maintenant: unknown = Date.now()): Evenement[] {
   if (!trimmed(chatId) || !isTime(maintenant)) return [];
-  const dated = eachOf(messages, ({ id, kind, text, deleted, echeance, devoir }): Evenement | null => {
+  const by = (auteurId: unknown, valeur: object) => {
+    const evenement = evenementValide(valeur);
+    return evenement && { evenement, auteur: trimmed(auteurId) };
+  };
+  const dated = eachOf(messages, ({ id, kind, text, deleted, senderId, echeance, devoir }) => {
     const source = deleted ? null : kind === 'echeance' ? echeance : kind === 'devoir' ? devoir : null;
     if (!isRecord(source)) return null;
     const quand = Number(kind === 'devoir' ? source.echeance : source.quand);
     if (!isInstant(quand) || quand < maintenant) return null;
     const titre = trimmed(source.titre) || text;
-    return evenementValide({
+    return by(senderId, {
       ...{ type: kind, quand, titre, chatId, messageId: id },
       details: kind === 'devoir' ? source.consigne : source.details,
     });
   });
-  const lessons = eachOf(entreesDuFil(messages), ({ sourceId, matiere, ...slot }) =>
-    evenementValide({
+  const lessons = eachOf(entreesDuFil(messages), ({ sourceId, matiere, auteurId, ...slot }) =>
+    by(auteurId, {
       ...slot,
       ...{ type: 'creneau', quand: prochaineOccurrence(maintenant, slot), titre: matiere, chatId, messageId: sourceId },
     }),
   );
-  return [...dated, ...lessons];
+  return inTurn([...dated, ...lessons], ({ auteur, evenement }) => `${auteur} ${new Date(evenement.quand).toDateString()}`)
+    .filter(({ turn }) => turn < AUTEUR_MAX)
+    .sort((a, b) => a.turn - b.turn)
+    .map(({ item }) => item.evenement);
 }
 
 /** The revision cards that come next. An overdue one is due now. */
@@ -109,11 +132,17 @@ export function fusionner(evenements: unknown): Evenement[] {
   return sorted(evenements).slice(0, CALENDRIER_EVENEMENTS_MAX);
 }
 
-/** Of a day that holds too much, lessons and cards go before any deadline does. */
+/**
+ * Of a day that holds too much, lessons and cards go before any deadline or homework does. The conversations take turns, each in the
+ * order in which its events are given: nobody pushes out what somebody else has announced.
+ */
 function shorten(evenements: Evenement[]): Evenement[] {
   if (evenements.length <= CALENDRIER_EVENEMENTS_MAX) return evenements;
-  const kept = evenements.toSorted((a, b) => rankOf(a) - rankOf(b)).slice(0, CALENDRIER_EVENEMENTS_MAX);
-  return kept.sort(comparerEvenements);
+  const rank = (evenement: Evenement) => Math.max(rankOf(evenement), TYPES.indexOf('devoir'));
+  return inTurn(evenements, evenement => `${rank(evenement)} ${evenement.chatId}`)
+    .sort((a, b) => rank(a.item) - rank(b.item) || a.turn - b.turn)
+    .slice(0, CALENDRIER_EVENEMENTS_MAX)
+    .map(({ item }) => item);
 }
 
 /** Seven days from the one of `debut` on, empty ones included. */
@@ -124,12 +153,12 @@ export function semaine(evenements: unknown, options?: { debut?: unknown; mainte
     const jour = new Date(first.getFullYear(), first.getMonth(), first.getDate() + n).getTime();
     return { jour, evenements: [] };
   });
-  for (const evenement of sorted(evenements)) {
+  for (const evenement of eachOf(evenements, evenementValide)) {
     // Rounded: some days have 23 or 25 hours
     const at = Math.round((new Date(evenement.quand).setHours(0, 0, 0, 0) - days[0]!.jour) / JOUR);
     days[at]?.evenements.push(evenement);
   }
-  return days.map(({ jour, evenements: all }) => ({ jour, evenements: shorten(all) }));
+  return days.map(({ jour, evenements: all }) => ({ jour, evenements: shorten(all).sort(comparerEvenements) }));
 }
 
 /** How many there are of each type, whatever their dates. */
