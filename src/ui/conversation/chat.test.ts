@@ -50,6 +50,21 @@ test('a flood draws no more than a screen needs, whatever its times and lengths;
   expect([drawn(), !!element(messages[500]!), view._isAtBottom()]).toEqual([around, true, false]);
 });
 
+test('the mark of what is new stands above the first message that has a place, and a decision leads to its meeting', async () => {
+  const reunion = { titre: 'Point', ordreDuJour: ['Budget'], quand: 5, dureeMin: 30 };
+  const meeting = say({ kind: 'reunion', text: 'Point', reunion });
+  const decision = say({ kind: 'reunion-decision', text: 'Oui', decision: 'Oui', reunionId: meeting.id });
+  say({ kind: 'presence', reunionId: meeting.id, presence: 'present' });
+  const first = say({ text: 'Bonjour' });
+  for (let i = 0; i < 59; i++) say({ text: `${i}` });
+  view.close();
+  app.chats.get('dm')!.unread = 61; // attendance is not news
+  await view.open('dm');
+  expect($('.unread-sep')!.nextElementSibling).toBe(element(first));
+  await view.open('dm', decision.id);
+  expect(element(meeting).classList.contains('is-highlight')).toBe(true);
+});
+
 test('a text of 25,000 lines has every word, and the height that they will have in view', () => {
   const lines = Array.from({ length: 25_000 }, (_, n) => `${n % 10}`);
   const lineHeight = (text: string, count: number) => {

@@ -1,6 +1,8 @@
 import { messageExpire } from '../../core/extras/statuts.ts';
+import type { Message } from '../../core/store/types.ts';
 import { creerBandeRecap } from '../extras/recap.ts';
 import type { ChatView } from './chat.ts';
+import { isListed } from './list.ts';
 import { leaveTray, returnToTray } from './send-attachments.ts';
 
 /** So long a conversation may wait for its messages, to come in with them and not before. */
@@ -55,12 +57,14 @@ export async function open(view: ChatView, chatId: string, highlightId: string |
     await app.loadBackTo(chatId, msgId);
   };
   if (highlightId) await reach(highlightId);
-  // A reply in a thread has no place in the list: the message it answers shows the way to it
-  const root = highlightId && loaded(highlightId)?.threadId;
+  // What has no place in the list, a reply in a thread or a decision, is found beside the message that it answers
+  const sought = highlightId ? loaded(highlightId) : null;
+  const root = sought && !isListed(sought) && (sought.threadId || sought.reunionId);
   if (root) await reach(root);
   if (!isCurrent()) return;
-  view.firstUnreadId = firstUnread(view, unread);
-  showRecap(view);
+  const missed = missedIn(view, unread);
+  view.firstUnreadId = missed.find(isListed)?.id ?? null;
+  showRecap(view, missed[0]);
   view.render();
   const landing = root || highlightId || view.firstUnreadId;
   if (landing) view._flashMessage(landing, 'instant');
@@ -68,17 +72,16 @@ export async function open(view: ChatView, chatId: string, highlightId: string |
   view.focusComposer();
 }
 
-/** The received message with which the unread ones begin. */
-function firstUnread({ app, chatId }: ChatView, unread: number): string | null {
-  if (!unread) return null;
+/** The unread messages, but for what has expired since. */
+function missedIn({ app, chatId }: ChatView, unread: number): Message[] {
+  if (!unread) return [];
   const received = app.messagesOf(chatId!).filter(message => app.isNews(message));
-  // What has expired since shows no place
-  return received.slice(-unread).find(message => !messageExpire(message))?.id ?? null;
+  return received.slice(-unread).filter(message => !messageExpire(message));
 }
 
 /** Sums up what was missed. The band stays until it is closed or another conversation opens, whatever is written meanwhile. */
-function showRecap(view: ChatView): void {
-  const band = view.firstUnreadId && creerBandeRecap(view.ui, view.chatId!, view.firstUnreadId);
+function showRecap(view: ChatView, first: Message | undefined): void {
+  const band = first && creerBandeRecap(view.ui, view.chatId!, first.id);
   if (!band) return;
   view._recap?.remove();
   view._recap = band;

@@ -50,7 +50,7 @@ export interface KindRow {
   };
   /** The kind of message that it answers. */
   answers?: Kind;
-  /** Written by the device, not by its owner: nobody is told of it, nobody counts it as new. */
+  /** It has no words, and shows only in the card of what it answers: nobody is told of it, nobody counts it as new. */
   silent?: true;
   /** Takes the received body over: it never becomes a message, and begins no conversation. */
   takes?: (app: App, chat: Chat, senderId: UserId, body: MessageBody) => Promise<void>;
@@ -145,7 +145,7 @@ export const KINDS: { [K in Kind | 'vote-prive']?: KindRow } = {
     announces: ['rappels'],
     creation: { field: 'tache', refusal: ['tache_invalide', 'tâche invalide'], text: ({ titre }: Tache) => titre },
   },
-  'tache-maj': { fields: { etatTache: value => etatValide(value) }, answers: 'tache' },
+  'tache-maj': { fields: { etatTache: value => etatValide(value) }, answers: 'tache', silent: true },
   reunion: {
     fields: { reunion: value => reunionValide(value), reunionId: idOf },
     announces: ['rappels'],
@@ -158,6 +158,7 @@ export const KINDS: { [K in Kind | 'vote-prive']?: KindRow } = {
   presence: {
     fields: { presence: (presence, { body: { reunionId } }) => presenceValide({ reunionId, presence })?.presence ?? null },
     answers: 'reunion',
+    silent: true,
   },
   'vote-prive': { takes: (app, chat, senderId, body) => app._recevoirBulletinPrive(chat, senderId, body) },
 };
