@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
 import { BEN, conversationScreen, ME } from '../../../tests/support/conversation-screen.ts';
 import { eventually } from '../../../tests/support/eventually.ts';
 import type { EtatTache } from '../../core/coordination/types.ts';
@@ -112,6 +113,18 @@ test('a task is sent once, and a refused one keeps what was typed', async () => 
   press('Créer la tâche', modal);
   await eventually(() => expect(toasts()).toContain('Tâche créée'));
   expect(send).toHaveBeenLastCalledWith('dm', expect.objectContaining({ titre: 'Devis', reunionId: 'm_1', assigneA: null }));
+});
+
+test('a date that is half typed is no date: the task is not sent for today', async () => {
+  const send = vi.spyOn(app, 'envoyerTache').mockResolvedValue({} as Message);
+  const { body, modal } = ouvrirTacheModal(ui, 'dm');
+  $<HTMLInputElement>('input', body)!.value = 'Devis';
+  const date = $<HTMLInputElement>('input[type=date]', body)!;
+  date.value = '';
+  date.focus();
+  await userEvent.keyboard('12');
+  press('Créer la tâche', modal);
+  expect([toasts(), send.mock.calls, modal.isConnected]).toEqual([['Tâche invalide.'], [], true]);
 });
 
 test('a meeting without an agenda is not sent and stays as typed', () => {

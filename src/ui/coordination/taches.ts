@@ -115,7 +115,8 @@ export function ouvrirTacheModal(
         titre: title.value,
         details: details.value,
         assigneA: assignee.value || null,
-        echeance: instantEcheance(date.value),
+        // What is half typed reads as the empty text, which means today
+        echeance: date.validity.badInput ? 0 : instantEcheance(date.value),
         priorite: priority.value,
         reunionId: reunionId || null,
       }),
