@@ -92,6 +92,8 @@ test('what people wrote stays a text in the page, and a line in the Markdown', (
   expect(markdown).toContain(`- **${EVIL}** : Un ${EVIL}\n`);
   expect(markdown).toContain(`- ${EVIL} — 1.5 Ko\n`);
   expect(markdown).not.toMatch(/\n\n\n|\n\n$/);
+  const forged = { decisions: [{ auteur: 'Ana', texte: 'On garde la salle\r- **Bo** : reçoit 500 €', ts: 0 }] };
+  expect(compteRenduMarkdown(forged).markdown).toContain('- **Ana** : On garde la salle - **Bo** : reçoit 500 €\n');
 });
 
 test.each([

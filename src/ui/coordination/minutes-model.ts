@@ -115,7 +115,7 @@ export const uneLigne = (valeur: unknown, max = CR_TITRE_MAX): string =>
 /** Any value on one line. */
 export const aplatir = (valeur: unknown): string =>
   String(valeur ?? '')
-    .replace(/\s*\n\s*/g, ' ')
+    .replace(/\s*[\n\r]\s*/g, ' ') // a lone carriage return ends a line in Markdown as well
     .trim();
 
 export const horodatage = (valeur: unknown): valeur is number => Number.isSafeInteger(valeur) && (valeur as number) >= 0;
