@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { svgCarte, tilesOf, zoomCarte } from './map.ts';
+import { takeOver } from '../kit/dom.ts';
+import { carteOsm, svgCarte, tilesOf, zoomCarte } from './map.ts';
 
 const LARGE = { largeur: 320, hauteur: 220 };
 const paths = (lat: number, lon: number, zoom: number) => tilesOf({ lat, lon, ...LARGE }, zoom).map(({ path }) => path);
@@ -25,10 +26,22 @@ test.each([
   expect(zoomCarte(48.8566, precision, width)).toBe(zoom),
 );
 
+test('a live point beats a few times where it has moved to, and is still while it stays', async () => {
+  const points: Element[] = [];
+  let shown: HTMLElement | null = null;
+  for (const lon of [2, 2, 3]) {
+    shown = takeOver(shown, carteOsm({ lat: 48, lon, actif: true }));
+    const halos = shown.querySelectorAll('.map__halo');
+    expect(halos).toHaveLength(1);
+    points.push(halos[0]!);
+  }
+  expect([points[1] === points[0], points[2] === points[0]]).toEqual([true, false]);
+});
+
 test('the circle is as large as the uncertainty; a message without a position has no point', () => {
-  const drawing = { ...LARGE, precision: 14, actif: true, fond: true, zoom: 17 };
+  const drawing = { ...LARGE, precision: 14, actif: true, fond: false, zoom: 17 };
   const drawn = svgCarte({ ...drawing, lat: 48.8566 });
   expect([...drawn.matchAll(/ r="([\d.]+)"/g)].map(([, r]) => r)).toEqual(['17.8', '8.0', '5.8']);
-  expect(drawn).toContain('50 m');
+  expect(svgCarte({ ...drawing, fond: true, lat: 48.8566 })).toContain('50 m');
   expect(svgCarte({ ...drawing, lat: Number.NaN })).not.toMatch(/circle|NaN/);
 });

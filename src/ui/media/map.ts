@@ -82,7 +82,7 @@ type Drawing = Required<Pick<MapOptions, 'largeur' | 'hauteur' | 'actif'>> & {
   lat: number;
 };
 
-/** The drawn map or the point over the tiles, as markup. Without a latitude there is no point. */
+/** The drawn map or the point over the tiles, as markup; the halo only over them. Without a latitude there is no point. */
 export function svgCarte({ largeur: w, hauteur: h, precision, actif, fond, zoom, lat }: Drawing): string {
   const scale = 1 / metresParPixel(lat, zoom);
   const [x, y] = [w / 2, h / 2];
@@ -103,7 +103,7 @@ export function svgCarte({ largeur: w, hauteur: h, precision, actif, fond, zoom,
     fond && road(0.28 * w, -8, 0.36 * w, h + 8),
     fond && road(0.76 * w, -8, 0.68 * w, h + 8),
     isPlaced && circle('uncertainty', radius),
-    isPlaced && actif && circle('halo', halo),
+    isPlaced && actif && !fond && circle('halo', halo),
     isPlaced && circle('point', point),
     isPlaced && fond && `<rect class="map__bar" x="10" y="${h - 14}" width="${bar}" height="2.5" rx="1.2"/>`,
     isPlaced && fond && w > 140 && `<text class="map__scale" x="10" y="${h - 18}" font-size="10">${BAR_METRES} m</text>`,
@@ -116,7 +116,8 @@ export function svgCarte({ largeur: w, hauteur: h, precision, actif, fond, zoom,
 export function carteOsm(options: MapOptions): HTMLElement {
   const { lat, lon, largeur = 64, hauteur = 64, precision = null, actif = false, commandes = false } = options;
   let zoom = options.zoom || zoomCarte(lat, precision, largeur);
-  const [ground, tiles, point] = ['ground', 'tiles', 'point'].map(key =>
+  // Where the point has moved, its layer is a new one, and the halo beats again
+  const [ground, tiles, point] = ['ground', 'tiles', `point ${lat} ${lon}`].map(key =>
     el('div', { className: 'map__layer', dataset: { key } }),
   );
   const draw = () => {
