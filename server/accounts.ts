@@ -1,12 +1,18 @@
 import type { FastifyInstance, FastifyRequest } from 'fastify';
 import { LEGAL_VERSION } from '../src/core/account/legal.ts';
-import { importEcdhPublic, keyThumbprint, type PublicJwk, verify, verifyKeyBinding } from '../src/core/transport/crypto.ts';
+import {
+  importEcdhPublic,
+  keyThumbprint,
+  type PublicJwk,
+  REGISTRATION_PREFIX,
+  verify,
+  verifyKeyBinding,
+} from '../src/core/transport/crypto.ts';
 import type { UserId } from '../src/core/transport/protocol.ts';
 import { Challenges, canonicalId, type Fields, fieldsOf, hashOf, Refusal, secret, text } from './border.ts';
 import type { Database } from './database.ts';
 import type { House } from './house.ts';
 
-const REGISTRATION_LABEL = 'kelvo/register/v1:';
 const ID_ALPHABET = '23456789ABCDEFGHJKMNPQRSTUVWXYZ';
 export const AVATAR_MAX = 400_000;
 /** A picture and what stands around it. */
@@ -186,7 +192,7 @@ export function accountRoutes(app: FastifyInstance, house: House): void {
     const signPub = await publicKey(body.signPub);
     const thumbprint = await keyThumbprint(signPub);
     // This proof is always the same text and earns a token: it is never stored or logged.
-    if (!(await verify(signPub, REGISTRATION_LABEL + thumbprint, text(body.proof, 200, 'invalid_signature')))) {
+    if (!(await verify(signPub, REGISTRATION_PREFIX + thumbprint, text(body.proof, 200, 'invalid_signature')))) {
       throw new Refusal(403, 'invalid_signature');
     }
     const answer = (id: UserId) => ({ id, token: newToken(db, id), profile: profileOf(db, id), terms: termsOf(db, id) });

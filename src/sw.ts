@@ -61,7 +61,7 @@ interface Worker {
 const worker = self as unknown as Worker;
 
 const VERSION = `kelvo-${SHELL.build}`;
-/** Survives every build of the application; another engine gets another name. */
+/** Survives every build of the application; another engine gets another name, here and in `ui/documents/pdf-workers.ts`. */
 const CACHE_MOTEUR = 'kelvo-moteur-pdf-v1';
 const PREFIXE_MOTEUR = '/moteur-pdf/';
 const ASSETS = '/assets/';

@@ -3,6 +3,8 @@ import type { CallSignal } from './types.ts';
 
 /** Older signals concern nobody any more; as long is remembered what became of a call elsewhere. */
 export const INVITATION_MAX_AGE_MS = 120_000;
+/** How long a call rings, on both sides. */
+export const RING_SECONDS = 45;
 /** Whether the caller offers, and the called device works out its answer, while it still rings. */
 export const PRE_OFFRE_ACTIVE = true;
 /** Candidates that wait for a participant's link, and that one signal may bring. */

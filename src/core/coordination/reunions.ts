@@ -11,7 +11,7 @@ export const REUNION_POINT_MAX = 200;
 export const REUNION_DUREE_MIN = 15;
 export const REUNION_DUREE_MAX = 480;
 export const REUNION_DECISION_MAX = 500;
-const REUNION_DUREE = 60;
+export const REUNION_DUREE = 60;
 
 /** What members declare, in the order in which it is shown. */
 export const PRESENCES = ['present', 'retard', 'absent'] as const;

@@ -25,14 +25,14 @@ export const ROLES: readonly GroupRole[] = ['admin', 'moderator', 'member'];
 export const PREFIXE_ETAT = 'kelvo/v2/group:';
 export const PREFIXE_BIBLIOTHEQUE = 'kelvo/v1/library:';
 
-const NAME_MAX = 120;
-const AVATAR_MAX = 200_000;
+export const GROUP_NAME_MAX = 120;
+export const GROUP_AVATAR_MAX = 200_000;
 const MEMBERS_MAX = 500;
 const PINS_MAX = 50;
 /** Characters of one pin: with more, the next version would be too long for everybody. */
 const PIN_MAX = 300;
-const SLOW_MODE_MAX = 3600;
-const GROUP_ID_MAX = 64;
+export const SLOW_MODE_MAX = 3600;
+export const GROUP_ID_MAX = 64;
 
 /** The capabilities that a role has whatever the group's permissions say. */
 export const CAPACITES_PAR_ROLE: Readonly<Record<GroupRole, readonly Capacite[]>> = {
@@ -122,8 +122,8 @@ export function validerEtat(state: unknown): string[] {
   expect(isText(groupId, GROUP_ID_MAX) && groupId !== '', 'groupe_invalide');
   expect(isInteger(version, 1), 'version_invalide');
   expect(isId(owner), 'proprietaire_invalide');
-  expect(isText(name, NAME_MAX) && name.trim() !== '', 'nom_invalide');
-  expect(avatar == null || isText(avatar, AVATAR_MAX), 'avatar_invalide');
+  expect(isText(name, GROUP_NAME_MAX) && name.trim() !== '', 'nom_invalide');
+  expect(avatar == null || isText(avatar, GROUP_AVATAR_MAX), 'avatar_invalide');
 
   const people = Array.isArray(members) ? new Set<unknown>(members) : null;
   if (!people || !isInteger((members as unknown[]).length, 1, MEMBERS_MAX)) errors.add('membres_invalides');
@@ -173,6 +173,8 @@ export function validerEtat(state: unknown): string[] {
   return [...errors];
 }
 
+export const isState = (value: unknown): value is GroupState => !validerEtat(value).length;
+
 export function creerEtatGenesis({
   groupId,
   owner,
@@ -196,7 +198,7 @@ export function creerEtatGenesis({
     groupId,
     version: 1,
     owner,
-    name: String(name || 'Groupe').slice(0, NAME_MAX),
+    name: String(name || 'Groupe').slice(0, GROUP_NAME_MAX),
     avatar,
     members: people,
     roles: Object.fromEntries(people.map(id => [id, id === owner ? 'admin' : 'member'])),

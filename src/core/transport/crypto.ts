@@ -67,6 +67,8 @@ export type PairingSeal = KeySealed<'kelvo-pair-v1'>;
 // Each text keeps a signature, a hash or a key from being taken for one of another use. They never change.
 const MESSAGE_LABEL = 'kelvo/v1/message';
 const BINDING_PREFIX = 'kelvo/v1/binding:';
+/** Before the thumbprint that a new account signs for the server. */
+export const REGISTRATION_PREFIX = 'kelvo/register/v1:';
 const SAFETY_PREFIX = 'kelvo/v1/safety:';
 
 const SIGNING = { name: 'ECDSA', namedCurve: 'P-256' };

@@ -1,11 +1,10 @@
+import { PASSWORD_MIN } from '../../core/store/people/vault.ts';
 import type { App } from '../../core/store/store.ts';
 import { t } from '../../i18n/index.ts';
 import { downloadBlob, el, toast } from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
 import { errorText } from './operation.ts';
 import { cancelling, openSecurityDialog, passwordField } from './security-dialog.ts';
-
-const PASSWORD_MIN = 8;
 
 /** The password that is to protect the keys; null once the person has been told that it is too short. */
 export function chosenPassword(

@@ -1,4 +1,4 @@
-import { CANDIDATES_MAX, INVITATION_MAX_AGE_MS, PRE_OFFRE_ACTIVE, readSignal } from '../../core/calls/signals.ts';
+import { CANDIDATES_MAX, INVITATION_MAX_AGE_MS, PRE_OFFRE_ACTIVE, RING_SECONDS, readSignal } from '../../core/calls/signals.ts';
 import type { CallSignal, Signal } from '../../core/calls/types.ts';
 import { logCall } from '../../core/native/log.ts';
 import type { Chat } from '../../core/store/types.ts';
@@ -10,7 +10,6 @@ import type { CallManager } from './call.ts';
 import { stopTracks } from './capture.ts';
 import { maintenant } from './clock.ts';
 
-const RING_SECONDS = 45;
 const EARLY_LEAVES_MAX = 50;
 const NEED_OFFER_PAUSE = 2000;
 const NEED_OFFER_MAX = 3;

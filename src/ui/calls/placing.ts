@@ -1,4 +1,4 @@
-import { PRE_OFFRE_ACTIVE } from '../../core/calls/signals.ts';
+import { PRE_OFFRE_ACTIVE, RING_SECONDS } from '../../core/calls/signals.ts';
 import { logCall } from '../../core/native/log.ts';
 import { isHandedOver } from '../../core/store/mail/handover.ts';
 import type { EmitResult } from '../../core/store/types.ts';
@@ -10,7 +10,6 @@ import { settledWithin } from './clock.ts';
 
 const INVITE_INTERVAL = 4000;
 const INVITE_REPEATS = 4;
-const RING_SECONDS = 45;
 /** A device that a push has to wake needs longer. Still less than what an invitation is valid for. */
 const RING_SECONDS_ASLEEP = 90;
 const SERVERS_AWAITED = 2000;

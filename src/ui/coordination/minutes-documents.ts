@@ -1,7 +1,9 @@
 /** Minutes as files: a page that opens without the application, and a Markdown text. Every value in them comes from messages. */
+
+import type { Presence } from '../../core/coordination/reunions.ts';
 import { t } from '../../i18n/index.ts';
 import { escapeHtml } from '../kit/dom.ts';
-import { aplatir, horodatage, type ModeleDocument, normaliserModele, type Presence } from './minutes-model.ts';
+import { aplatir, horodatage, type ModeleDocument, normaliserModele } from './minutes-model.ts';
 
 const FORMAT_DATE_HEURE = new Intl.DateTimeFormat('fr-FR', {
   weekday: 'short',

@@ -2,31 +2,38 @@
  * Minutes are computed from the messages of a conversation. This reads them more kindly than the cards do: a field that makes no
  * sense is left out or takes its default, so that one old or odd message costs no other line of the minutes.
  */
+import {
+  PRESENCES,
+  type Presence,
+  REUNION_DECISION_MAX,
+  REUNION_DUREE,
+  REUNION_DUREE_MAX,
+  REUNION_DUREE_MIN,
+  REUNION_ORDRE_MAX,
+  REUNION_POINT_MAX,
+  REUNION_TITRE_MAX,
+  REUNION_TITRE_MIN,
+} from '../../core/coordination/reunions.ts';
+import {
+  TACHE_DETAILS_MAX,
+  TACHE_ETATS,
+  TACHE_PRIORITES,
+  TACHE_TITRE_MAX,
+  TACHE_TITRE_MIN,
+} from '../../core/coordination/taches.ts';
 import type { EtatTache } from '../../core/coordination/types.ts';
 import type { UserId } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
 
 export const CR_TITRE_MAX = 160;
-const REUNION_TITRE_MIN = 3;
-const REUNION_TITRE_MAX = 120;
-const ORDRE_MAX = 20;
-const POINT_MAX = 200;
-const DECISION_MAX = 500;
-const DETAILS_MAX = 1000;
-const TACHE_TITRE_MIN = 3;
-const TACHE_TITRE_MAX = 120;
 const NOM_MAX = 120;
 const FICHIER_MAX = 200;
 /** Longer than any title: only what is measured is cut there. */
 const READ_MAX = 1000;
-const PRESENCES = ['present', 'retard', 'absent'] as const;
-const ETATS_TACHE = ['a-faire', 'en-cours', 'termine'] as const;
-const PRIORITES = ['basse', 'normale', 'haute'] as const;
 /** French whatever the language: the documents are. */
 const LIBELLE_MOI = 'Moi';
 
-export type Presence = (typeof PRESENCES)[number];
-export type Priorite = (typeof PRIORITES)[number];
+export type Priorite = (typeof TACHE_PRIORITES)[number];
 
 export interface ReunionCr {
   titre: string;
@@ -153,7 +160,7 @@ function nomAffiche(auteurId: unknown, nomDe: unknown, moi: string): string {
 
 function normaliserOrdre(valeur: unknown): string[] {
   const points = (Array.isArray(valeur) ? valeur : []).map(point => uneLigne(point, READ_MAX));
-  return points.filter(point => point && point.length <= POINT_MAX).slice(0, ORDRE_MAX);
+  return points.filter(point => point && point.length <= REUNION_POINT_MAX).slice(0, REUNION_ORDRE_MAX);
 }
 
 function normaliserReunion(valeur: unknown): ReunionCr | null {
@@ -161,21 +168,21 @@ function normaliserReunion(valeur: unknown): ReunionCr | null {
   const quand = instant(valeurSure(valeur, 'quand'));
   if (titre.length < REUNION_TITRE_MIN || titre.length > REUNION_TITRE_MAX || !quand) return null;
   const duree = valeurSure(valeur, 'dureeMin');
-  const dureeMin = horodatage(duree) && duree >= 15 && duree <= 480 ? duree : 60;
+  const dureeMin = horodatage(duree) && duree >= REUNION_DUREE_MIN && duree <= REUNION_DUREE_MAX ? duree : REUNION_DUREE;
   return { titre, ordreDuJour: normaliserOrdre(valeurSure(valeur, 'ordreDuJour')), quand, dureeMin };
 }
 
 function normaliserTache(valeur: unknown): TacheCr | null {
   const titre = uneLigne(valeurSure(valeur, 'titre'), READ_MAX);
   const details = texte(valeurSure(valeur, 'details'));
-  if (titre.length < TACHE_TITRE_MIN || titre.length > TACHE_TITRE_MAX || details.length > DETAILS_MAX) return null;
+  if (titre.length < TACHE_TITRE_MIN || titre.length > TACHE_TITRE_MAX || details.length > TACHE_DETAILS_MAX) return null;
   return {
     titre,
     details,
     assigneA: texte(valeurSure(valeur, 'assigneA')) || null,
     echeance: instant(valeurSure(valeur, 'echeance')),
-    priorite: oneOf(PRIORITES, valeurSure(valeur, 'priorite')) ?? 'normale',
-    etat: oneOf(ETATS_TACHE, valeurSure(valeur, 'etat')) ?? 'a-faire',
+    priorite: oneOf(TACHE_PRIORITES, valeurSure(valeur, 'priorite')) ?? 'normale',
+    etat: oneOf(TACHE_ETATS, valeurSure(valeur, 'etat')) ?? 'a-faire',
     reunionId: texte(valeurSure(valeur, 'reunionId')) || null,
   };
 }
@@ -255,7 +262,7 @@ function build({ chat, reunionId, nomDe, moi: me, maintenant }: CompteRenduOptio
     if (kind === 'reunion-decision') {
       const about = identifiant(message.reunionId);
       const said = texte(message.decision);
-      if (!about || (!isWhole && about !== wanted) || !isKnown || !said || said.length > DECISION_MAX) return;
+      if (!about || (!isWhole && about !== wanted) || !isKnown || !said || said.length > REUNION_DECISION_MAX) return;
       decisions.push({ ...entry, reunionId: about, texte: said });
       people.add(auteurId);
     } else if (kind === 'presence') {
@@ -270,7 +277,7 @@ function build({ chat, reunionId, nomDe, moi: me, maintenant }: CompteRenduOptio
       people.add(auteurId);
     } else if (kind === 'tache-maj') {
       const tacheId = identifiant(message.tacheId);
-      const etat = oneOf(ETATS_TACHE, message.etatTache);
+      const etat = oneOf(TACHE_ETATS, message.etatTache);
       if (tacheId && etat) keepLatest(states, tacheId, { etat, ts });
     }
   });
@@ -339,11 +346,11 @@ function action(item: Fields): ModeleDocument['actions'][number] | null {
   if (!titre || titre.length > TACHE_TITRE_MAX) return null;
   return {
     titre,
-    details: (texte(item.details) || texte(nested('details'))).slice(0, DETAILS_MAX),
+    details: (texte(item.details) || texte(nested('details'))).slice(0, TACHE_DETAILS_MAX),
     assigne: uneLigne(item.assigne, NOM_MAX),
     echeance: instant(item.echeance ?? nested('echeance')) ?? 0,
-    priorite: oneOf(PRIORITES, item.priorite ?? nested('priorite')) ?? '',
-    etat: oneOf(ETATS_TACHE, item.etat ?? nested('etat')) ?? 'a-faire',
+    priorite: oneOf(TACHE_PRIORITES, item.priorite ?? nested('priorite')) ?? '',
+    etat: oneOf(TACHE_ETATS, item.etat ?? nested('etat')) ?? 'a-faire',
     enRetard: !!item.enRetard,
   };
 }

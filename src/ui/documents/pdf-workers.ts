@@ -15,7 +15,7 @@ const KEPT = [
   `${FOLDER}wasm/jbig2_nowasm_fallback.js`,
   `${FOLDER}wasm/openjpeg_nowasm_fallback.js`,
 ];
-/** The background worker serves the engine from it. */
+/** The background worker, which imports nothing, serves the engine from it: `sw.ts` has the same name. */
 const CACHE_MOTEUR = 'kelvo-moteur-pdf-v1';
 
 export const DELAI_OUVERTURE = 20_000;

@@ -1,4 +1,5 @@
 // The dialogs that begin something: a conversation, a contact, a group.
+import { GROUP_NAME_MAX } from '../../core/groups/groupe.ts';
 import { canonicalUserId } from '../../core/store/people/contacts.ts';
 import { formaterPoignee, poigneeValide } from '../../core/store/poignee.ts';
 import type { Contact } from '../../core/store/types.ts';
@@ -9,7 +10,6 @@ import { avatar, copyAndTell, type ElProps, el, field, fieldGroup, focusSoon, ic
 import type { Ui } from '../shell/ui.ts';
 import { inviteLink, openInviteModal, ownIdBox } from './invitations.ts';
 
-const GROUP_NAME_MAX = 120;
 const FOCUS_DELAY = 40;
 
 const acceptedContacts = (ui: Ui) => ui.app.contactsList().filter(contact => contact.added);

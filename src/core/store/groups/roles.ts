@@ -1,5 +1,5 @@
 /** Who may do what in a group, and who is let in. */
-import { permissionsDe, peut, ROLES, roleDe } from '../../groups/groupe.ts';
+import { permissionsDe, peut, ROLES, roleDe, SLOW_MODE_MAX } from '../../groups/groupe.ts';
 import type { Capacite, GroupRole, GroupState, JoinRequest, PendingJoinRequest } from '../../groups/types.ts';
 import type { ChatId, UserId } from '../../transport/protocol.ts';
 import { refusal } from '../errors.ts';
@@ -8,7 +8,6 @@ import type { Chat } from '../types.ts';
 import { bringRequests, denyRequest, requireInvitation } from './invitations.ts';
 import { adding, publish, thumbprintsOf } from './publishing.ts';
 
-const SLOW_MODE_MAX = 3600;
 const LISTED_MAX = 50;
 
 export const etatDe = (app: App, chatId: ChatId): GroupState | null => app.chats.get(chatId)?.state ?? null;

@@ -4,7 +4,7 @@
  */
 import { consentementAJour as isSameVersion, LEGAL_VERSION } from '../../account/legal.ts';
 import { nouvelAppareil } from '../../native/device.ts';
-import { generateIdentity, type IdentityKeys, keyThumbprint, sign } from '../../transport/crypto.ts';
+import { generateIdentity, type IdentityKeys, keyThumbprint, REGISTRATION_PREFIX, sign } from '../../transport/crypto.ts';
 import { db, STORES } from '../../transport/db.ts';
 import type { ApiError, ServerProfile } from '../../transport/net.ts';
 import { answered } from '../../transport/net-traffic.ts';
@@ -14,8 +14,6 @@ import type { App } from '../store.ts';
 import type { Account, NewAccount, ServerConfig, TermsAcceptance } from '../types.ts';
 import { bindingProof } from './keys.ts';
 
-/** The server checks with the same text. */
-const REGISTRATION_LABEL = 'kelvo/register/v1:';
 /** Whatever the signing key vouches for begins so, reports as JSON: no server may have it signed as a challenge. */
 const RESERVED = /^(kelvo\/|\s*\{)/;
 
@@ -31,7 +29,7 @@ async function register(app: App, identity: IdentityKeys, fields: object): Promi
   const { sign: signing, ecdh } = identity;
   const [ecdhProof, proof] = await Promise.all([
     bindingProof(identity),
-    keyThumbprint(signing.public).then(thumbprint => sign(signing.private, REGISTRATION_LABEL + thumbprint)),
+    keyThumbprint(signing.public).then(thumbprint => sign(signing.private, REGISTRATION_PREFIX + thumbprint)),
   ]);
   const body = { ...fields, signPub: signing.public, ecdhPub: ecdh.public, ecdhProof, proof, deviceId: app.device?.id };
   const answer = answered(await app._net().api<Admission>('/api/accounts', { method: 'POST', body }));

@@ -4,7 +4,7 @@ import { answered } from '../../transport/net-traffic.ts';
 import type { App } from '../store.ts';
 import type { Account, ImportCounts, VaultInfo } from '../types.ts';
 
-const PASSWORD_MIN = 8;
+export const PASSWORD_MIN = 8;
 
 export async function saveVault(
   app: App,
