@@ -124,6 +124,8 @@ export function manifesteValide(doc: unknown): string[] {
   return [...errors];
 }
 
+export const isManifest = (value: unknown): value is LibraryManifest => !manifesteValide(value).length;
+
 interface Authorship {
   par?: UserId | null;
   quand?: number;

@@ -121,6 +121,7 @@ import type {
   PurgeResult,
   ReactionBody,
   ReceiptBody,
+  Received,
   ReportDetails,
   ResourceMeta,
   ResourceProgress,
@@ -531,17 +532,17 @@ export class App extends TypedEvents<AppEvents> {
   }
 
   /** Handles a received contact request. */
-  _receiveContactRequest(fromId: UserId, body: ContactRequestBody): Promise<void> {
+  _receiveContactRequest(fromId: UserId, body: Received<ContactRequestBody>): Promise<void> {
     return contactRequests._receiveContactRequest(this, fromId, body);
   }
 
   /** Handles a received acceptance. */
-  _receiveContactAccept(fromId: UserId, body: ContactAcceptBody): Promise<void> {
+  _receiveContactAccept(fromId: UserId, body: Received<ContactAcceptBody>): Promise<void> {
     return contactRequests._receiveContactAccept(this, fromId, body);
   }
 
   /** Handles a contact's new profile. */
-  _receiveProfile(fromId: UserId, body: ProfileBody): Promise<void> {
+  _receiveProfile(fromId: UserId, body: Received<ProfileBody>): Promise<void> {
     return profiles._receiveProfile(this, fromId, body);
   }
 
@@ -595,7 +596,7 @@ export class App extends TypedEvents<AppEvents> {
   _adopterClesDuMessage(
     existant: Contact | null,
     fromId: UserId,
-    body: ContactRequestBody | ContactAcceptBody,
+    body: Received<ContactAcceptBody>,
   ): Promise<{ contact: Contact; enAttente: boolean }> {
     return keys._adopterClesDuMessage(this, existant, fromId, body);
   }
@@ -918,7 +919,7 @@ export class App extends TypedEvents<AppEvents> {
   // Received messages
 
   /** Stores a received message and announces it. */
-  _receiveMessage(fromId: UserId, body: MessageBody, env: Envelope): Promise<void> {
+  _receiveMessage(fromId: UserId, body: Received<MessageBody>, env: Envelope): Promise<void> {
     return receiveMessage._receiveMessage(this, fromId, body, env);
   }
 
@@ -930,7 +931,7 @@ export class App extends TypedEvents<AppEvents> {
   }
 
   /** Moves own messages forward after a receipt. */
-  _receiveReceipt(fromId: UserId, body: ReceiptBody): Promise<void> {
+  _receiveReceipt(fromId: UserId, body: Received<ReceiptBody>): Promise<void> {
     return receipts._receiveReceipt(this, fromId, body);
   }
 
@@ -940,7 +941,7 @@ export class App extends TypedEvents<AppEvents> {
   }
 
   /** Notes who is typing. */
-  _receiveTyping(fromId: UserId, body: TypingBody): void {
+  _receiveTyping(fromId: UserId, body: Received<TypingBody>): void {
     receipts._receiveTyping(this, fromId, body);
   }
 
@@ -1034,7 +1035,7 @@ export class App extends TypedEvents<AppEvents> {
   }
 
   /** Takes in a ballot that only the author of the poll sees. */
-  _recevoirBulletinPrive(chat: Chat, fromId: UserId, body: MessageBody): Promise<void> {
+  _recevoirBulletinPrive(chat: Chat, fromId: UserId, body: Received<MessageBody>): Promise<void> {
     return polls._recevoirBulletinPrive(this, chat, fromId, body);
   }
 
@@ -1218,17 +1219,17 @@ export class App extends TypedEvents<AppEvents> {
   }
 
   /** Applies a received reaction. */
-  _receiveReaction(fromId: UserId, body: ReactionBody): Promise<void> {
+  _receiveReaction(fromId: UserId, body: Received<ReactionBody>): Promise<void> {
     return actions._receiveReaction(this, fromId, body);
   }
 
   /** Applies a received edit to a message of its sender. */
-  _receiveEdit(fromId: UserId, body: EditBody): Promise<void> {
+  _receiveEdit(fromId: UserId, body: Received<EditBody>): Promise<void> {
     return actions._receiveEdit(this, fromId, body);
   }
 
   /** Applies a received deletion to a message of its sender. */
-  _receiveDelete(fromId: UserId, body: DeleteBody): Promise<void> {
+  _receiveDelete(fromId: UserId, body: Received<DeleteBody>): Promise<void> {
     return actions._receiveDelete(this, fromId, body);
   }
 
@@ -1284,7 +1285,7 @@ export class App extends TypedEvents<AppEvents> {
   }
 
   /** Applies a participant's setting. */
-  _receiveEphemere(fromId: UserId, body: EphemeralBody, options?: { isCarried: boolean }): Promise<void> {
+  _receiveEphemere(fromId: UserId, body: Received<EphemeralBody>, options?: { isCarried: boolean }): Promise<void> {
     return ephemereStore._receiveEphemere(this, fromId, body, options);
   }
 
@@ -1370,7 +1371,7 @@ export class App extends TypedEvents<AppEvents> {
   }
 
   /** Checks and applies a received group update. */
-  _receiveGroupUpdate(fromId: UserId, body: GroupUpdateBody): Promise<void> {
+  _receiveGroupUpdate(fromId: UserId, body: Received<GroupUpdateBody>): Promise<void> {
     return groupeLegacy._receiveGroupUpdate(this, fromId, body);
   }
 
@@ -1454,12 +1455,12 @@ export class App extends TypedEvents<AppEvents> {
   // Groups with a signed state: what arrives
 
   /** Handles what a member says of the group's signed documents. */
-  _receiveGroupSync(fromId: UserId, body: GroupSyncBody): Promise<void> {
+  _receiveGroupSync(fromId: UserId, body: Received<GroupSyncBody>): Promise<void> {
     return receiving._receiveGroupSync(this, fromId, body);
   }
 
   /** Judges a received version and takes it over; true when it was. */
-  _recevoirEtat(chat: Chat, fromId: UserId, etat: GroupState): Promise<boolean> {
+  _recevoirEtat(chat: Chat, fromId: UserId, etat: unknown): Promise<boolean> {
     return receiving._recevoirEtat(this, chat, fromId, etat);
   }
 
@@ -1524,7 +1525,7 @@ export class App extends TypedEvents<AppEvents> {
   }
 
   /** Judges a received list of documents and takes it over. */
-  _recevoirBibliotheque(chat: Chat, fromId: UserId, manifest: LibraryManifest): Promise<void> {
+  _recevoirBibliotheque(chat: Chat, fromId: UserId, manifest: unknown): Promise<void> {
     return library._recevoirBibliotheque(this, chat, fromId, manifest);
   }
 
@@ -1603,7 +1604,7 @@ export class App extends TypedEvents<AppEvents> {
   }
 
   /** Keeps a request to join, or passes it on. */
-  _receiveJoinRequest(fromId: UserId, body: GroupUpdateBody): Promise<void> {
+  _receiveJoinRequest(fromId: UserId, body: Received<GroupUpdateBody>): Promise<void> {
     return invitations._receiveJoinRequest(this, fromId, body);
   }
 }

@@ -303,6 +303,14 @@ export interface BodyCommon {
   chatId?: ChatId;
   groupId?: string | null;
 }
+/** What `hasUsualFields` has checked in every body. */
+type UsualField = 'chatId' | 'groupId' | 'msgId' | 'targetId' | 'sentAt';
+type FieldOf<B> = B extends unknown ? keyof B : never;
+/**
+ * A body as it comes from outside: but for those fields it holds whatever someone has put there, and the check of a value is what
+ * gives it its type.
+ */
+export type Received<B> = Pick<B, keyof B & UsualField> & { [F in Exclude<FieldOf<B>, UsualField>]?: unknown };
 export interface MessageBody extends Partial<BodyCommon>, MessagePayloads {
   kind: Kind | 'vote-prive';
   text?: string;

@@ -10,7 +10,7 @@ import { sharedChat } from '../mail/reception.ts';
 import { instant } from '../mail/waiting.ts';
 import { changeMessage } from '../messages.ts';
 import type { App } from '../store.ts';
-import type { Chat, DeleteBody, EditBody, Message, MessageBody, ReactionBody } from '../types.ts';
+import type { Chat, DeleteBody, EditBody, Message, ReactionBody, Received } from '../types.ts';
 import { requireLength } from './send-text.ts';
 
 /** More than any emoji takes. */
@@ -43,8 +43,9 @@ export async function react(app: App, chatId: ChatId, msgId: string, emoji: stri
 const pressKey = (userId: UserId, msgId: string, emoji: string) => JSON.stringify([userId, msgId, emoji]);
 
 /** Whether no later press of this reaction is known: one that was sent twice, or crossed the next one, undoes nothing. */
-function isLast(app: App, fromId: UserId, { targetId, emoji, sentAt }: ReactionBody): boolean {
-  if (typeof sentAt !== 'number') return true;
+function isLast(app: App, fromId: UserId, press: Pick<ReactionBody, 'targetId' | 'emoji' | 'sentAt'>): boolean {
+  const { targetId, emoji, sentAt } = press;
+  if (sentAt === undefined) return true;
   const { reactedAt } = app._mail;
   const key = pressKey(fromId, targetId, emoji);
   const last = reactedAt.get(key);
@@ -56,11 +57,11 @@ function isLast(app: App, fromId: UserId, { targetId, emoji, sentAt }: ReactionB
   return true;
 }
 
-export async function _receiveReaction(app: App, fromId: UserId, body: ReactionBody): Promise<void> {
-  const { targetId, emoji, op } = body;
+export async function _receiveReaction(app: App, fromId: UserId, body: Received<ReactionBody>): Promise<void> {
+  const { targetId, emoji, op, sentAt } = body;
   const chat = sharedChat(app, fromId, body);
   if (!chat || typeof emoji !== 'string' || !emoji || emoji.length > EMOJI_MAX || (op !== 'add' && op !== 'remove')) return;
-  if (!isLast(app, fromId, body)) return;
+  if (!isLast(app, fromId, { targetId, emoji, sentAt })) return;
   await changeMessage(app, chat.id, targetId, message =>
     message.chatId === chat.id ? withReaction(message, fromId, emoji, op) : null,
   );
@@ -102,7 +103,7 @@ export async function editMessage(app: App, chatId: ChatId, msgId: string, text:
 }
 
 /** An earlier edit that comes again does not undo the last. */
-export async function _receiveEdit(app: App, fromId: UserId, body: EditBody): Promise<void> {
+export async function _receiveEdit(app: App, fromId: UserId, body: Received<EditBody>): Promise<void> {
   const { targetId, text, position, live, sentAt } = body;
   const editedAt = typeof sentAt === 'number' ? sentAt : Date.now();
   await changeMessage(app, null, targetId, message => {
@@ -120,8 +121,7 @@ export async function _receiveEdit(app: App, fromId: UserId, body: EditBody): Pr
     if (chat && fromId !== app.me?.id && !mayWrite(chat, fromId)) return null; // new words of someone removed
     const change: Partial<Message> = { editedAt };
     if (typeof text === 'string') change.text = text.slice(0, textMaxOf(kind));
-    const payloads: MessageBody = { kind, position, live, sentAt };
-    const checked = receivedPayloads(message, { body: payloads, messages: app.messagesOf(chatId) });
+    const checked = receivedPayloads(message, { body: { kind, position, live, sentAt }, messages: app.messagesOf(chatId) });
     if (position !== undefined) change.position = checked.position;
     if (live !== undefined) change.live = checked.live;
     return change;
@@ -146,7 +146,7 @@ export async function deleteMessage(app: App, chatId: ChatId, msgId: string, for
   });
 }
 
-export async function _receiveDelete(app: App, fromId: UserId, { targetId }: DeleteBody): Promise<void> {
+export async function _receiveDelete(app: App, fromId: UserId, { targetId }: Received<DeleteBody>): Promise<void> {
   let applies = false;
   await changeMessage(app, null, targetId, ({ senderId, deleted }) => {
     applies = senderId === fromId;

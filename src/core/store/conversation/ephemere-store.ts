@@ -11,7 +11,7 @@ import { sharedChat } from '../mail/reception.ts';
 import { previewOf } from '../messages.ts';
 import { nomDe } from '../people/contacts.ts';
 import type { App } from '../store.ts';
-import type { Chat, EphemeralBody } from '../types.ts';
+import type { Chat, EphemeralBody, Received } from '../types.ts';
 import { pinsOf, setPins } from './pins.ts';
 
 const BACKOFF_MAX = 7 * 86_400_000;
@@ -47,7 +47,7 @@ function announce(app: App, chatId: ChatId, duree: number): void {
 export async function _receiveEphemere(
   app: App,
   fromId: UserId,
-  body: EphemeralBody,
+  body: Received<EphemeralBody>,
   { isCarried = false }: { isCarried?: boolean } = {},
 ): Promise<void> {
   const duree = dureeValide(body.duree);

@@ -18,7 +18,7 @@ import { mayWrite } from '../mail/receive-message.ts';
 import { findMessage } from '../messages.ts';
 import { Queues } from '../queues.ts';
 import type { App } from '../store.ts';
-import type { Chat, EmitResult, Message, MessageBody } from '../types.ts';
+import type { Chat, EmitResult, Message, MessageBody, Received } from '../types.ts';
 import { withStored } from './agenda.ts';
 import { answer, answered, dateAfter, isQuestion } from './send-features.ts';
 import { postMessage } from './send-text.ts';
@@ -117,7 +117,12 @@ export async function _voterSondageAnonyme(
  * Takes in a ballot that only its voter and the author of the poll see: someone else's, on the author's devices, and the user's own
  * from another device. What cannot be used is dropped in silence.
  */
-export async function _recevoirBulletinPrive(app: App, { id: chatId }: Chat, fromId: UserId, body: MessageBody): Promise<void> {
+export async function _recevoirBulletinPrive(
+  app: App,
+  { id: chatId }: Chat,
+  fromId: UserId,
+  body: Received<MessageBody>,
+): Promise<void> {
   const ballot = voteValide({ sondageId: body.sondageId, choix: body.choix });
   const creation = ballot && (await findMessage(app, chatId, ballot.sondageId));
   if (!ballot || !creation || creation.chatId !== chatId || !isQuestion(creation, 'sondage')) return;

@@ -4,7 +4,7 @@ import { type ChatId, T, TYPING_TTL, type UserId } from '../../transport/protoco
 import { RECEIPT_IDS_MAX } from '../limits.ts';
 import { ASIDE, changeMessage } from '../messages.ts';
 import type { App } from '../store.ts';
-import type { Chat, Message, ReceiptBody, TypingBody } from '../types.ts';
+import type { Chat, Message, ReceiptBody, Received, TypingBody } from '../types.ts';
 
 const TYPING_INTERVAL = 4000;
 const TYPING_MARGIN = 500;
@@ -54,7 +54,7 @@ export async function _sendReceipt(
 }
 
 /** The messages are read together: most receipts change all that they name, and one that is made up changes none. */
-export async function _receiveReceipt(app: App, fromId: UserId, body: ReceiptBody): Promise<void> {
+export async function _receiveReceipt(app: App, fromId: UserId, body: Received<ReceiptBody>): Promise<void> {
   if (!Array.isArray(body.ids)) return;
   const state = body.state === 'read' ? 'read' : 'delivered';
   const named = new Set(body.ids.slice(0, RECEIPT_IDS_MAX).filter(id => typeof id === 'string'));
@@ -87,7 +87,7 @@ export async function setTyping(app: App, chatId: ChatId, state: boolean): Promi
   for (const peerId of app._recipients(chat)) void app._emit(peerId, T.TYPING, body, { queue: false });
 }
 
-export function _receiveTyping(app: App, fromId: UserId, body: TypingBody): void {
+export function _receiveTyping(app: App, fromId: UserId, body: Received<TypingBody>): void {
   if (!app.settings.typingIndicators) return;
   const chatId = app._chatIdFor(fromId, body);
   if (body.groupId && !app.chats.get(chatId)?.members.includes(fromId)) return;

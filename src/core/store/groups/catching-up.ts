@@ -38,7 +38,7 @@ function holdingsValides(value: unknown): Holdings | null {
   return { reign, version, signature, setAt, library } as Holdings;
 }
 
-export function answerRequest(app: App, chat: Chat, fromId: UserId, held?: Holdings): void {
+export function answerRequest(app: App, chat: Chat, fromId: UserId, held?: unknown): void {
   if (!app._groups.mayAnswer(chat, fromId)) return;
   const known = fromId === app.me!.id ? null : holdingsValides(held);
   const answer = known ? handOverNews(app, chat, fromId, known) : handOver(app, chat, fromId);

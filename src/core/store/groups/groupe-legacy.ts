@@ -2,19 +2,19 @@
  * Groups without a signed state: any member may rename them and change who is in them, and each change goes to everyone as an
  * update.
  */
+import { GROUP_AVATAR_MAX } from '../../groups/groupe.ts';
 import { groupIdValide, groupNameValide } from '../../groups/names.ts';
 import { type ChatId, canonicalId, chatIdForGroup, randomId, T, type UserId } from '../../transport/protocol.ts';
 import { beginChat, dateSetting, keepChat, settingHolds } from '../chats.ts';
 import { refusal } from '../errors.ts';
 import { tellEveryone } from '../mail/delivery.ts';
 import type { App } from '../store.ts';
-import type { Chat, GroupSeed, GroupUpdateBody } from '../types.ts';
+import type { Chat, GroupSeed, GroupUpdateBody, Received } from '../types.ts';
 import { askOwnDevices, endUnsigned } from './catching-up.ts';
 import { joined, left, renamed } from './notes.ts';
 import { handOverLibrary, publish, removing } from './publishing.ts';
 import { correctUnsigned } from './receiving.ts';
 
-const AVATAR_MAX = 200_000;
 /** More than any group has. */
 const MEMBERS_MAX = 1000;
 
@@ -92,7 +92,7 @@ export async function renameGroup(app: App, chatId: ChatId, name: string): Promi
 export async function setGroupAvatar(app: App, chatId: ChatId, dataUrl: string | null): Promise<unknown> {
   const chat = groupOf(app, chatId);
   if (!chat) throw refusal('groupe_introuvable');
-  if (dataUrl !== null && (typeof dataUrl !== 'string' || dataUrl.length > AVATAR_MAX)) throw refusal('avatar_invalide');
+  if (dataUrl !== null && (typeof dataUrl !== 'string' || dataUrl.length > GROUP_AVATAR_MAX)) throw refusal('avatar_invalide');
   if (chat.state) return app._publierEtat(chat, { avatar: dataUrl }, { capacite: 'rename' });
   if (!leads(chat, app.me!.id)) throw refusal('droit_insuffisant');
   chat.avatar = dataUrl;
@@ -167,7 +167,7 @@ async function leaveSigned(app: App, chat: Chat): Promise<void> {
   await departure?.sent;
 }
 
-export async function _receiveGroupUpdate(app: App, fromId: UserId, body: GroupUpdateBody): Promise<void> {
+export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Received<GroupUpdateBody>): Promise<void> {
   if (body.action === 'join-request') return app._receiveJoinRequest(fromId, body);
   const update = updateValide(body);
   if (!update || (update.action === 'member-left' && update.who !== fromId)) return;
@@ -210,15 +210,17 @@ function departureHolds(chat: Chat, id: UserId, at: unknown): boolean {
 }
 
 /** What a peer sent, with the fields that can be used; null when there is nothing to apply. */
-function updateValide(body: GroupUpdateBody): GroupUpdateBody | null {
+function updateValide(body: Received<GroupUpdateBody>): GroupUpdateBody | null {
   const { action, groupId, name, avatar, who, setAt } = body;
   if (action !== 'create' && action !== 'update' && action !== 'member-left') return null;
   if (!groupIdValide(groupId)) return null;
-  const update: GroupUpdateBody = { kind: 'group-update', action, groupId, who, setAt };
+  const update: GroupUpdateBody = { kind: 'group-update', action, groupId };
+  if (typeof who === 'string') update.who = who;
+  if (typeof setAt === 'number') update.setAt = setAt;
   const chosen = groupNameValide(name);
   if (chosen) update.name = chosen;
   // Any other address would be fetched from whoever sent it.
-  if (avatar === null || (typeof avatar === 'string' && avatar.length <= AVATAR_MAX && avatar.startsWith('data:image/'))) {
+  if (avatar === null || (typeof avatar === 'string' && avatar.length <= GROUP_AVATAR_MAX && avatar.startsWith('data:image/'))) {
     update.avatar = avatar;
   }
   if (Array.isArray(body.members) && body.members.length <= MEMBERS_MAX) update.members = ids(body.members);

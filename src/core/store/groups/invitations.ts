@@ -18,7 +18,7 @@ import { refusal } from '../errors.ts';
 import { isHandedOver } from '../mail/handover.ts';
 import { canonicalUserId, nomDe } from '../people/contacts.ts';
 import type { App } from '../store.ts';
-import type { Chat, GroupUpdateBody } from '../types.ts';
+import type { Chat, GroupUpdateBody, Received } from '../types.ts';
 import { handOverGroup } from './publishing.ts';
 
 const REQUESTS_MAX = 20;
@@ -103,7 +103,7 @@ const mayApprove = ({ state }: Pick<Chat, 'state'>, id: UserId) =>
 /** The other members who may answer requests. */
 const approvers = (app: App, chat: Chat): UserId[] => app._recipients(chat).filter(id => chat.state && mayApprove(chat, id));
 
-export async function _receiveJoinRequest(app: App, fromId: UserId, body: GroupUpdateBody): Promise<void> {
+export async function _receiveJoinRequest(app: App, fromId: UserId, body: Received<GroupUpdateBody>): Promise<void> {
   const chat = groupIdValide(body.groupId) ? app.chats.get(chatIdForGroup(body.groupId)) : undefined;
   if (!chat) return;
   const passedOn = body.who !== undefined;
@@ -179,11 +179,7 @@ export function denyRequest(app: App, chat: Chat, { fromId, via }: JoinRequest):
 }
 
 /** A refusal concerns whom it names; anywhere else it takes his request out of the queue. */
-export async function receiveDenial(
-  app: App,
-  fromId: UserId,
-  { groupId, who }: Extract<GroupSyncBody, { action: 'join-denied' }>,
-): Promise<void> {
+export async function receiveDenial(app: App, fromId: UserId, { groupId, who }: Received<GroupSyncBody>): Promise<void> {
   const self = app.me!.id;
   const own = fromId === self;
   if (who === undefined || canonicalId(who) === self) {

@@ -2,11 +2,12 @@
  * A group's library as it is kept and as it travels: each change makes the next signed list, which everybody gets and adds to what
  * he has. So the documents are the same everywhere, whoever made his list on an older one.
  */
-import { entreeValide, fusionner, manifesteValide, manifesteVide, normaliserEntree, reunir } from '../../groups/bibliotheque.ts';
+import { entreeValide, fusionner, isManifest, manifesteVide, normaliserEntree, reunir } from '../../groups/bibliotheque.ts';
 import { canonicalJson, peut, signerBibliotheque, verifierBibliotheque } from '../../groups/groupe.ts';
 import type { GroupSyncBody, LibraryManifest } from '../../groups/types.ts';
 import { db } from '../../transport/db.ts';
 import { type ChatId, canonicalId, T, type UserId } from '../../transport/protocol.ts';
+import { isRecord } from '../../transport/reading.ts';
 import { ID_MAX } from '../limits.ts';
 import { nomDe } from '../people/contacts.ts';
 import type { App } from '../store.ts';
@@ -83,12 +84,12 @@ export function changeLibrary(
 
 // What arrives
 
-export async function _recevoirBibliotheque(app: App, chat: Chat, fromId: UserId, manifest: LibraryManifest): Promise<void> {
-  if (!manifest) return;
+export async function _recevoirBibliotheque(app: App, chat: Chat, fromId: UserId, manifest: unknown): Promise<void> {
+  if (!isRecord(manifest)) return;
   if (manifest.groupId !== chat.groupId || manifest.signer !== fromId) {
     return console.warn('[kelvo] bibliothèque : manifeste incohérent', chat.groupId);
   }
-  if (!chat.members.includes(fromId) || manifesteValide(manifest).length) return;
+  if (!chat.members.includes(fromId) || !isManifest(manifest)) return;
   if (chat.state && !peut(chat.state, fromId, 'library')) {
     return console.warn('[kelvo] bibliothèque : signataire sans permission', fromId);
   }

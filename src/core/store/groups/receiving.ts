@@ -8,10 +8,10 @@ import {
   appliquerEtat,
   canonicalJson,
   empreinteGenesis,
+  isState,
   keepsRecords,
   permissionsDe,
   roleDe,
-  validerEtat,
   verifierEtat,
 } from '../../groups/groupe.ts';
 import { groupIdValide } from '../../groups/names.ts';
@@ -32,7 +32,7 @@ import { chatIdForGroup, T, type UserId } from '../../transport/protocol.ts';
 import { keepChat } from '../chats.ts';
 import { welcome } from '../mail/early-actions.ts';
 import type { App } from '../store.ts';
-import type { Chat, GroupUpdateBody } from '../types.ts';
+import type { Chat, GroupUpdateBody, Received } from '../types.ts';
 import { noteLoss, planAmends } from './amends.ts';
 import { ANY, agree, answerRequest, endPursuit } from './catching-up.ts';
 import { bringAnswers, bringRequests, receiveDenial } from './invitations.ts';
@@ -45,9 +45,7 @@ const TELLERS = 3;
 /** How long whoever made a conversation on this device may also say how it is ruled. */
 const FOUNDING = 60_000;
 
-type StateBody = Extract<GroupSyncBody, { action: 'state' }>;
-
-export async function _receiveGroupSync(app: App, fromId: UserId, body: GroupSyncBody): Promise<void> {
+export async function _receiveGroupSync(app: App, fromId: UserId, body: Received<GroupSyncBody>): Promise<void> {
   if (body.kind !== 'group-sync' || !groupIdValide(body.groupId)) return;
   if (body.action === 'join-denied') return receiveDenial(app, fromId, body);
   const chat = app.chats.get(chatIdForGroup(body.groupId));
@@ -81,7 +79,12 @@ function answerGreeting(app: App, chat: Chat, fromId: UserId): void {
 }
 
 /** Someone speaks of a signed group as of one without a state: he lacks it, or has a newer one to send back. */
-export function correctUnsigned(app: App, chat: Chat, fromId: UserId, { action, sentAt = Date.now() }: GroupUpdateBody): void {
+export function correctUnsigned(
+  app: App,
+  chat: Chat,
+  fromId: UserId,
+  { action, sentAt = Date.now() }: Received<GroupUpdateBody>,
+): void {
   const state = chat.state!;
   if (fromId === app.me!.id || !isMember(state, fromId)) return;
   if (action === 'member-left') {
@@ -160,8 +163,8 @@ async function isGenuine(app: App, chat: Chat, etat: GroupState, key: PublicJwk 
  * Somebody may found a group of his own under the id of one that he was removed from, and a new device hear of that first. Of two
  * devices of the account the one that has known its group for longer is right. Returns whether that was the question.
  */
-async function settleGenesis(app: App, chat: Chat, { etat, createdAt }: StateBody): Promise<boolean> {
-  if (typeof createdAt !== 'number' || validerEtat(etat).length || etat.groupId !== chat.groupId || !isForeign(chat, etat)) {
+async function settleGenesis(app: App, chat: Chat, { etat, createdAt }: Received<GroupSyncBody>): Promise<boolean> {
+  if (typeof createdAt !== 'number' || !isState(etat) || etat.groupId !== chat.groupId || !isForeign(chat, etat)) {
     return false;
   }
   const since = chat.knownSince ?? chat.createdAt;
@@ -191,12 +194,12 @@ async function follow(app: App, chat: Chat, etat: GroupState, key: PublicJwk | n
   return version === state.version + 1 ? appliquerEtat({ ...chat, state }, etat, { cleSignataire: key }) : null;
 }
 
-export async function _recevoirEtat(app: App, chat: Chat, fromId: UserId, etat: GroupState): Promise<boolean> {
+export async function _recevoirEtat(app: App, chat: Chat, fromId: UserId, etat: unknown): Promise<boolean> {
   const refuse = (raison: RefusEtat): false => {
     console.warn('[kelvo] état de groupe refusé', fromId, raison);
     return false;
   };
-  if (validerEtat(etat).length) return refuse('etat_invalide');
+  if (!isState(etat)) return refuse('etat_invalide');
   if (etat.groupId !== chat.groupId) return refuse('autre_groupe');
   if (etat.signature === chat.state?.signature) return endPursuit(app, chat, fromId);
   const self = app.me!.id;

@@ -20,11 +20,11 @@ import type { Kind, UserId } from '../../transport/protocol.ts';
 import { ID_MAX, PAYLOAD_MAX, TEXT_MAX } from '../limits.ts';
 import { ficheContact } from '../people/contacts.ts';
 import type { App } from '../store.ts';
-import type { Chat, Message, MessageBody, MessagePayloads } from '../types.ts';
+import type { Chat, Message, MessageBody, MessagePayloads, Received } from '../types.ts';
 
 /** What a check may look at beside the value: an answer is only right beside its question. */
 export interface PayloadContext {
-  body: MessageBody;
+  body: Received<MessageBody>;
   /** The conversation's loaded messages. */
   messages: Message[];
 }
@@ -53,7 +53,7 @@ export interface KindRow {
   /** It has no words, and shows only in the card of what it answers: nobody is told of it, nobody counts it as new. */
   silent?: true;
   /** Takes the received body over: it never becomes a message, and begins no conversation. */
-  takes?: (app: App, chat: Chat, senderId: UserId, body: MessageBody) => Promise<void>;
+  takes?: (app: App, chat: Chat, senderId: UserId, body: Received<MessageBody>) => Promise<void>;
 }
 
 /**
@@ -215,7 +215,7 @@ const NAMES = Object.keys(FIELDS) as (keyof MessagePayloads)[];
 export function receivedPayloads(known: Message | null, context: PayloadContext): MessagePayloads {
   const checked = (field: keyof MessagePayloads) => {
     const value = context.body[field];
-    const check = value && Object.values(KINDS).find(row => row.fields?.[field])?.fields?.[field];
+    const check = value ? Object.values(KINDS).find(row => row.fields?.[field])?.fields?.[field] : undefined;
     // A check looks at all that it is given: it is given no more than an honest value holds.
     const fits = check && JSON.stringify(value).length <= PAYLOAD_MAX;
     const clean = fits ? check(value, context) : value ? null : undefined;

@@ -24,7 +24,7 @@ import { ASIDE, findMessage } from '../messages.ts';
 import { nomDe } from '../people/contacts.ts';
 import { isSeen, isVisible } from '../sight.ts';
 import type { App } from '../store.ts';
-import type { Attachment, Chat, Message, MessageBody, MessagePayloads, ReplyQuote } from '../types.ts';
+import type { Attachment, Chat, Message, MessageBody, MessagePayloads, Received, ReplyQuote } from '../types.ts';
 import { awaitLists } from './early-actions.ts';
 import { isBlank, isNews, kindRow, type PayloadContext, receivedPayloads, textMaxOf } from './payloads.ts';
 import { sharedChat } from './reception.ts';
@@ -35,7 +35,7 @@ const DIRECT_LEAD = 3000;
 /** More than a voice note is drawn with. */
 const PEAKS_MAX = 200;
 
-export async function _receiveMessage(app: App, fromId: UserId, body: MessageBody, env: Envelope): Promise<void> {
+export async function _receiveMessage(app: App, fromId: UserId, body: Received<MessageBody>, env: Envelope): Promise<void> {
   const own = fromId === app.me!.id;
   const kind = kindOf(body.kind);
   const row = kindRow(kind);
@@ -162,7 +162,7 @@ export const mayWrite = ({ state, members, formerMembers }: Chat, id: UserId): b
   state ? members.includes(id) : !formerMembers?.includes(id);
 
 /** The conversation that a message belongs to, created when missing; null when nothing says which. */
-function chatOf(app: App, fromId: UserId, { chatId, groupId, chatName }: MessageBody): Chat | null {
+function chatOf(app: App, fromId: UserId, { chatId, groupId, chatName }: Received<MessageBody>): Chat | null {
   const self = app.me!.id;
   const own = fromId === self;
   const held = own && chatId ? app.chats.get(chatId) : null;

@@ -5,7 +5,7 @@
 import { dmChatId, type EnvelopeType, T, type UserId } from '../../transport/protocol.ts';
 import { AHEAD_MAX, SKEW_MAX } from '../clocks.ts';
 import type { App } from '../store.ts';
-import type { Contact, ContactAcceptBody, ContactEndBody, ContactRequestBody, OwnContactBody } from '../types.ts';
+import type { Contact, ContactAcceptBody, ContactEndBody, ContactRequestBody, OwnContactBody, Received } from '../types.ts';
 import { contactWithKeys, directoryEntry } from './directory.ts';
 import { bindingProof } from './keys.ts';
 import { presentation } from './profiles.ts';
@@ -180,7 +180,7 @@ function isOutdated(contact: Contact | null | undefined, sentAt = Date.now()): b
   return Boolean(since) && sentAt < since! - AHEAD_MAX;
 }
 
-export async function _receiveContactRequest(app: App, fromId: UserId, body: ContactRequestBody): Promise<void> {
+export async function _receiveContactRequest(app: App, fromId: UserId, body: Received<ContactRequestBody>): Promise<void> {
   const held = app.findContact(fromId);
   if (isOutdated(held, body.sentAt)) return;
   const { contact, enAttente } = await app._adopterClesDuMessage(held, fromId, body);
@@ -205,7 +205,7 @@ export async function _receiveContactRequest(app: App, fromId: UserId, body: Con
   if (accepted && !enAttente) await app.acceptContact(fromId).catch(() => {});
 }
 
-export async function _receiveContactAccept(app: App, fromId: UserId, body: ContactAcceptBody): Promise<void> {
+export async function _receiveContactAccept(app: App, fromId: UserId, body: Received<ContactAcceptBody>): Promise<void> {
   const known = app.findContact(fromId);
   if (isOutdated(known, body.sentAt)) return;
   if (known?.outgoingRequest || known?.added) return applyAcceptance(app, known, body);
@@ -221,7 +221,7 @@ export async function _receiveContactAccept(app: App, fromId: UserId, body: Cont
     .catch(error => console.warn('[kelvo] acceptation non vérifiée', error));
 }
 
-async function applyAcceptance(app: App, known: Contact, body: ContactAcceptBody): Promise<void> {
+async function applyAcceptance(app: App, known: Contact, body: Received<ContactAcceptBody>): Promise<void> {
   const { id, added } = known;
   const { contact, enAttente } = await app._adopterClesDuMessage(known, id, body);
   Object.assign(contact, presentation(enAttente ? {} : body, contact), { incomingRequest: false, online: app.isOnline(id) });
@@ -242,9 +242,9 @@ async function applyAcceptance(app: App, known: Contact, body: ContactAcceptBody
 }
 
 /** Someone refuses the user or removes him, or another device of the account has done something of the kind. */
-export async function receiveEnd(app: App, fromId: UserId, body: ContactEndBody | OwnContactBody): Promise<void> {
+export async function receiveEnd(app: App, fromId: UserId, body: Received<ContactEndBody | OwnContactBody>): Promise<void> {
   const { kind, sentAt } = body;
-  if (fromId === app.me!.id) return followOwnDevice(app, body as OwnContactBody);
+  if (fromId === app.me!.id) return followOwnDevice(app, body);
   const contact = app.contacts.get(fromId);
   if (isOutdated(contact, sentAt)) return;
   if (kind === 'contact-remove' && !contact) return;
@@ -254,10 +254,12 @@ export async function receiveEnd(app: App, fromId: UserId, body: ContactEndBody 
 }
 
 /** Does here what another device of the account has done: the person and the server have heard of it. */
-async function followOwnDevice(app: App, { who, blocked, requestedAt = 0, sentAt = Date.now() }: OwnContactBody): Promise<void> {
+async function followOwnDevice(app: App, body: Received<OwnContactBody>): Promise<void> {
+  const { who, blocked, requestedAt, sentAt = Date.now() } = body;
+  if (typeof who !== 'string') return;
   const held = app.contacts.get(who);
-  if (blocked === undefined) {
-    const hasAskedAgain = held?.incomingRequest && !held.added && (held.requestedAt ?? 0) > requestedAt;
+  if (typeof blocked !== 'boolean') {
+    const hasAskedAgain = held?.incomingRequest && !held.added && (held.requestedAt ?? 0) > (Number(requestedAt) || 0);
     if (held && !hasAskedAgain && !isOutdated(held, sentAt)) await app._deleteContact(who);
     return;
   }

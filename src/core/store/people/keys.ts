@@ -8,7 +8,7 @@ import type { UserId } from '../../transport/protocol.ts';
 import { isRecord, isText } from '../../transport/reading.ts';
 import { deciderCles, etatLiaison, type KeySet, LIAISON, memesCles, type TrustDecision } from '../../transport/trust.ts';
 import type { App } from '../store.ts';
-import type { Chat, Contact, ContactAcceptBody, ContactRequestBody, SecurityEntry } from '../types.ts';
+import type { Chat, Contact, ContactAcceptBody, Received, SecurityEntry } from '../types.ts';
 import { nomDe } from './contacts.ts';
 import { readContactKeys } from './server-contacts.ts';
 
@@ -185,7 +185,7 @@ export async function _adopterClesDuMessage(
   app: App,
   existant: Contact | null,
   fromId: UserId,
-  body: ContactRequestBody | ContactAcceptBody,
+  body: Received<ContactAcceptBody>,
 ): Promise<{ contact: Contact; enAttente: boolean }> {
   const propose: KeySet = {
     signPub: givenKey(body.signPub) ?? existant?.signPub,

@@ -2,9 +2,10 @@
 import { answered } from '../../transport/net-traffic.ts';
 import { T, type UserId } from '../../transport/protocol.ts';
 import type { App } from '../store.ts';
-import type { Account, Contact, ProfileBody, ServerProfile } from '../types.ts';
+import type { Account, Contact, ProfileBody, Received, ServerProfile } from '../types.ts';
 import { changeAccount } from './account.ts';
 
+type Said = { [F in 'name' | 'avatar' | 'bio']?: unknown };
 type OwnProfile = Pick<Account, 'name' | 'avatar' | 'bio'>;
 
 const ANSWER_AWAITED = 20_000;
@@ -13,7 +14,7 @@ const PROFILE_MAX = { name: 200, avatar: 400_000, bio: 1000 };
 
 /** What someone says of himself. A part that is missing or no text leaves the held one as it is. */
 export function presentation(
-  { name, avatar, bio }: Partial<ServerProfile>,
+  { name, avatar, bio }: Said,
   held: Pick<Contact, 'id' | 'name' | 'avatar'> & { bio?: string },
 ): Pick<Contact, 'name' | 'avatar' | 'bio'> {
   return {
@@ -24,7 +25,7 @@ export function presentation(
 }
 
 /** Takes over what is said of someone, in the address book and over the conversation. */
-async function present(app: App, id: UserId, profile: Partial<ServerProfile>): Promise<void> {
+async function present(app: App, id: UserId, profile: Said): Promise<void> {
   const contact = app.contacts.get(id);
   if (contact) await app._putContact(Object.assign(contact, presentation(profile, contact)));
   for (const chat of app.chats.values()) {
@@ -36,7 +37,7 @@ async function present(app: App, id: UserId, profile: Partial<ServerProfile>): P
   app._announce('chats');
 }
 
-export async function _receiveProfile(app: App, fromId: UserId, body: ProfileBody): Promise<void> {
+export async function _receiveProfile(app: App, fromId: UserId, body: Received<ProfileBody>): Promise<void> {
   const contact = app.findContact(fromId);
   if (contact) await present(app, contact.id, body);
 }
