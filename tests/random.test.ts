@@ -1,11 +1,12 @@
-import { expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import type {} from '../src/app.ts';
 import type { Message } from '../src/core/store/types.ts';
 import { eventually } from './support/eventually.ts';
 import { browser, server } from './support/stage.ts';
 import { introduce, linkDevice, Visitor } from './support/visitor.ts';
+import { Wire } from './support/wire.ts';
 
-// Two people, or a group of three, write and use every tool while links, pages and the server come and go. For a long run:
+// Two people, or a group of three, write and use every tool while links, pages, disks and the server come and go. For a long run:
 // SEEDS=1,2,3 STEPS=300 npx vitest run --project journeys tests/random.test.ts
 // The everyday run is one short group.
 const SEEDS = (process.env.SEEDS ?? '21').split(',').map(Number);
@@ -14,8 +15,39 @@ const STEPS = Number(process.env.STEPS ?? 60);
 /** How long a step may take in a page; what a busy machine has kept that page waiting for does not count. */
 const SLOW = 2000;
 const DAY = 86_400_000;
-/** What is to be found in the console while the server is away. */
-const OF_THE_LINE = /^Failed to load resource|^WebSocket connection|injoignable/;
+/** What is to be found in the console while the server or the disk is away. */
+const OF_THE_LINE =
+  /^Failed to load resource|^WebSocket connection|injoignable|erreur serveur|refused by the disk|^Failed to load module script/;
+
+let wire: Wire;
+beforeAll(async () => {
+  wire = await Wire.before(server.port);
+});
+afterAll(() => wire?.close());
+
+declare global {
+  /** How many writes the database of a page refuses from now on, and until when it refuses all. */
+  var refusing: { left: number; until: number } | undefined;
+}
+
+/** Has the database of a page refuse the next writes, or all of them for a while. */
+const refuse = ({ visitor: { page } }: Device, left: number, time = 0) =>
+  page.evaluate(
+    ([left, time]) => {
+      const refusal = { left, until: performance.now() + time };
+      if (globalThis.refusing) return void Object.assign(globalThis.refusing, refusal);
+      globalThis.refusing = refusal;
+      for (const write of ['put', 'delete'] as const) {
+        const former = IDBObjectStore.prototype[write] as (this: IDBObjectStore, ...given: any[]) => IDBRequest<any>;
+        IDBObjectStore.prototype[write] = function (this: IDBObjectStore, ...given: unknown[]) {
+          if (refusal.left-- > 0 || performance.now() < refusal.until)
+            throw new DOMException('refused by the disk', 'UnknownError');
+          return former.apply(this, given);
+        };
+      }
+    },
+    [left, time] as const,
+  );
 
 /** A page of the built application. Two of one browser are two devices here that share their storage. */
 interface Device {
@@ -99,7 +131,10 @@ const inGroup = (n: number, memberIds: string[], msgId: string | undefined): Cal
     ] satisfies Call[]
   )[Math.floor(n / 12) % 5]!;
 
-/** Calls the store as its screens do; a refusal with a code is an answer. Resolves with the message's id. */
+/**
+ * Calls the store as its screens do; a refusal with a code, or of the disk, is an answer. Resolves with the message's id, if there is one,
+ * and with null when nothing was done.
+ */
 async function call({ visitor, chatId }: Device, [method, ...args]: Call): Promise<string | null> {
   const done = await visitor.page.evaluate(
     async ([method, chatId, args]) => {
@@ -119,6 +154,7 @@ async function call({ visitor, chatId }: Device, [method, ...args]: Call): Promi
             const { id, text, attachment } = message;
             if (![id, text].includes(args[0] as string) && (!attachment || attachment.name !== (args.at(-1) as File)?.name))
               return;
+            if (method === 'deleteMessage' ? !message.deleted : method === 'editMessage' && text !== args[1]) return;
             resolve(message);
             app.removeEventListener('message', look);
             app.removeEventListener('message-update', look);
@@ -127,11 +163,11 @@ async function call({ visitor, chatId }: Device, [method, ...args]: Call): Promi
           app.addEventListener('message-update', look);
         });
         const message = await Promise.race([standing, (app as any)[method](chatId, ...given)]);
-        return { id: message?.id ?? null, took: performance.now() - began - starved };
+        return { id: message?.id ?? '', took: performance.now() - began - starved };
       } catch (error) {
         const { code, offline } = error as { code?: string; offline?: boolean };
         const isUnreachable = offline || String(error).includes('dynamically imported'); // no background worker keeps the parts here
-        if (!code && !isUnreachable) throw error;
+        if (!code && !isUnreachable && !String(error).includes('refused by the disk')) throw error;
         return { id: null, took: performance.now() - began - starved };
       } finally {
         clearInterval(ticks);
@@ -160,7 +196,7 @@ test.each(SEEDS.flatMap(seed => CONVERSATIONS.map(who => [seed, who] as const)))
 
     const people = await Promise.all(
       (who === 'a group' ? ['Ana', 'Noé', 'Lou'] : ['Ana', 'Noé']).map(async name => {
-        const visitor = await Visitor.arrive(browser, server);
+        const visitor = await Visitor.arrive(browser, wire);
         return { visitor, id: await visitor.signUp(name) };
       }),
     );
@@ -191,15 +227,33 @@ test.each(SEEDS.flatMap(seed => CONVERSATIONS.map(who => [seed, who] as const)))
     }
     /** Another device, which gets the account and all that was written from one that has it. */
     async function link({ visitor: { page } }: Device): Promise<void> {
-      if (!up) await toggle();
+      await mend();
       await page.waitForFunction(() => kelvo.app.status === 'online');
-      await enter(await linkDevice(browser, server, page));
+      await enter(await linkDevice(browser, wire, page));
     }
     let up = true;
+    let isFull = false;
+    let proxied = 0;
     const toggle = () => {
       up = !up;
+      isFull = false;
       return up ? server.start() : server.kill();
     };
+    const isReachable = () => up && !proxied;
+    /** A proxy answers everything for so long. */
+    function interpose(time: number): void {
+      clearTimeout(proxied);
+      proxied = time && Number(setTimeout(interpose, time, 0));
+      wire.interpose(time > 0);
+    }
+    /** From now on nothing stands in anybody's way. */
+    async function mend(): Promise<void> {
+      if (proxied) interpose(0);
+      if (!up) await toggle();
+      server.fill(false);
+      isFull = false;
+      for (const device of devices) await refuse(device, 0);
+    }
 
     await Promise.all(people.map(({ visitor }) => enter(visitor)));
     devices.sort((a, b) => people.findIndex(p => p.visitor === a.visitor) - people.findIndex(p => p.visitor === b.visitor));
@@ -215,7 +269,7 @@ test.each(SEEDS.flatMap(seed => CONVERSATIONS.map(who => [seed, who] as const)))
         async device => {
           const text = `text ${texts.size + 1}`;
           const id = await call(device, ['sendText', text]);
-          texts.set(id!, { device, text });
+          if (id) texts.set(id, { device, text });
         },
       ],
       [
@@ -260,9 +314,9 @@ test.each(SEEDS.flatMap(seed => CONVERSATIONS.map(who => [seed, who] as const)))
         async () => {
           const [id, message] = pick([...texts].filter(([, { text }]) => text)) ?? [];
           if (!message) return;
-          message.text = random() < 0.5 ? null : `edited ${steps.length}`;
-          const { text, device } = message;
-          await call(device, text ? ['editMessage', id, text] : ['deleteMessage', id, true]);
+          const text = random() < 0.5 ? null : `edited ${steps.length}`;
+          const done = await call(message.device, text ? ['editMessage', id, text] : ['deleteMessage', id, true]);
+          if (done !== null) message.text = text;
         },
       ],
       [
@@ -309,7 +363,7 @@ test.each(SEEDS.flatMap(seed => CONVERSATIONS.map(who => [seed, who] as const)))
         6,
         'reload',
         async device => {
-          if (!up) return; // there is nobody to load it from
+          if (!isReachable()) return; // there is nobody to load it from
           await device.visitor.page.reload();
           await show(device);
         },
@@ -327,20 +381,32 @@ test.each(SEEDS.flatMap(seed => CONVERSATIONS.map(who => [seed, who] as const)))
             const closed = other.visitor.page.waitForEvent('close');
             await other.visitor.page.close({ runBeforeUnload: true }); // as a person does
             await closed;
-          } else if (up) {
+          } else if (isReachable()) {
             const visitor = new Visitor(await opener.visitor.page.context().newPage());
-            await visitor.page.goto(server.url);
+            await visitor.page.goto(wire.url);
             await enter(visitor, opener);
           }
         },
       ],
       [6, 'kill or start the server', toggle],
+      [5, 'the disk refuses a few writes', device => refuse(device, 1 + Math.floor(random() * 3))],
+      [3, 'the disk refuses everything for half a minute', device => refuse(device, 0, 30_000)],
+      [
+        4,
+        'the server’s disk is full, or has room again',
+        async () => {
+          isFull = !isFull;
+          server.fill(isFull);
+        },
+      ],
+      [3, 'a proxy answers everything for ten seconds', async () => interpose(10_000)],
     ];
     const complaints: string[] = [];
 
     const total = actions.reduce((sum, [weight]) => sum + weight, 0);
     for (let step = 0; step < STEPS; step++) {
       if (step === Math.floor(STEPS / 2)) await link(devices[1]!);
+      if (step === Math.floor(STEPS * 0.8)) interpose(10_000);
       let left = random() * total;
       const [, name, act] = actions.find(([weight]) => {
         left -= weight;
@@ -352,7 +418,7 @@ test.each(SEEDS.flatMap(seed => CONVERSATIONS.map(who => [seed, who] as const)))
       if (random() < 0.3) await new Promise(resolve => setTimeout(resolve, random() * 300));
     }
 
-    if (!up) await toggle();
+    await mend();
     for (const { visitor } of devices) await visitor.page.evaluate(() => void kelvo.app.connect().catch(() => {}));
     await Promise.all(devices.map(({ visitor }) => visitor.online()));
 
@@ -407,7 +473,7 @@ test.each(SEEDS.flatMap(seed => CONVERSATIONS.map(who => [seed, who] as const)))
     const cardsOn = async ({ visitor }: Device) =>
       (await visitor.page.locator('#messages .card').allTextContents())
         .slice(-8)
-        .map(text => text.replace(/Encore \d+ min|dans( \d+ (j|h|min))+/, ''));
+        .map(text => text.replace(/Encore \d+ min|dans( \d+ (j|h|min))+|Mise à jour interrompue/, ''));
     const expected = [...texts.values()].flatMap(({ text }) => text ?? []).sort();
     await eventually(async () => {
       for (const { visitor } of devices) await visitor.page.evaluate(() => kelvo.app._flushOutbox(null, { force: true }));

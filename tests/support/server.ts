@@ -42,19 +42,25 @@ export class TestServer {
   /** Starts it (again) on the same port and the same data folder; resolves when it answers. */
   start(): Promise<void> {
     return new Promise((resolve, reject) => {
-      const child = spawn(process.execPath, ['--import', 'tsx', 'server/main.ts'], {
+      const imports = ['tsx', './tests/support/full-disk.ts'].flatMap(module => ['--import', module]);
+      const child = spawn(process.execPath, [...imports, 'server/main.ts'], {
         env: { ...process.env, PORT: String(this.port), KELVA_DATA: this.data, ...this.settings },
-        stdio: ['ignore', 'pipe', 'inherit'],
+        stdio: ['ignore', 'pipe', 'inherit', 'ipc'],
       });
       this.process = child;
       const endWithTests = () => child.kill('SIGKILL');
       process.once('exit', endWithTests);
       child.once('exit', () => process.off('exit', endWithTests));
-      child.stdout.on('data', text => {
+      child.stdout!.on('data', text => {
         if (String(text).includes('Kelva is ready')) resolve();
       });
       child.once('exit', code => reject(new Error(`the server ended with code ${code}`)));
     });
+  }
+
+  /** Fills the disk of the running process, or makes room again. */
+  fill(isFull: boolean): void {
+    this.process?.send(isFull);
   }
 
   /** Ends the process at once (SIGKILL) and keeps the data. */

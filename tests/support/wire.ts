@@ -5,9 +5,11 @@ export class Wire {
   private readonly server: Server;
   private readonly ends = new Set<Socket>();
   private silent = false;
+  private isClosed = false;
 
   private constructor(port: number) {
     this.server = createServer(near => {
+      if (this.isClosed) return answerAll(near);
       const far = connect(port, '127.0.0.1');
       for (const [from, to] of [
         [near, far],
@@ -34,6 +36,16 @@ export class Wire {
     return (this.server.address() as AddressInfo).port;
   }
 
+  get url(): string {
+    return `http://localhost:${this.port}`;
+  }
+
+  /** A proxy stands in the way and answers everything with its notice, until it is gone again. */
+  interpose(isThere: boolean): void {
+    this.isClosed = isThere;
+    for (const end of this.ends) end.destroy();
+  }
+
   /** From now on nothing passes; no connection ends. */
   fallSilent(): void {
     this.silent = true;
@@ -49,4 +61,15 @@ export class Wire {
     for (const end of this.ends) end.destroy();
     await new Promise(resolve => this.server.close(resolve));
   }
+}
+
+const NOTICE = '<h1>Maintenance</h1>';
+
+/** All 200, whatever is asked for. */
+function answerAll(socket: Socket): void {
+  socket.on('error', () => {});
+  socket.on('data', () => {
+    const head = `HTTP/1.1 200 OK\r\ncontent-type: text/html\r\ncontent-length: ${NOTICE.length}\r\nconnection: close`;
+    socket.end(`${head}\r\n\r\n${NOTICE}`);
+  });
 }
