@@ -1,5 +1,6 @@
 import type { FastifyInstance, FastifyRequest } from 'fastify';
 import { LEGAL_VERSION } from '../src/core/account/legal.ts';
+import type { Admission, Conditions, Devices, OwnAccount } from '../src/core/transport/answers.ts';
 import {
   importEcdhPublic,
   keyThumbprint,
@@ -195,7 +196,12 @@ export function accountRoutes(app: FastifyInstance, house: House): void {
     if (!(await verify(signPub, REGISTRATION_PREFIX + thumbprint, text(body.proof, 200, 'invalid_signature')))) {
       throw new Refusal(403, 'invalid_signature');
     }
-    const answer = (id: UserId) => ({ id, token: newToken(db, id), profile: profileOf(db, id), terms: termsOf(db, id) });
+    const answer = (id: UserId): Admission => ({
+      id,
+      token: newToken(db, id),
+      profile: profileOf(db, id),
+      terms: termsOf(db, id),
+    });
     const holder = () => db.get<Known>('SELECT id, deleted, sign_pub, ecdh_pub FROM accounts WHERE thumbprint = ?', thumbprint);
     const existing = holder();
     if (existing) {
@@ -245,7 +251,7 @@ export function accountRoutes(app: FastifyInstance, house: House): void {
     nonce: nonces.issue(known(canonicalId(fieldsOf(request.body).id)).id),
   }));
 
-  app.post('/auth/verify', open, async request => {
+  app.post('/auth/verify', open, async (request): Promise<Pick<Admission, 'token' | 'profile'>> => {
     const { nonce, signature, deviceId } = fieldsOf(request.body);
     const id = nonces.take(nonce);
     if (!id) throw new Refusal(401, 'invalid_nonce');
@@ -258,7 +264,7 @@ export function accountRoutes(app: FastifyInstance, house: House): void {
     return { token: newToken(db, id), profile: profileOf(db, id) };
   });
 
-  app.get('/me', async ({ session: { account } }) => {
+  app.get('/me', async ({ session: { account } }): Promise<OwnAccount> => {
     const { createdAt: _, ...profile } = profileOf(db, account);
     const vault = db.get<{ updated: number; size: number }>('SELECT updated, size FROM vaults WHERE account = ?', account);
     return { ...profile, legal, terms: termsOf(db, account), vault: vault && { updatedAt: vault.updated, size: vault.size } };
@@ -270,7 +276,7 @@ export function accountRoutes(app: FastifyInstance, house: House): void {
     return { profile: tellProfile(house, account) };
   });
 
-  app.post('/me/terms', async ({ body, session: { account } }) => {
+  app.post('/me/terms', async ({ body, session: { account } }): Promise<Conditions> => {
     if (fieldsOf(body).version !== LEGAL_VERSION) throw new Refusal(400, 'terms_version');
     db.run('UPDATE accounts SET terms_version = ?, terms_at = ? WHERE id = ?', LEGAL_VERSION, Date.now(), account);
     return { legal, terms: termsOf(db, account) };
@@ -294,9 +300,9 @@ export function accountRoutes(app: FastifyInstance, house: House): void {
       .map(({ id, nom, plateforme, lastSeen }) => ({ id, nom, plateforme, lastSeen, push: reached.includes(id), fcm: false }));
   };
 
-  app.get('/me/devices', async ({ session }) => ({ devices: devices(session.account) }));
+  app.get('/me/devices', async ({ session }): Promise<Devices> => ({ devices: devices(session.account) }));
 
-  app.post('/me/devices/remove', async ({ body, session }) => {
+  app.post('/me/devices/remove', async ({ body, session }): Promise<Devices> => {
     const device = text(fieldsOf(body).deviceId, 200);
     // Any device of the account can sign in again by itself, so this one is also kept in mind.
     const token = renewTokens(house, session, () => {
@@ -307,7 +313,7 @@ export function accountRoutes(app: FastifyInstance, house: House): void {
     return { token, devices: devices(session.account) };
   });
 
-  app.post('/me/revoke-tokens', async ({ session }) => ({ token: renewTokens(house, session) }));
+  app.post('/me/revoke-tokens', async ({ session }): Promise<Devices> => ({ token: renewTokens(house, session) }));
 
   // The one thing that a suspended account can still ask for.
   app.post('/account/delete', { config: { whenSuspended: true } }, async ({ body, session: { account, token } }) => {

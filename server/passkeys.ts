@@ -1,6 +1,7 @@
 import { createHash, createPublicKey, verify } from 'node:crypto';
 import { isIP } from 'node:net';
 import type { FastifyInstance, FastifyRequest } from 'fastify';
+import type { PasskeyChallenge, PasskeyEnrolment, Passkeys } from '../src/core/transport/answers.ts';
 import type { UserId } from '../src/core/transport/protocol.ts';
 import { newToken, profileOf, requireNoSanction } from './accounts.ts';
 import { Challenges, type Fields, fieldsOf, isRecord, json, Refusal, text } from './border.ts';
@@ -113,9 +114,9 @@ export function passkeyRoutes(app: FastifyInstance, { db, turns }: House): void 
     if (!sound) throw new Refusal(400, 'passkey_invalid');
   };
 
-  app.get('/passkey', async ({ session }) => ({ passkeys: list(session.account) }));
+  app.get('/passkey', async ({ session }): Promise<Passkeys> => ({ passkeys: list(session.account) }));
 
-  app.post('/passkey/register/challenge', async request => {
+  app.post('/passkey/register/challenge', async (request): Promise<PasskeyEnrolment> => {
     const { account } = request.session;
     const rpId = relyingParty(request);
     const name = profileOf(db, account).name || account;
@@ -143,12 +144,12 @@ export function passkeyRoutes(app: FastifyInstance, { db, turns }: House): void 
     return { passkeys: list(account) };
   });
 
-  app.post('/passkey/remove', async ({ body, session: { account } }) => {
+  app.post('/passkey/remove', async ({ body, session: { account } }): Promise<Passkeys> => {
     db.run('DELETE FROM passkeys WHERE id = ? AND account = ?', text(fieldsOf(body).credentialId, 2000), account);
     return { passkeys: list(account) };
   });
 
-  app.post('/passkey/assert/challenge', open, async request => {
+  app.post('/passkey/assert/challenge', open, async (request): Promise<PasskeyChallenge> => {
     const rpId = relyingParty(request);
     return { challenge: ceremonies.issue({ rp: rpId, account: null }), rpId };
   });

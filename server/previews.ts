@@ -1,6 +1,7 @@
 import type { IncomingMessage } from 'node:http';
 import type { FastifyInstance } from 'fastify';
 import { Parser } from 'htmlparser2';
+import type { Preview } from '../src/core/transport/answers.ts';
 import type { UserId } from '../src/core/transport/protocol.ts';
 import { fieldsOf, Quota } from './border.ts';
 import { type PublicRequest, publicRequest, publicUrl } from './gate.ts';
@@ -19,13 +20,6 @@ const VISITS_AT_ONCE = 16;
 const KEPT_MAX = 1000;
 const KEPT = 3_600_000;
 const KEPT_EMPTY = 60_000;
-
-/** What a link's card says. Nothing at all when the page could not be read. */
-export interface Preview {
-  titre?: string;
-  description?: string;
-  domaine?: string;
-}
 
 /** One line without the characters that could turn what stands around it. */
 function line(text: string | undefined, max: number): string | undefined {

@@ -2,6 +2,7 @@ import { ECDH } from 'node:crypto';
 import { lookup } from 'node:dns/promises';
 import type { FastifyInstance } from 'fastify';
 import { generateRequestDetails, generateVAPIDKeys } from 'web-push';
+import type { PushTrial } from '../src/core/transport/answers.ts';
 import type { UserId } from '../src/core/transport/protocol.ts';
 import { requireNotRemoved } from './accounts.ts';
 import { type Fields, fieldsOf, Quota, Refusal, text } from './border.ts';
@@ -173,7 +174,7 @@ export function pushRoutes(app: FastifyInstance, { db, pushes }: House): void {
     return {};
   });
 
-  app.post('/push/test', async ({ session: { account } }) => {
+  app.post('/push/test', async ({ session: { account } }): Promise<PushTrial> => {
     const retryAfter = tests.take(account);
     if (retryAfter) throw new Refusal(429, 'rate_limited', { retryAfter });
     if (!pushes.devices(account).length) return { sent: false, reason: 'not_subscribed' };

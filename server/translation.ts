@@ -1,4 +1,5 @@
 import type { FastifyInstance } from 'fastify';
+import type { TranslationOffer } from '../src/core/transport/answers.ts';
 import { fieldsOf, Quota, Refusal } from './border.ts';
 import type { House } from './house.ts';
 import type { Settings } from './settings.ts';
@@ -40,7 +41,10 @@ async function translate(service: NonNullable<Settings['translation']>, q: strin
 
 export function translationRoutes(app: FastifyInstance, { settings: { translation } }: House): void {
   const quota = new Quota(30, 60_000);
-  app.get('/traduire', async () => ({ disponible: !!translation, langues: translation ? LANGUAGES : [] }));
+  app.get(
+    '/traduire',
+    async (): Promise<TranslationOffer> => ({ disponible: !!translation, langues: translation ? LANGUAGES : [] }),
+  );
   app.post('/traduire', async ({ body, session }) => {
     const { texte, de, vers } = fieldsOf(body);
     const q = typeof texte === 'string' ? texte.trim() : '';

@@ -1,3 +1,4 @@
+import type { Admission } from '../../src/core/transport/answers.ts';
 import type { Lab } from '../support/browser.ts';
 import { befriend, Someone } from '../support/people.ts';
 import { type Figure, under } from './figure.ts';
@@ -33,7 +34,7 @@ async function addAccounts(ana: Someone, noe: Someone, count: number): Promise<v
     for (let n = 0; n < count; n++) {
       const keys = await generateIdentity();
       const body = { name: `P${n}`, ...(await registration(keys)) };
-      const { id } = await app._net().api('/api/accounts', { method: 'POST', body });
+      const { id } = await app._net().api<Admission>('/api/accounts', { method: 'POST', body });
       contacts.push({ id, name: `P${n}`, added: true, signPub: keys.sign.public, ecdhPub: keys.ecdh.public });
     }
     return contacts;

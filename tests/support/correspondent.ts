@@ -11,6 +11,7 @@ import {
   sharedKey,
   sign,
 } from '../../src/core/transport/crypto.ts';
+import type { MailboxAnswer } from '../../src/core/transport/net.ts';
 import { createEnvelope, type Envelope, type EnvelopeType } from '../../src/core/transport/protocol.ts';
 
 /** What the server wants to know of a new account. */
@@ -71,7 +72,8 @@ export class Correspondent {
   /** The bodies in the mailbox, in order. */
   async received(): Promise<any[]> {
     const { token } = this;
-    const { envelopes } = await this.app._net().api('/api/mailbox/pull', { method: 'POST', body: { since: 0 }, token });
+    const request = { method: 'POST', body: { since: 0 }, token };
+    const { envelopes } = await this.app._net().api<MailboxAnswer>('/api/mailbox/pull', request);
     const open = async ({ from, body, pub }: Envelope) =>
       decryptJson(await sharedKey(this.keys.ecdh.private, pub!, this.id, from), body);
     return Promise.all(envelopes.map(open));

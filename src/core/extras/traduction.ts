@@ -2,7 +2,9 @@
  * A message's text in the other of the two languages: from the device's memory, its own translator or, once its owner has agreed,
  * the server's service. Only then does a text leave the end-to-end encryption.
  */
+
 import type { App } from '../store/store.ts';
+import type { TranslationOffer } from '../transport/answers.ts';
 import { db } from '../transport/db.ts';
 import { devinerLangue, type Langue, uneLigne } from './language.ts';
 
@@ -188,7 +190,7 @@ let known: { capacite: Capacite; until: number } | null = null;
 export async function capaciteServeur({ net, token }: Server, { forcer = false } = {}): Promise<Capacite> {
   if (!forcer && known && known.until > Date.now()) return known.capacite;
   try {
-    const { disponible, langues } = await net!.api('/api/traduire', { token });
+    const { disponible, langues } = await net!.api<TranslationOffer>('/api/traduire', { token });
     const list: unknown[] = Array.isArray(langues) ? langues : [];
     const capacite = { disponible: !!disponible, langues: list.filter(langue => typeof langue === 'string') };
     known = { capacite, until: Date.now() + CAPACITE_TTL };
@@ -203,7 +205,7 @@ export async function traduireViaServeur(
   { de, vers, application: { net, token } }: Direction & { application: Server },
 ): Promise<Omit<Traduction, 'ok'>> {
   const body = { texte: uneLigne(texte), de, vers };
-  const answer = await net!.api('/api/traduire', { method: 'POST', body, token });
+  const answer = await net!.api<{ texte: string } | null>('/api/traduire', { method: 'POST', body, token });
   const translated = uneLigne(answer?.texte);
   if (!translated) throw Object.assign(new Error('traduction_vide'), { code: 'traduction_vide' });
   return { texte: translated, de, vers, provenance: 'serveur' };

@@ -192,7 +192,8 @@ export function relayAtLast(net: Net, envelope: Envelope): void {
 async function relayOverHttp(net: Net, envelope: Envelope): Promise<RelayResult> {
   const { ws } = net;
   try {
-    const answer = await net.api('/api/relay', { method: 'POST', body: { envelope }, answerWithin: RELAY_ANSWER });
+    const request = { method: 'POST', body: { envelope }, answerWithin: RELAY_ANSWER };
+    const answer = await net.api<{ status?: RelayResult } | null>('/api/relay', request);
     // Without JSON it was not the server that answered, but a proxy or a network's sign-in page.
     return answer ? answer.status || 'sent' : 'failed';
   } catch (error) {

@@ -278,7 +278,7 @@ export class Net extends TypedEvents<NetEvents> {
   // Requests
 
   /** JSON request; resolves with the parsed answer, or null. Fails with an `ApiError`. */
-  api<T = any>(path: string, options: ApiRequest = {}): Promise<T> {
+  api<T = unknown>(path: string, options: ApiRequest = {}): Promise<T> {
     return traffic.api(this, path, options);
   }
 

@@ -3,6 +3,7 @@
  * Where the authenticator offers PRF, the passkey also yields a stable secret that keys the wrap of the account's keys.
  * Ceremonies that the user cancels or the platform refuses reject with the platform's own error.
  */
+import type { PasskeyEnrolment } from './answers.ts';
 import { b64url, fromB64url, randomBytes, utf8 } from './octets.ts';
 
 export { decryptWithPasskey, encryptWithPasskey } from './seal.ts';
@@ -19,13 +20,6 @@ interface PasskeyAssertion {
   authenticatorData: string;
   signature: string;
   prf: Uint8Array | null;
-}
-/** As the server sends it, byte values in base64url. */
-interface PasskeyCreationRequest {
-  challenge: string;
-  rpId: string;
-  user: { id: string; name: string; displayName: string };
-  excludeCredentials?: string[];
 }
 
 const TIMEOUT = 60_000;
@@ -51,7 +45,7 @@ export async function creerPasskey({
   rpId,
   user,
   excludeCredentials = [],
-}: PasskeyCreationRequest): Promise<PasskeyCreation> {
+}: PasskeyEnrolment): Promise<PasskeyCreation> {
   const credential = (await navigator.credentials.create({
     publicKey: {
       challenge: fromB64url(challenge),

@@ -1,3 +1,4 @@
+import type { Preview } from '../../core/transport/answers.ts';
 import { trimmed } from '../../core/transport/reading.ts';
 import { t } from '../../i18n/index.ts';
 import { $$, el, setChildren } from '../kit/dom.ts';
@@ -81,7 +82,8 @@ export async function _remplirApercuLien(view: ChatView, carte: HTMLElement, url
 /** What the server has read there; null without a word. */
 async function ask({ app }: ChatView, url: string): Promise<LinkPreview | null> {
   try {
-    const answer = await app._net().api('/api/lien-apercu', { method: 'POST', body: { url }, answerWithin: ANSWER_AWAITED });
+    const request = { method: 'POST', body: { url }, answerWithin: ANSWER_AWAITED };
+    const answer = await app._net().api<Preview | null>('/api/lien-apercu', request);
     const { titre, description, domaine } = answer ?? {};
     const preview = { titre: trimmed(titre), description: trimmed(description), domaine: trimmed(domaine) };
     return preview.titre || preview.description ? preview : null;

@@ -1,4 +1,5 @@
 /** Shows every link of the chain between a message and a device whose application is closed, and lets the person try it out. */
+
 import { nativeDisponible } from '../../core/native/native.ts';
 import {
   arreterVeille,
@@ -8,6 +9,7 @@ import {
   exemptionBatterie,
 } from '../../core/native/native-standby.ts';
 import type { App } from '../../core/store/store.ts';
+import type { PushTrial } from '../../core/transport/answers.ts';
 import { t } from '../../i18n/index.ts';
 import { type Child, el, icon, openModal, toast } from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
@@ -209,7 +211,7 @@ async function tryOut(app: App, button: HTMLButtonElement, message: HTMLElement)
   button.disabled = true;
   say('Envoi en cours…');
   try {
-    const answer = await app._net().api('/api/push/test', { method: 'POST', body: {} });
+    const answer = await app._net().api<PushTrial | null>('/api/push/test', { method: 'POST', body: {} });
     if (answer?.sent) {
       const text =
         'Notification envoyée. Si elle n’apparaît pas, l’appareil bloque les notifications en arrière-plan\u00a0: autorisez Kelvo à fonctionner en arrière-plan.';

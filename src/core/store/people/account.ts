@@ -2,11 +2,13 @@
  * The account itself: made, signed into, made again after the server has lost it, and deleted; with the terms that it has
  * accepted.
  */
+
 import { consentementAJour as isSameVersion, LEGAL_VERSION } from '../../account/legal.ts';
 import { nouvelAppareil } from '../../native/device.ts';
+import type { Admission, Conditions, OwnAccount } from '../../transport/answers.ts';
 import { generateIdentity, type IdentityKeys, keyThumbprint, REGISTRATION_PREFIX, sign } from '../../transport/crypto.ts';
 import { db, STORES } from '../../transport/db.ts';
-import type { ApiError, ServerProfile } from '../../transport/net.ts';
+import type { ApiError } from '../../transport/net.ts';
 import { answered } from '../../transport/net-traffic.ts';
 import { canonicalId, type UserId } from '../../transport/protocol.ts';
 import { eraseFormerAccount, localAccount, mustErase } from '../proprietaire.ts';
@@ -16,14 +18,6 @@ import { bindingProof } from './keys.ts';
 
 /** Whatever the signing key vouches for begins so, reports as JSON: no server may have it signed as a challenge. */
 const RESERVED = /^(kelvo\/|\s*\{)/;
-
-/** What the server says of an account that it has just let in. */
-interface Admission {
-  id: UserId;
-  token: string;
-  profile?: ServerProfile;
-  terms?: TermsAcceptance;
-}
 
 async function register(app: App, identity: IdentityKeys, fields: object): Promise<Admission> {
   const { sign: signing, ecdh } = identity;
@@ -80,11 +74,12 @@ export async function createAccount(
 export async function login(app: App): Promise<string> {
   const me = localAccount(app);
   try {
-    const { nonce } = answered(await app._net().api('/api/auth/challenge', { method: 'POST', body: { id: me.id } }));
+    const request = { method: 'POST', body: { id: me.id } };
+    const { nonce } = answered(await app._net().api<{ nonce: string }>('/api/auth/challenge', request));
     if (typeof nonce !== 'string' || RESERVED.test(nonce)) throw new Error('défi du serveur refusé');
     const signature = await sign(me.identity.sign.private, nonce);
     const body = { nonce, signature, deviceId: app.device?.id };
-    const answer = await app._net().api('/api/auth/verify', { method: 'POST', body });
+    const answer = await app._net().api<Pick<Admission, 'token' | 'profile'>>('/api/auth/verify', { method: 'POST', body });
     return await admit(app, me, answered(answer));
   } catch (error) {
     const { status, message } = error as ApiError;
@@ -130,7 +125,7 @@ async function recreate(app: App, me: Account): Promise<string> {
 
 export async function chargerLegal(app: App): Promise<{ legal: ServerConfig['legal'] | null; terms: TermsAcceptance | null }> {
   const { me } = app;
-  const answer = answered(await app._net().api('/api/me', { token: app.token }));
+  const answer = answered(await app._net().api<OwnAccount>('/api/me', { token: app.token }));
   const legal = answer.legal ?? null;
   const terms = answer.terms ?? null;
   Object.assign(app, { legal, terms });
@@ -145,7 +140,8 @@ export async function accepterConditions(
   app: App,
   version: string = app.legal?.termsVersion || LEGAL_VERSION,
 ): Promise<TermsAcceptance> {
-  const answer = answered(await app._net().api('/api/me/terms', { method: 'POST', body: { version }, token: app.token }));
+  const request = { method: 'POST', body: { version }, token: app.token };
+  const answer = answered(await app._net().api<Conditions>('/api/me/terms', request));
   const terms: TermsAcceptance = answer.terms ?? { version, acceptedAt: Date.now() };
   app.legal = answer.legal ?? app.legal;
   app.terms = terms;

@@ -62,7 +62,7 @@ const explain =
     throw text ? new Error(text, { cause: error }) : error;
   };
 
-const post = <T = any>(app: App, step: string, body: object, answerWithin = ANSWER): Promise<T> =>
+const post = <T = unknown>(app: App, step: string, body: object, answerWithin = ANSWER): Promise<T> =>
   app._net().api<T>(`/api/pair/${step}`, { method: 'POST', body, token: app.token, answerWithin });
 
 /**
@@ -80,7 +80,7 @@ const markOf = (secret: string): string | undefined => /^[\w-]{43}([\w-]{21})$/.
 
 export async function ouvrirAppairage(app: App, secret = newPairingSecret()): Promise<PairingSession> {
   const code = await pairingCode(secret);
-  const answer = await post(app, 'start', { code, guest: markOf(secret) }).catch(explain());
+  const answer = await post<{ expireAt?: number } | null>(app, 'start', { code, guest: markOf(secret) }).catch(explain());
   return { secret, code, expireAt: answer?.expireAt || Date.now() + SESSION_LIFE };
 }
 

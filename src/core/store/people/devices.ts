@@ -1,4 +1,5 @@
 /** The devices that are signed into the account. */
+import type { Devices } from '../../transport/answers.ts';
 import { db } from '../../transport/db.ts';
 import { answered } from '../../transport/net-traffic.ts';
 import type { App } from '../store.ts';
@@ -8,7 +9,7 @@ import type { LinkedDevice } from '../types.ts';
 const REMOVED = 'appareilsRetires';
 
 export async function listDevices(app: App): Promise<LinkedDevice[]> {
-  const answer = await app._net().api('/api/me/devices', { token: app.token });
+  const answer = await app._net().api<Devices | null>('/api/me/devices', { token: app.token });
   return answer?.devices ?? [];
 }
 
@@ -21,9 +22,9 @@ async function adoptToken(app: App, token: string): Promise<void> {
   if (app.net?._manualClose === false) app.net._open({ force: true });
 }
 
-export async function removeDevice(app: App, deviceId: string): Promise<{ token?: string; devices?: LinkedDevice[] }> {
+export async function removeDevice(app: App, deviceId: string): Promise<Devices> {
   const body = { deviceId };
-  const answer = answered(await app._net().api('/api/me/devices/remove', { method: 'POST', body, token: app.token }));
+  const answer = answered(await app._net().api<Devices>('/api/me/devices/remove', { method: 'POST', body, token: app.token }));
   if (answer.token) await adoptToken(app, answer.token);
   await db.kvSet(REMOVED, [...new Set([...(await db.kvGet<string[]>(REMOVED, [])), deviceId])]);
   return answer;
@@ -35,8 +36,8 @@ export async function _repeatRemovals(app: App): Promise<void> {
   if (back) await app.removeDevice(back.id); // the connection that follows looks for the next one
 }
 
-export async function revokeOtherDevices(app: App): Promise<{ token?: string }> {
-  const answer = answered(await app._net().api('/api/me/revoke-tokens', { method: 'POST', body: {} }));
+export async function revokeOtherDevices(app: App): Promise<Devices> {
+  const answer = answered(await app._net().api<Devices>('/api/me/revoke-tokens', { method: 'POST', body: {} }));
   if (answer.token) await adoptToken(app, answer.token);
   app._toast('success', 'tokens-revoked');
   return answer;

@@ -1,4 +1,5 @@
 /** Signing in with a passkey, which can also carry the account's keys. */
+import type { PasskeyAdmission, PasskeyChallenge, PasskeyEnrolment, Passkeys } from '../../transport/answers.ts';
 import type { PasskeyWrap } from '../../transport/crypto.ts';
 import { answered } from '../../transport/net-traffic.ts';
 import { creerPasskey, decryptWithPasskey, encryptWithPasskey, evaluerPrf, signerPasskey } from '../../transport/passkey.ts';
@@ -13,13 +14,14 @@ export async function enrollPasskey(
   { label = '' }: { label?: string } = {},
 ): Promise<{ passkeys: PasskeyEntry[]; wrap: boolean }> {
   localAccount(app);
-  const post = async (path: string, body: object) =>
-    answered(await app._net().api(path, { method: 'POST', body, token: app.token }));
-  const { challenge, rpId, user, excludeCredentials } = await post('/api/passkey/register/challenge', {});
+  const post = async <T>(path: string, body: object) =>
+    answered(await app._net().api<T>(path, { method: 'POST', body, token: app.token }));
+  const enrolment = await post<PasskeyEnrolment>('/api/passkey/register/challenge', {});
+  const { challenge, rpId, user, excludeCredentials } = enrolment;
   const created = await creerPasskey({ challenge, rpId, user, excludeCredentials: excludeCredentials ?? [] });
   const { credentialId, clientDataJSON, attestationObject, prf } = created;
   const wrap = prf ? await wrapKeys(app, credentialId, rpId) : null;
-  const answer = await post('/api/passkey/register', { challenge, clientDataJSON, attestationObject, label, wrap });
+  const answer = await post<Passkeys>('/api/passkey/register', { challenge, clientDataJSON, attestationObject, label, wrap });
   return { ...answer, wrap: wrap !== null };
 }
 
@@ -35,19 +37,20 @@ async function wrapKeys(app: App, credentialId: string, rpId: string): Promise<P
 }
 
 export async function listPasskeys(app: App): Promise<PasskeyEntry[]> {
-  const answer = await app._net().api('/api/passkey', { token: app.token });
+  const answer = await app._net().api<Passkeys | null>('/api/passkey', { token: app.token });
   return answer?.passkeys ?? [];
 }
 
-export async function removePasskey(app: App, credentialId: string): Promise<{ passkeys?: PasskeyEntry[] }> {
-  return answered(await app._net().api('/api/passkey/remove', { method: 'POST', body: { credentialId }, token: app.token }));
+export async function removePasskey(app: App, credentialId: string): Promise<Passkeys> {
+  const request = { method: 'POST', body: { credentialId }, token: app.token };
+  return answered(await app._net().api<Passkeys>('/api/passkey/remove', request));
 }
 
 export async function loginWithPasskey(app: App): Promise<{ id: UserId; payload: BackupPayload | null }> {
-  const post = async (path: string, body: object) => answered(await app._net().api(path, { method: 'POST', body }));
-  const { challenge, rpId } = await post('/api/passkey/assert/challenge', {});
+  const post = async <T>(path: string, body: object) => answered(await app._net().api<T>(path, { method: 'POST', body }));
+  const { challenge, rpId } = await post<PasskeyChallenge>('/api/passkey/assert/challenge', {});
   const { prf, ...signed } = await signerPasskey({ challenge, rpId });
-  const { id, token, passkey } = await post('/api/passkey/assert', { challenge, ...signed });
+  const { id, token, passkey } = await post<PasskeyAdmission>('/api/passkey/assert', { challenge, ...signed });
   app.token = token; // in memory alone: on disk there may be another account, or none
   return { id, payload: passkey?.wrap && prf ? await unwrapKeys(prf, passkey.wrap) : null };
 }

@@ -8,7 +8,7 @@ import { changeAccount } from './account.ts';
 export async function reserverPoignee(app: App, text: string): Promise<string> {
   const wanted = normaliserPoignee(text);
   const request = { method: 'POST', body: { handle: wanted }, token: app.token };
-  const handle: string = answered(await app._net().api('/api/handles', request)).handle || wanted;
+  const handle = answered(await app._net().api<{ handle?: string }>('/api/handles', request)).handle || wanted;
   await changeAccount(app, { handle });
   app._announce('profile');
   return handle;

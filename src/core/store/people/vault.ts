@@ -1,4 +1,5 @@
 /** The key backup that the server keeps, which it cannot open. */
+import type { OwnAccount } from '../../transport/answers.ts';
 import { type HistoryArchive, recoveryHash, type SealedBackup } from '../../transport/crypto.ts';
 import { answered } from '../../transport/net-traffic.ts';
 import type { App } from '../store.ts';
@@ -36,7 +37,7 @@ export async function restoreFromVault(
 }
 
 export async function vaultInfo(app: App): Promise<VaultInfo | null> {
-  const profile = await app._net().api('/api/me', { token: app.token });
+  const profile = await app._net().api<OwnAccount | null>('/api/me', { token: app.token });
   return profile?.vault ?? null;
 }
 
@@ -45,6 +46,6 @@ export async function deleteVault(app: App): Promise<unknown> {
 }
 
 export async function vaultAuthentifie(app: App): Promise<SealedBackup | null> {
-  const answer = await app._net().api('/api/vault', { token: app.token });
+  const answer = await app._net().api<{ blob?: SealedBackup } | null>('/api/vault', { token: app.token });
   return answer?.blob ?? null;
 }
