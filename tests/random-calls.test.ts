@@ -18,7 +18,7 @@ let browser: Browser;
 beforeAll(async () => {
   server = await TestServer.start();
   // Eight cameras at full speed would leave the machine no time for anything else
-  const args = [...launchOptions.args!, '--use-fake-device-for-media-stream=fps=5'];
+  const args = [...launchOptions.args!, '--use-fake-device-for-media-stream=fps=5', '--js-flags=--expose-gc'];
   browser = await chromium.launch({ ...launchOptions, args });
 });
 afterAll(async () => {
@@ -34,7 +34,7 @@ interface Device {
 /** Notes what the page opens, to see afterwards what is left of it. */
 function watchHoldings(): void {
   const streams: MediaStream[] = [];
-  const connections: RTCPeerConnection[] = [];
+  const connections: WeakRef<RTCPeerConnection>[] = [];
   const timers = new Map<unknown, string>();
   const { mediaDevices } = navigator;
   mediaDevices.getUserMedia = async wanted => {
@@ -45,7 +45,7 @@ function watchHoldings(): void {
   globalThis.RTCPeerConnection = new Proxy(RTCPeerConnection, {
     construct(target, given) {
       const connection = Reflect.construct(target, given);
-      connections.push(connection);
+      connections.push(new WeakRef(connection));
       return connection;
     },
   });
@@ -83,7 +83,8 @@ function watchHoldings(): void {
       const calls = kelvo.ui!.calls as any;
       const { state, ringTimer, vibrateTimer, wakeLock, peers, _preOffres, _cameraEnCours } = calls;
       const live = streams.flatMap(stream => stream.getTracks()).filter(({ readyState }) => readyState === 'live');
-      const media = connections.filter(one => one.signalingState !== 'closed' && one.getTransceivers().length);
+      (globalThis as any).gc(); // a page may have so many connections only, and what nobody frees counts
+      const media = connections.flatMap(one => one.deref() ?? []).filter(one => one.getTransceivers().length);
       return [
         state !== 'idle' && state,
         ...live.map(({ kind }) => `${kind} is captured`),

@@ -345,10 +345,11 @@ function takeTrack(calls: CallManager, peerId: UserId, link: CallLink, { track, 
   const { kind, muted, enabled } = track;
   const pistes = link.stream.getTracks().map(one => one.kind);
   logMedia('piste reçue', { de: peerId, kind, muted, enabled, pistes, avecFlux: !!stream });
+  // The sound's context keeps every track that it has measured. If these held the link, no connection would ever be freed
   track.onmute = () => logMedia('piste coupée par le pair', { de: peerId, kind });
   track.onunmute = () => {
     logMedia('piste rétablie', { de: peerId, kind });
-    if (kind === 'audio' && calls.peers.get(peerId) === link) calls._playAll();
+    if (kind === 'audio' && calls.peers.has(peerId)) calls._playAll();
   };
   track.onended = () => logMedia('piste terminée', { de: peerId, kind });
   if (link.preOffre) {
