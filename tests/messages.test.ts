@@ -138,18 +138,20 @@ test('what is being written outlives a reload, and a refusal', async () => {
   expect(await page.inputValue('#composer-input')).toBe('Pas encore fini');
 
   await page.evaluate(chatId => {
-    const rules: any = { state: { owner: '', roles: {} }, permissions: { slowModeSeconds: 60 } };
+    const rules: any = { state: { owner: '', roles: {}, members: [] }, permissions: { slowModeSeconds: 60 } };
     Object.assign(kelvo.app.chats.get(chatId)!, rules);
   }, chatId);
   await write(page, 'Un');
-  await page.getByText(/Mode lent\s: encore \d+ s/).waitFor();
+  const pause = page.getByText(/Mode lent\s: encore \d+ s/);
+  await pause.waitFor();
   expect(await page.inputValue('#composer-input')).toBe('Un');
   await expect.poll(() => page.evaluate(chatId => kelvo.app.chats.get(chatId)!.draft, chatId)).toBe('Un');
 
   await choose(page, 'Tu me lis ?', 'Répondre dans un fil');
   await page.fill('.fil textarea', 'Deux');
+  await pause.waitFor({ state: 'detached' });
   await page.click('.fil .btn--primary');
-  await page.getByText('Envoi dans le fil impossible').waitFor();
+  await pause.waitFor();
   expect(await page.inputValue('.fil textarea')).toBe('Deux');
   await page.press('.fil textarea', 'Escape');
 });

@@ -206,7 +206,7 @@ test('a picture with more pixels than a page has memory for leaves as the file t
 test('in slow mode an album counts as one message, and what follows too early stays in the tray', async () => {
   await open(alone);
   await page.evaluate(id => {
-    const rules: any = { state: { owner: '', roles: {} }, permissions: { slowModeSeconds: 60 } };
+    const rules: any = { state: { owner: '', roles: {}, members: [] }, permissions: { slowModeSeconds: 60 } };
     Object.assign(kelvo.app.chats.get(id)!, rules);
     for (const message of kelvo.app.messagesOf(id)) message.ts -= 120_000;
   }, alone);
