@@ -1,3 +1,4 @@
+// Accounts: how keys earn one, how a device signs in, and what an account says and forgets of itself.
 import type { FastifyInstance, FastifyRequest } from 'fastify';
 import { LEGAL_VERSION } from '../src/core/account/legal.ts';
 import type { Admission, Conditions, Devices, OwnAccount } from '../src/core/transport/answers.ts';

@@ -1,3 +1,4 @@
+// Who has whom as a contact, which the server learns from requests and their answers.
 import type { UserId } from '../src/core/transport/protocol.ts';
 import type { Database } from './database.ts';
 

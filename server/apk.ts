@@ -1,3 +1,4 @@
+// The Android package that people can download from this server.
 import { readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import type { FastifyInstance } from 'fastify';

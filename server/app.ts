@@ -1,3 +1,4 @@
+// Puts the server together: what every request meets first, all routes, and what expires every hour.
 import type { Server } from 'node:http';
 import Fastify, { type FastifyInstance, type FastifyReply, type FastifyRequest } from 'fastify';
 import { accountRoutes, expireTokens, requireNoSanction, type Session, sessionOf } from './accounts.ts';

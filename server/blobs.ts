@@ -1,3 +1,4 @@
+// Files that people leave for each other, in sealed blocks on the disk, and how much room each account has.
 import { createReadStream, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { open, opendir, readdir, rename, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';

@@ -1,3 +1,4 @@
+// What every route reads requests with, and refuses them by.
 import { createHash, randomBytes } from 'node:crypto';
 
 export { canonicalId } from '../src/core/transport/protocol.ts';

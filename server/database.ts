@@ -1,3 +1,4 @@
+// The database: its tables, how they grow from version to version, and the access to them.
 import { chmodSync, closeSync, mkdirSync, openSync } from 'node:fs';
 import { join } from 'node:path';
 import Libsql from 'libsql';

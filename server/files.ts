@@ -1,3 +1,4 @@
+// Serves the built application, and says on every answer what a page of it may do.
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { constants } from 'node:zlib';

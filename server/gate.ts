@@ -1,3 +1,4 @@
+// Requests to addresses that strangers have named: none reaches a machine inside the network.
 import { Resolver } from 'node:dns/promises';
 import { request as http, type IncomingMessage, type RequestOptions } from 'node:http';
 import { request as https } from 'node:https';

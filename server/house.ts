@@ -1,3 +1,4 @@
+// What the parts of the server share, and what a client is told of it.
 import { LEGAL_VERSION } from '../src/core/account/legal.ts';
 import { APP_BUILD } from '../src/core/transport/protocol.ts';
 import { publishedApk } from './apk.ts';

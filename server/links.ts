@@ -1,3 +1,4 @@
+// The sockets of everyone who is connected, and what goes over them.
 import type { Socket } from 'node:net';
 import type { WebSocket } from 'ws';
 import type { UserId } from '../src/core/transport/protocol.ts';

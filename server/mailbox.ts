@@ -1,3 +1,4 @@
+// The way of an envelope through the server: who may send it, where it is kept and which devices get it at once.
 import { setImmediate as turn } from 'node:timers/promises';
 import { type Envelope, T, type UserId, validateEnvelope } from '../src/core/transport/protocol.ts';
 import { requireNoSanction } from './accounts.ts';

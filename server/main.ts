@@ -1,3 +1,4 @@
+// Starts the server with the settings of its surroundings, and ends it in good order.
 import type { AddressInfo } from 'node:net';
 import { createServer } from './app.ts';
 import { readSettings } from './settings.ts';

@@ -1,3 +1,4 @@
+// The commands of whoever runs a server: `npm run operator`.
 import { readFileSync } from 'node:fs';
 import { createInterface } from 'node:readline/promises';
 import { decryptBackup, keyThumbprint } from '../src/core/transport/crypto.ts';

@@ -1,3 +1,4 @@
+// Brings an account from one device to another, which have a code in common.
 import type { ServerResponse } from 'node:http';
 import type { FastifyInstance } from 'fastify';
 import type { UserId } from '../src/core/transport/protocol.ts';

@@ -1,3 +1,4 @@
+// Signing in with a passkey: its enrolment, its proof, and the sealed keys that may lie beside it.
 import { createHash, createPublicKey, verify } from 'node:crypto';
 import { isIP } from 'node:net';
 import type { FastifyInstance, FastifyRequest } from 'fastify';

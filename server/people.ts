@@ -1,3 +1,4 @@
+// What accounts can know of and do to each other: directory, contacts, blocks, handles and reports.
 import type { FastifyInstance } from 'fastify';
 import { normaliserPoignee, poigneeValide } from '../src/core/store/poignee.ts';
 import { verify } from '../src/core/transport/crypto.ts';

@@ -1,3 +1,4 @@
+// Reads the title and the description of a page for the card of its link.
 import type { IncomingMessage } from 'node:http';
 import type { FastifyInstance } from 'fastify';
 import { Parser } from 'htmlparser2';

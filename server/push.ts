@@ -1,3 +1,4 @@
+// Reaches closed browsers over the push services of their makers.
 import { ECDH } from 'node:crypto';
 import { lookup } from 'node:dns/promises';
 import type { FastifyInstance } from 'fastify';

@@ -1,3 +1,4 @@
+// The settings, as the environment names them.
 import { readFileSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { createSecureContext } from 'node:tls';

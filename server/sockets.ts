@@ -1,3 +1,4 @@
+// Takes in the sockets: signs them in, reads their frames and hands each to whom it concerns.
 import type { Server } from 'node:http';
 import type { Socket } from 'node:net';
 import { type ServerOptions, type WebSocket, WebSocketServer } from 'ws';

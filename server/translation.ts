@@ -1,3 +1,4 @@
+// Has messages translated by a service of the operator, where there is one.
 import type { FastifyInstance } from 'fastify';
 import type { TranslationOffer } from '../src/core/transport/answers.ts';
 import { fieldsOf, Quota, Refusal } from './border.ts';

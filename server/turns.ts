@@ -1,3 +1,4 @@
+// Long requests wait for their turn, so that nobody can fill the memory.
 import type { IncomingMessage } from 'node:http';
 import type { FastifyReply, FastifyRequest } from 'fastify';
 import type { UserId } from '../src/core/transport/protocol.ts';

@@ -1,3 +1,4 @@
+// The sealed key backup that an account can leave here.
 import { Readable } from 'node:stream';
 import type { FastifyInstance } from 'fastify';
 import type { UserId } from '../src/core/transport/protocol.ts';

@@ -1,3 +1,4 @@
+// Wakes devices on which the application is closed, for a message or a call.
 import type { FastifyInstance } from 'fastify';
 import type { StandbyAnswer } from '../src/core/native/plugin.ts';
 import { type Envelope, T, type UserId } from '../src/core/transport/protocol.ts';

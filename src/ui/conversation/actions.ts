@@ -1,3 +1,4 @@
+// What can be done with one message: its menu, quick reactions, the editor and the deletion.
 import { TEXT_MAX } from '../../core/store/limits.ts';
 import type { Message } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';

@@ -1,3 +1,4 @@
+// The text of a bubble, with its links, emoji and search marks.
 import { segmentsMentions } from '../../core/conversation/mentions.ts';
 import { decouperTexteEmojis, estEmojiSegment, estEmojiSeul } from '../../core/media/emoji-texte.ts';
 import type { Message } from '../../core/store/types.ts';

@@ -1,3 +1,4 @@
+// The open conversation: the fields of its view, and a method for each thing that it does.
 import type { App } from '../../core/store/store.ts';
 import type { Chat, Message } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';

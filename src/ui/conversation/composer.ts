@@ -1,3 +1,4 @@
+// The text field: what is written, quoted, kept as a draft and sent.
 import { TEXT_MAX } from '../../core/store/limits.ts';
 import type { Message, StoreError } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';

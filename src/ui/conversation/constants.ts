@@ -1,3 +1,4 @@
+// Values that several parts of the conversation share.
 import { normalizeKelvoId } from '../../core/transport/protocol.ts';
 
 export const QUICK_REACTIONS = ['👍', '❤️', '😂', '😮', '😢', '🙏'] as const;

@@ -1,3 +1,4 @@
+// The card of a person whom somebody has shared.
 import type { Contact, Message } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';
 import { avatar, card, el, icon, toast } from '../kit/dom.ts';

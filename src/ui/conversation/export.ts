@@ -1,3 +1,4 @@
+// Writes a conversation down as one page that can be read anywhere.
 import { messageExpire } from '../../core/extras/status-rule.ts';
 import { nativeDisponible } from '../../core/native/native.ts';
 import { readHistory } from '../../core/store/history.ts';

@@ -1,3 +1,4 @@
+// A thread: the discussion that begins with one message, in a window of its own.
 import { filDe } from '../../core/conversation/fil.ts';
 import type { AppEvents, Message, StoreError } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';

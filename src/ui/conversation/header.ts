@@ -1,3 +1,4 @@
+// What stands above the messages: who is there, warnings, pins and the newest status.
 import { cleDuree } from '../../core/store/ephemere.ts';
 import type { Chat, Message } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';

@@ -1,3 +1,4 @@
+// The attach menu and what it leads to.
 import { t } from '../../i18n/index.ts';
 import { ouvrirCapsuleModal } from '../extras/capsule.ts';
 import { $, $$, el, icon, toast } from '../kit/dom.ts';

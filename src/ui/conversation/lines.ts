@@ -1,3 +1,4 @@
+// The short texts of the list: quotes, the state of an own message, the line of a call.
 import { statutLot } from '../../core/conversation/album-state.ts';
 import { QUOTE_MAX } from '../../core/store/limits.ts';
 import type { Message, MessageState } from '../../core/store/types.ts';

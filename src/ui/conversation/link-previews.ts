@@ -1,3 +1,4 @@
+// Cards of the addresses in a text, filled with what the server has read there.
 import type { Preview } from '../../core/transport/answers.ts';
 import { trimmed } from '../../core/transport/reading.ts';
 import { t } from '../../i18n/index.ts';

@@ -1,3 +1,4 @@
+// Draws the messages: which of them, between which marks, and only what has changed.
 import { messageExpire } from '../../core/extras/statuts.ts';
 import { follows } from '../../core/store/messages.ts';
 import type { Message } from '../../core/store/types.ts';

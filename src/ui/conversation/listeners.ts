@@ -1,3 +1,4 @@
+// Connects the fixed elements of the conversation with what they do.
 import { t } from '../../i18n/index.ts';
 import { el, onEscape } from '../kit/dom.ts';
 import { openChatSheet } from '../shell/sheets.ts';

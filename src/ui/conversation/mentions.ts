@@ -1,3 +1,4 @@
+// Suggests members while a name is written after "@".
 import { el, redraw } from '../kit/dom.ts';
 import type { ChatView } from './chat.ts';
 

@@ -1,3 +1,4 @@
+// The element of a message: its bubble and what stands around it, its reactions and gestures.
 import { compterReponses } from '../../core/conversation/fil.ts';
 import { categoriePieceJointe } from '../../core/media/attachment-kinds.ts';
 import type { Message } from '../../core/store/types.ts';

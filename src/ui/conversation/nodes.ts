@@ -1,3 +1,4 @@
+// The fixed elements of the conversation, found once.
 import { el } from '../kit/dom.ts';
 
 /** The elements of the conversation's frame, found once by their ids. Those that an older page shell may lack can be null. */

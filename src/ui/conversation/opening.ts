@@ -1,3 +1,4 @@
+// Opens and closes a conversation.
 import { messageExpire } from '../../core/extras/statuts.ts';
 import type { Message } from '../../core/store/types.ts';
 import { creerBandeRecap } from '../extras/recap.ts';

@@ -1,3 +1,4 @@
+// Keeps the reader’s place while the list changes.
 import { $$, followFocus } from '../kit/dom.ts';
 import { keepMedia } from './attachments.ts';
 import type { ChatView } from './chat.ts';

@@ -1,3 +1,4 @@
+// Ways through the list: older pages, back to the end, to one message.
 import { follows } from '../../core/store/messages.ts';
 import type { Message } from '../../core/store/types.ts';
 import { isCalm } from '../kit/dom.ts';

@@ -1,3 +1,4 @@
+// The search in the open conversation.
 import { messageExpire } from '../../core/extras/status-rule.ts';
 import type { ChatView } from './chat.ts';
 import { messageElement } from './place.ts';

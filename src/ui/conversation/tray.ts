@@ -1,3 +1,4 @@
+// The tray of files that wait to be sent.
 import { MAX_FILE_SIZE } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
 import { $, button, el, fmtBytes, icon, isWithinReach, openLightbox, redraw } from '../kit/dom.ts';

@@ -1,3 +1,4 @@
+// What other rooms know of the conversation.
 import type { Message } from '../../core/store/types.ts';
 import type { ChatView } from './chat.ts';
 

@@ -1,3 +1,4 @@
+// Photos in full size, and files saved to the device.
 import { categoriePieceJointe } from '../../core/media/attachment-kinds.ts';
 import { enregistrerDansGalerie } from '../../core/native/native.ts';
 import type { App } from '../../core/store/store.ts';

@@ -1,3 +1,4 @@
+// What several screens do to messages and to the account, each after asking, and the notice of a new message.
 import type { Chat, Message } from '../../core/store/types.ts';
 import type { Kind } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/first.ts';

@@ -1,3 +1,4 @@
+// The counts on the tabs, the connection line, and the banner of an outdated page.
 import { APP_BUILD } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/first.ts';
 import { $, $$, el, icon, toast } from '../kit/dom.ts';

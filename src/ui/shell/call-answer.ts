@@ -1,3 +1,4 @@
+// Answers a call from its notification.
 import type { CallIntent } from '../../core/store/types.ts';
 import { holdPage } from '../kit/dom.ts';
 import type { Ui } from './ui.ts';

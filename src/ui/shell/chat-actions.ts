@@ -1,3 +1,4 @@
+// What can be done with a conversation, from its row and from inside.
 import { keepChat } from '../../core/store/chats.ts';
 import { cleDuree } from '../../core/store/ephemere.ts';
 import type { Chat } from '../../core/store/types.ts';

@@ -1,3 +1,4 @@
+// The create button and where it leads, and the ways into a group or to a new contact.
 import type { JoinOutcome } from '../../core/groups/types.ts';
 import { canonicalUserId } from '../../core/store/people/contacts.ts';
 import { normalizeKelvoId } from '../../core/transport/protocol.ts';

@@ -1,3 +1,4 @@
+// The page that gathers the ways to the tools.
 import type { ChatId } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
 import { el, icon, openActionSheet, redraw, toast } from '../kit/dom.ts';

@@ -1,3 +1,4 @@
+// A small menu that stands over the page.
 import { $$, el, icon, onEscape, type SheetItem } from '../kit/dom.ts';
 
 interface FloatingMenu {

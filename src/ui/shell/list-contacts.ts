@@ -1,3 +1,4 @@
+// The contacts page and its inner tabs.
 import type { PendingJoinRequest } from '../../core/groups/types.ts';
 import { cleEtiquette, ETIQUETTES, etiquetteDe } from '../../core/store/etiquettes.ts';
 import { nomDe } from '../../core/store/people/contacts.ts';

@@ -1,3 +1,4 @@
+// Shows the pieces of the list with as few changes as possible.
 import { getLanguage } from '../../i18n/first.ts';
 import { arrange, followFocus, takeOver } from '../kit/dom.ts';
 

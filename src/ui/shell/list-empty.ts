@@ -1,3 +1,4 @@
+// What is shown where there is nothing to list.
 import { t } from '../../i18n/first.ts';
 import { el, icon } from '../kit/dom.ts';
 import { newConversation, showOwnCode } from './compose.ts';

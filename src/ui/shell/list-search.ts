@@ -1,3 +1,4 @@
+// The search through conversations, people and messages.
 import { holds } from '../../core/store/messages.ts';
 import type { Chat, Message } from '../../core/store/types.ts';
 import { normalizeKelvoId } from '../../core/transport/protocol.ts';

@@ -1,3 +1,4 @@
+// The list pane: which page it shows, and its head.
 import type { Chat } from '../../core/store/types.ts';
 import { t } from '../../i18n/first.ts';
 import { $ } from '../kit/dom.ts';

@@ -1,3 +1,4 @@
+// Tabs and panes: what is in front, and which conversation can be seen.
 import { t } from '../../i18n/first.ts';
 import type { ChatView } from '../conversation/chat.ts';
 import { $, $$, avatar, closeTopModal, el, isDialogOpen, redraw } from '../kit/dom.ts';

@@ -1,3 +1,4 @@
+// The address on which links for other people are built.
 let declared: string | null = null;
 
 /**

@@ -1,3 +1,4 @@
+// The list of the keyboard shortcuts.
 import { t } from '../../i18n/index.ts';
 import { el, type ModalHandle, openModal } from '../kit/dom.ts';
 import type { Ui } from './ui.ts';

@@ -1,3 +1,4 @@
+// Plays the last voice note of a conversation from its row.
 import type { App } from '../../core/store/store.ts';
 import type { Chat, Message } from '../../core/store/types.ts';
 import type { ChatId } from '../../core/transport/protocol.ts';

@@ -1,3 +1,4 @@
+// Selected conversations, and the menu of one.
 import { cleDuree, DUREES } from '../../core/store/ephemere.ts';
 import { cleEtiquette, ETIQUETTES } from '../../core/store/etiquettes.ts';
 import type { Chat } from '../../core/store/types.ts';

@@ -1,3 +1,4 @@
+// Which tabs have a list.
 import type { Tab } from './types.ts';
 
 /** The tabs with a list: they have a search and a create action. */

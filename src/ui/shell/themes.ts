@@ -1,3 +1,4 @@
+// The accent colours and their picker.
 import { ACCENT_DEFAUT, ACCENTS, type AccentId, accentValide } from '../../core/shell/themes.ts';
 import { t } from '../../i18n/first.ts';
 import { el, pressOne } from '../kit/dom.ts';

@@ -1,3 +1,4 @@
+// Words of the frame: its tabs, its panes, what a server says before sign-in.
 export type Tab = 'chats' | 'contacts' | 'groups' | 'discover' | 'settings';
 export type Pane = 'list' | 'chat';
 export type ContactsTab = 'amis' | 'demandes' | 'groupes' | 'favoris' | 'etiquettes';

@@ -1,3 +1,4 @@
+// The frame of the application: the fields of its controller, and a method for each thing that it does.
 import type { App } from '../../core/store/store.ts';
 import type { Chat, Message, Settings } from '../../core/store/types.ts';
 import type { Language } from '../../i18n/first.ts';

@@ -1,3 +1,4 @@
+// Connects the fixed controls, the keyboard and the store’s events with what they change.
 import type { App } from '../../core/store/store.ts';
 import type { AppEvents, Message } from '../../core/store/types.ts';
 import { isGroupChat } from '../../core/transport/protocol.ts';
