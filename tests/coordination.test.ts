@@ -154,6 +154,37 @@ test('a meeting is called, attended and written down, and its task is done; who 
   await bo!.page.keyboard.press('Escape');
 });
 
+test('attendance and the steps of a task ring nowhere and are no news; a decision is, and has its meeting to be found in', async () => {
+  const { page } = bo!;
+  await page.evaluate(() => {
+    const told: string[] = [];
+    kelvo.app.addEventListener('notify', ({ detail }) => told.push(detail.message.kind));
+    Object.assign(globalThis, { told });
+    kelvo.ui!.chat!.close();
+  });
+  const news = () => page.evaluate(id => [kelvo.app.chats.get(id)!.unread, (globalThis as any).told], groupId);
+  await meeting(cleo!).getByRole('button', { name: 'Absent' }).click();
+  await task(phone!).getByRole('button', { name: 'Terminé' }).click();
+  await page.waitForFunction(id => {
+    const messages = kelvo.app.messagesOf(id);
+    return messages.some(({ presence }) => presence === 'absent') && messages.some(({ etatTache }) => etatTache === 'a-faire');
+  }, groupId);
+  expect(await news()).toEqual([0, []]);
+  await laptop!.page.evaluate(async id => {
+    const { app } = kelvo;
+    const { id: reunionId } = app.messagesOf(id).find(({ kind }) => kind === 'reunion')!;
+    await app.envoyerDecisionReunion(id, reunionId, 'Budget adopté');
+    await app.sendText(id, 'À lundi');
+  }, groupId);
+  await eventually(async () => expect(await news()).toEqual([2, ['reunion-decision', 'text']]));
+  await openGroup(bo!);
+  await page.locator('.unread-sep + *', { hasText: 'À lundi' }).waitFor();
+  await page.click('#list-search-toggle');
+  await page.fill('#search-input', 'Budget adopté');
+  await page.locator('#list-body').getByText('Budget adopté').click();
+  await page.locator('.is-highlight .reunion').waitFor();
+});
+
 test('in the end every card says the same on all devices, and only the author’s disks hold the ballots of others', async () => {
   const said = ({ page }: Visitor) => page.locator('#messages .card').allTextContents();
   await eventually(async () => {
