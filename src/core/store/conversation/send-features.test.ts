@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { ANA, BEN, emptyDevice } from '../../../../tests/support/empty-device.ts';
-import { bilanPresence, presencesDe } from '../../coordination/reunions.ts';
+import { bilanPresence, decisionsDe, presencesDe } from '../../coordination/reunions.ts';
 import { etatCourant } from '../../coordination/taches.ts';
 import { reponsesAuQuiz } from '../../study/quiz.ts';
 import { db, STORES } from '../../transport/db.ts';
@@ -70,10 +70,12 @@ test('every answer comes after its question, whose clock is an hour ahead: who h
   await app.voterSondage(GROUP, 'm_poll', ['o1']);
   await app.changerEtatTache(GROUP, 'm_task', 'termine');
   await app.envoyerPresence(GROUP, 'm_meeting', 'present');
-  await app.envoyerDecisionReunion(GROUP, 'm_meeting', 'Oui');
+  const decided = ['a', 'b', 'c', 'd', 'e', 'f'];
+  for (const words of decided) await app.envoyerDecisionReunion(GROUP, 'm_meeting', words);
   await app.envoyerDevoirRendu(GROUP, 'm_homework', new Blob(['a']), { name: 'copie.txt' });
   const answers = app.messagesOf(GROUP).filter(({ ts }) => ts > sentAt);
-  expect(answers.map(({ kind }) => kind).sort()).toEqual([
+  expect(decisionsDe(app.messagesOf(GROUP), 'm_meeting').map(({ texte }) => texte)).toEqual(decided);
+  expect([...new Set(answers.map(({ kind }) => kind))].sort()).toEqual([
     'devoir-rendu',
     'presence',
     'reunion-decision',

@@ -48,15 +48,15 @@ export function dateAfter(question: Message, messages: readonly Message[], isRep
   return ts;
 }
 
-/** Sends an answer, dated after its question and the loaded answers that it replaces. It resolves once it is stored. */
+/** Sends an answer, dated after its question and the loaded answers that it replaces or follows. It resolves once it is stored. */
 export function answer(
   app: App,
   chat: Chat,
   question: Message,
   content: MessageContent,
-  isReplaced: (message: Message) => boolean = () => false,
+  isBefore: (message: Message) => boolean = () => false,
 ): Promise<Message> {
-  const isFormer = (message: Message) => message.kind === content.kind && isReplaced(message);
+  const isFormer = (message: Message) => message.kind === content.kind && isBefore(message);
   return storeMessage(app, chat, content, dateAfter(question, app.messagesOf(chat.id), isFormer));
 }
 
@@ -123,7 +123,8 @@ export async function envoyerDecisionReunion(app: App, chatId: ChatId, reunionId
   if (!valid) throw refusal('decision_invalide', 'décision invalide');
   const chat = targetChat(app, chatId);
   const meeting = answered(app, chatId, 'reunion', reunionId, MEETING);
-  return answer(app, chat, meeting, { kind: KIND.REUNION_DECISION, text: valid.decision, reunionId, decision: valid.decision });
+  const content = { kind: KIND.REUNION_DECISION, text: valid.decision, reunionId, decision: valid.decision };
+  return answer(app, chat, meeting, content, message => message.reunionId === reunionId); // they are read in their order
 }
 
 /** Declares the user's own attendance, in place of what was declared before. */
