@@ -56,6 +56,7 @@ test('an archive shows its files, without the folders', async () => {
   expect(await read(zip({}), 'a.zip')).toMatchObject({ fichiers: [], total: 0, tronque: false });
 });
 
+const p = '<w:p><w:t>Bonjour</w:t></w:p>';
 const slide = (text: string) => `<a:t>${text}</a:t>`;
 const sheet = (text: string) => `<row><c t="s"><v>0</v></c><c><v>${text}</v></c></row>`;
 const workbook = {
@@ -68,7 +69,13 @@ const workbook = {
 const sheets = { 'xl/worksheets/sheet2.xml': sheet('2'), 'xl/worksheets/sheet1.xml': sheet('1') };
 
 test.each<[string, string, Record<string, string>, string]>([
-  ['a DOCX', 'a.docx', { 'Word/Document.xml': '<w:p><w:t>Bonjour</w:t></w:p>' }, 'Bonjour'],
+  ['a DOCX', 'a.docx', { 'Word/Document.xml': p }, 'Bonjour'],
+  [
+    'a DOCX whose text has another name',
+    'a.docx',
+    { 'word/document2.xml': p, '_rels/.rels': '<Relationship Type="x/officeDocument" Target="/word/document2.xml"/>' },
+    'Bonjour',
+  ],
   ['an ODT', 'a.odt', { 'content.xml': '<text:p>Bonjour</text:p>' }, 'Bonjour'],
   [
     'a PPTX',
@@ -89,6 +96,12 @@ test('a workbook whose tags all have a prefix shows the same text', async () => 
     nom.endsWith('.rels') ? xml : `<?xml version="1.0"?>\n<x:root>${xml.replace(/<(\/?)/g, '<$1x:')}</x:root>`,
   ]);
   expect(await read(zip(Object.fromEntries(prefixed)), 'a.xlsx')).toEqual(await read(zip(files), 'a.xlsx'));
+});
+
+test('a document in UTF-16 is read', async () => {
+  const units = Uint16Array.from(`\uFEFF${sheet('é')}`, unit => unit.charCodeAt(0));
+  const preview = await read(zip({ 'xl/worksheets/sheet1.xml': new Uint8Array(units.buffer) }), 'a.xlsx');
+  expect(preview).toMatchObject({ texte: 'Feuille : Feuille 1\né' });
 });
 
 test.each(['a.odt', 'a.docx'])('%s with encrypted parts is no page of noise', async nom => {

@@ -2,7 +2,7 @@
 // what can't be read of a book is left out.
 import { beginningOf } from '../transport/reading.ts';
 import { blocsDepuisXhtml, decoderEntites, type EpubBlock } from './xhtml.ts';
-import { extraireEntree, lireArchive, type ZipEntry } from './zip.ts';
+import { decoderTexte, extraireEntree, lireArchive, type ZipEntry } from './zip.ts';
 
 export interface EpubChapter {
   /** Its file in the archive. */
@@ -100,14 +100,8 @@ class Archive {
   async text(file: string | ZipEntry): Promise<string> {
     const entry = typeof file === 'string' ? this.find(file) : file;
     const octets = await extraireEntree(this.#octets, entry);
-    return octets && octets.length <= TAILLE_MAX_CHAPITRE ? decode(octets) : '';
+    return octets && octets.length <= TAILLE_MAX_CHAPITRE ? decoderTexte(octets) : '';
   }
-}
-
-function decode(octets: Uint8Array): string {
-  const [first, second] = octets;
-  const encoding = first === 0xff && second === 0xfe ? 'utf-16le' : first === 0xfe && second === 0xff ? 'utf-16be' : 'utf-8';
-  return new TextDecoder(encoding).decode(octets);
 }
 
 /** A path without detours: it never leaves the archive. */

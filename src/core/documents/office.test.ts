@@ -35,6 +35,14 @@ test('an ODT gives its text without comments, deletions and templates', () => {
   expect(texteDepuisXml(xml, { format: 'odt' }).texte).toBe(`Conclusion\nCadre\n\na${' '.repeat(16)}b c d\te\nf`);
 });
 
+test('a note of an ODT stands on a line of its own', () => {
+  const note =
+    '<text:note><text:note-citation>1</text:note-citation><text:note-body><text:p>Thèse</text:p></text:note-body></text:note>';
+  const index =
+    '<text:illustration-index-source><text:index-title-template>Table</text:index-title-template></text:illustration-index-source>';
+  expect(texteDepuisXml(`<text:p>Curie${note}</text:p>${index}`, { format: 'odt' }).texte).toBe('Curie1\nThèse');
+});
+
 test('slides are numbered as they come, and keep their spaces single', () => {
   const slide = '<a:tbl/><a:t>Un</a:t><a:t xml:space="preserve"> &lt;deux&gt;\n</a:t><a:t/>';
   expect(texteDepuisPptx([slide, '<a:t></a:t>']).texte).toBe('Diapositive 1\nUn <deux>\n\nDiapositive 2');
@@ -46,6 +54,7 @@ test.each<[string, string, string[], boolean?]>([
   ['cells in their columns', row('<c r="C1" t="s"><v>2</v></c>', '<c r="A1"><v>4.5</v></c>'), ['4.5\t\ttrois']],
   ['cells without a place', row('<c><v>1</v></c>', '<c/>', '<c><v>2</v></c>'), ['1\t2']],
   ['texts of their own', row('<c r="A1" t="inlineStr"><is><r><t>a&amp;</t></r><r><t>\tb</t></r></is></c>'), ['a& b']],
+  ['the line ends of Windows', row('<c t="inlineStr"><is><t>a_x000D_\nb_x005F_c</t></is></c>'), ['a\nb_c']],
   ['texts that are not there', row('<c t="s"><v>-1</v></c>', '<c t="s"><v>9</v></c>', '<c t="s"/>'), []],
   ['what is far to the right', row('<c r="AD1"><v>1</v></c>') + row('<c r="AE2" s="1"/>'), [`${'\t'.repeat(29)}1`], true],
   ['400 lines', '<row/>' + row('<c><v>1</v></c>').repeat(400), Array(400).fill('1')],

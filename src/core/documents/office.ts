@@ -1,6 +1,6 @@
 // The text of DOCX, ODT, PPTX and XLSX documents: enough to recognise one, without its layout. They are strangers' files: whatever
 // they hold, each step runs over them once, and no text grows far beyond what is shown.
-import { extraireEntree, type ZipDirectory, type ZipEntry } from './zip.ts';
+import { decoderTexte, extraireEntree, type ZipDirectory, type ZipEntry } from './zip.ts';
 
 export interface CappedText {
   texte: string;
@@ -108,15 +108,15 @@ const attribut = (attributs: string, nom: string): string => new RegExp(`\\s${no
 async function lireXml(octets: Uint8Array, entree: ZipEntry | undefined): Promise<string | null> {
   const content = await extraireEntree(octets, entree);
   if (!content) return null;
-  const xml = new TextDecoder().decode(content);
+  const xml = decoderTexte(content);
   return /^\s*</.test(xml) && !xml.includes('\0') ? xml : '';
 }
 
-const lireXmlArchive = (octets: Uint8Array, { entrees }: ZipDirectory, chemin: string): Promise<string | null> =>
-  lireXml(
-    octets,
-    entrees.find(({ nom }) => nom.toLowerCase() === chemin.toLowerCase()),
-  );
+const entreeDe = ({ entrees }: ZipDirectory, chemin: string): ZipEntry | undefined =>
+  entrees.find(({ nom }) => nom.toLowerCase() === chemin.toLowerCase());
+
+const lireXmlArchive = (octets: Uint8Array, archive: ZipDirectory, chemin: string): Promise<string | null> =>
+  lireXml(octets, entreeDe(archive, chemin));
 
 /** The entries whose name is a number between two texts, by that number. */
 function numbered({ entrees }: ZipDirectory, motif: RegExp): { numero: number; entree: ZipEntry }[] {
@@ -129,7 +129,7 @@ function numbered({ entrees }: ZipDirectory, motif: RegExp): { numero: number; e
 /** Tags of what a reader does not see: deleted and moved words, field codes and data, places and doubles of drawings, templates. */
 const UNSEEN = {
   docx: /<(\/?)(w:(?:delText|moveFrom|instrText|delInstrText|fldData)|mc:Fallback|wp:(?:posOffset|align)|wp14:\w+)(?=[\s/>])([^<>]*)>/g,
-  odt: /<(\/?)(text:tracked-changes|office:annotation|text:table-of-content-source)(?=[\s/>])([^<>]*)>/g,
+  odt: /<(\/?)(text:tracked-changes|office:annotation|text:[\w-]+-source)(?=[\s/>])([^<>]*)>/g,
 };
 
 function withoutUnseen(xml: string, tags: RegExp): string {
@@ -153,10 +153,10 @@ function withoutUnseen(xml: string, tags: RegExp): string {
 }
 
 const TABS = { docx: /<w:tab\s*\/>/g, odt: /<text:tab\s*\/>/g };
-/** A text box begins in the middle of a paragraph, often without a space before it. */
+/** Text boxes and notes begin in the middle of a paragraph, often without a space before them. */
 const LINE_ENDS = {
   docx: /<w:(?:br|cr)\s*\/>|<\/w:p>|<w:txbxContent>/g,
-  odt: /<text:line-break\s*\/>|<\/text:[ph]>|<draw:text-box(?=[\s>])[^<>]*>/g,
+  odt: /<text:line-break\s*\/>|<\/text:[ph]>|<draw:text-box(?=[\s>])[^<>]*>|<text:note-body>/g,
 };
 const SPACES = /<text:s(?:\s+text:c="(\d+)")?\s*\/>/g;
 
@@ -213,8 +213,26 @@ async function extraireTexteDe(
 /** A document's bytes, what they hold, and the title that is shown. */
 type Container = [octets: Uint8Array, archive: ZipDirectory, titre: string];
 
-export const extraireDocx = (...container: Container) =>
-  extraireTexteDe(container, 'docx', 'word/document.xml', 'Ce document Word est incomplet : word/document.xml est absent.');
+/** What the parts of a container say of each other. */
+const relationsIn = (xml: string) =>
+  Array.from(xml.matchAll(/<Relationship(?=[\s/>])[^<>]*/g), ([tag]) => ({
+    id: attribut(tag, 'Id'),
+    type: attribut(tag, 'Type'),
+    cible: attribut(tag, 'Target'),
+  }));
+
+const DOCX_MAIN = 'word/document.xml';
+
+export async function extraireDocx(...container: Container): Promise<OfficePreview | ErrorPreview> {
+  const [octets, archive] = container;
+  let chemin = DOCX_MAIN;
+  if (!entreeDe(archive, chemin)) {
+    // Some services call it otherwise
+    const relations = relationsIn((await lireXmlArchive(octets, archive, '_rels/.rels')) ?? '');
+    chemin = relations.find(({ type }) => type.endsWith('/officeDocument'))?.cible.replace(/^\/+/, '') ?? chemin;
+  }
+  return extraireTexteDe(container, 'docx', chemin, `Ce document Word est incomplet : ${DOCX_MAIN} est absent.`);
+}
 
 export const extraireOdt = (...container: Container) =>
   extraireTexteDe(container, 'odt', 'content.xml', 'Ce document LibreOffice est incomplet : content.xml est absent.');
@@ -253,8 +271,16 @@ export async function extrairePptx(...[octets, archive, titre]: Container): Prom
 
 function chainesPartagees(sharedStrings: string | string[] | null | undefined): string[] {
   if (Array.isArray(sharedStrings)) return sharedStrings.map(texte => texte ?? '');
-  return Array.from(elements(sharedStrings ?? '', 'si'), ({ contenu }) => textsOf(contenu, 't').join(''));
+  return Array.from(elements(sharedStrings ?? '', 'si'), ({ contenu }) => texteCellule(contenu));
 }
+
+/** What XML can't hold stands there by its number, such as the line ends of Windows: "_x000D_". */
+const texteCellule = (xml: string): string =>
+  normaliserFinsLignes(
+    textsOf(xml, 't')
+      .join('')
+      .replace(/_x([\dA-F]{4})_/gi, (_written, hex) => String.fromCharCode(Number.parseInt(hex, 16))),
+  );
 
 /** A is 0, Z 25 and AA 26; -1 without letters. */
 function indexColonne(reference: string): number {
@@ -265,7 +291,7 @@ function indexColonne(reference: string): number {
 
 function cellText({ attributs, contenu }: Element, strings: string[]): string {
   const type = attribut(attributs, 't');
-  if (type === 'inlineStr') return textsOf(firstOf(contenu, 'is') ?? contenu, 't').join('');
+  if (type === 'inlineStr') return texteCellule(firstOf(contenu, 'is') ?? contenu);
   const value = firstOf(contenu, 'v') ?? '';
   return type === 's' ? (strings[Number.parseInt(value, 10)] ?? '') : decoderEntites(value);
 }
@@ -344,10 +370,7 @@ async function feuillesDuClasseur(octets: Uint8Array, archive: ZipDirectory): Pr
   const workbook = await lirePartie(octets, archive, 'xl/workbook.xml');
   const relations = await lirePartie(octets, archive, 'xl/_rels/workbook.xml.rels');
   const paths = new Map<string, string>();
-  for (const [tag] of relations.matchAll(/<Relationship(?=[\s/>])[^<>]*/g)) {
-    const [id, cible] = [attribut(tag, 'Id'), attribut(tag, 'Target')];
-    if (id && cible) paths.set(id, cheminRelation(cible));
-  }
+  for (const { id, cible } of relationsIn(relations)) if (id && cible) paths.set(id, cheminRelation(cible));
   const feuilles: { nom: string; chemin: string }[] = [];
   for (const [tag] of workbook.matchAll(/<sheet(?=[\s/>])[^<>]*/g)) {
     if (feuilles.length > XLSX_FEUILLES) break; // nobody would see the others

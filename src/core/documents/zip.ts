@@ -177,3 +177,10 @@ async function decompresserDeflateBrut(compresse: Uint8Array): Promise<Uint8Arra
   }
   return content;
 }
+
+/** The text of a document's part: UTF-8, unless it begins with the mark of another form. */
+export function decoderTexte(octets: Uint8Array): string {
+  const [first, second] = octets;
+  const encoding = first === 0xff && second === 0xfe ? 'utf-16le' : first === 0xfe && second === 0xff ? 'utf-16be' : 'utf-8';
+  return new TextDecoder(encoding).decode(octets);
+}

@@ -13,16 +13,24 @@ interface DocumentRecu {
   attId?: string;
 }
 
-/** The document opened last: the second press of a double click comes before its window. */
-let dernier: { cle: string; ouverture: Promise<ModalHandle | null> } | null = null;
+/** The document opened last: the second press of a double click comes before its window, which is not kept beyond its end. */
+let dernier: { cle: string; ouverture: Promise<WeakRef<HTMLElement> | null> } | null = null;
+const fenetres = new WeakMap<HTMLElement, ModalHandle>();
 
 /** Shows a document in the window made for it. What none can show goes to the system, and gives no window. */
 export async function ouvrirApercuDocument(ui: Ui | null, recu: DocumentRecu): Promise<ModalHandle | null> {
   const cle = recu.attId || `${recu.nom} ${recu.blob.size}`;
-  const ouvert = dernier?.cle === cle ? await dernier.ouverture : null;
-  if (ouvert?.modal.isConnected && !ouvert.modal.closest('[inert]')) return ouvert; // a closed one still glides away
-  dernier = { cle, ouverture: ouvrir(ui, recu) };
-  return dernier.ouverture;
+  const ouvert = dernier?.cle === cle ? (await dernier.ouverture)?.deref() : null;
+  if (ouvert?.isConnected && !ouvert.closest('[inert]')) return fenetres.get(ouvert)!; // a closed one still glides away
+  const ouverture = ouvrir(ui, recu);
+  dernier = { cle, ouverture: ouverture.then(keep, () => null) };
+  return ouverture;
+}
+
+function keep(fenetre: ModalHandle | null): WeakRef<HTMLElement> | null {
+  if (!fenetre) return null;
+  fenetres.set(fenetre.modal, fenetre);
+  return new WeakRef(fenetre.modal);
 }
 
 async function ouvrir(ui: Ui | null, recu: DocumentRecu): Promise<ModalHandle | null> {

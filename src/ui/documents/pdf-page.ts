@@ -64,7 +64,9 @@ function showPicture(pdf: PdfWindow, canvas: HTMLCanvasElement): void {
     layer.replaceChildren();
     Object.assign(layer.style, { width: `${largeurRendu}px`, height: `${hauteurRendu}px` });
   }
+  const former = pdf.sheet.querySelector('canvas');
   pdf.sheet.replaceChildren(canvas, pdf.highlights, pdf.text);
+  if (former) emptyPicture(former);
   pdf.loading.hidden = true;
   pdf.failure.hidden = true;
   pdf.view.hidden = false;
@@ -74,6 +76,12 @@ function showPicture(pdf: PdfWindow, canvas: HTMLCanvasElement): void {
   pdf.search.bar.hidden = !pdf.recherche.ouvert;
   pdf.fenetre.modal.classList.remove('is-erreur');
   showPosition(pdf);
+}
+
+/** Gives the memory of a page's picture back, some 10 MB, which a browser may otherwise leave for later. */
+export function emptyPicture(canvas: HTMLCanvasElement): void {
+  canvas.width = 0;
+  canvas.height = 0;
 }
 
 function showPosition(pdf: PdfWindow): void {

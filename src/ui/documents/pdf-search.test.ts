@@ -17,8 +17,11 @@ const shownPage = () => $('.apercu-pdf canvas')?.dataset.page;
 const marks = () => $$('.apercu-pdf__surligne').map(mark => mark.classList.contains('is-actif'));
 const reads = (text: string) => eventually(() => expect(counter()).toBe(text));
 
-async function openAndSearch(pages: (string[] | PageSource)[], words: string) {
-  const blob = pdf(pages.map(page => (Array.isArray(page) ? textPage(...page) : page)));
+async function openAndSearch(pages: (string[] | PageSource)[], words: string, objects?: string[]) {
+  const blob = pdf(
+    pages.map(page => (Array.isArray(page) ? textPage(...page) : page)),
+    objects,
+  );
   ouvrirFenetrePdf({ blob, nom: '', titre: 'Notes', mime: '' });
   await eventually(() => expect(shownPage()).toBe('1'));
   await userEvent.keyboard('/');
@@ -66,6 +69,15 @@ test('words that stand far apart in a line are found together, and copied with o
   await reads('1 / 1');
   await userEvent.keyboard('{Escape}{Control>}a{/Control}');
   expect(getSelection()!.toString().trim()).toBe('le budget');
+});
+
+test('a word of which some letters come from another font is one word', async () => {
+  const resources = '/Font << /F 3 0 R /B 10 0 R >>';
+  const content = 'BT /F 24 Tf 72 700 Td (le pro) Tj /B 24 Tf (fi) Tj /F 24 Tf (l) Tj ET';
+  await openAndSearch([{ content, resources }], 'profil', ['<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica-Bold >>']);
+  await reads('1 / 1');
+  await userEvent.keyboard('{Escape}');
+  expect(getSelection()!.toString()).toBe('profil');
 });
 
 test('marks lie on the words, at every zoom', async () => {

@@ -49,6 +49,8 @@ const OPERATIONS_MAX = 500_000;
 const PLAFOND_TEXTE = 5000;
 const CHARACTERS_MAX = 100_000;
 const FRAGMENT_MAX = 1000;
+/** Texts of one line that are no further apart, as a part of their height, are one word. */
+const TOUCHING = 0.1;
 
 const ILLISIBLE = 'fichier PDF illisible';
 export const RENDU_IMPOSSIBLE = 'rendu de la page impossible';
@@ -87,21 +89,18 @@ export class Session {
   /** What the page being drawn has taken so far. */
   #operations = 0;
   #pixels = 0;
-  isEnded = false;
+  #end: Error | null = null;
   /** Fails when a worker can't be had. */
   readonly ready: Promise<void>;
   readonly #engine: Engine;
   readonly #workers: Workers;
   readonly #tache: ReturnType<Engine['getDocument']>;
-  #reject!: (raison: Error) => void;
-  readonly #fin = new Promise<never>((_, reject) => {
-    this.#reject = reject;
-  });
+  /** Ends each wait for an answer. */
+  readonly #waiting = new Set<(raison: Error) => void>();
 
   constructor(engine: Engine, workers: Workers, data: Uint8Array) {
     this.#engine = engine;
     this.#workers = workers;
-    this.#fin.catch(() => {});
     this.ready = this.answer(workers.ready);
     workers.reader.addEventListener('message', event => this.#weigh(event.data));
     engine.GlobalWorkerOptions.rendererPorts = [workers.renderer];
@@ -110,6 +109,7 @@ export class Session {
       data,
       worker: new engine.PDFWorker({ port: workers.reader as any, verbosity: OPTIONS.verbosity }),
     });
+    engine.GlobalWorkerOptions.rendererPorts = []; // it has been taken; kept here, it would keep all of a closed document
   }
 
   /** Looks at what comes from the reading worker: it would go on until the page's own memory is full. */
@@ -124,9 +124,17 @@ export class Session {
     this.document = await this.answer(this.#tache.promise);
   }
 
-  /** What the engine answers; an ended worker never does. */
+  get isEnded(): boolean {
+    return !!this.#end;
+  }
+
+  /** What the engine answers; an ended worker never does. (A race with one promise for the end would keep every answer until then.) */
   answer<T>(awaited: Promise<T>): Promise<T> {
-    return Promise.race([awaited, this.#fin]);
+    return new Promise((resolve, reject) => {
+      if (this.#end) return reject(this.#end);
+      this.#waiting.add(reject);
+      awaited.then(resolve, reject).finally(() => this.#waiting.delete(reject));
+    });
   }
 
   /**
@@ -195,40 +203,62 @@ export class Session {
     const items: FragmentTexte[] = [];
     const reading: ReadableStreamDefaultReader<{ items: object[] }> = page.streamTextContent().getReader();
     let caracteres = 0;
-    while (items.length < PLAFOND_TEXTE && caracteres < CHARACTERS_MAX) {
-      const { value, done } = await reading.read();
-      if (done) break;
-      for (const item of value.items as { str?: string; transform?: number[]; width: number }[]) {
-        // The space between two words may be an item of its own; whoever joins them puts one there
-        if (!item.str?.trim() || !Array.isArray(item.transform)) continue;
-        const texte = item.str.slice(0, Math.min(FRAGMENT_MAX, CHARACTERS_MAX - caracteres));
-        const [, , c, d, e, f] = this.#engine.Util.transform(viewport.transform, item.transform) as number[];
-        const hauteur = Math.hypot(c!, d!);
-        items.push({
-          texte,
-          gauche: arrondi2(e!),
-          haut: arrondi2(f! - hauteur),
-          largeur: arrondi2(item.width * viewport.scale),
-          hauteur: arrondi2(hauteur),
-        });
-        caracteres += texte.length;
-        if (items.length >= PLAFOND_TEXTE || caracteres >= CHARACTERS_MAX) break;
+    try {
+      while (items.length < PLAFOND_TEXTE && caracteres < CHARACTERS_MAX) {
+        const { value, done } = await this.answer(reading.read());
+        if (done) break;
+        for (const item of value.items as { str?: string; transform?: number[]; width: number }[]) {
+          // The space between two words may be an item of its own; whoever joins them puts one there
+          if (!item.str?.trim() || !Array.isArray(item.transform)) continue;
+          const texte = item.str.slice(0, Math.min(FRAGMENT_MAX, CHARACTERS_MAX - caracteres));
+          const [, , c, d, e, f] = this.#engine.Util.transform(viewport.transform, item.transform) as number[];
+          const hauteur = Math.hypot(c!, d!);
+          append(items, {
+            texte,
+            gauche: arrondi2(e!),
+            haut: arrondi2(f! - hauteur),
+            largeur: arrondi2(item.width * viewport.scale),
+            hauteur: arrondi2(hauteur),
+          });
+          caracteres += texte.length;
+          if (items.length >= PLAFOND_TEXTE || caracteres >= CHARACTERS_MAX) break;
+        }
       }
+    } finally {
+      reading.cancel(new Error('assez')).catch(() => {}); // one that waits for an ended worker would stay in memory for good
     }
-    reading.cancel(new Error('assez')).catch(() => {});
     return items;
   }
 
   /** Ends both workers. */
   end(raison: Error): void {
-    if (this.isEnded) return;
-    this.isEnded = true;
+    if (this.#end) return;
+    this.#end = raison;
     endWorkers(this.#workers);
     for (const font of [...document.fonts])
       if (font.family.replaceAll('"', '').startsWith(`g_${this.#tache.docId}_`)) document.fonts.delete(font);
-    this.#reject(raison);
+    for (const reject of this.#waiting) reject(raison);
+    this.#waiting.clear();
     if (this.document) prepareWorkers();
   }
+}
+
+/** Adds a text of a page. Letters of another font, such as "fi" in one piece, come alone, and belong to the word that they touch. */
+function append(items: FragmentTexte[], item: FragmentTexte): void {
+  const last = items.at(-1);
+  const isNear = (one: number, other: number) => Math.abs(one - other) <= item.hauteur * TOUCHING;
+  const isOneWord =
+    last &&
+    isNear(last.haut, item.haut) &&
+    isNear(last.hauteur, item.hauteur) &&
+    isNear(last.gauche + last.largeur, item.gauche) &&
+    last.texte.length + item.texte.length <= FRAGMENT_MAX;
+  if (!isOneWord) {
+    items.push(item);
+    return;
+  }
+  last.texte += item.texte;
+  last.largeur = arrondi2(item.gauche + item.largeur - last.gauche);
 }
 
 /** A white surface that the browser can really draw on, coarser than asked where it must be. */

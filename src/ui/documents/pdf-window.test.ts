@@ -1,11 +1,13 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { page, userEvent } from 'vitest/browser';
+import { cdp, page, userEvent } from 'vitest/browser';
 import { eventually } from '../../../tests/support/eventually.ts';
-import { pdf, textPage } from '../../../tests/support/pdf.ts';
+import { pdf, repeated, textPage } from '../../../tests/support/pdf.ts';
 import { $, $$, closeTopModal } from '../kit/dom.ts';
 import { DELAIS } from './pdf-engine.ts';
 import { ouvrirFenetrePdf } from './pdf-window.ts';
 import '../../styles/app.css';
+
+const FORM = '/Type /XObject /Subtype /Form /BBox [0 0 600 600] /Resources << /Font << /F 3 0 R >> >>';
 
 DELAIS.page = 60_000; // a machine that runs every test at once is slower than any phone
 
@@ -119,4 +121,30 @@ test('the text to mark is as wide as the letters that are seen', async () => {
   const widths = $$('.apercu-pdf__texte > span').map(span => span.getBoundingClientRect().width / scale);
   expect(widths[0]).toBeCloseTo(8 * 24 * 0.222, 0);
   expect(widths[1]).toBeCloseTo(8 * 24 * 0.944, 0);
+});
+
+test('no page that was left stays in memory, nor a window that was closed in the middle of a search', async () => {
+  const refTo = (selector: string) => new WeakRef($(selector)!);
+  const isGone = async (what: string, ref: WeakRef<object>) => {
+    for (let tries = 0; ref.deref(); tries++) {
+      expect(tries, `${what} is still there`).toBeLessThan(50);
+      await (cdp() as unknown as { send: (method: string) => Promise<unknown> }).send('HeapProfiler.collectGarbage');
+      await new Promise(resolve => setTimeout(resolve, 100));
+    }
+  };
+  const endless = { content: '/X Do '.repeat(10_000), resources: '/XObject << /X 10 0 R >>' };
+  const form = await repeated('BT /F 9 Tf ( ) Tj ET\n', 20_000, FORM);
+  open(pdf([textPage('Un'), textPage('Deux'), endless], [form]));
+  await shown(1);
+  const first = refTo('.apercu-pdf canvas');
+  action('page-suivante').click();
+  await shown(2);
+  await isGone('the page', first);
+
+  const window = refTo('.apercu-document');
+  await userEvent.keyboard('/trois');
+  await eventually(() => expect($('.apercu-pdf__recherche output')!.textContent).toBe('Recherche…'));
+  await new Promise(resolve => setTimeout(resolve, 500));
+  closeTopModal();
+  await isGone('the window', window);
 });

@@ -6,12 +6,24 @@ import { documentActions, openElsewhere } from './foot.ts';
 import { selectsItself } from './long-text.ts';
 import { type DocumentPdf, ouvrirPdf } from './pdf-engine.ts';
 import { listenForGestures, type SingleTouch, surTouche, type WheelRun } from './pdf-gestures.ts';
-import { afficher, afficherErreur, ajuster, basculerPleinEcran, type Centre, majZoom, redessiner, zoomer } from './pdf-page.ts';
+import {
+  afficher,
+  afficherErreur,
+  ajuster,
+  basculerPleinEcran,
+  type Centre,
+  emptyPicture,
+  majZoom,
+  redessiner,
+  zoomer,
+} from './pdf-page.ts';
 import { basculerRecherche, nouvelleRecherche, type PageTexte, searchBar } from './pdf-search.ts';
 import { prechargerApercuDocument } from './thumbnails.ts';
 
 /** The size of the window has settled. */
 const RESIZED = 150;
+/** A closed window has glided away. */
+const GONE = 1000;
 /** More of a name tells nobody more. */
 const NAME_SHOWN = 500;
 
@@ -189,4 +201,6 @@ function nettoyer(pdf: PdfWindow): void {
   clearTimeout(pdf.recherche.attente);
   void pdf.documentPdf?.fermer();
   pdf.documentPdf = null;
+  const picture = pdf.sheet.querySelector('canvas');
+  if (picture) setTimeout(emptyPicture, GONE, picture);
 }
