@@ -82,19 +82,20 @@ export function pairingRoutes(app: FastifyInstance, { links, turns }: House): vo
     for (const end of pairing.waiting) end();
   };
 
+  /** Nobody gets anything any more, nor the rest of what is on its way. */
   const cancel = (pairing: Pairing): void => {
     pairing.answer = null;
     move(pairing, 'refuse', START_LIFE);
+    for (const answer of pairing.carrying) answer.destroy();
   };
   /** The account's devices ask for the state then. */
   const tell = ({ account }: Pairing) => links.send(account, { t: 'pair:join' });
 
-  /** Two devices know the code: neither gets anything, nor the rest of what is on its way. */
+  /** Two devices know the code: neither gets anything. */
   const share = (pairing: Pairing): void => {
     if (pairing.etat === 'refuse' || pairing.recu) return;
     pairing.partage = true;
     cancel(pairing);
-    for (const answer of pairing.carrying) answer.destroy();
     tell(pairing);
   };
   /** Whether a request comes from the pairing's own new device. */
@@ -127,7 +128,10 @@ export function pairingRoutes(app: FastifyInstance, { links, turns }: House): vo
     const expireAt = Date.now() + START_LIFE;
     const taken = find(code);
     if (taken) {
-      if (taken.account !== account) share(taken); // both have scanned the new device
+      if (taken.account !== account) {
+        share(taken); // both have scanned the new device, and the other may have been quick enough to hand it his account
+        throw new Refusal(410, 'pairing_shared');
+      }
       requireOpen(taken);
       if (taken.etat !== 'attente') throw new Refusal(409, 'pairing_used');
       taken.expireAt = expireAt; // the first answer got lost

@@ -574,6 +574,17 @@ describe('pairing', () => {
     await expect(archive.toArray()).rejects.toThrow('aborted');
   });
 
+  test('an archive on its way is cut off when its sender cancels', async () => {
+    const { code, old } = await parties();
+    for (const step of ['start', 'authorize']) await old(step);
+    await old('deposit', { blob: { data: 'x'.repeat(40_000_000) } });
+    const headers = { 'content-type': 'application/json' };
+    const fresh = request({ port: server.port, path: '/api/pair/wait', method: 'POST', headers }).end(JSON.stringify({ code }));
+    const archive = await new Promise<IncomingMessage>(resolve => fresh.once('response', resolve));
+    await old('cancel');
+    await expect(archive.toArray()).rejects.toThrow('aborted');
+  });
+
   test('a new device that shows the code is the only one to whom it opens, and for one account', async () => {
     const ticket = 'its own';
     const guest = createHash('sha256').update(ticket).digest('base64url').slice(0, 21);
@@ -586,6 +597,13 @@ describe('pairing', () => {
     await other.old('start', { guest });
     expect(error(await eve.request('POST', '/api/pair/start', { code: other.code, guest }))).toBe('410 pairing_shared');
     expect((await other.fresh('wait')).body).toMatchObject({ etat: 'refuse', partage: true });
+
+    // Eve was quicker, and the new device has her account
+    const late = await parties();
+    for (const step of ['start', 'authorize', 'deposit'])
+      await eve.request('POST', `/api/pair/${step}`, { code: late.code, guest, blob: { data: 'x' } });
+    expect((await late.fresh('wait')).body.blob).toBeTruthy();
+    expect(error(await late.old('start', { guest }))).toBe('410 pairing_shared');
   });
 });
 
