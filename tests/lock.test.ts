@@ -2,6 +2,7 @@ import type { Page } from 'playwright';
 import { expect, test } from 'vitest';
 import type {} from '../src/app.ts';
 import { eventually } from './support/eventually.ts';
+import { Shell } from './support/shell.ts';
 import { browser, server } from './support/stage.ts';
 import { introduce, Visitor } from './support/visitor.ts';
 
@@ -102,6 +103,36 @@ test('a borrowed phone stays shut, and its owner types the code and goes on', as
   await ana.online();
   await page.waitForFunction(() => (globalThis as any).frames.includes('covered'));
   expect(await page.evaluate(() => (globalThis as any).frames)).not.toContain('bare');
+});
+
+test('the Android shell names nobody who mentions the owner of a locked application', async () => {
+  const ana = await Visitor.arrive(browser, server);
+  const id = await ana.signUp('Ana');
+  const shell = await Shell.around(ana.page, { notifierMention: () => ({ ok: true }) });
+  await ana.online();
+  await setCode(ana.page);
+  const mention = async (msgId: string) => {
+    await ana.page.evaluate(
+      async ([id, msgId]) => {
+        const body = {
+          kind: 'text',
+          msgId,
+          text: '@Ana ce soir ?',
+          groupId: 'g_1',
+          chatName: 'Club',
+          mentions: [{ id, nom: 'Ana' }],
+        };
+        await kelvo.app._receiveMessage('kl-AAAA-2222', body as any, {} as any);
+      },
+      [id, msgId] as const,
+    );
+    return shell.asked('notifierMention').at(-1);
+  };
+  expect(await mention('m_1')).toMatchObject({ texte: '@Ana ce soir ?' });
+  await ana.page.evaluate(() => kelvo.app.saveSettings({ appLockTimeout: 0 }));
+  await show(ana.page, 'hidden');
+  await ana.page.waitForSelector('.lock');
+  expect(await mention('m_2')).toEqual({ nom: 'Kelva', texte: 'Nouveau message chiffré', chatId: 'grp_g_1' });
 });
 
 test('a forgotten code costs what is on the device, and an archive gives it all back without a lock', async () => {

@@ -181,6 +181,8 @@ export class App extends TypedEvents<AppEvents> {
   // Set by other rooms
   /** The server's public configuration, read before any account exists. */
   publicConfig: Record<string, unknown> | null = null;
+  /** The lock screen covers everything: nothing beneath it is seen or read, and what is announced names nobody. */
+  isLocked = false;
   /** Participants of the current call, without the own id. */
   callPeers = new Set<UserId>();
   /** Takes each received call signal; installed before any connection. */

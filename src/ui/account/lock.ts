@@ -18,7 +18,7 @@ for (const type of ['keydown', 'keypress', 'keyup'] as const) {
 
 /** Covers everything until the code is typed; null when the screen is shown already. */
 export function openLockScreen(ui: Ui, { onUnlock }: { onUnlock?: () => unknown } = {}): HTMLDialogElement | null {
-  if (ui.isLocked) return null;
+  if (ui.app.isLocked) return null;
   let typed = '';
   let attempts = 0;
   let isChecking = false;
@@ -107,7 +107,7 @@ export function openLockScreen(ui: Ui, { onUnlock }: { onUnlock?: () => unknown 
   const unlock = () => {
     isOver = true;
     hear = null;
-    ui.isLocked = false;
+    ui.app.isLocked = false;
     screen.close();
     releaseFocus();
     leave(screen);
@@ -129,7 +129,7 @@ export function openLockScreen(ui: Ui, { onUnlock }: { onUnlock?: () => unknown 
     else if (event.key === 'Backspace') erase();
     else if (event.key === 'Enter' && !(document.activeElement instanceof HTMLButtonElement)) void check();
   };
-  ui.isLocked = true;
+  ui.app.isLocked = true;
   paint();
   const releaseFocus = holdFocus(screen);
   document.body.append(screen);

@@ -191,7 +191,7 @@ export async function notify(
     if (Notification.permission === 'default') await Notification.requestPermission();
     if (Notification.permission !== 'granted') return;
     const chatId = data?.chatId ?? null;
-    if (ui.isLocked) {
+    if (ui.app.isLocked) {
       const isMessage = chatId && !data?.call;
       [title, body] = isMessage ? ['Kelva', 'Nouveau message chiffré'] : [title, ''];
     }

@@ -101,11 +101,11 @@ export function isChatOnTop(ui: Ui): boolean {
 }
 
 /** Whether the open conversation's messages can be seen: the lock covers them too, and so does a call. */
-export const isChatInSight = (ui: Ui): boolean => !ui.isLocked && !ui.calls.covers && isChatOnTop(ui);
+export const isChatInSight = (ui: Ui): boolean => !ui.app.isLocked && !ui.calls.covers && isChatOnTop(ui);
 
 /** Tells the store which conversation can be seen: only what arrives there is read by arriving. */
 export function _syncActiveChat(ui: Ui): void {
-  if (ui._opening && !ui.isLocked) return; // it would mark the former conversation read in passing
+  if (ui._opening && !ui.app.isLocked) return; // it would mark the former conversation read in passing
   const chatId = isChatInSight(ui) ? ui.chat!.chatId : null;
   if (ui.app.activeChatId !== chatId) ui.app.setActiveChat(chatId);
 }
@@ -141,7 +141,7 @@ export function openChatWithContact(ui: Ui, peerId: string): Promise<void> {
 
 /** The platform's back action; false when there is nothing to go back from. */
 export function fermerSiPossible(ui: Ui): boolean {
-  if (ui.isLocked) return false;
+  if (ui.app.isLocked) return false;
   if (isDialogOpen()) closeTopModal();
   else if (ui.calls.covers) return false;
   else if (ui.selectionMode) ui.exitSelection();

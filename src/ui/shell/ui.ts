@@ -31,8 +31,6 @@ export class Ui {
   highlightId: string | null = null;
   pane: Pane = 'list';
   contactsTab: ContactsTab = 'amis';
-  /** The lock screen covers everything: nothing beneath it is seen or read. */
-  isLocked = false;
   selectionMode = false;
   selection = new Set<string>();
   /** The single conversation view; null until the first conversation opens. */

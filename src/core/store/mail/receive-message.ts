@@ -235,7 +235,10 @@ function alertMention(app: App, chat: Chat, message: Message): void {
   const { me, activeChatId } = app;
   if (!message.mentions?.length || !isNews(app, message)) return;
   if (!doitNotifierMention({ chat, message, moi: me!.id, visible: isVisible(), activeChatId })) return;
-  void notifierMention({ nom: nomDe(app, message.senderId), texte: message.text, chatId: chat.id });
+  const told = app.isLocked
+    ? { nom: 'Kelva', texte: 'Nouveau message chiffré' }
+    : { nom: nomDe(app, message.senderId), texte: message.text };
+  void notifierMention({ ...told, chatId: chat.id });
 }
 
 function sendReceipt(app: App, chat: Chat, { id, senderId }: Message, state: 'delivered' | 'read'): void {
