@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { db } from '../transport/db.ts';
-import { appareil, platformOf, readableName } from './device.ts';
+import { appareil, nouvelAppareil, platformOf, readableName } from './device.ts';
 
 test('a device makes its id once and keeps its name', async () => {
   await db.kvSet('deviceNom', 'Windows · Edge');
@@ -8,6 +8,13 @@ test('a device makes its id once and keeps its name', async () => {
   expect(identity).toEqual({ id: expect.stringMatching(/^[0-9a-f]{32}$/), nom: 'Windows · Edge', plateforme: 'web' });
   expect(await db.kvGet('deviceId')).toBe(identity.id);
   expect(await appareil()).toBe(identity);
+});
+
+test('two pages of a removed device give it one new id', async () => {
+  const former = await appareil();
+  const fresh = await nouvelAppareil(former);
+  expect(fresh.id).not.toBe(former.id);
+  expect((await nouvelAppareil(former)).id).toBe(fresh.id);
 });
 
 test.each([

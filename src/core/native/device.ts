@@ -50,9 +50,9 @@ async function lire(): Promise<DeviceIdentity> {
 
 let lecture: Promise<DeviceIdentity> | null = null;
 
-/** Gives this device another id. */
-export async function nouvelAppareil(): Promise<DeviceIdentity> {
-  await db.kvDel('deviceId');
+/** Gives this device another id than `former`, unless another page of the browser has done so. */
+export async function nouvelAppareil(former: DeviceIdentity | null): Promise<DeviceIdentity> {
+  if ((await db.kvGet('deviceId')) === former?.id) await db.kvDel('deviceId');
   lecture = null;
   return appareil();
 }

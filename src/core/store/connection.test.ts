@@ -116,3 +116,17 @@ test('ICE servers are asked for again when they are old or missing, and a failur
   expect(await app.refreshIceServers({ maxAge: 0 })).toEqual([{ urls: 'stun:a' }]);
   expect(app.serverConfig).toMatchObject({ publicUrl: 'https://a' });
 });
+
+test('a page that opens while another one ends this device’s access does not sign in as a new device', async () => {
+  const read = db.kvGet;
+  vi.spyOn(db, 'kvGet').mockImplementation(async (key: string, fallback?: unknown) => {
+    if (key === 'token') {
+      await db.kvSet('finAcces', 'device_removed');
+      await db.kvDel('token');
+    }
+    return read(key, fallback);
+  });
+  const late = new App();
+  await late.init();
+  expect([late.token, late.accessEnded]).toEqual([null, 'device_removed']);
+});

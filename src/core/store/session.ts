@@ -29,7 +29,6 @@ async function load(app: App): Promise<void> {
   app.device = await appareil().catch(() => null);
   app.pendingInviteCode = (await db.kvGet<string>('inviteCode')) || '';
   app.mailboxSeq = Number(await db.kvGet('mailboxSeq')) || 0;
-  app.accessEnded = await db.kvGet<AccessEnd>(ACCESS_ENDED);
   const account = await db.kvGet<Account>('identity');
   if (account?.id) {
     app.me = account;
@@ -38,6 +37,8 @@ async function load(app: App): Promise<void> {
   } else {
     app.status = 'unauthenticated';
   }
+  // After the token: another page that ends the access notes this first, and takes the token away last.
+  app.accessEnded = await db.kvGet<AccessEnd>(ACCESS_ENDED);
   await app._loadContacts();
   await app._loadChats();
 }

@@ -59,7 +59,8 @@ function showDevices(ui: Ui, answer: Promise<LinkedDevice[]>): void {
     try {
       show(await answer);
     } catch (error) {
-      redraw(list, el('p', { className: 'soft', text: t('settings.vaultFailed', { msg: errorText(error) }) }));
+      const text = app.accessEnded ? t(`${app.accessEnded}.body`) : t('settings.vaultFailed', { msg: errorText(error) });
+      redraw(list, el('p', { className: 'soft', text }));
     }
   }, failed);
 }

@@ -87,7 +87,7 @@ export async function login(app: App): Promise<string> {
     if (message !== 'device_removed' || app.token || app.accessEnded) throw error;
     // Removed while nobody was signed in: whoever has brought the keys back has made it a new device.
     await app._giveUpWaiting();
-    app.device = await nouvelAppareil();
+    app.device = await nouvelAppareil(app.device);
     return login(app);
   }
 }
