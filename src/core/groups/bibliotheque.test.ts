@@ -101,6 +101,8 @@ test('removing again and again leaves room for documents', () => {
   const next = retirerEntree(manifest({ entries: [entry()], removed }), 'lib_1');
   expect(next.removed).toHaveLength(3000);
   expect(next.removed.at(-1)).toBe('lib_1');
+  const long = removed.map(id => id.padEnd(64, 'x'));
+  expect(JSON.stringify(retirerEntree(manifest({ entries: [entry()], removed: long }), 'lib_1')).length).toBeLessThan(80_000);
 });
 
 test.each<[string, Partial<LibraryManifest>, string, string[]]>([

@@ -20,8 +20,9 @@ const SHA256 = /^[0-9a-f]{64}$/;
 const CLE_B64 = /^[A-Za-z0-9+/]{43}=$/;
 const ID_MAX = 64;
 const MIME_MAX = 128;
-/** Removed ids that are kept: without an end they would in time leave no room for documents. */
+/** Removed ids that are kept, and their characters: without an end they would in time leave no room for documents. */
 const REMOVED_MAX = 3000;
+const REMOVED_SIZE = 72_000;
 /** Characters that signing adds to a manifest, at most. */
 const SIGNATURE_MAX = 200;
 
@@ -160,8 +161,16 @@ export function retirerEntree(doc: LibraryManifest, entreeId: string, authorship
   return manifesteSuivant(doc, { entries, removed: union(doc.removed, [entreeId]) }, authorship);
 }
 
-const union = (some: readonly string[] = [], others: readonly string[] = []) =>
-  [...new Set([...some, ...others])].slice(-REMOVED_MAX);
+/** The latest of them. */
+function union(some: readonly string[] = [], others: readonly string[] = []): string[] {
+  let room = REMOVED_SIZE;
+  const fits = (id: string) => {
+    room -= JSON.stringify(id).length + 1;
+    return room >= 0;
+  };
+  const ids = [...new Set([...some, ...others])].slice(-REMOVED_MAX);
+  return ids.toReversed().filter(fits).toReversed();
+}
 
 interface Fusion {
   manifeste: LibraryManifest;

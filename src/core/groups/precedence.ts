@@ -27,6 +27,15 @@ export function holdsOver(one: Signed, other: Signed): boolean {
   return order ? order > 0 : (one.signature ?? '') > (other.signature ?? '');
 }
 
+/** People who tell somebody that he acts on something old, beside whoever made the newer one. */
+const TELLERS = 3;
+
+/** Whether `self` is one of the few of these who do: nobody could choose them before he signed. */
+export function isTeller(people: readonly string[], signature: string, self: string): boolean {
+  const start = [...signature].reduce((sum, letter) => sum + letter.charCodeAt(0), 0);
+  return Array.from({ length: TELLERS }, (_, n) => people[(start + n) % people.length]).includes(self);
+}
+
 /** The higher of both numbers. */
 export const highest = (one: Standing, other: Standing): Required<Standing> => ({
   reign: Math.max(one.reign ?? 0, other.reign ?? 0),
@@ -43,6 +52,10 @@ export function reigning(state: GroupState, next: GroupState): Pick<GroupState, 
 /** Whether an admin made a version after he had lost this role, or without knowing of it. */
 export const isDeposed = (held: GroupState, etat: GroupState): boolean =>
   !isAdmin(held, etat.signer) && loweredAt(held, etat.signer) > loweredAt(etat, etat.signer);
+
+/** Whether an admin says of himself that he was lowered since `held`, and rules again: only another one can know that. */
+export const isSelfPardoned = (held: GroupState, etat: GroupState): boolean =>
+  isAdmin(etat, etat.signer) && loweredAt(etat, etat.signer) > loweredAt(held, etat.signer);
 
 /** Of two tables the later entry for each person. */
 const latest = (one: Record<string, number>, other: Record<string, number>): Record<string, number> => {
@@ -132,7 +145,9 @@ export const puttingRight =
       else delete roles[id];
     }
     const gone = new Set(down.filter(([, { role }]) => !role).map(([id]) => id));
-    const known = Object.entries(overruled).filter(([id, at]) => Object.hasOwn(state.keys, id) && at <= (above?.reign ?? 0));
+    const known = Object.entries(overruled).filter(
+      ([id, at]) => id !== self && Object.hasOwn(state.keys, id) && at <= (above?.reign ?? 0),
+    );
     return {
       members: [...state.members.filter(id => !gone.has(id)), ...added],
       roles,

@@ -4,6 +4,7 @@
  */
 import { entreeValide, fusionner, isManifest, manifesteVide, normaliserEntree, reunir } from '../../groups/bibliotheque.ts';
 import { canonicalJson, peut, signerBibliotheque, verifierBibliotheque } from '../../groups/groupe.ts';
+import { isTeller } from '../../groups/precedence.ts';
 import type { GroupSyncBody, LibraryManifest } from '../../groups/types.ts';
 import { db } from '../../transport/db.ts';
 import { type ChatId, canonicalId, T, type UserId } from '../../transport/protocol.ts';
@@ -140,20 +141,24 @@ async function takeOver(app: App, chat: Chat, fromId: UserId, received: LibraryM
     app._announce('library', { chatId: chat.id });
     app._announce('chats');
   }
-  if (raison === 'perimee') bringUpToDate(app, chat, fromId);
+  const kept = new Set([...next.removed, ...next.entries.map(({ id }) => id)]);
+  // He believes it is listed, and may know nothing of what takes its place.
+  const isFull = received.entries.some(({ id, author }) => author === fromId && !kept.has(id));
+  const others = chat.members.filter(id => id !== fromId);
+  if (isFull && isTeller(others, received.signature!, app.me!.id)) sendLibrary(app, chat, fromId, next.version + 1);
+  else if (raison === 'perimee' && next.signer === app.me!.id) sendLibrary(app, chat, fromId);
 }
 
 export function noteAddition(app: App, chat: Chat, id: UserId, name: string): void {
   app._systemMessage(chat, `${nomDe(app, id)} a ajouté « ${name} » à la bibliothèque`, { silent: true });
 }
 
-/** Someone has made a change on an old list: whoever signed the newest one sends it to him. */
-function bringUpToDate(app: App, chat: Chat, id: UserId): void {
-  const { library } = chat;
-  if (library?.signer !== app.me!.id || !app._groups.libraryAnswers.take(`${chat.id} ${id}`)) return;
+/** Someone has made a change on an old list: he gets the newest one. */
+function sendLibrary(app: App, chat: Chat, id: UserId, version = libraryOf(chat).version): void {
+  if (!app._groups.libraryAnswers.take(`${chat.id} ${id}`)) return;
   // What others have added since is missing in the list that was signed.
   app
-    ._signerManifeste(library)
+    ._signerManifeste({ ...libraryOf(chat), version })
     .then(manifest => app._emit(id, T.GROUP_SYNC, updateBody(chat, manifest)))
     .catch((error: Error) => console.warn('[kelvo] bibliothèque non envoyée', id, error.message));
 }

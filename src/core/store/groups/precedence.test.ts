@@ -130,3 +130,75 @@ test.each<[string, (state: GroupState, group: Group) => Partial<GroupState>]>([
   await people[2]!._receiveGroupSync(idOf(moderator), { kind: 'group-sync', action: 'state', groupId, etat });
   expect(stateOn(people[2]!)).toEqual(held);
 });
+
+test('an admin who writes into his last version that he has been forgiven is gone all the same', async () => {
+  const group = await signedGroup(5);
+  const { people, village, chatId, founder, stateOn } = group;
+  const rogue = people[2]!;
+  await founder.setRole(chatId, idOf(rogue), 'admin');
+  await village.quiet();
+  const held = stateOn(rogue);
+  const etat = await forge(rogue, held, { reign: 9000, lowered: { [idOf(rogue)]: 9000 }, name: 'Pris' });
+  for (const app of people.slice(1)) if (app !== rogue) await rogue._envoyerEtat(rogue.chats.get(chatId)!, idOf(app), etat);
+  await village.quiet();
+  await founder.removeGroupMember(chatId, idOf(rogue));
+  const rest = people.filter(app => app !== rogue);
+  await agreed(group, rest, ({ name, members }) => expect([name, members.toSorted()]).toEqual(['Classe', ids(rest)]));
+});
+
+test('when two admins remove each other in the same moment, the others still come to one state', async () => {
+  const group = await signedGroup(6);
+  const { people, village, chatId, founder } = group;
+  const [, , ben, cleo] = people as [App, App, App, App];
+  for (const admin of [ben, cleo]) {
+    await founder.setRole(chatId, idOf(admin), 'admin');
+    await village.quiet();
+  }
+  village.delay = 40;
+  await Promise.all([ben.removeGroupMember(chatId, idOf(cleo)), cleo.removeGroupMember(chatId, idOf(ben))]);
+  await village.quiet();
+  const rest = people.filter(app => app !== ben && app !== cleo);
+  await agreed(group, rest, ({ members }) => expect(members).toHaveLength(5));
+});
+
+test('a moderator who tells the only admin of a later version changes no name and no role by it', async () => {
+  const group = await signedGroup(5);
+  const { people, village, chatId, groupId, founder, moderator, stateOn } = group;
+  await founder.setRole(chatId, idOf(people[2]!), 'moderator');
+  await founder.renameGroup(chatId, 'Examens');
+  await village.quiet();
+  const held = stateOn(founder);
+  const { [idOf(people[2]!)]: _, ...roles } = held.roles;
+  const members = held.members.filter(id => id !== idOf(people[2]!));
+  for (const changes of [{ name: 'Pris' }, { roles }, { members, roles }]) {
+    const etat = await forge(moderator, held, changes, held.version + 5);
+    await founder._receiveGroupSync(idOf(moderator), { kind: 'group-sync', action: 'state', groupId, etat });
+    await village.quiet();
+  }
+  await founder.setSlowMode(chatId, 5);
+  const { roles: kept } = await agreed(group, people, ({ name }) => expect(name).toBe('Examens'));
+  expect(kept[idOf(people[2]!)]).toBe('moderator');
+});
+
+test('however far somebody has driven the numbers meanwhile, who was away takes the founder’s next version', async () => {
+  const group = await signedGroup(5);
+  const { people, village, chatId, groupId, founder, stateOn } = group;
+  const [, , demoted, absent] = people as [App, App, App, App];
+  await founder.setRole(chatId, idOf(demoted), 'admin');
+  await village.quiet();
+  const old = stateOn(demoted);
+  await founder.setRole(chatId, idOf(demoted), 'member');
+  await village.quiet();
+  const hear = absent._receiveGroupSync;
+  absent._receiveGroupSync = async () => {}; // longer than the mailbox keeps anything
+  for (let times = 0; times < 2; times++) {
+    const { reign = 0, version } = stateOn(founder);
+    const etat = await forge(demoted, { ...old, reign: reign + 9999 }, { name: 'Pris' }, version + 9999);
+    await founder._receiveGroupSync(idOf(demoted), { kind: 'group-sync', action: 'state', groupId, etat });
+    await eventually(() => expect(stateOn(founder).reign).toBeGreaterThan(etat.reign!));
+  }
+  await village.quiet();
+  absent._receiveGroupSync = hear;
+  await founder.renameGroup(chatId, 'Examens');
+  await agreed(group, people, ({ name }) => expect(name).toBe('Examens'));
+});

@@ -177,6 +177,9 @@ export async function adopt(
     Object.assign(chat, { genesis: state.genesis, genesisHash: empreinteGenesis(state.genesis) });
   }
   chat.state = state;
+  const { predecessors } = app._groups;
+  if (!replaced) predecessors.delete(chat.id);
+  else if (state.version !== replaced.version) predecessors.set(chat.id, replaced);
   if (replaced) chat.amends = amendsOn(state, app.me!.id, amends, lostWith(replaced, state), replaced.signer);
   app._synchroniserDepuisEtat(chat);
   if (joinRequests) chat.joinRequests = joinRequests.filter(({ fromId }) => !state.members.includes(fromId));
@@ -184,10 +187,9 @@ export async function adopt(
     await app._persistChat(chat);
   } catch (error) {
     Object.assign(chat, former, { pins, pinnedMessageId, joinRequests, library, knownSince });
+    predecessors.delete(chat.id);
     throw error;
   }
-  if (!replaced) app._groups.predecessors.delete(chat.id);
-  else if (state.version !== replaced.version) app._groups.predecessors.set(chat.id, replaced);
   if (!silent) app._systemeEvolution(chat, changements);
   app._announce('group-state', { chatId: chat.id });
   app._announce('chats');
@@ -270,15 +272,15 @@ export function publishBehind(app: App, chat: Chat, changes: Change, options?: P
     .catch(error => console.warn('[kelvo] état de groupe non publié', chat.id, error));
 }
 
-/** Adds these people, with their keys, to those who are members when the change has its turn. */
+/** Adds these people, with their keys, to those who are members when the change has its turn. `given`: the roles they had. */
 export const adding =
-  (keys: Readonly<Record<UserId, string>>) =>
+  (keys: Readonly<Record<UserId, string>>, given: GroupState['roles'] = {}) =>
   ({ members, roles }: GroupState): Partial<GroupState> | null => {
     const added = Object.keys(keys).filter(id => !members.includes(id));
     if (!added.length) return null;
     return {
       members: [...members, ...added],
-      roles: { ...roles, ...Object.fromEntries(added.map(id => [id, 'member'])) },
+      roles: { ...roles, ...Object.fromEntries(added.map(id => [id, given[id] ?? 'member'])) },
       keys: Object.fromEntries(added.map(id => [id, keys[id]!])),
     };
   };

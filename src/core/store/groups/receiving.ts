@@ -7,6 +7,7 @@ import { manifesteVide } from '../../groups/bibliotheque.ts';
 import {
   appliquerEtat,
   canonicalJson,
+  differing,
   empreinteGenesis,
   isState,
   keepsRecords,
@@ -20,6 +21,8 @@ import {
   isAdmin,
   isDeposed,
   isMember,
+  isSelfPardoned,
+  isTeller,
   leaving,
   lostIn,
   mayAdd,
@@ -40,8 +43,8 @@ import { adding, adopt, greet, inTurn, publishBehind } from './publishing.ts';
 
 /** How far a version may be ahead: its numbers must not use up those that are left. */
 const AHEAD_MAX = 10_000;
-/** Members who tell an admin that his version is older than theirs, beside whoever signed theirs. */
-const TELLERS = 3;
+/** How far the founder may be: he climbs over what others have counted, and who was away has not seen the steps. */
+const FURTHEST = 2 ** 52;
 /** How long whoever made a conversation on this device may also say how it is ruled. */
 const FOUNDING = 60_000;
 
@@ -130,14 +133,18 @@ function informsAdmin(app: App, { state: held }: Chat, id: UserId, next: GroupSt
   return rules(held) === rules(next) && next.members.every(member => rankIn(next, member) <= rankIn(held, member));
 }
 
+/** Whether a version differs from the one held by nothing that only an admin may change for those who stay. */
+const leavesRights = (held: GroupState, next: GroupState): boolean =>
+  differing(held, next).every(field => ['members', 'roles', 'keys', 'permissions', 'pins'].includes(field)) &&
+  next.members.every(id => !isMember(held, id) || rankIn(next, id) === rankIn(held, id));
+
 /** Where a version stands at the furthest, seen from the one held. */
 const reachOf = ({ reign = 0, version }: Standing): Required<Standing> => ({
   reign: reign + AHEAD_MAX,
   version: version + AHEAD_MAX,
 });
-function isWithinReach(held: Standing, { reign = 0, version }: Standing): boolean {
-  const reach = reachOf(held);
-  return reign <= reach.reign && version <= reach.version;
+function isWithinReach(held: Standing, { reign = 0, version }: Standing, reach: Standing = reachOf(held)): boolean {
+  return reign <= reach.reign! && version <= reach.version;
 }
 
 /** Whether a version belongs to another group of the same id. */
@@ -180,6 +187,12 @@ async function settleGenesis(app: App, chat: Chat, { etat, createdAt }: Received
   return true;
 }
 
+/** Whether a version was made in the same moment as the one held, by somebody who led the group until then. */
+function isRival(app: App, { id, state }: Chat, { signer, version, reign }: GroupState): boolean {
+  const former = app._groups.predecessors.get(id);
+  return version === state?.version && reign === state.reign && former !== undefined && isAdmin(former, signer);
+}
+
 /**
  * Judges a version against the one on which it was made: the one held, or, when neither is an admin's, the one that this took the place
  * of. Whoever was removed or demoted in the one held would rule again by the former.
@@ -204,11 +217,16 @@ export async function _recevoirEtat(app: App, chat: Chat, fromId: UserId, etat: 
   if (etat.signature === chat.state?.signature) return endPursuit(app, chat, fromId);
   const self = app.me!.id;
   const witnesses = [fromId, etat.signer];
-  const informed = () => witnesses.some(id => informsAdmin(app, chat, id, etat));
-  const vouched = () => witnesses.some(id => answersFor(app, chat, id)) || informed();
+  // What a moderator may not do himself needs somebody else's word, where there is anybody else.
+  const confirmed = () => fromId !== etat.signer || chat.members.length < 3 || leavesRights(chat.state!, etat);
+  const informed = () => witnesses.some(id => informsAdmin(app, chat, id, etat)) && confirmed();
+  const pardoned = () => !!chat.state && etat.signer !== self && isSelfPardoned(chat.state, etat);
+  const answered = () => witnesses.some(id => answersFor(app, chat, id) && !(id === etat.signer && pardoned()));
+  const vouched = () => answered() || informed();
   const listed = fromId === self || chat.members.includes(fromId);
   /** Somebody whom this account's state has deposed goes on ruling elsewhere. */
-  const usurps = () => listed && !!chat.state && isAdmin(chat.state, self) && isDeposed(chat.state, etat);
+  const usurps = () =>
+    !!chat.state && isAdmin(chat.state, self) && isDeposed(chat.state, etat) && (listed || isRival(app, chat, etat));
   // Nobody is looked up for a stranger's sake, nor asked.
   if (!vouched() && !usurps() && !(chat.state && isMember(chat.state, etat.signer))) {
     if (listed) lookFurther(app, chat, fromId, etat);
@@ -219,22 +237,24 @@ export async function _recevoirEtat(app: App, chat: Chat, fromId: UserId, etat: 
     if (app.chats.get(chat.id) !== chat) return false; // deleted meanwhile
     const held = chat.state;
     const isLater = !held || holdsOver(etat, held);
-    const isNear = !held || isWithinReach(held, etat);
-    const follows = held && isLater && isNear ? await follow(app, chat, etat, key) : null;
+    const limit = held && witnesses.includes(held.owner) ? { reign: FURTHEST, version: FURTHEST } : undefined;
+    const isNear = !held || isWithinReach(held, etat, limit);
+    const follows = held && isLater && isNear && !pardoned() ? await follow(app, chat, etat, key) : null;
     const counts = () => vouched() && !(usurps() && !isAdmin(etat, self));
     if (follows?.ok || (isLater && isNear && counts() && (await isGenuine(app, chat, etat, key)))) {
-      const thrownOut = !follows?.ok && held && !witnesses.some(id => answersFor(app, chat, id)) ? unexplained(chat, etat) : {};
+      const thrownOut = !follows?.ok && held && !answered() ? unexplained(chat, etat) : {};
       if (!isMember(etat, etat.signer)) hasLeftBefore(chat, etat.signer, etat.updatedAt);
       const { joinRequests = [] } = chat;
       await adopt(app, chat, etat);
       bringAnswers(app, chat, joinRequests);
       bringRequests(app, chat, held);
       afterAdoption(app, chat, held);
-      if (Object.keys(thrownOut).length) publishBehind(app, chat, adding(thrownOut));
+      if (Object.keys(thrownOut).length) publishBehind(app, chat, adding(thrownOut, held?.roles));
       endPursuit(app, chat, fromId, true);
       return true;
     }
-    const settled = held !== undefined && (await reconcile(app, chat, fromId, etat, key, isLater && usurps()));
+    const settled =
+      held !== undefined && (await reconcile(app, chat, fromId, etat, key, (isLater || isRival(app, chat, etat)) && usurps()));
     if (held && !isLater) {
       if (!settled && tells(held, self, fromId, etat)) bringUpToDate(app, chat, fromId);
       return endPursuit(app, chat, fromId);
@@ -253,8 +273,7 @@ function tells(held: GroupState, self: UserId, fromId: UserId, { signer, signatu
   if (held.signer === self) return true;
   if (!isAdmin(held, signer)) return false;
   const others = held.members.filter(id => id !== held.signer && id !== fromId);
-  const start = [...signature!].reduce((sum, letter) => sum + letter.charCodeAt(0), 0);
-  return Array.from({ length: TELLERS }, (_, n) => others[(start + n) % others.length]).includes(self);
+  return isTeller(others, signature!, self);
 }
 
 /** Those, with their keys, who are missing in a version and have not said themselves that they leave. */
@@ -310,5 +329,6 @@ function hasLeftBefore(chat: Chat, id: UserId, at: number): boolean {
 /** Asks for what a version shows to be missing here, when it can be right. */
 function lookFurther(app: App, chat: Chat, fromId: UserId, etat: GroupState): void {
   const held = chat.state ?? ANY;
-  if (holdsOver(etat, held) && isWithinReach(held, etat) && !isForeign(chat, etat)) app._demanderEtat(chat, fromId, etat);
+  const isPossible = isWithinReach(held, etat) || chat.admins?.includes(etat.signer);
+  if (holdsOver(etat, held) && isPossible && !isForeign(chat, etat)) app._demanderEtat(chat, fromId, etat);
 }

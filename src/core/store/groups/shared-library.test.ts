@@ -100,3 +100,24 @@ test.each([false, true])('after any number of documents, everybody still reads w
   await founder.removeGroupMember(chatId, idOf(pupil));
   await eventually(() => expect(notes.mock.lastCall?.[1]).toBe('P1 a quitté le groupe'));
 });
+
+test('who fills the library for everybody but its founder is found out with the next document', async () => {
+  const { people, founder, add, remove, forge, listed } = await class5();
+  const pupil = people[1]!;
+  const entries = Array.from({ length: 300 }, (_, n) => entry(pupil, `${n}`));
+  await forge(
+    pupil,
+    { entries },
+    people.filter(app => app !== founder),
+  );
+  await add(founder, 'examen');
+  await eventually(() => expect(listed()[0]).toHaveLength(300));
+  await remove(founder, '0');
+  await eventually(() =>
+    expect(
+      listed()
+        .slice(2)
+        .every(names => names.includes('examen a')),
+    ).toBe(true),
+  );
+});
