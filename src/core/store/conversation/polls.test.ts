@@ -20,19 +20,20 @@ let underWay: () => Promise<unknown>;
 
 function start(device: App): void {
   app = device;
-  sent = { everyone: [], alone: [], copies: [] };
+  const own: typeof sent = { everyone: [], alone: [], copies: [] }; // what a former device still sends is none of it
+  sent = own;
   outcome = 'mailbox';
   underWay = async () => {};
   app._dispatchMessage = async (_chat, _message, body) => {
-    sent.everyone.push(body);
+    own.everyone.push(body);
     await underWay();
   };
   app._emit = async (to, _type, body) => {
-    sent.alone.push([to, body]);
+    own.alone.push([to, body]);
     return outcome;
   };
   app._diffuserVersMesAppareils = async (_type, body) => {
-    sent.copies.push(body);
+    own.copies.push(body);
     return 'mailbox';
   };
   app._sendReceipt = async () => {};
