@@ -46,6 +46,10 @@ export function capsuleOuverte(capsule: unknown, maintenant?: number): boolean {
   return !!readable && horloge(maintenant) >= readable.openAt;
 }
 
+/** What a capsule lets be read: nothing before its opening. */
+export const texteOuvert = (capsule: Partial<Capsule> | null | undefined): string =>
+  (capsuleOuverte(capsule) && capsule?.texte) || '';
+
 /** Milliseconds until the opening. */
 export function restantCapsule(capsule: Partial<Capsule> | null | undefined, maintenant?: number): number {
   const openAt = capsule?.openAt;

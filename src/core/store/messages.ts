@@ -1,4 +1,5 @@
 /** The messages of a conversation: the loaded ones in memory, all of them on disk. */
+import { texteOuvert } from '../extras/capsule.ts';
 import { db, STORES } from '../transport/db.ts';
 import { type ChatId, randomId, type UserId } from '../transport/protocol.ts';
 import { keepChat, keepChatSoon } from './chats.ts';
@@ -125,8 +126,8 @@ function putInFront(app: App, list: Message[], page: readonly Message[]): number
 }
 
 /** Whether a message shows this text, given in lower case. */
-export function holds({ text, attachment, contact, position }: Message, wanted: string): boolean {
-  return [text, attachment?.name, contact?.name, position?.label].join(' ').toLowerCase().includes(wanted);
+export function holds({ text, capsule, attachment, contact, position }: Message, wanted: string): boolean {
+  return [text, texteOuvert(capsule), attachment?.name, contact?.name, position?.label].join(' ').toLowerCase().includes(wanted);
 }
 
 /** How a message of the account begins. */

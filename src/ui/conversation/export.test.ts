@@ -28,7 +28,8 @@ test.each([
   [{ kind: 'file', attachment: { name: 'a.pdf' } }, '[fichier] a.pdf'],
   [{ kind: 'echeance', echeance: { titre: 'Partiel' }, text: 'x' }, '[échéance] Partiel'],
   [{ kind: 'sondage', text: 'Quand ?' }, '[sondage] Quand ?'],
-  [{ kind: 'capsule', capsule: { texte: 'scellé' } }, ''],
+  [{ kind: 'capsule', capsule: { texte: 'scellé', openAt: Date.now() + 3_600_000 } }, ''],
+  [{ kind: 'capsule', capsule: { texte: 'ouvert', openAt: 1 } }, 'ouvert'],
 ])('%j reads %j', (fields, line) => {
   expect(texteMessage(message(fields))).toBe(line);
 });

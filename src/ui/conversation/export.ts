@@ -1,4 +1,5 @@
 // Writes a conversation down as one page that can be read anywhere.
+import { texteOuvert } from '../../core/extras/capsule.ts';
 import { messageExpire } from '../../core/extras/status-rule.ts';
 import { nativeDisponible } from '../../core/native/native.ts';
 import { readHistory } from '../../core/store/history.ts';
@@ -57,7 +58,7 @@ const tagged = (tag: string, text: string | null | undefined) => `[${tag}] ${tex
 /** What a message comes to in one readable line. */
 export function texteMessage(message: Message | null | undefined): string {
   if (!message) return '';
-  const { kind, attachment, contact, position, echeance, sondage } = message;
+  const { kind, attachment, contact, position, echeance, sondage, capsule } = message;
   const text = message.text ?? '';
   if (message.deleted) return '[message supprimé]';
   if (message.threadId) return `[fil] ${text}`;
@@ -82,6 +83,8 @@ export function texteMessage(message: Message | null | undefined): string {
       return tagged('annonce', text);
     case 'call':
       return tagged('appel', text);
+    case 'capsule':
+      return texteOuvert(capsule);
     default:
       return text;
   }

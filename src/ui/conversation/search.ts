@@ -1,4 +1,5 @@
 // The search in the open conversation.
+import { texteOuvert } from '../../core/extras/capsule.ts';
 import { messageExpire } from '../../core/extras/status-rule.ts';
 import type { ChatView } from './chat.ts';
 import { messageElement } from './place.ts';
@@ -37,7 +38,9 @@ export function runSearch(view: ChatView, query: string): void {
   const messages = wanted && view.chatId ? view.app.messagesOf(view.chatId) : [];
   view.searchMatches = messages
     .filter(message => !message.deleted && !messageExpire(message))
-    .filter(({ text, attachment }) => [text, attachment?.name].some(words => words?.toLowerCase().includes(wanted)))
+    .filter(({ text, capsule, attachment }) =>
+      [text, texteOuvert(capsule), attachment?.name].some(words => words?.toLowerCase().includes(wanted)),
+    )
     .map(({ id }) => id);
   view.searchIndex = Math.max(0, view.searchMatches.length - 1);
   view._updateSearchCount();

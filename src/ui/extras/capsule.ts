@@ -4,6 +4,7 @@ import {
   capsuleOuverte,
   libelleRestantCapsule,
   restantCapsule,
+  texteOuvert,
 } from '../../core/extras/capsule.ts';
 import { cleDuree } from '../../core/store/ephemere.ts';
 import type { Message } from '../../core/store/types.ts';
@@ -100,4 +101,4 @@ export function capsuleCard({ capsule }: Message): HTMLElement {
 }
 
 /** A capsule in a few words: its text, from its opening on. */
-export const capsuleQuote = ({ capsule }: Message) => (capsuleOuverte(capsule) && capsule?.texte) || t('capsule.preview');
+export const capsuleQuote = ({ capsule }: Message) => texteOuvert(capsule) || t('capsule.preview');

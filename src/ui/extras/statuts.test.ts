@@ -81,6 +81,22 @@ test('people withdraw their own statuses from the list, and no others', async ()
   expect(asked.mock.calls).toEqual([['dm', own.id, true]]);
 });
 
+test('after the last status is withdrawn, the keyboard goes on in the conversation', async () => {
+  vi.spyOn(window, 'matchMedia').mockReturnValue({ matches: false } as MediaQueryList); // the window glides away
+  const own = post('De moi', MINUTE, { senderId: ME });
+  draw();
+  vi.spyOn(app, 'deleteMessage').mockImplementation(async () => {
+    Object.assign(own, { deleted: true, statut: null });
+    draw();
+  });
+  banner()!.focus();
+  banner()!.click();
+  $('.modal li button')!.click();
+  await eventually(() => expect([$('.modal li'), banner()]).toEqual([null, null]));
+  $('.modal__head button')!.click();
+  expect(document.activeElement).toBe(view.nodes.messages);
+});
+
 test('a status says when it cannot be posted, and keeps what was typed', async () => {
   const send = vi.spyOn(app, 'envoyerStatut').mockRejectedValueOnce(new Error('non'));
   vi.spyOn(console, 'warn').mockImplementation(() => {});

@@ -119,8 +119,10 @@ export function ouvrirStatutsActifs({ app, chat }: Ui, chatId: ChatId): ModalHan
     body,
     onClose: () => {
       app.removeEventListener('message-update', onChange);
-      // The banner that opened it has gone with the last status
-      if (document.activeElement === document.body) chat?.nodes.messages.focus({ preventScroll: true });
+      // The banner that opened it has gone with the last status. While the window glides away, the focus is still in it.
+      const { activeElement } = document;
+      const isLost = activeElement === document.body || handle?.modal.contains(activeElement);
+      if (isLost) chat?.nodes.messages.focus({ preventScroll: true });
     },
   });
   return handle;

@@ -120,6 +120,14 @@ test('an earlier edit that comes again does not undo the last', async () => {
   expect(await stored('m_ben')).toMatchObject({ text: 'deux', editedAt: 20 });
 });
 
+test('only a text gets other words: a report says what a status shows', async () => {
+  const statut = { texte: 'Menace', couleur: 'bleu', duree: 3_600_000, expiresAt: Date.now() + 3_600_000 };
+  const posted = { ...(await stored('m_ben')), id: 'm_statut', kind: 'statut', text: 'Menace', statut } as Message;
+  await db.put(STORES.MESSAGES, posted);
+  await app._receiveEdit(BEN, about('m_statut', { text: 'Bonjour' }));
+  expect(await stored('m_statut')).toEqual(posted);
+});
+
 test('who was removed from a group changes nothing there any more, but still stops his share', async () => {
   const live = { id: 'l_1', until: Date.now() + 600_000, actif: true, maj: 1 };
   const here = { position: { lat: 1, lon: 2 }, live };

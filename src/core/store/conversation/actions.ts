@@ -3,8 +3,9 @@ import { liveValide } from '../../media/position.ts';
 import { oublierDepot } from '../../transport/depot.ts';
 import { type ChatId, KIND, T, type UserId } from '../../transport/protocol.ts';
 import { targetChat } from '../chats.ts';
+import { TEXT_MAX } from '../limits.ts';
 import { tellEveryone } from '../mail/delivery.ts';
-import { deletedContent, receivedPayloads, textMaxOf } from '../mail/payloads.ts';
+import { deletedContent, receivedPayloads } from '../mail/payloads.ts';
 import { mayWrite } from '../mail/receive-message.ts';
 import { sharedChat } from '../mail/reception.ts';
 import { instant } from '../mail/waiting.ts';
@@ -110,6 +111,8 @@ export async function _receiveEdit(app: App, fromId: UserId, body: Received<Edit
     const { senderId, deleted, chatId, kind } = message;
     if (senderId !== fromId || deleted) return null;
     const moves = position !== undefined || live !== undefined;
+    const isReworded = typeof text === 'string' && kind === KIND.TEXT; // a card shows its own words, whatever its text says
+    if (!moves && !isReworded) return null;
     if (moves && message.live?.actif === false) return null; // a share that was stopped stays so
     const stopped = message.live && liveValide(live)?.actif === false;
     // A stop counts whatever its date: the clock of the device that shares may be ahead of the one that says stop.
@@ -120,7 +123,7 @@ export async function _receiveEdit(app: App, fromId: UserId, body: Received<Edit
     const chat = app.chats.get(chatId);
     if (chat && fromId !== app.me?.id && !mayWrite(chat, fromId)) return null; // new words of someone removed
     const change: Partial<Message> = { editedAt };
-    if (typeof text === 'string') change.text = text.slice(0, textMaxOf(kind));
+    if (isReworded) change.text = text.slice(0, TEXT_MAX);
     const checked = receivedPayloads(message, { body: { kind, position, live, sentAt }, messages: app.messagesOf(chatId) });
     if (position !== undefined) change.position = checked.position;
     if (live !== undefined) change.live = checked.live;

@@ -1,4 +1,4 @@
-import { capsuleOuverte } from '../../extras/capsule.ts';
+import { texteOuvert } from '../../extras/capsule.ts';
 import { sign } from '../../transport/crypto.ts';
 import { answered } from '../../transport/net-traffic.ts';
 import { type ChatId, KIND, uuid } from '../../transport/protocol.ts';
@@ -34,7 +34,7 @@ export function reportDetails(app: App, chatId: ChatId, message: Message): Repor
 }
 
 function wordsOf({ kind, text, contact, position, capsule }: Message): string {
-  if (kind === KIND.CAPSULE) return (capsuleOuverte(capsule) && capsule?.texte) || 'Capsule scellée';
+  if (kind === KIND.CAPSULE) return texteOuvert(capsule) || 'Capsule scellée';
   if (kind === KIND.CONTACT && contact) return `Contact partagé : ${contact.name || contact.id}`;
   if (kind === KIND.POSITION) return position?.label ? `Position partagée : ${position.label}` : 'Position partagée';
   return text;

@@ -155,4 +155,6 @@ test('a sealed text stands in its capsule alone, whoever sends it, and in whatev
     { text: '', capsule: null },
   ]);
   await expect(app.search('bravo')).resolves.toEqual([]);
+  await receive({ kind: 'capsule', msgId: 'm_open', capsule: { ...capsule, openAt: Date.now() - 1 } });
+  await expect(app.search('bravo')).resolves.toMatchObject([{ message: { id: 'm_open' } }]);
 });
