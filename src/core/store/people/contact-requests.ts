@@ -259,8 +259,11 @@ async function followOwnDevice(app: App, body: Received<OwnContactBody>): Promis
   if (typeof who !== 'string') return;
   const held = app.contacts.get(who);
   if (typeof blocked !== 'boolean') {
-    const hasAskedAgain = held?.incomingRequest && !held.added && (held.requestedAt ?? 0) > (Number(requestedAt) || 0);
-    if (held && !hasAskedAgain && !isOutdated(held, sentAt)) await app._deleteContact(who);
+    const asked = Number(requestedAt) || 0;
+    const hasAskedAgain = held?.incomingRequest && !held.added && (held.requestedAt ?? 0) > asked;
+    // The very request that made them contacts says more than two clocks
+    const isMeant = held?.requestedAt === asked || !isOutdated(held, sentAt);
+    if (held && !hasAskedAgain && isMeant) await app._deleteContact(who);
     return;
   }
   if (!held && !blocked) return;

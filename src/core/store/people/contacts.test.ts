@@ -142,6 +142,12 @@ test('what a new device reads again of a contact’s requests and acceptances is
 test.each<[string, Partial<Contact>, Partial<OwnContactBody>, Partial<Contact> | undefined]>([
   ['a removal parts', { added: true, addedAt: 1 }, {}, undefined],
   ['a removal from before they met anew does not part', { added: true, addedAt: Date.now() }, { sentAt: 1 }, { added: true }],
+  [
+    'a removal by a clock that is hours behind parts',
+    { added: true, addedAt: Date.now(), requestedAt: 5e12 },
+    { sentAt: 1, requestedAt: 5e12 },
+    undefined,
+  ],
   ['a refusal ends the request of', { incomingRequest: true, requestedAt: 5 }, { requestedAt: 5 }, undefined],
   ['a refusal leaves a later request of', { incomingRequest: true, requestedAt: 6 }, { requestedAt: 5 }, { requestedAt: 6 }],
   [
