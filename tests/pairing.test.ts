@@ -204,6 +204,23 @@ test('a deposit goes on when the network is back, is sent once, and waits for th
   expect(await desk.page.textContent('#empty-new-chat')).toBe('New chat');
 });
 
+test('who refuses after an archive whose fate nobody knew reads that it has arrived', async () => {
+  const { laptop, desk, id } = await askedByLink();
+  const { page } = laptop;
+  await page.route('**/api/pair/deposit', async route => {
+    await page.route('**/api/pair/*', other => other.abort('connectionreset'));
+    await route.fetch();
+    await route.abort('connectionreset');
+  });
+  await page.click('text=Autoriser');
+  await page.waitForSelector('.suivi__line:has-text("injoignable")');
+  await page.click('text=Refuser');
+  expect(await desk.online()).toBe(id);
+  expect(await page.isVisible('text=rien n’a été envoyé')).toBe(false);
+  await page.unroute('**/api/pair/*');
+  await page.waitForSelector('text=Appareil lié');
+});
+
 test('who closes the code has the screen back and gets no account, whatever the other device then does', async () => {
   const [laptop, desk] = await Promise.all([arrive(), arrive()]);
   await laptop.signUp('Ana');

@@ -78,8 +78,9 @@ async function send(
 export function openPairDeviceModal(ui: Ui): ModalHandle {
   const { app } = ui;
   let session: PairingSession | null = null;
-  let state: 'open' | 'asked' | 'sending' | 'sent' | 'over' = 'open';
+  let state: 'open' | 'asked' | 'sending' | 'sent' | 'refused' | 'over' = 'open';
   let isClosed = false;
+  let hasAgreed = false;
   let resumes = 0;
   let unwatch = () => {};
 
@@ -110,6 +111,7 @@ export function openPairDeviceModal(ui: Ui): ModalHandle {
       answer('settings.pairRefuse', '', () => refuse()),
       answer('settings.pairAuthorize', 'btn--primary', () => {
         resumes = RESUMED_MAX;
+        hasAgreed = true;
         void transfer();
       }),
     ),
@@ -149,9 +151,16 @@ export function openPairDeviceModal(ui: Ui): ModalHandle {
     follow(() => tracker.terminer(t('settings.pairDone')));
   };
   const refuse = () => {
+    void cancel(app, session!);
+    // After a consent that seemed to fail the archive may have arrived: the server has to say that it has not
+    if (hasAgreed) {
+      state = 'refused';
+      show(consent, false);
+    } else refused();
+  };
+  const refused = () => {
     end();
     say(t('settings.pairRefused'), 'danger');
-    void cancel(app, session!);
   };
   const withdraw = () => {
     for (const done of [lead, offer, reverse]) show(done, false);
@@ -190,6 +199,10 @@ export function openPairDeviceModal(ui: Ui): ModalHandle {
     const { etat, recu, partage } = answer;
     const why = whyOver(answer);
     if (recu) finish();
+    else if (state === 'refused' && !partage && etat !== 'inconnu') {
+      if (etat === 'refuse') refused();
+      else void cancel(app, session!); // which it has not heard
+    }
     // A transfer says itself why it fails
     else if (why && (partage || state !== 'sending')) {
       end();
