@@ -74,8 +74,11 @@ function informants(app: App, { state, admins = [], members }: Chat, pursuit: Pu
   const byPresence = (ids: UserId[]) =>
     ids.filter(id => id !== self).toSorted((a, b) => Number(app.isOnline(b)) - Number(app.isOnline(a)));
   const leading = byPresence(admins);
-  // One of those who rule the group, whenever he is back, and until then whoever is there.
-  if (pursuit.agreed) return [...new Set([...leading.slice(0, 1), ...byPresence([...admins, ...members])])];
+  // The founder, whenever he is back, as nobody can have removed him, and until then whoever is there.
+  if (pursuit.agreed) {
+    const founder = leading.find(id => id === state?.owner) ?? leading[0];
+    return [...new Set([...(founder ? [founder] : []), ...byPresence([...admins, ...members])])];
+  }
   const moderators = byPresence(members.filter(id => roleDe(state, id) === 'moderator'));
   return [leading, moderators, byPresence(members)].find(ids => ids.length) ?? [];
 }

@@ -2,6 +2,8 @@ import { expect, test, vi } from 'vitest';
 import { eventually } from '../../../../tests/support/eventually.ts';
 import { forge, idOf, ids, signedGroup } from '../../../../tests/support/village.ts';
 import type { GroupState } from '../../groups/types.ts';
+import { db } from '../../transport/db.ts';
+import { PULL_COMPLETE } from '../clocks.ts';
 import type { App } from '../store.ts';
 import { removing } from './publishing.ts';
 
@@ -201,4 +203,57 @@ test('however far somebody has driven the numbers meanwhile, who was away takes 
   absent._receiveGroupSync = hear;
   await founder.renameGroup(chatId, 'Examens');
   await agreed(group, people, ({ name }) => expect(name).toBe('Examens'));
+});
+
+/** Reads an empty mailbox for the first time in eight days. */
+async function readAfterHolidays(app: App): Promise<void> {
+  await db.kvSet(PULL_COMPLETE, Date.now() - 8 * 86_400_000);
+  app.net = { isOnline: true, pullMailbox: async () => ({ envelopes: [], seq: 0, count: 0, pending: 0 }) } as any;
+  await app.pullMailbox();
+}
+
+test('an admin who removed another one before his holidays does not bring back whoever was removed meanwhile', async () => {
+  const group = await signedGroup(5);
+  const { people, village, chatId, founder, moderator, membersOn } = group;
+  const [, , away, other, removed] = people as [App, App, App, App, App];
+  for (const admin of [away, other]) {
+    await founder.setRole(chatId, idOf(admin), 'admin');
+    await village.quiet();
+  }
+  village.leave(away);
+  await away.removeGroupMember(chatId, idOf(other));
+  await founder.removeGroupMember(chatId, idOf(removed));
+  await village.quiet();
+  await other.renameGroup(chatId, 'Examens');
+  await village.quiet();
+  for (const app of [founder, other]) village.leave(app);
+  const hear = away._receiveGroupSync;
+  away._receiveGroupSync = async () => {}; // longer than the mailbox keeps anything
+  await village.comeBack(away);
+  away._receiveGroupSync = hear;
+  for (const app of people) app._groups.answers.clear();
+  await readAfterHolidays(away);
+  await new Promise(resolve => setTimeout(resolve, 10_000));
+  expect(membersOn(moderator)).not.toContain(idOf(removed));
+  await village.comeBack(founder);
+  const rest = [founder, moderator, away];
+  await agreed(group, rest, ({ name, members }) => expect([name, members.toSorted()]).toEqual(['Examens', ids(rest)]));
+});
+
+test('after a long absence the founder is asked, whoever else says that nothing has changed', async () => {
+  const { people, village, chatId, founder, membersOn } = await signedGroup(5);
+  const [, , removed, friend, member] = people as [App, App, App, App, App];
+  await founder.setRole(chatId, idOf(removed), 'admin');
+  await village.quiet();
+  const hearing = [friend, member].map(app => app._receiveGroupSync);
+  for (const app of [friend, member]) app._receiveGroupSync = async () => {};
+  await founder.removeGroupMember(chatId, idOf(removed));
+  await village.quiet();
+  for (const [at, app] of [friend, member].entries()) app._receiveGroupSync = hearing[at]!;
+  village.leave(founder);
+  member.isOnline = id => [removed, friend].map(idOf).includes(id);
+  await readAfterHolidays(member);
+  await new Promise(resolve => setTimeout(resolve, 3000));
+  await village.comeBack(founder);
+  await eventually(() => expect(membersOn(member)).not.toContain(idOf(removed)));
 });

@@ -305,6 +305,8 @@ async function reconcile(
   if (!mayAdd(held, app.me!.id) || held.keys[signer] !== etat.keys[signer] || !(await isGenuine(app, chat, etat, key)))
     return false;
   if (usurped) {
+    // After a long absence this device is the one that may be wrong: those who lead the group are asked first.
+    if (app._groups.pursuits.get(chat.id)?.agreed) return false;
     const { reign, version } = reachOf(held);
     const above = { reign: Math.min(reign - 1, etat.reign ?? 0), version: Math.min(version - 1, etat.version) };
     return app._groups.reassertions.take(chat.id) && noteLoss(app, chat, reassertion(etat, above), '');
