@@ -163,9 +163,11 @@ test('a tunnel is a pause; when the way is gone for good, another one is found',
 });
 
 test('who calls without a network is not told that the other one is being notified', async () => {
+  const boId = await bo.online();
   await bo.page.close();
   await server.kill();
-  await ana.page.waitForFunction(() => kelvo.app.status === 'offline');
+  // A call that begins before the direct link has noticed goes over it
+  await ana.page.waitForFunction(id => kelvo.app.status === 'offline' && !kelvo.app.peers?.isConnected(id), boId);
   await ana.page.click('#btn-call');
   await ana.page.locator('.toast', { hasText: 'Serveur injoignable' }).waitFor();
   expect(await ana.page.getByText('reçoit une notification').count()).toBe(0);

@@ -1,7 +1,9 @@
 import { randomBytes } from 'node:crypto';
-import { readFile } from 'node:fs/promises';
-import type { Page } from 'playwright';
-import { beforeAll, expect, test } from 'vitest';
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { FileChooser, Page, Route } from 'playwright';
+import { beforeAll, expect, onTestFinished, test } from 'vitest';
 import type {} from '../src/app.ts';
 import { browser, server } from './support/stage.ts';
 import { introduce, PHONE, Visitor } from './support/visitor.ts';
@@ -65,11 +67,14 @@ async function setHomework(title: string, due?: string): Promise<void> {
   await ana!.page.locator('.modal').waitFor({ state: 'detached' });
 }
 
-async function handIn(page: Page, title: string, name: string, buffer: Buffer): Promise<void> {
+/** A file on the disk is read by the browser itself; what is given as bytes has to travel there first. */
+async function choose(page: Page, title: string, file: Parameters<FileChooser['setFiles']>[0]): Promise<void> {
   const chooser = page.waitForEvent('filechooser');
   await item(page, title).getByRole('button', { name: 'Rendre un fichier' }).click();
-  await (await chooser).setFiles({ name, mimeType: 'application/octet-stream', buffer });
+  await (await chooser).setFiles(file);
 }
+const handIn = (page: Page, title: string, name: string, buffer: Buffer) =>
+  choose(page, title, { name, mimeType: 'application/octet-stream', buffer });
 
 /** The bytes of each file that the teacher saves from the list of what was handed in. */
 async function collect(title: string): Promise<Map<string, Buffer>> {
@@ -236,25 +241,38 @@ test('all of it stands in everybody’s week, which leads to the cards that are 
   for (const device of [ana!, bo!, laptop!, cleo!]) await openGroup(device);
 });
 
-test('a pupil who closes the page in the middle of handing in 40 MB, and opens it again, has handed in', async () => {
+test('a pupil who closes the page in the middle of handing in a film, and opens it again, has handed in', async () => {
   await setHomework('Exposé');
-  const film = randomBytes(40_000_000);
+  const film = randomBytes(20_000_000);
+  const folder = await mkdtemp(join(tmpdir(), 'kelva-film-'));
+  onTestFinished(() => rm(folder, { recursive: true }));
+  const file = join(folder, 'film.bin');
+  await writeFile(file, film);
   const context = bo!.page.context();
-  // The third of five blocks never gets through
-  await context.route(/\/api\/blobs\/\w+\/2$/, () => {});
-  const asked = bo!.page.waitForRequest(/\/api\/blobs\/\w+\/2$/);
-  await handIn(bo!.page, 'Exposé', 'film.bin', film);
+  // The last of three blocks is held back until the page that goes on shows the conversation
+  const held: Route[] = [];
+  let ask = () => {};
+  const asked = new Promise<void>(resolve => {
+    ask = resolve; // how long a machine takes to come to it is its own affair
+  });
+  await context.route(/\/api\/blobs\/\w+\/2$/, route => {
+    held.push(route);
+    ask();
+  });
+  await choose(bo!.page, 'Exposé', file);
   await asked;
   const card = item(bo!.page, 'Exposé');
   const button = card.getByRole('button', { name: 'Rendre un fichier' });
   expect(await button.getAttribute('aria-disabled')).toBe('true');
   expect(await card.getByText(/^(À rendre|0 rendu\(s\))$/).count()).toBe(2);
   await bo!.page.close();
-  await context.unroute(/\/api\/blobs\/\w+\/2$/);
 
   const page = await context.newPage();
   await page.goto(server.url);
   await openGroup({ page });
+  await item(page, 'Exposé').locator('[aria-disabled=true]').waitFor();
+  await context.unroute(/\/api\/blobs\/\w+\/2$/);
+  for (const route of held) await route.continue().catch(() => {}); // the first page has gone with its own
   await page.getByText('Rendu envoyé').waitFor();
   for (const device of [page, laptop!.page]) await item(device, 'Exposé').getByText('Rendu', { exact: true }).waitFor();
   await ana!.page.locator('.bubble').getByText('film').waitFor();
