@@ -12,11 +12,12 @@ interface AttachEntry {
   run: (view: ChatView) => unknown;
 }
 
-/** All that can be attached, in the order of the menu. */
-const ENTRIES: readonly AttachEntry[] = [
+const MEDIA: readonly AttachEntry[] = [
   { icone: 'image', libelle: 'chat.photo', run: ({ nodes }) => nodes.imageInput.click() },
   { icone: 'camera', libelle: 'chat.camera', run: ({ nodes }) => nodes.cameraInput?.click() },
   { icone: 'file', libelle: 'chat.file', run: ({ nodes }) => nodes.fileInput.click() },
+];
+const TOOLS: readonly AttachEntry[] = [
   { icone: 'user-plus', libelle: 'chat.contact', run: view => view.openContactPicker() },
   { icone: 'lieu', libelle: 'chat.position', run: view => view.openPositionPicker() },
   {
@@ -38,8 +39,6 @@ const ENTRIES: readonly AttachEntry[] = [
   { icone: 'lock', libelle: 'capsule.menu', run: ({ ui, chatId }) => ouvrirCapsuleModal(ui, chatId!) },
   { icone: 'send', libelle: 'modeles.menu', run: view => view._insererModele() },
 ];
-/** The first ones are media, the others tools. */
-const MEDIA = 3;
 
 /** Space between the menu and what stands below it. */
 const GAP = 8;
@@ -68,7 +67,7 @@ export function openAttachMenu(view: ChatView): void {
     ancre: nodes.chat,
     titre: t('chat.attachTitle'),
     entete: recent,
-    sections: [section('chat.attachMedia', ENTRIES.slice(0, MEDIA)), section('chat.attachTools', ENTRIES.slice(MEDIA))],
+    sections: [section('chat.attachMedia', MEDIA), section('chat.attachTools', TOOLS)],
     retourFocus: nodes.attach,
     ignorerFermeture: () => $$('#lightbox, .modal-overlay').some(window => window.checkVisibility()),
     surFermeture() {

@@ -20,7 +20,7 @@ import {
   type SheetItem,
   toast,
 } from '../kit/dom.ts';
-import { openLibrary, openMemories, openQuizForm, openTasks, openTimetable } from '../shell/tools.ts';
+import { GROUP_TOOLS, type GroupTool } from '../shell/tools.ts';
 import type { Ui } from '../shell/ui.ts';
 import { choisirPhoto, compresserAvatarGroupe, createAvatarSlot, messageErreurAvatarGroupe, renderAvatarSlot } from './avatar.ts';
 import { keyBinding, openContactInfo } from './contact.ts';
@@ -28,6 +28,25 @@ import { profileInfoRow } from './info-row.ts';
 import { openGroupInviteModal } from './invitations.ts';
 import { contactChoices } from './nouveau.ts';
 import { nameButton, openGallery, photoSection, sheetActions, sheetCard, sheetTop } from './sheet.ts';
+
+const { library, memories, deadline, poll, quiz, availability, timetable, homework, cards, tasks, meeting, announcement } =
+  GROUP_TOOLS;
+const gallery: GroupTool = { icon: 'image', label: 'galerie.menu', open: openGallery };
+/** On the sheet itself, and behind "Tous les outils". */
+const STUDY: readonly GroupTool[] = [library, timetable, quiz, tasks, memories];
+const MENU: readonly GroupTool[] = [
+  deadline,
+  poll,
+  quiz,
+  availability,
+  timetable,
+  homework,
+  cards,
+  tasks,
+  meeting,
+  gallery,
+  announcement,
+];
 
 /** The first tap is looking at the directory: another one would open a second sheet. */
 let isOpening = false;
@@ -112,25 +131,15 @@ function openSheet(ui: Ui, chat: Chat, security: SecurityEntry[]): ModalHandle {
         { icon: 'phone', label: t('profile.audio'), run: leaveTo(group, () => ui.calls.start(chatId)) },
         { icon: 'video', label: t('profile.video'), run: leaveTo(group, () => ui.calls.start(chatId, true)) },
         { icon: 'chat', label: t('profile.message'), run: leaveTo(group, () => ui.openChat(chatId)) },
-        { icon: 'book', label: t('library.title'), run: leaveTo(group, () => openLibrary(ui, chatId)) },
+        { icon: 'book', label: t('library.title'), run: leaveTo(group, () => GROUP_TOOLS.library.open(ui, chatId)) },
         { icon: 'image', label: t('galerie.menu'), run: leaveTo(group, () => openGallery(ui, chatId)) },
         { icon: 'user-plus', label: t('profile.invite'), run: () => openGroupInviteModal(ui, chatId) },
       ]),
       sheetCard(
         t('profile.groupStudy'),
-        profileInfoRow({ icon: 'book', label: t('library.title'), onClick: leaveTo(group, () => openLibrary(ui, chatId)) }),
-        profileInfoRow({
-          icon: 'calendar',
-          label: t('planning.menu'),
-          onClick: leaveTo(group, () => openTimetable(ui, chatId)),
-        }),
-        profileInfoRow({ icon: 'checks', label: t('quiz.menu'), onClick: leaveTo(group, () => openQuizForm(ui, chatId)) }),
-        profileInfoRow({ icon: 'check', label: t('taches.menu'), onClick: leaveTo(group, () => openTasks(ui, chatId)) }),
-        profileInfoRow({
-          icon: 'image',
-          label: t('profile.souvenirs'),
-          onClick: leaveTo(group, () => openMemories(ui, chatId)),
-        }),
+        STUDY.map(({ icon, label, open }) =>
+          profileInfoRow({ icon, label: t(label), onClick: leaveTo(group, () => open(ui, chatId)) }),
+        ),
         profileInfoRow({ icon: 'more', label: t('profile.allTools'), onClick: () => manage(group) }),
       ),
       photos.section,
@@ -263,66 +272,7 @@ function manage(group: GroupSheet): void {
     { icon: 'settings', label: t('group.manage'), onSelect: leaveTo(group, () => openGroupManageModal(ui, id)) },
     { icon: 'edit', label: t('info.rename'), onSelect: () => rename(group) },
     { icon: 'user-plus', label: t('info.addMember'), onSelect: () => openAddMemberModal(ui, id, paint) },
-    {
-      icon: 'clock',
-      label: t('echeance.menu'),
-      onSelect: leaveTo(group, async () => {
-        const { openEcheanceModal } = await import('../study/echeance.ts');
-        openEcheanceModal(ui, id);
-      }),
-    },
-    {
-      icon: 'checks',
-      label: t('sondage.menu'),
-      onSelect: leaveTo(group, async () => {
-        const { openSondageModal } = await import('../coordination/sondage.ts');
-        openSondageModal(ui, id);
-      }),
-    },
-    { icon: 'book', label: t('quiz.menu'), onSelect: leaveTo(group, () => openQuizForm(ui, id)) },
-    {
-      icon: 'clock',
-      label: t('dispo.menu'),
-      onSelect: leaveTo(group, async () => {
-        const { ouvrirDisponibiliteModal } = await import('../coordination/disponibilite.ts');
-        ouvrirDisponibiliteModal(ui, id);
-      }),
-    },
-    { icon: 'calendar', label: t('planning.menu'), onSelect: leaveTo(group, () => openTimetable(ui, id)) },
-    {
-      icon: 'flag',
-      label: t('devoirs.menu'),
-      onSelect: leaveTo(group, async () => {
-        const { ouvrirDevoirModal } = await import('../study/devoirs.ts');
-        ouvrirDevoirModal(ui, id);
-      }),
-    },
-    {
-      icon: 'archive',
-      label: t('paquets.share'),
-      onSelect: leaveTo(group, async () => {
-        const { ouvrirPartagePaquet } = await import('../study/paquets.ts');
-        ouvrirPartagePaquet(ui, id);
-      }),
-    },
-    { icon: 'checks', label: t('taches.menu'), onSelect: leaveTo(group, () => openTasks(ui, id)) },
-    {
-      icon: 'clock',
-      label: t('reunions.menu'),
-      onSelect: leaveTo(group, async () => {
-        const { ouvrirReunionModal } = await import('../coordination/reunions.ts');
-        ouvrirReunionModal(ui, id);
-      }),
-    },
-    { icon: 'image', label: t('galerie.menu'), onSelect: leaveTo(group, () => openGallery(ui, id)) },
-    {
-      icon: 'bell',
-      label: t('annonce.menu'),
-      onSelect: leaveTo(group, async () => {
-        const { openAnnonceModal } = await import('../groups/annonce.ts');
-        openAnnonceModal(ui, id);
-      }),
-    },
+    ...MENU.map(({ icon, label, open }) => ({ icon, label: t(label), onSelect: leaveTo(group, () => open(ui, id)) })),
     {
       icon: 'search',
       label: t('profile.search'),

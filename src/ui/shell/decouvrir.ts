@@ -5,15 +5,13 @@ import { el, icon, openActionSheet, redraw, toast } from '../kit/dom.ts';
 import { scan, showOwnCode } from './compose.ts';
 import { groupsOf } from './list-contacts.ts';
 import {
+  GROUP_TOOLS,
+  type GroupTool,
   openBookmarks,
   openCalendar,
   openCards,
-  openLibrary,
-  openMemories,
   openQuickReplies,
-  openQuizForm,
-  openTasks,
-  openTimetable,
+  openStatusAudience,
 } from './tools.ts';
 import type { Ui } from './ui.ts';
 
@@ -26,7 +24,7 @@ interface Entry {
 }
 
 /** A tool that belongs to one group. */
-const ofGroup = (open: (ui: Ui, chatId: ChatId) => unknown) => (ui: Ui) => choisirGroupe(ui, chatId => open(ui, chatId));
+const ofGroup = (open: GroupTool['open']) => (ui: Ui) => choisirGroupe(ui, chatId => open(ui, chatId));
 
 const contacts = (tab: string) => (ui: Ui) => {
   ui.setNav('contacts');
@@ -61,11 +59,11 @@ const SECTIONS: readonly { title: string; entries: readonly Entry[] }[] = [
   {
     title: 'discover.studySection',
     entries: [
-      { icon: 'book', label: 'discover.library', open: ofGroup(openLibrary) },
-      { icon: 'image', label: 'discover.album', open: ofGroup(openMemories) },
-      { icon: 'calendar', label: 'discover.planning', open: ofGroup(openTimetable) },
-      { icon: 'checks', label: 'discover.quiz', open: ofGroup(openQuizForm) },
-      { icon: 'check', label: 'discover.tasks', open: ofGroup(openTasks) },
+      { icon: 'book', label: 'discover.library', open: ofGroup(GROUP_TOOLS.library.open) },
+      { icon: 'image', label: 'discover.album', open: ofGroup(GROUP_TOOLS.memories.open) },
+      { icon: 'calendar', label: 'discover.planning', open: ofGroup(GROUP_TOOLS.timetable.open) },
+      { icon: 'checks', label: 'discover.quiz', open: ofGroup(GROUP_TOOLS.quiz.open) },
+      { icon: 'check', label: 'discover.tasks', open: ofGroup(GROUP_TOOLS.tasks.open) },
       { icon: 'archive', label: 'discover.fiches', open: openCards },
       { icon: 'clock', label: 'discover.calendar', open: openCalendar },
       { icon: 'pin', label: 'discover.bookmarks', open: openBookmarks },
@@ -84,14 +82,7 @@ const SECTIONS: readonly { title: string; entries: readonly Entry[] }[] = [
         },
       },
       { icon: 'clock', label: 'discover.deadlines', open: openCalendar },
-      {
-        icon: 'bell',
-        label: 'statut.audience.entry',
-        open: async ui => {
-          const { ouvrirStatutAudience } = await import('../extras/status-form.ts');
-          ouvrirStatutAudience(ui);
-        },
-      },
+      { icon: 'bell', label: 'statut.audience.entry', open: openStatusAudience },
       { icon: 'pin', label: 'discover.favorites', open: contacts('favoris') },
       { icon: 'user-plus', label: 'discover.requests', open: contacts('demandes') },
     ],

@@ -6,6 +6,7 @@ import { t } from '../../i18n/index.ts';
 import { type AvatarEntity, avatar, el, icon } from '../kit/dom.ts';
 import type { Piece } from './list-drawing.ts';
 import { isGroup } from './list-rows.ts';
+import { openStatusAudience } from './tools.ts';
 import type { Ui } from './ui.ts';
 
 /** One entry a conversation, of the messages in memory: the rail never reads the disk. */
@@ -39,10 +40,6 @@ export function statusRail(ui: Ui): Piece | null {
 }
 
 function renderStatutsRail(ui: Ui, bubbles: readonly Bubble[]): HTMLElement {
-  const publish = async () => {
-    const { ouvrirStatutAudience } = await import('../extras/status-form.ts');
-    ouvrirStatutAudience(ui);
-  };
   const show = async (chatId: ChatId) => {
     const { ouvrirStatutsActifs } = await import('../extras/statuts.ts');
     ouvrirStatutsActifs(ui, chatId);
@@ -69,7 +66,7 @@ function renderStatutsRail(ui: Ui, bubbles: readonly Bubble[]): HTMLElement {
   return el(
     'ul',
     { className: 'statuts-rail', 'aria-label': t('list.statutsRail') },
-    item('publish', words, words, null, publish, icon('plus')),
+    item('publish', words, words, null, () => openStatusAudience(ui), icon('plus')),
     bubbles.map(({ chatId, title, name, colour, author, count }) =>
       item(chatId, title, name, colour, () => show(chatId), avatar(author), count),
     ),
