@@ -16,6 +16,7 @@ import * as indicator from './indicator.ts';
 import * as links from './links.ts';
 import * as media from './media.ts';
 import * as microphone from './microphone.ts';
+import { OneCall } from './one-call.ts';
 import * as output from './output.ts';
 import * as placing from './placing.ts';
 import * as preOffer from './pre-offer.ts';
@@ -25,19 +26,16 @@ import * as screen from './screen.ts';
 import * as service from './service.ts';
 import * as sharing from './sharing.ts';
 import * as signals from './signals.ts';
+import * as switching from './switching.ts';
 import * as tiles from './tiles.ts';
 import type {
   CallButtonOptions,
   CallLink,
-  CallNodes,
-  CallState,
   DeviceKind,
   LatencyMark,
   LevelWatch,
   LinkOptions,
   LinkQuality,
-  NativeScreen,
-  RemoteMedia,
   SettledElsewhere,
   TeardownReason,
   Timer,
@@ -49,66 +47,25 @@ import type {
  * by the facade on first need, and kept until the page goes. An end of a call passes through `_teardown`, which leaves it "idle"; what
  * comes back from a wait compares the call id, the state or the link again before it acts.
  */
-export class CallManager {
+export class CallManager extends OneCall {
   readonly ui: Ui;
   readonly app: App;
   /** Holds the call screen; stays when a call ends. */
   readonly root: HTMLElement;
 
   // The call
-  state: CallState = 'idle';
-  callId: string | null = null;
-  chatId: ChatId | null = null;
-  /** Set when the call belongs to a group. */
-  groupId: string | null = null;
-  /** Everyone who was invited, the own id included. */
-  members: UserId[] = [];
   role: 'caller' | 'callee' | null = null;
-  /** Who invited this device. */
-  invitedBy: UserId | null = null;
-  peerId: UserId | null = null;
-  startedAt: number | null = null;
   /** A call is being placed: its media are not open yet. */
   _placing: symbol | null = null;
-  /** The person has answered; the state stays "ringing" until the media are open. */
-  _accepting = false;
   ringTimeoutSeconds = 0;
-  timeoutId: Timer | null = null;
-  /** The clock of a connected call. */
-  timer: Timer | null = null;
   log: TraceEntry[] = [];
 
   // Participants
-  peers = new Map<UserId, CallLink>();
-  /** Whose "accept" came before this device had answered, with the id of the call that it was for. */
-  pendingAccepts = new Map<UserId, string>();
-  /** Who has been invited and not answered. */
-  pendingInvites = new Set<UserId>();
-  /** Whether an invitation has reached them; known once the latest has arrived or failed. */
-  _invited = new Map<UserId, Promise<boolean>>();
-  _inviteRetry: Timer | null = null;
-  /** Sends each of them a "leave" that is sealed already. */
-  _goodbyes = new Map<UserId, () => void>();
-  /** Who invited this device: it never makes them the first offer. */
-  appelants = new Set<UserId>();
-  /** Whom to link with as soon as the media are open. */
-  pendingPeers = new Set<UserId>();
-  /** Offers that wait for this side's answer or media. */
-  pendingOffers = new Map<UserId, string>();
-  /** Candidates of participants without a link. */
-  preIce = new Map<UserId, RTCIceCandidateInit[]>();
-  remoteMedia = new Map<UserId, RemoteMedia>();
-  /** ICE restarts of the current outage. */
-  recoveries = new Map<UserId, number>();
   _livenessTimer: Timer | null = null;
   /** Tells this page from the others of its browser: they share the device's id, and each may answer. */
   readonly _page = Math.random().toString(36).slice(2, 8);
   /** What other devices of the account did with calls, by call id. */
   _traitesAilleurs = new Map<string, SettledElsewhere>();
-  /** The device that speaks for each participant. */
-  _repondants = new Map<UserId, string>();
-  /** Devices that were told that another one was faster, as "call id|user id|device id". */
-  _perdants = new Map<string, number>();
   /** When each "leave" came that belongs to no call here, as "caller|call id": its invitation may still be on the way. */
   _earlyLeaves = new Map<string, number>();
   /** How the latest calls ended here: their invitations are repeated for a while. */
@@ -116,28 +73,18 @@ export class CallManager {
   /** The call that this device has said goodbye to. */
   _leftCall: string | null = null;
   iceServers: RTCIceServer[] | null = null;
-  _preparationIce: Promise<RTCIceServer[]> | null = null;
   /** The log says once that there is no relay. */
   _relaisManquantSignale = false;
 
   // Own media
-  localStream: MediaStream | null = null;
-  screenStream: MediaStream | null = null;
   /** This side sends its camera. */
   video = false;
-  muted = false;
-  cameraOff = false;
-  screenSharing = false;
-  _ecranNatif: NativeScreen | null = null;
   _cameraEnCours = false;
   /** Whether the camera of an answered call has opened: the call goes on meanwhile. */
   _cameraAttendue: Promise<boolean> | null = null;
-  facingMode = 'user';
-  speakerOn = false;
   /** Chosen devices; empty for the system's own. */
   micDeviceId: string;
   cameraDeviceId: string;
-  outputDeviceId: string;
 
   // Sound levels
   micWatch: LevelWatch | null = null;
@@ -147,13 +94,8 @@ export class CallManager {
   micSilent = false;
   micAlerteFaite = false;
   micRecoveryTried = false;
-  niveauxDistants = new Map<UserId, number>();
-  _orateurActif: UserId | null = null;
-  _orateurTimer: Timer | null = null;
 
   // Quality
-  quality = new Map<UserId, LinkQuality>();
-  statsTimer: Timer | null = null;
   _statsBusy = false;
   _statsTick = 0;
   _qualiteAffichee: LinkQuality | null = null;
@@ -165,17 +107,10 @@ export class CallManager {
   /** The one audio context of all calls; never closed. */
   ringCtx: AudioContext | null = null;
   wakeLock: WakeLockSentinel | null = null;
-  /** The browser holds back the sound until a click. */
-  audioBlocked = false;
   _capsuleEnCours = false;
 
   // Call service, notice, capsule
-  enCapsule = false;
-  _abonnementCapsule: Subscription | null = null;
-  /** Folded away to write. */
-  reduit = false;
   _etatNotification: string | null = null;
-  _serviceDemarre = false;
   _abonnementRaccrochage: Subscription | null = null;
   _abonnementDecrochage: Subscription | null = null;
   _abonnementRefus: Subscription | null = null;
@@ -188,29 +123,20 @@ export class CallManager {
   /** Links prepared before the answer, outside the call. */
   _preOffres = new Map<UserId, CallLink>();
   _preOffresEnCours = new Map<UserId, Promise<CallLink | null>>();
-  _preOffreAttendue = false;
   _fluxAudioPrecharge: MediaStream | null = null;
   _ouvertureAudioEnCours: Promise<MediaStream | null> | null = null;
   /** Whether a microphone opened ahead still has a use. */
   _prechargementAutorise = false;
   _prechargementTimer: Timer | null = null;
   _prechauffageMateriel: Promise<MediaStream | null> | null = null;
-  /** When the person answered, on the clock of `maintenant`. */
-  _accepteAt = 0;
   /** When the others were last told so, on the same clock. */
   _reponseDiteAt = 0;
-  _latence: Partial<Record<LatencyMark, number>> = {};
-  _latenceAudioTimer: Timer | null = null;
 
   // The screen
-  nodes: CallNodes | null = null;
-  _scaffold = false;
   /** Gives the focus back to the application; set while the call screen covers it. */
   _releaseFocus: (() => void) | null = null;
   /** The bars of this call have hidden themselves once. */
   _commandesAmorcees = false;
-  _controlsTimer: Timer | null = null;
-  tileTimer: Timer | null = null;
   _clicCables = false;
   _mqlEtroit: MediaQueryList | null = null;
   /** The own picture is the large one. */
@@ -219,6 +145,7 @@ export class CallManager {
   _grilleComplete = false;
 
   constructor(ui: Ui) {
+    super();
     this.ui = ui;
     this.app = ui.app;
     this.root = $('#call-root')!;
@@ -793,17 +720,17 @@ export class CallManager {
 
   /** Lets another device be chosen. */
   _openDeviceMenu(kind: DeviceKind): Promise<void> {
-    return output._openDeviceMenu(this, kind);
+    return switching._openDeviceMenu(this, kind);
   }
 
   /** Changes the microphone. */
   _switchMicrophone(deviceId: string): Promise<boolean> {
-    return output._switchMicrophone(this, deviceId);
+    return switching._switchMicrophone(this, deviceId);
   }
 
   /** Changes the camera. */
   _switchCameraTo(deviceId: string): Promise<boolean> {
-    return output._switchCameraTo(this, deviceId);
+    return switching._switchCameraTo(this, deviceId);
   }
 
   /** Puts what a participant sends on the tile's elements. */

@@ -7,6 +7,7 @@ import { clear, fmtDuration } from '../kit/dom.ts';
 import type { CallManager } from './call.ts';
 import { stopTracks } from './capture.ts';
 import { closeLink } from './connection.ts';
+import { renew } from './one-call.ts';
 import { sayLeave } from './signals.ts';
 import type { TeardownReason, Timer } from './types.ts';
 
@@ -73,23 +74,13 @@ export function _teardown(calls: CallManager, reason: TeardownReason): void {
   calls._releaseWakeLock();
   closeLinks(calls);
   releaseMedia(calls);
-  forget(calls);
+  calls.state = 'ended';
   hideScreen(calls);
+  if (calls._latence.clic && !wasConnected) calls._journaliserLatence(); // how far it got explains the failure
+  renew(calls);
 
   if (callId && chatId && !ELSEWHERE.has(reason)) calls._noterAppel(chatId, callId, detail);
   if (isCallee) void oublierPrechargementAppel(callId);
-  if (calls._latence.clic && !wasConnected) calls._journaliserLatence(); // how far it got explains the failure
-  calls._latence = {};
-  calls.callId = null;
-  calls.chatId = null;
-  calls.groupId = null;
-  calls.peerId = null;
-  calls.invitedBy = null;
-  calls.startedAt = null;
-  calls.members = [];
-  calls.muted = false;
-  calls.cameraOff = false;
-  calls.state = 'idle';
 }
 
 /** There is no time to seal anything. Who is connected hears the connection close; for the others a "leave" lies ready. */
@@ -112,66 +103,18 @@ function stopTimers(calls: CallManager): void {
     calls._orateurTimer,
   ];
   for (const timer of timers) clearTimeout(timer as Timer); // one function ends both kinds
-  calls.timer = null;
-  calls.tileTimer = null;
-  calls.statsTimer = null;
-  calls._latenceAudioTimer = null;
-  calls._controlsTimer = null;
-  calls.timeoutId = null;
-  calls._inviteRetry = null;
-  calls._orateurTimer = null;
 }
 
 function closeLinks(calls: CallManager): void {
   for (const link of calls.peers.values()) closeLink(link);
-  calls._orateurActif = null;
-  const held = [
-    calls.niveauxDistants,
-    calls.peers,
-    calls.pendingPeers,
-    calls.pendingOffers,
-    calls.pendingInvites,
-    calls._invited,
-    calls.pendingAccepts,
-    calls._goodbyes,
-    calls.appelants,
-    calls.preIce,
-    calls.remoteMedia,
-    calls.quality,
-    calls.recoveries,
-    calls._repondants,
-    calls._perdants,
-  ];
-  for (const one of held) one.clear();
-  calls.audioBlocked = false;
   calls._clearCallPeers();
 }
 
 function releaseMedia(calls: CallManager): void {
   // Stopping its track alone would leave the system's capture and its notification
   void calls._ecranNatif?.arreter();
-  calls._ecranNatif = null;
   stopTracks(calls.localStream);
   stopTracks(calls.screenStream);
-  calls.localStream = null;
-  calls.screenStream = null;
-}
-
-/** What the next call must not find. */
-function forget(calls: CallManager): void {
-  calls.screenSharing = false;
-  calls.speakerOn = false;
-  calls.outputDeviceId = '';
-  calls.facingMode = 'user';
-  calls.state = 'ended';
-  calls._scaffold = false;
-  calls._accepting = false;
-  calls.reduit = false;
-  calls.enCapsule = false;
-  calls._serviceDemarre = false;
-  calls._accepteAt = 0;
-  calls._preparationIce = null;
-  calls._preOffreAttendue = false;
 }
 
 function hideScreen(calls: CallManager): void {
@@ -179,13 +122,11 @@ function hideScreen(calls: CallManager): void {
   calls._arreterPastille();
   calls._afficherNoticeAppel(false);
   calls._abonnementCapsule?.remove();
-  calls._abonnementCapsule = null;
   root.classList.remove(...SCREEN_CLASSES);
   root.classList.add('hidden');
   document.body.classList.remove('in-call');
   calls._followCover();
   clear(root);
-  calls.nodes = null;
 }
 
 export function _noterAppel({ app, ui }: CallManager, chatId: ChatId, callId: string, call: CallLogDetail): void {

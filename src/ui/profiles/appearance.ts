@@ -57,7 +57,7 @@ function callTools(ui: Ui): HTMLElement {
   return el(
     'div',
     { className: 'settings-tools' },
-    tool('mic', 'Tester micro, caméra et haut-parleurs', async () => (await import('../calls/devices.ts')).openMediaTest()),
+    tool('mic', 'Tester micro, caméra et haut-parleurs', async () => (await import('../calls/media-test.ts')).openMediaTest()),
     tool('info', 'Diagnostic des appels', async () => (await import('../native/diagnostics.ts')).openCallDiagnostics(ui)),
     tool('file', 'Journal de diagnostic', async () => (await import('../native/diagnostics.ts')).openLogViewer(ui)),
   );

@@ -129,7 +129,7 @@ export const SECTIONS: readonly { title: string; rows: readonly Row[] }[] = [
       incomingCallScreen,
       () =>
         row({ icon: 'mic', label: 'settings.mediaTest', hint: t('settings.mediaTestHint') }, async () => {
-          const { openMediaTest } = await import('../calls/devices.ts');
+          const { openMediaTest } = await import('../calls/media-test.ts');
           openMediaTest();
         }),
       ui =>
