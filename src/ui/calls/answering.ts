@@ -1,3 +1,4 @@
+// Takes, refuses and ends a call, and comes to terms with the account’s other devices, which ring as well.
 import { INVITATION_MAX_AGE_MS, PRE_OFFRE_ACTIVE } from '../../core/calls/signals.ts';
 import type { CallSignal } from '../../core/calls/types.ts';
 import { logCall } from '../../core/native/log.ts';

@@ -1,3 +1,4 @@
+// What the page holds of calls before there is one.
 import { logCall, logError } from '../../core/native/log.ts';
 import type { App } from '../../core/store/store.ts';
 import type { ChatId } from '../../core/transport/protocol.ts';

@@ -1,3 +1,4 @@
+// How good a picture each connection may carry.
 import { logCall } from '../../core/native/log.ts';
 import { type UserId, type VideoPath, videoBudgetForPath } from '../../core/transport/protocol.ts';
 import type { CallManager } from './call.ts';

@@ -1,3 +1,4 @@
+// Measures the connections of a call.
 import { measure } from '../../core/calls/quality.ts';
 import { logError, logMedia } from '../../core/native/log.ts';
 import type { UserId } from '../../core/transport/protocol.ts';

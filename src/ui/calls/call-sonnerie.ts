@@ -1,3 +1,4 @@
+// The ringing, and what a call asks of the device meanwhile: an awake screen, the capsule, sound without a press.
 import { logCall, logError } from '../../core/native/log.ts';
 import { nativeDisponible } from '../../core/native/native.ts';
 import {

@@ -1,3 +1,4 @@
+// The calls of the page: the fields that outlast a call, and a method for each thing that a call does.
 import type { CallLogDetail, CallPayload, CallSignal, OwnDeviceNotice, Signal } from '../../core/calls/types.ts';
 import type { Subscription } from '../../core/native/plugin.ts';
 import type { App } from '../../core/store/store.ts';

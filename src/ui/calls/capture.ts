@@ -1,3 +1,4 @@
+// Opens microphone and camera for the present call and no other.
 import type { CallManager } from './call.ts';
 
 /** What was captured came too late: the call that it was for is over, or gave way to another one. Nobody hears of it. */

@@ -1,3 +1,4 @@
+// Waits for a connection and closes it, whatever the browser leaves open.
 import type { UserId } from '../../core/transport/protocol.ts';
 import type { CallManager } from './call.ts';
 import type { CallLink } from './types.ts';

@@ -1,3 +1,4 @@
+// Microphones, cameras and outputs: which there are, which is chosen, and how loud one is.
 import { el, icon, openModal } from '../kit/dom.ts';
 import type { DeviceKind, LevelWatch } from './types.ts';
 

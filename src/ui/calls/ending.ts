@@ -1,3 +1,4 @@
+// The end of a call, whatever its cause.
 import type { CallLogDetail } from '../../core/calls/types.ts';
 import { logCall } from '../../core/native/log.ts';
 import { arreterServiceAppel, marquerAppelTraite, oublierPrechargementAppel } from '../../core/native/native-calls.ts';

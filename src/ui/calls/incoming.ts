@@ -1,3 +1,4 @@
+// What to do with a signal: it may belong to this call, to another one or to none.
 import { CANDIDATES_MAX, INVITATION_MAX_AGE_MS, PRE_OFFRE_ACTIVE, RING_SECONDS, readSignal } from '../../core/calls/signals.ts';
 import type { CallSignal, Signal } from '../../core/calls/types.ts';
 import { logCall } from '../../core/native/log.ts';

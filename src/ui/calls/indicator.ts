@@ -1,3 +1,4 @@
+// The sign of the connection’s quality, and its details.
 import { locale, t } from '../../i18n/index.ts';
 import { el, icon, openModal, setChildren } from '../kit/dom.ts';
 import type { CallManager } from './call.ts';

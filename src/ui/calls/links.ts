@@ -1,3 +1,4 @@
+// The connections between the people of a call: offers, answers and candidates.
 import { CANDIDATES_MAX } from '../../core/calls/signals.ts';
 import type { Signal } from '../../core/calls/types.ts';
 import { logCall, logError, logMedia, logNet, logSdp, sdpDirections } from '../../core/native/log.ts';

@@ -1,3 +1,4 @@
+// The own microphone and camera, and what the others are told of them.
 import type { Signal } from '../../core/calls/types.ts';
 import { logCall, logError, logMedia } from '../../core/native/log.ts';
 import type { UserId } from '../../core/transport/protocol.ts';

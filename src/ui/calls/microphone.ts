@@ -1,3 +1,4 @@
+// Watches how loud each person is: a silent microphone is mended, and who speaks stands out.
 import { logError, logMedia } from '../../core/native/log.ts';
 import type { UserId } from '../../core/transport/protocol.ts';
 import { $$ } from '../kit/dom.ts';

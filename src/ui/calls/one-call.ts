@@ -1,8 +1,9 @@
+// What belongs to one call, with the values that each begins with.
 import type { Subscription } from '../../core/native/plugin.ts';
 import type { ChatId, UserId } from '../../core/transport/protocol.ts';
 import type { CallLink, CallNodes, CallState, LatencyMark, LinkQuality, NativeScreen, RemoteMedia, Timer } from './types.ts';
 
-/** What belongs to one call, with the values that each begins with: the end of a call brings them back. */
+/** The end of a call brings these values back; the other fields of the manager outlast it. */
 export class OneCall {
   // The call
   state: CallState = 'idle';

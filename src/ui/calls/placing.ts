@@ -1,3 +1,4 @@
+// Places a call: invites everyone and repeats it until they have heard.
 import { PRE_OFFRE_ACTIVE, RING_SECONDS } from '../../core/calls/signals.ts';
 import { logCall } from '../../core/native/log.ts';
 import { isHandedOver } from '../../core/store/mail/handover.ts';

@@ -1,3 +1,4 @@
+// Connections that are prepared while it still rings.
 import { PRE_OFFRE_ACTIVE } from '../../core/calls/signals.ts';
 import type { Signal } from '../../core/calls/types.ts';
 import { logCall, logError, sdpDirections } from '../../core/native/log.ts';

@@ -1,3 +1,4 @@
+// Gets microphone and network ready before a call is answered.
 import type { Signal } from '../../core/calls/types.ts';
 import { logCall, logMedia } from '../../core/native/log.ts';
 import { etatPrechargementAppelEntrant, libererMaterielAudio, preparerMaterielAudio } from '../../core/native/native-calls.ts';

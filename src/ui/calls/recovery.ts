@@ -1,3 +1,4 @@
+// Notices a broken connection and mends it.
 import { logError, logNet } from '../../core/native/log.ts';
 import { arreterServiceAppel, signalerAppelActif } from '../../core/native/native-calls.ts';
 import type { UserId } from '../../core/transport/protocol.ts';

@@ -1,3 +1,4 @@
+// The call screen: its frame, its words and its buttons.
 import { logError } from '../../core/native/log.ts';
 import { surCapsule } from '../../core/native/native-calls.ts';
 import { t } from '../../i18n/index.ts';

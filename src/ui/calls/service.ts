@@ -1,3 +1,4 @@
+// A call while something else is on the screen: the phone’s call service, the notice, the capsule.
 import { logCall } from '../../core/native/log.ts';
 import { demanderNotifications, nativeDisponible } from '../../core/native/native.ts';
 import {

@@ -1,3 +1,4 @@
+// Shares the screen in place of the camera.
 import { logCall, logMedia } from '../../core/native/log.ts';
 import { nativeDisponible } from '../../core/native/native.ts';
 import { creerPisteEcranNative } from '../../core/native/native-calls.ts';

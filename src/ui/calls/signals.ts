@@ -1,3 +1,4 @@
+// Sends what devices say to each other about a call.
 import type { CallPayload, OwnDeviceNotice } from '../../core/calls/types.ts';
 import type { Chat, EmitResult } from '../../core/store/types.ts';
 import type { UserId } from '../../core/transport/protocol.ts';

@@ -1,3 +1,4 @@
+// The pictures of a call, one tile a person.
 import { logCall, logError, logMedia } from '../../core/native/log.ts';
 import { ajusterFormatCapsule } from '../../core/native/native-calls.ts';
 import type { UserId } from '../../core/transport/protocol.ts';

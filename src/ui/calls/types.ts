@@ -1,3 +1,4 @@
+// Words of the calls.
 export type { LinkQuality } from '../../core/calls/quality.ts';
 
 import type { VideoPath } from '../../core/transport/protocol.ts';
