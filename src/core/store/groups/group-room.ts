@@ -42,6 +42,8 @@ export class GroupRoom {
   searches = new Allowance(10, 60_000);
   /** Libraries sent to someone who has an older one. */
   libraryAnswers = new Allowance(5, 60_000);
+  /** The same because his documents find no room: two full lists that differ would answer each other. */
+  fullLibraries = new Allowance(1, 60_000);
   /** Requests that someone makes again and that are passed on again. */
   repeatedRequests = new Allowance(1, 60_000);
   /** Refusals of one person that are shown. */

@@ -144,7 +144,7 @@ test('documents add up as long as there is room, and what was removed stays away
   expect(names().length).toBeLessThanOrEqual(300);
   await receive({ version: 8, removed: [mine.id] }); // Ben leads the group
   expect(names()[0]).toBe('lib_ben');
-  await eventually(() => expect(sent).toHaveLength(5)); // twice Ben was told what fills the list
+  await eventually(() => expect(sent).toHaveLength(4)); // Ben was told once what fills the list
 });
 
 test('whoever acts on an old list gets the newest from the one who signed it, a few times a minute', async () => {

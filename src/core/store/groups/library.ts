@@ -145,8 +145,9 @@ async function takeOver(app: App, chat: Chat, fromId: UserId, received: LibraryM
   // He believes it is listed, and may know nothing of what takes its place.
   const isFull = received.entries.some(({ id, author }) => author === fromId && !kept.has(id));
   const others = chat.members.filter(id => id !== fromId);
-  if (isFull && isTeller(others, received.signature!, app.me!.id)) sendLibrary(app, chat, fromId, next.version + 1);
-  else if (raison === 'perimee' && next.signer === app.me!.id) sendLibrary(app, chat, fromId);
+  if (isFull && isTeller(others, received.signature!, app.me!.id)) {
+    if (app._groups.fullLibraries.take(`${chat.id} ${fromId}`)) sendLibrary(app, chat, fromId, next.version + 1);
+  } else if (raison === 'perimee' && next.signer === app.me!.id) sendLibrary(app, chat, fromId);
 }
 
 export function noteAddition(app: App, chat: Chat, id: UserId, name: string): void {
