@@ -140,6 +140,7 @@ async function boot(): Promise<Ui> {
   app.addEventListener('access-ended', () => {
     showAccessEnd(app.accessEnded!);
     void silenceDevice(app);
+    if (app.callPeers.size) void ui.calls.hangup(); // its sound needs no server
   });
   app._net().addEventListener('ready', ({ detail }) => {
     if (detail.publicUrl) setPublicOrigin(detail.publicUrl);

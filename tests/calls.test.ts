@@ -162,6 +162,19 @@ test('a tunnel is a pause; when the way is gone for good, another one is found',
   await Promise.all([ana, bo].map(({ page }) => over(page)));
 });
 
+test('a phone that is removed during its call neither hears nor says anything more', async () => {
+  await ana.page.click('#btn-call');
+  await button(bo.page, 'Accepter').tap();
+  await Promise.all([ana, bo].map(({ page }) => connected(page)));
+  // As another device of the account does it
+  await bo.page.evaluate(async () => {
+    const { app } = kelvo;
+    const token = await app.login();
+    await app._net().api('/api/me/devices/remove', { method: 'POST', body: { deviceId: app.device!.id }, token });
+  });
+  await Promise.all([ana, bo].map(({ page }) => over(page)));
+});
+
 test('who calls without a network is not told that the other one is being notified', async () => {
   const boId = await bo.online();
   await bo.page.close();
