@@ -183,3 +183,23 @@ test('under a finger, a long press opens the actions and chooses none; a swipe t
   await touch('touchEnd');
   expect(await page.textContent('#reply-preview-text')).toBe('Bonjour');
 });
+
+test('who joins a group reads the answers to what was written before, and can answer them', async () => {
+  const groupId = await ana.page.evaluate(async () => {
+    const { id } = kelvo.app.createGroupChat({ name: 'Club', memberIds: [] });
+    await kelvo.ui!.openChat(id);
+    await kelvo.app.sendText(id, 'Qui vient ?');
+    return id;
+  });
+  await ana.page.evaluate(([id, bo]) => kelvo.app.addGroupMembers(id!, [bo!]), [groupId, await bo.online()]);
+  await bo.page.locator('.row', { hasText: 'Club' }).click();
+  const answer = async (page: Page, text: string, words: string) => {
+    await choose(page, text, 'Répondre dans un fil');
+    await page.fill('.fil textarea', words);
+    await page.click('.fil .btn--primary');
+  };
+  await answer(ana.page, 'Qui vient ?', 'Moi, dès midi');
+  await message(bo.page, 'Moi, dès midi').waitFor();
+  await answer(bo.page, 'Moi, dès midi', 'Alors moi aussi');
+  await ana.page.locator('.fil-msg', { hasText: 'Alors moi aussi' }).waitFor();
+});

@@ -2,6 +2,7 @@
 import { texteOuvert } from '../extras/capsule.ts';
 import { db, STORES } from '../transport/db.ts';
 import { type ChatId, randomId, type UserId } from '../transport/protocol.ts';
+import { joinThread, leaveThreads, placeAnswers } from './answers.ts';
 import { keepChat, keepChatSoon } from './chats.ts';
 import { isDated, nameDated } from './dated.ts';
 import { Queues } from './queues.ts';
@@ -60,6 +61,7 @@ export async function openChat(app: App, chatId: ChatId): Promise<Message[]> {
       const loaded = app.messages.get(chatId);
       if (loaded) return loaded;
       const { page, first } = await readPage(chatId, startOf(Infinity), PAGE);
+      await placeAnswers(page);
       if (first) complete.add(page);
       unreadBefore.set(page, (app.chats.get(chatId)?.unread ?? 0) - page.filter(message => app.isNews(message)).length);
       app.messages.set(chatId, page);
@@ -82,6 +84,7 @@ export async function loadOlder(app: App, chatId: ChatId, beforeTs: number, limi
   return rows.inOrder(chatId, async () => {
     const oldest = app.messages.get(chatId)?.[0];
     const { page, first } = await readPage(chatId, oldest?.ts === beforeTs ? oldest : startOf(beforeTs), limit);
+    await placeAnswers(page);
     const list = app.messages.get(chatId);
     if (!list) return 0;
     if (first) complete.add(list);
@@ -110,7 +113,9 @@ export async function loadBackTo(app: App, chatId: ChatId, msgId: string): Promi
     const list = app.messages.get(chatId);
     if (!list?.[0]) return;
     const range = IDBKeyRange.bound([chatId, wanted.ts], [chatId, list[0].ts]);
-    putInFront(app, list, await db.range(STORES.MESSAGES, 'chatTs', range));
+    const page = await db.range(STORES.MESSAGES, 'chatTs', range);
+    await placeAnswers(page);
+    putInFront(app, list, page);
   });
   await app.loadOlder(chatId, wanted.ts);
 }
@@ -192,6 +197,7 @@ export async function _appendMessage(app: App, message: Message, change?: (chat:
     if (former) list.splice(placeOf(list, former), 0, former);
     throw error;
   }
+  joinThread(list, stored);
 
   const chat = app.chats.get(chatId);
   if (chat) {
@@ -313,11 +319,13 @@ export function takeUpMessage(app: App, chatId: ChatId, id: string, stored: Mess
   const at = list.findLastIndex(message => message.id === id);
   if (!stored) {
     if (at >= 0) list.splice(at, 1);
+    leaveThreads(list, new Set([id]));
     app._announce('messages-purges', { chatId, n: 1 });
   } else if (at >= 0) {
     renew(list[at]!, stored);
     app._announce('message-update', { chatId, message: list[at]! });
   } else {
+    joinThread(list, stored);
     const place = placeOf(list, stored);
     if (place === 0 && list.length && !complete.has(list)) return; // it comes with its page
     list.splice(place, 0, stored);

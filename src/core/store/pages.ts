@@ -1,6 +1,7 @@
 /** Keeps the memory of this page current with what the browser's other pages write into the database. */
 import { db, STORES } from '../transport/db.ts';
 import { type Change, onOtherPages, onPageGone, settled } from '../transport/pages.ts';
+import { placeAnswers } from './answers.ts';
 import { readChat } from './chat-records.ts';
 import { DELETED_GROUPS } from './chats.ts';
 import { renew, takeUpMessage } from './messages.ts';
@@ -33,7 +34,11 @@ export function followPages(app: App, loading: Promise<void>): void {
 /** Together: an import or a deletion brings thousands, and the other page waits for the database while this one reads. */
 async function takeUpMessages(app: App, changes: Change[]): Promise<void> {
   const ids = changes.map(({ key }) => key);
-  const stored = await settled(changes, () => db.getMany(STORES.MESSAGES, ids));
+  const stored = await settled(changes, async () => {
+    const messages = await db.getMany(STORES.MESSAGES, ids);
+    await placeAnswers(messages.filter(message => message !== undefined));
+    return messages;
+  });
   for (const [index, { chatId, key }] of changes.entries()) takeUpMessage(app, chatId!, key, stored[index]);
 }
 

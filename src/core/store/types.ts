@@ -283,6 +283,8 @@ export interface Message extends MessagePayloads {
   attachment?: Attachment | null;
   mentions?: Mention[];
   threadId?: string | null;
+  /** The thread of an answer that stands in the conversation, because this device does not have what it answers. */
+  lostThread?: string;
   replyTo?: ReplyQuote | null;
   reactions?: Record<string, UserId[]>;
   receipts?: Record<UserId, 'delivered' | 'read'>;

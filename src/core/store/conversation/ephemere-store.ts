@@ -1,6 +1,7 @@
 /** Disappearing messages: the setting that a conversation's people share, and the purge that keeps to it. */
 import { db, STORES } from '../../transport/db.ts';
 import { type ChatId, T, type UserId } from '../../transport/protocol.ts';
+import { leaveThreads } from '../answers.ts';
 import { dateSetting, settingHolds } from '../chats.ts';
 import { AHEAD_MAX, PULL_COMPLETE, SKEW_MAX } from '../clocks.ts';
 import { bornes, dureeValide, texteChangement } from '../ephemere.ts';
@@ -115,6 +116,7 @@ async function purge(app: App, chat: Chat, now: number): Promise<number> {
     if (isNews(app, message)) received += 1;
   });
   if (!vanished.size) return 0;
+  leaveThreads(app.messagesOf(chat.id), vanished);
   await deleteFiles(app, files, 'pièce jointe éphémère');
   const [last] = await db.lastMessages(chat.id, 1);
   const unreadGone = chat.unread ? Math.min(received, chat.unread - (await receivedAfter(app, chat.id, fin))) : 0;

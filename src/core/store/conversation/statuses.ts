@@ -1,6 +1,7 @@
 import { messageExpire, STATUT_DUREE_DEFAUT, STATUT_MARGE } from '../../extras/status-rule.ts';
 import { db, STORES } from '../../transport/db.ts';
 import type { ChatId } from '../../transport/protocol.ts';
+import { leaveThreads } from '../answers.ts';
 import { keepChat } from '../chats.ts';
 import { readHistory } from '../history.ts';
 import { isNews } from '../mail/payloads.ts';
@@ -48,6 +49,7 @@ async function forget(app: App, { id, chatId }: Message): Promise<boolean> {
   if (at >= 0) list.splice(at, 1);
   try {
     await db.del(STORES.MESSAGES, id);
+    leaveThreads(list, new Set([id]));
     return true;
   } catch (error) {
     console.warn('[kelvo] statut expiré non supprimé', id, error); // the next sweep meets it again

@@ -17,6 +17,7 @@ import {
   randomId,
   type UserId,
 } from '../../transport/protocol.ts';
+import { placeAnswers } from '../answers.ts';
 import { AHEAD_MAX } from '../clocks.ts';
 import { keepFile } from '../files/storage.ts';
 import { ID_MAX, QUOTE_MAX } from '../limits.ts';
@@ -73,6 +74,7 @@ export async function _receiveMessage(app: App, fromId: UserId, body: Received<M
   let message = known;
   if (!message) {
     const received = await recordOf(app, env, { id, chatId, senderId: fromId, kind }, { body, messages });
+    await placeAnswers([received], messages);
     chat();
     message = await app._appendMessage(received, held => {
       held.unread = own || active() ? 0 : (held.unread || 0) + (isNews(app, received) ? 1 : 0);

@@ -61,8 +61,9 @@ async function sendAgain(app: App, message: Message): Promise<void> {
 
 /** The body that a stored message without a file was sent with. */
 function bodyOf(message: Message): MessageBody {
-  const { id: msgId, mentions, threadId, ...record } = message;
+  const { id: msgId, mentions, threadId, lostThread, ...record } = message;
+  const thread = threadId || lostThread;
   const { chatId, senderId, ts, state, outgoing, via, reactions, receipts, ...rest } = record;
   const { system, deleted, editedAt, readByMe, call, attachment, ...content } = rest;
-  return { ...content, msgId, ...(mentions?.length && { mentions }), ...(threadId && { threadId }) };
+  return { ...content, msgId, ...(mentions?.length && { mentions }), ...(thread && { threadId: thread }) };
 }
