@@ -17,6 +17,8 @@ const SETTLED_MAX = 50;
 const OFFER_AWAITED = 600;
 /** How long the device that was chosen has to connect before another connection is tried. */
 const ENCRYPTION_AWAITED = 1500;
+/** How long a device that was told to give way is not told again. */
+const LOSER_PAUSE = 2000;
 
 /** What another device of the account did, as this one tells it and ends. */
 const ELSEWHERE: Record<SettledElsewhere['action'], [text: string, reason: TeardownReason]> = {
@@ -170,7 +172,8 @@ export function _appareilRetenu({ _repondants }: CallManager, peerId: UserId, ap
 
 export function _ecarterAppareil(calls: CallManager, peerId: UserId, appareil: string, callId: string | null): void {
   const key = `${callId}|${peerId}|${appareil}`;
-  if (!callId || !appareil || calls._perdants.has(key)) return;
+  // What a device says arrives twice; one that says it again later has not heard
+  if (!callId || !appareil || Date.now() - (calls._perdants.get(key) ?? 0) < LOSER_PAUSE) return;
   calls._perdants.set(key, Date.now());
   logCall('second décrochage écarté : un autre appareil porte l’appel', { de: peerId, appareil, appel: callId });
   void calls._signal(peerId, { action: 'perdu', callId, pour: appareil });

@@ -179,9 +179,13 @@ async function dispatch(calls: CallManager, signal: CallSignal): Promise<void> {
  */
 function isFromCarrier(calls: CallManager, { from, appareil = '', callId }: Signal<'accept' | 'offer' | 'answer'>): boolean {
   const { retenu } = calls._appareilRetenu(from, appareil);
-  if (retenu || calls.role !== 'caller') return true;
-  calls._ecarterAppareil(from, appareil, callId);
-  return false;
+  if (retenu) return true;
+  if (calls.role === 'caller') {
+    calls._ecarterAppareil(from, appareil, callId);
+    return false;
+  }
+  if (calls.peers.get(from)?.state !== 'connected') calls._repondants.set(from, appareil); // its goodbye counts from now on
+  return true;
 }
 
 /** Whether a description may go on a participant's link. One of another connection needs a new link, unless this one stands. */
@@ -221,7 +225,8 @@ function mayAskForOffer({ peers, _preOffres }: CallManager, from: UserId): boole
 /** The caller has chosen another device of this account. */
 function giveWay(calls: CallManager, { from, callId, pour }: Signal<'perdu'>): void {
   if (from !== calls.invitedBy || pour !== calls._monAppareil()) return;
-  if (calls.state !== 'ringing' && calls.state !== 'connecting') return;
+  // In a group it may be connected with others, and not with the caller
+  if (calls.state === 'connected' && calls.peers.get(from)?.state !== 'connecting') return;
   calls._memoriserTraiteAilleurs(callId, 'taken');
   logCall('appareil écarté : l’appel est porté sur un autre appareil', { appel: callId });
   toast(t('call.takenElsewhere'), 'info', 4500);

@@ -210,6 +210,48 @@ test.each([
   expect(ana!.said.filter(one => one.startsWith('perdu'))).toEqual(['perdu to ben']);
 });
 
+test('a device that was away when it lost the call hears so as soon as it answers again', async () => {
+  const laptop = Phone.of('ben', EVERYBODY, 'ben-laptop');
+  void ana!.callFriend(ben!);
+  await pass();
+  ana!.carry = async (_, { action }) => (action === 'perdu' ? 'failed' : 'delivered');
+  void ben!.accept();
+  void laptop.accept();
+  await pass(3);
+  expect(laptop.active).toBe(true);
+  ana!.carry = async () => 'delivered';
+  laptop._repeterReponse(['ana']);
+  await pass();
+  expect([ana!.state, ben!.state, laptop.state]).toEqual(['connected', 'connected', 'idle']);
+});
+
+test.each([
+  ['is connected with another member', true],
+  ['still opens its microphone', false],
+])('in a group the device that lost the call gives way although it %s, and the other one leaves everybody', async (_, isOpen) => {
+  const laptop = Phone.of('cid', EVERYBODY, 'cid-laptop');
+  if (!isOpen) laptop.openMedia = () => new Promise(() => {});
+  void ana!.callGroup();
+  await pass();
+  await ben!.accept();
+  const lateFor = (slow: string) => async (to: string) => {
+    if (to === slow) await new Promise(resolve => setTimeout(resolve, 50));
+    return 'delivered' as const;
+  };
+  cid!.carry = lateFor('ben');
+  laptop.carry = lateFor('ana');
+  void cid!.accept();
+  void laptop.accept();
+  await pass(0.01);
+  expect(ben!.peers.get('cid')?.state).toBe(isOpen ? 'connected' : 'connecting');
+  await pass();
+  expect([cid!.state, laptop.state]).toEqual(['connected', 'idle']);
+  if (isOpen) ben!._memberGone('cid', 'leave'); // hears the laptop's connection close
+  void cid!.hangup();
+  await pass();
+  expect([ana!, ben!].map(({ peers }) => peers.has('cid'))).toEqual([false, false]);
+});
+
 test('a device that rings until its time is over does not end the call that another one answered', async () => {
   const laptop = Phone.of('ben', EVERYBODY, 'ben-laptop');
   laptop._onOwnDeviceSignal = () => {}; // away when it was told
