@@ -6,7 +6,7 @@ import { type CategoriePieceJointe, categoriePieceJointe, etiquettePieceJointe }
 import type { Attachment, Message } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';
 import { brancherMiniaturePdf, ouvrirApercuDocument } from '../documents/apercu.ts';
-import { $$, el, fmtBytes, fmtDuration, icon, isWithinReach, toast } from '../kit/dom.ts';
+import { $$, addressOf, el, fmtBytes, fmtDuration, icon, isWithinReach, toast } from '../kit/dom.ts';
 import type { ChatView } from './chat.ts';
 
 type WithFile = Message & { attachment: Attachment };
@@ -15,13 +15,6 @@ export const hasFile = (msg: Message): msg is WithFile => !!msg.attachment && !m
 
 /** Whether the bytes of a file are still on their way, to this device or from it. */
 export const isWaiting = ({ _suivisEnvoi }: ChatView, { id, pending }: Attachment) => !!pending || _suivisEnvoi.has(id);
-
-/** Pictures that are drawn from their own pixels. The others can hold scripts, or more work than a page survives. */
-const SHOWABLE = /^(image\/(?!svg)|video\/|audio\/)/i;
-
-/** A new address of a file. Opened by itself, it runs nothing. */
-export const addressOf = (file: Blob): string =>
-  URL.createObjectURL(SHOWABLE.test(file.type) ? file : file.slice(0, file.size, 'application/octet-stream'));
 
 /** The address of a file for as long as the page lives. */
 export function _urlFor({ objectUrls }: ChatView, id: string, file: Blob): string {

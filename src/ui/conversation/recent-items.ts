@@ -9,6 +9,7 @@ import type { Message } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';
 import { ouvrirApercuDocument } from '../documents/apercu.ts';
 import {
+  addressOf,
   type Child,
   el,
   fmtBytes,
@@ -23,7 +24,7 @@ import {
   setChildren,
   toast,
 } from '../kit/dom.ts';
-import { addressOf, nameAndFacts } from './attachments.ts';
+import { nameAndFacts } from './attachments.ts';
 import type { ChatView } from './chat.ts';
 
 type Category = ReturnType<typeof classerPieceJointe>;

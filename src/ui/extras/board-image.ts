@@ -1,8 +1,7 @@
 /** The sheets of the whiteboard: the photo below a drawing, and the picture that leaves. */
 import { dessinerTrait, rejouerTraits, type Trait } from '../../core/extras/tableau.ts';
 import { INLINE_ATTACHMENT_MAX } from '../../core/transport/protocol.ts';
-import { addressOf } from '../conversation/attachments.ts';
-import { el, isDrawable } from '../kit/dom.ts';
+import { addressOf, el, isDrawable } from '../kit/dom.ts';
 
 /** The frame in which strokes are drawn and their widths measured. */
 const LARGEUR_LOGIQUE = 360;

@@ -14,8 +14,7 @@ import type { App } from '../../core/store/store.ts';
 import type { Chat, Message } from '../../core/store/types.ts';
 import type { ChatId } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
-import { addressOf } from '../conversation/attachments.ts';
-import { el, fmtRelative, icon, type ModalHandle, openModal, toast } from '../kit/dom.ts';
+import { addressOf, el, fmtRelative, icon, isDrawable, type ModalHandle, openModal, toast } from '../kit/dom.ts';
 import { chatName } from '../shell/list-rows.ts';
 import type { Ui } from '../shell/ui.ts';
 import { recipients } from './recipients.ts';
@@ -100,7 +99,7 @@ export function ouvrirMoments(ui: Ui): ModalHandle {
     if (!file || current !== generation) return;
     const url = addressOf(file);
     urls.push(url);
-    feed.append(carteMoment(moment, url));
+    if ((await isDrawable(url)) && current === generation) feed.append(carteMoment(moment, url));
   }
 
   function carteMoment({ message, chatId, auteurId, ts }: Moment, url: string): HTMLElement {

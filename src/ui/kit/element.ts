@@ -1,4 +1,5 @@
 // Elements, icons and avatars: what every screen is drawn with.
+import { isWithinReach } from './picture.ts';
 
 export type Child = Node | string | number | boolean | null | undefined | Child[];
 
@@ -163,9 +164,12 @@ function isColour(avatar: unknown): avatar is string {
   return typeof avatar === 'string' && /^(#[0-9a-f]{3,8}$|(rgb|hsl)a?\()/i.test(avatar);
 }
 
-/** Only a picture that came with the profile is shown: fetching an address would tell its owner who is looking, and from where. */
+/**
+ * Only a picture that came with the profile is shown: fetching an address would tell its owner who is looking, and from where. Of the
+ * others too only those that are drawn from their own pixels: an SVG can calculate for minutes.
+ */
 export function estPhoto(avatar: unknown): avatar is string {
-  return typeof avatar === 'string' && /^data:image\//i.test(avatar);
+  return typeof avatar === 'string' && /^data:image\/(png|jpeg|webp|gif|avif)[;,]/i.test(avatar);
 }
 
 const seedOf = (entity: AvatarEntity) => entity.id || entity.name || '?';
@@ -176,17 +180,44 @@ function paint(element: HTMLElement, entity: AvatarEntity): void {
   if (isColour(entity.avatar)) element.style.backgroundColor = entity.avatar;
 }
 
+/** A list shows fifty avatars at once. Own ones have 1,024 × 1,024 pixels at most. */
+const AVATAR_PIXELS = 2048 * 2048;
+const REMEMBERED = 200;
+
+/** Which photos can be drawn, as far as they have been asked: a row that is drawn again shows its own at once. */
+const verdicts = new Map<string, boolean>();
+let asked = 0;
+
+function remember(photo: string, verdict: boolean): void {
+  verdicts.set(photo, verdict);
+  if (verdicts.size > REMEMBERED) verdicts.delete(verdicts.keys().next().value!);
+}
+
+/** An avatar's photo, or its letters where it has none that can be drawn. Nobody sees a photo before its size is known. */
+function face({ avatar: photo }: AvatarEntity, letters: string): HTMLImageElement | string {
+  if (!estPhoto(photo) || verdicts.get(photo) === false) return letters;
+  // A redraw may put another photo into this element, or this one into that of the same person which stood there before
+  const judge = ({ currentTarget, type }: Event) => {
+    const image = currentTarget as HTMLImageElement;
+    if (!image.complete) return; // another photo is on its way already
+    const isGood = type === 'load' && isWithinReach(image, AVATAR_PIXELS);
+    remember(image.src, isGood);
+    if (isGood) image.removeAttribute('data-unseen');
+    else image.replaceWith(letters);
+  };
+  const image = el('img', { alt: '', loading: 'lazy', decoding: 'async', on: { load: judge, error: judge } });
+  // Each time another value, or the redraw that exchanges the photo would leave the element visible
+  if (!verdicts.has(photo)) image.dataset.unseen = String(++asked);
+  image.src = photo;
+  return image;
+}
+
 /** A person or a group as a photo, or as initials on a colour. */
 export function avatar(entity?: AvatarEntity | null, sizeClass = 'avatar--row'): HTMLSpanElement {
   const who = entity ?? {};
   const span = el('span', { className: `avatar ${sizeClass}` });
   paint(span, who);
-  const letters = initials(who.name || seedOf(who));
-  // A redraw may have put the picture into the same person's avatar that stood there before
-  const onError = ({ currentTarget }: Event) => (currentTarget as Element).replaceWith(letters);
-  if (estPhoto(who.avatar)) {
-    span.append(el('img', { alt: '', loading: 'lazy', decoding: 'async', on: { error: onError }, src: who.avatar }));
-  } else span.append(letters);
+  span.append(face(who, initials(who.name || seedOf(who))));
   return span;
 }
 
@@ -197,7 +228,7 @@ export function avatarGroupe(membres?: (AvatarEntity | null | undefined)[] | nul
   const cells = kept.slice(0, 4).map(member => {
     const cell = el('span', { className: 'avatar__cell' });
     paint(cell, member);
-    cell.append(estPhoto(member.avatar) ? el('img', { alt: '', src: member.avatar }) : initials(member.name || seedOf(member)));
+    cell.append(face(member, initials(member.name || seedOf(member))));
     return cell;
   });
   return el(

@@ -1,9 +1,8 @@
 import type { App } from '../../core/store/store.ts';
 import type { Message } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';
-import { addressOf } from '../conversation/attachments.ts';
 import { saveFile } from '../conversation/viewer.ts';
-import { el, isWithinReach, type LightboxEntry, openLightbox, toast } from '../kit/dom.ts';
+import { addressOf, el, isWithinReach, type LightboxEntry, openLightbox, toast } from '../kit/dom.ts';
 
 export interface PhotoTiles {
   /** Shows the photo of a message in an element, which then opens the viewer on it and on all the others. */

@@ -1,7 +1,7 @@
 import { fileNameOf } from '../../core/media/attachment-kinds.ts';
 import type { Attachment, Message } from '../../core/store/types.ts';
 import { type ChatId, KIND } from '../../core/transport/protocol.ts';
-import { downloadBlob, el, fmtBytes, icon, openLightbox, toast } from '../kit/dom.ts';
+import { addressOf, downloadBlob, el, fmtBytes, icon, isDrawable, openLightbox, toast } from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
 import { photoTile } from './photos.ts';
 
@@ -26,10 +26,11 @@ export function buildMediaSection({ app }: Ui, chatId: ChatId): MediaSection {
   };
 
   const image = (msg: WithFile) => {
-    const show = (file: Blob) => {
-      const url = URL.createObjectURL(file);
+    const show = async (file: Blob) => {
+      const url = addressOf(file);
       releases.push(() => URL.revokeObjectURL(url));
-      openLightbox(url, nameOf(msg));
+      if (await isDrawable(url)) openLightbox(url, nameOf(msg));
+      else toast('Image indisponible sur cet appareil', 'error');
     };
     const tile = photoTile(app, msg, { onOpen: () => use(msg, 'Image indisponible sur cet appareil', show) });
     releases.push(tile._revoke);

@@ -2,7 +2,7 @@ import type { App } from '../../core/store/store.ts';
 import type { Message } from '../../core/store/types.ts';
 import { KIND } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
-import { el, icon, isWithinReach, openLightbox, openModal, setChildren } from '../kit/dom.ts';
+import { addressOf, el, icon, isWithinReach, openLightbox, openModal, setChildren } from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
 
 const GALLERY_MAX = 80;
@@ -44,7 +44,7 @@ export function photoTile(
   );
   const show = (blob: Blob | null) => {
     if (!blob || closed) return;
-    file = URL.createObjectURL(blob);
+    file = addressOf(blob);
     image.src = file;
   };
   // Without its file the photo stays a placeholder
