@@ -7,7 +7,7 @@ import type { Contact } from '../../core/store/types.ts';
 import { alerteCles } from '../../core/transport/trust.ts';
 import { t } from '../../i18n/first.ts';
 import { changeGroup, settled } from '../groups/errors.ts';
-import { avatar, el, moveThroughTabs, surligne } from '../kit/dom.ts';
+import { avatar, breakable, el, moveThroughTabs, surligne } from '../kit/dom.ts';
 import { chatPiece } from './chat-row.ts';
 import { newGroup, scan } from './compose.ts';
 import { type Piece, RAIL } from './list-drawing.ts';
@@ -336,6 +336,23 @@ export function joinRequestRow(app: App, ui: Ui, { chatId, groupName, requestId,
   });
 }
 
+/** More than this may not fit into three lines. */
+const SHORT = 100;
+
+/** What someone writes with a request: three lines, and the rest after a press. */
+function requestWords(text: string): HTMLElement {
+  if (text.length <= SHORT) return words(text);
+  const unfold = ({ currentTarget }: Event) => {
+    const control = currentTarget as HTMLElement;
+    control.ariaExpanded = String(control.ariaExpanded !== 'true');
+  };
+  return el(
+    'button',
+    { type: 'button', className: 'row__words', 'aria-expanded': 'false', on: { click: unfold } },
+    breakable(words(text)),
+  );
+}
+
 /** A received contact request with its two answers. */
 export function requestRow(_app: App, ui: Ui, { id, name, avatar: picture, requestMessage }: Contact): HTMLElement {
   const actions = answers(['contacts.accept', () => ui.acceptContact(id)], ['contacts.reject', () => ui.rejectContact(id)]);
@@ -344,7 +361,7 @@ export function requestRow(_app: App, ui: Ui, { id, name, avatar: picture, reque
     dataset: { contactId: id },
     picture: avatar({ id, name, avatar: picture }),
     title: words(name || id),
-    line: el('div', { className: 'row__line' }, words(requestMessage || t('contacts.received'))),
+    line: el('div', { className: 'row__line' }, requestWords(requestMessage || t('contacts.received'))),
     actions,
   });
 }

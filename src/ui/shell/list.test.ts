@@ -257,14 +257,14 @@ test('requests are counted on their tab and can be answered, each once', () => {
   expect([accept.mock.calls, refuse.mock.calls]).toEqual([[['in']], []]);
 });
 
-test('what someone writes with a request covers neither the name nor the answers', () => {
-  contact('in', { added: false, incomingRequest: true, requestMessage: 'On se connaît de la bibliothèque. '.repeat(5) });
+test('what someone writes with a request covers neither the name nor the answers: three lines, and the rest after a press', () => {
+  contact('in', { added: false, incomingRequest: true, requestMessage: 'On se connaît de la bibliothèque. '.repeat(50) });
   ui.setNav('contacts');
-  const [title, line, actions] = ['.row__title', '.row__line > span', '.row__actions'].map(part =>
-    $(part)!.getBoundingClientRect(),
-  );
+  const [title, line, actions] = ['.row__title', '.row__words', '.row__actions'].map(part => $(part)!.getBoundingClientRect());
   expect(line!.height).toBeGreaterThan(30);
-  expect([line!.top >= title!.bottom, line!.bottom <= actions!.top]).toEqual([true, true]);
+  expect([line!.top >= title!.bottom, line!.bottom <= actions!.top, line!.height < 60]).toEqual([true, true, true]);
+  $('.row__words')!.click();
+  expect($('.row__words')!.getBoundingClientRect().height).toBeGreaterThan(100);
 });
 
 test('a held finger opens the menu and not the conversation; a moved one opens nothing', () => {

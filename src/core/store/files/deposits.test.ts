@@ -234,6 +234,7 @@ test('a download that was never noted begins at the next connection', async () =
 
 test('without room for it a file waits for a tap and leaves its blocks behind', async () => {
   const message = await announced(await deposit(9));
+  vi.spyOn(app, '_mesurerFichiers').mockResolvedValue({ octets: 2 ** 31, nombre: 1 });
   app._octetsFichiers = 2 ** 31;
   await app._preparerReception(chatId, message, message.attachment!.depot!);
   await idle();

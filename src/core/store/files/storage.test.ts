@@ -3,6 +3,7 @@ import { emptyDevice } from '../../../../tests/support/empty-device.ts';
 import { db, STORES } from '../../transport/db.ts';
 import type { App } from '../store.ts';
 import type { Chat, Message } from '../types.ts';
+import { makeRoom } from './storage.ts';
 
 let app: App;
 beforeEach(async () => {
@@ -50,4 +51,12 @@ test('only files that no message and no library needs go, and only after a while
   await app.purgeOrphanFiles();
   expect(await left()).toEqual(['att_0', 'att_1499', 'att_2099', 'fresh', 'lib_1']);
   expect(app._octetsFichiers).toBe(31);
+});
+
+test('room that another page of the browser has made is found before a file is refused, and shown', async () => {
+  await keep('att_0', 1000);
+  app._octetsFichiers = 2 ** 31;
+  expect((await app.storageInfo()).fileBytes).toBe(5);
+  app._octetsFichiers = 2 ** 31;
+  expect(await makeRoom(app, 9)).toBe(true);
 });

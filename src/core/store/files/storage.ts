@@ -43,6 +43,8 @@ export function keepFile(
 export async function makeRoom(app: App, taille: number): Promise<boolean> {
   const fits = () => app._octetsFichiers + taille <= MAX_FICHIERS_OCTETS;
   if (fits()) return true;
+  await app._mesurerFichiers(); // another page of this browser may have deleted some
+  if (fits()) return true;
   const supprimes = await app.purgeOrphanFiles({ minAgeMs: UPKEEP_MIN_AGE }).then(
     purge => purge.supprimes,
     () => 0, // nothing freed: the answer below says so
@@ -119,7 +121,7 @@ export async function purgeOrphanFiles(
 export async function storageInfo(app: App): Promise<StorageSummary> {
   const { usage, quota } = (await db.estimate()) ?? { usage: 0, quota: 0 };
   const [messages, chats, files] = await Promise.all([STORES.MESSAGES, STORES.CHATS, STORES.FILES].map(db.count));
-  if (files && !app._octetsFichiers) await app._mesurerFichiers(); // no upkeep yet: it waits for a connection
+  await app._mesurerFichiers(); // each page of this browser knows of its own files alone
   return {
     usage,
     quota,
@@ -134,7 +136,6 @@ export async function storageInfo(app: App): Promise<StorageSummary> {
 export async function _entretienStockage(app: App): Promise<void> {
   try {
     await nameStored();
-    await app._mesurerFichiers();
     const { supprimes, octets } = await app.purgeOrphanFiles({ minAgeMs: UPKEEP_MIN_AGE });
     if (supprimes) app._toast('info', 'storage-cleaned', { n: supprimes, taille: formatBytes(octets) });
     app._announce('storage', await app.storageInfo());

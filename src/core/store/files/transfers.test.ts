@@ -60,6 +60,7 @@ test('a file is kept for the message that announced it, even when it was quicker
 
 test('the sender hears that a file is stored, or was before, and nothing of one that there was no room for', async () => {
   await announce();
+  vi.spyOn(app, '_mesurerFichiers').mockResolvedValue({ octets: 2 ** 31, nombre: 1 });
   app._octetsFichiers = 2 ** 31;
   arrive();
   await eventually(() => expect(told).toContain('error quota'));

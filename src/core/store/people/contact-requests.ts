@@ -13,6 +13,8 @@ import { serverContacts } from './server-contacts.ts';
 
 /** More than anyone writes into a request: longer texts stop the screen. */
 const MESSAGE_MAX = 10_000;
+/** While more people than this wait for an answer, a further one is kept without a photo: each start reads them all. */
+const PHOTOS_MAX = 50;
 const ANSWER_AWAITED = 20_000;
 
 /**
@@ -78,6 +80,12 @@ export async function requestContact(app: App, id: string, message = ''): Promis
   return contact;
 }
 
+/** A request may have been kept without its photo. */
+async function bringPhoto(app: App, id: UserId): Promise<void> {
+  const profile = await app.lookup(id).catch(() => null); // the next change of the profile brings it
+  if (profile?.avatar) await app._receiveProfile(id, { kind: 'profile', avatar: profile.avatar });
+}
+
 export async function acceptContact(app: App, id: UserId): Promise<Contact> {
   const contact = app.contacts.get(id);
   if (!contact) throw new Error('contact inconnu');
@@ -94,6 +102,7 @@ export async function acceptContact(app: App, id: UserId): Promise<Contact> {
   if (contact.blocked) void app.blockContact(id, false); // as the server takes it
   await tellServer(app, '/api/contacts', { id, action: 'accept' });
   pair(app, id);
+  if (!contact.avatar) void bringPhoto(app, id);
   app._announce('contacts');
   app._announce('chats');
   if (!added) app._toast('success', 'contact-accepted');
@@ -184,9 +193,10 @@ export async function _receiveContactRequest(app: App, fromId: UserId, body: Rec
   const held = app.findContact(fromId);
   if (isOutdated(held, body.sentAt)) return;
   const { contact, enAttente } = await app._adopterClesDuMessage(held, fromId, body);
+  const isOneTooMany = !held && app.pendingRequests().length > PHOTOS_MAX;
   const accepted = contact.added === true;
   if (!held && !accepted && !contact.incomingRequest) return; // refused already, while the keys were judged
-  Object.assign(contact, presentation(enAttente ? {} : body, contact), {
+  Object.assign(contact, presentation(enAttente ? {} : { ...body, avatar: isOneTooMany ? null : body.avatar }, contact), {
     added: accepted,
     incomingRequest: !accepted,
     outgoingRequest: contact.outgoingRequest ?? false,

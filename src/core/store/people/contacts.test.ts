@@ -228,3 +228,21 @@ test('one request for the contact list serves all who asked before it left; the 
   await vi.advanceTimersByTimeAsync(200);
   expect([...(await later).keys()]).toEqual(['kl-2']);
 });
+
+test('who asks under an invisible name stands there with his id, and without a photo while too many ask', async () => {
+  vi.spyOn(app, '_emit').mockResolvedValue('sent');
+  const avatar = 'data:image/png;base64,AAAA';
+  const ask = async () => {
+    const { id, keys } = await Correspondent.of(app, 'Dominique');
+    await app._deleteContact(id);
+    const body = { kind: 'contact-request', name: ' \u200b\u3164', avatar, signPub: keys.sign.public, ecdhPub: keys.ecdh.public };
+    await app._receiveContactRequest(id, body as ContactRequestBody);
+    const contact = app.contacts.get(id)!;
+    return [contact.name === id, contact.avatar];
+  };
+  expect(await ask()).toEqual([true, avatar]);
+  const others = Array.from({ length: 50 }, (_, n) => `kl-AAAA-${n}`);
+  for (const id of others) app.contacts.set(id, { id, name: id, incomingRequest: true } as Contact);
+  expect(await ask()).toEqual([true, null]);
+  for (const { id } of app.pendingRequests()) await app._deleteContact(id);
+});

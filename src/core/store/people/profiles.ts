@@ -12,13 +12,16 @@ const ANSWER_AWAITED = 20_000;
 /** What the server lets people say of themselves: longer texts stop the screen. */
 const PROFILE_MAX = { name: 200, avatar: 400_000, bio: 1000 };
 
+/** Blanks and invisible letters pass for a name, and say nothing of who it is. */
+const NAMELESS = /^[\s\p{Default_Ignorable_Code_Point}]*$/u;
+
 /** What someone says of himself. A part that is missing or no text leaves the held one as it is. */
 export function presentation(
   { name, avatar, bio }: Said,
   held: Pick<Contact, 'id' | 'name' | 'avatar'> & { bio?: string },
 ): Pick<Contact, 'name' | 'avatar' | 'bio'> {
   return {
-    name: (typeof name === 'string' && name.slice(0, PROFILE_MAX.name)) || held.name || held.id,
+    name: (typeof name === 'string' && !NAMELESS.test(name) && name.slice(0, PROFILE_MAX.name)) || held.name || held.id,
     avatar: typeof avatar === 'string' && avatar.length <= PROFILE_MAX.avatar ? avatar : (held.avatar ?? null),
     bio: typeof bio === 'string' ? bio.slice(0, PROFILE_MAX.bio) : (held.bio ?? ''),
   };
