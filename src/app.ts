@@ -165,7 +165,7 @@ async function boot(): Promise<Ui> {
   setInterval(sweep, SWEEP_INTERVAL);
 
   if (app.settings.notifications && 'Notification' in window && Notification.permission === 'default') {
-    setTimeout(() => Notification.requestPermission().catch(() => {}), PERMISSION_DELAY);
+    setTimeout(askToNotify, PERMISSION_DELAY);
   }
   if (app.settings.push && 'Notification' in window && Notification.permission === 'granted') void renewPush();
   void shell?.settleInShell(ui);
@@ -207,6 +207,13 @@ function warmUp(): void {
 }
 
 /** The server may have another key since, after it was installed anew for instance. */
+/** Some browsers ask their user inside a press alone: there the first question changes nothing, and the next press brings it. */
+async function askToNotify(): Promise<void> {
+  const ask = () => Notification.requestPermission().catch(() => {});
+  await ask();
+  if (Notification.permission === 'default') addEventListener('click', ask, { once: true });
+}
+
 async function renewPush(): Promise<void> {
   try {
     const { enablePush } = await import('./ui/native/push.ts');

@@ -3,7 +3,7 @@ import { cleDuree } from '../../core/store/ephemere.ts';
 import type { Chat, Message } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';
 import { bandeauStatut } from '../extras/statuts.ts';
-import { avatar, button, el, icon, openActionSheet, redraw, toast } from '../kit/dom.ts';
+import { avatar, button, el, icon, openActionSheet, redraw, setChildren, toast } from '../kit/dom.ts';
 import { chatActions } from '../shell/chat-actions.ts';
 import { chatName, faceOf } from '../shell/list-rows.ts';
 import { hasSheet } from '../shell/sheets.ts';
@@ -14,6 +14,23 @@ import { nameOf } from './message.ts';
 function write(element: HTMLElement, text: string): void {
   if (element.textContent !== text) element.textContent = text;
 }
+
+/** The subtitle. How long messages live has an element of its own: in a narrow window it stands below the rest, uncut. */
+function writeSubtitle(view: ChatView, chat: Chat): void {
+  const { sub } = view.nodes;
+  const text = view._subtitle(chat);
+  if (sub.textContent === text) return;
+  const lifetime = chat.ephemere?.duree ? lifetimeText(chat.ephemere.duree) : '';
+  const rest = text.slice(0, text.length - lifetime.length - (lifetime ? BETWEEN.length : 0));
+  setChildren(
+    sub,
+    el('span', { className: 'chat-head__state', text: rest }),
+    lifetime && el('span', { className: 'chat-head__lifetime' }, el('span', { text: BETWEEN }), lifetime),
+  );
+}
+
+const BETWEEN = ' · ';
+const lifetimeText = (duree: number) => t('ephemere.subtitle', { duree: t(cleDuree(duree)) });
 
 /** Redraws picture, name, subtitle, and the banners for keys and pins. */
 export function _peindreEntete(view: ChatView, chat: Chat): void {
@@ -26,7 +43,7 @@ export function _peindreEntete(view: ChatView, chat: Chat): void {
   }
   nodes.info?.classList.toggle('hidden', !hasSheet(view.ui, chat));
   write(nodes.name, chatName(chat));
-  write(nodes.sub, view._subtitle(chat));
+  writeSubtitle(view, chat);
   view._renderBanner(chat);
   view._renderPinned(chat);
 }
@@ -42,8 +59,8 @@ export function _subtitle(view: ChatView, chat: Chat): string {
 
   const pause = chat.state && chat.permissions?.slowModeSeconds;
   if (typeof pause === 'number' && pause > 0) pieces.push(t('chat.slowModeSubtitle', { s: pause }));
-  if (chat.ephemere?.duree) pieces.push(t('ephemere.subtitle', { duree: t(cleDuree(chat.ephemere.duree)) }));
-  return pieces.join(' · ');
+  if (chat.ephemere?.duree) pieces.push(lifetimeText(chat.ephemere.duree));
+  return pieces.join(BETWEEN);
 }
 
 /** Redraws the typing line, and the subtitle that says the same. */
@@ -55,7 +72,7 @@ export function updateTyping(view: ChatView): void {
   const one = first ? t('chat.typingOne', { name: nameOf(view, first) }) : '';
   write(nodes.typingLine, typing.length > 1 ? t('chat.typingMany', { n: typing.length }) : one);
   const chat = app.chats.get(chatId);
-  if (chat) write(nodes.sub, view._subtitle(chat));
+  if (chat) writeSubtitle(view, chat);
 }
 
 /** Warns of a contact's new key, which stops what is sent. */

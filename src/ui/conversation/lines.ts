@@ -20,8 +20,8 @@ export function _quoteText(_view: ChatView, msg: Message): string {
 }
 
 const STATES: Record<MessageState, { pictogram: string; className?: string; label: string }> = {
-  sending: { pictogram: 'check', label: 'envoi…' },
-  queued: { pictogram: 'check', label: 'en file' },
+  sending: { pictogram: 'clock', label: 'envoi…' },
+  queued: { pictogram: 'clock', label: 'en file' },
   sent: { pictogram: 'check', label: 'envoyé' },
   delivered: { pictogram: 'checks', label: 'reçu' },
   read: { pictogram: 'checks', className: 'is-read', label: 'lu' },

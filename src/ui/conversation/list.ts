@@ -67,6 +67,8 @@ export class Drawing {
   isAtEnd = true;
   /** Since when the list glides to its end by itself; null when it does not. */
   glidesSince: number | null = null;
+  /** Runs from the last scroll until the day's date fades. */
+  dayTimer: ReturnType<typeof setTimeout> | undefined;
   /** What a reader who is not at the end has before them. */
   marks: Mark[] = [];
   /** The size of the list when this was noted. */

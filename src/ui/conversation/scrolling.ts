@@ -17,6 +17,8 @@ const SHADOW_FROM = 4;
 /** A scroll this long after wheel, touch or key is no longer the reader's. */
 const GESTURE = 1500;
 const FLASH = 2000;
+/** So long after the list has come to rest, its day no longer lies on the words. */
+const DAY_SHOWN = 1000;
 /** Messages drawn at once beside the others. */
 const PAGE = 50;
 /** Messages drawn before and after one that is far from the others. */
@@ -47,6 +49,7 @@ export function scrollToBottom(view: ChatView, { instant = false }: { instant?: 
 /** Follows the reader: older pages, the marker, the button back to the end. */
 export function _onScroll(view: ChatView): void {
   followRoom(view);
+  showDay(view);
   const isAtBottom = view._isAtBottom();
   view._updateScrollDown();
   if (view.nodes.messages.scrollTop < EDGE) void view.loadOlder();
@@ -56,6 +59,25 @@ export function _onScroll(view: ChatView): void {
     view._scrollUtilisateur = 0;
     view.nodes.messages.querySelector('.unread-sep')?.remove();
   }
+}
+
+/**
+ * The date of the day one is in lies on its messages: it shows while the reader scrolls. In its own place between them it always
+ * stands, and a list that only follows a new message brings none back.
+ */
+function showDay(view: ChatView): void {
+  const { _drawing: drawing } = view;
+  const list = view.nodes.messages;
+  if (Date.now() - view._scrollUtilisateur < GESTURE) list.querySelector('.is-under-way')?.classList.remove('is-under-way');
+  clearTimeout(drawing.dayTimer);
+  drawing.dayTimer = setTimeout(() => {
+    if (view._drawing !== drawing) return;
+    const { top } = list.getBoundingClientRect();
+    for (const day of list.querySelectorAll('.day-group')) {
+      const box = day.getBoundingClientRect();
+      day.classList.toggle('is-under-way', box.top < top && box.bottom > top);
+    }
+  }, DAY_SHOWN);
 }
 
 /** Shows the button back to the end, with what has arrived since the reader left it. */

@@ -58,7 +58,7 @@ test('days are counted on the calendar, in the language of the interface', async
   setLanguage('en');
   await languageReady();
   expect(dayLabel(at(17, 23, 50))).toBe('Yesterday');
-  expect(fmtTime(at(17, 14, 5))).toBe('02:05 PM');
+  expect([fmtTime(at(17, 14, 5)), fmtListTime(at(11, 0, 0))]).toEqual(['14:05', '11/03']);
   setLanguage('fr');
   expect(fmtTime(at(17, 14, 5))).toBe('14:05');
 });
@@ -75,7 +75,7 @@ test('ages are counted in blocks of 24 hours', async () => {
     ago(7 * JOUR - 1),
     ago(7 * JOUR),
     fmtRelative(0),
-  ]).toEqual(['now', 'now', '2 hours ago', 'yesterday', '6 days ago', '03/11/2026', '']);
+  ]).toEqual(['now', 'now', '2 hours ago', 'yesterday', '6 days ago', '11/03/2026', '']);
 });
 
 test('a time outside the calendar does not stop a redraw', () => {

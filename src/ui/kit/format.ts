@@ -1,4 +1,4 @@
-import { t } from '../../i18n/first.ts';
+import { locale, t } from '../../i18n/first.ts';
 
 export const JOUR = 86_400_000;
 
@@ -19,7 +19,7 @@ type Formatters = ReturnType<typeof formateursDe>;
 const FORMATEURS = new Map<string, Formatters>();
 
 function formatters(): Formatters {
-  const langue = document.documentElement.lang || 'fr';
+  const langue = locale();
   let set = FORMATEURS.get(langue);
   if (!set) {
     set = formateursDe(langue);

@@ -15,6 +15,13 @@ const SWIPE = 45;
 
 let lightboxFermer: (() => void) | null = null;
 
+/** Closes the photo that one sees enlarged; false when there is none. */
+export function closeLightbox(): boolean {
+  if (!lightboxFermer || !isOnTop($('#lightbox')!)) return false;
+  lightboxFermer();
+  return true;
+}
+
 /** Shows a photo above everything, alone or as one of a gallery. */
 export function openLightbox(
   url: string,

@@ -141,6 +141,7 @@ export function openEmojiPanel(view: ChatView): EmojiPanel {
   draw();
   nodes.chat.append(element);
   if (nodes.composer) placing.observe(nodes.composer);
+  if (nodes.emoji.matches(':focus-visible')) search.focus(); // by a finger or a mouse the caret stays in the text
   nodes.emoji.setAttribute('aria-expanded', 'true');
   setTimeout(() => {
     // The click that opened it is still on its way

@@ -160,9 +160,7 @@ export function carteOsm(options: MapOptions): HTMLElement {
         rel: 'noopener noreferrer',
         on: { click: (event: Event) => event.stopPropagation() },
       },
-      '© Open',
-      el('wbr'), // the smallest map has room for it in two lines
-      'StreetMap',
+      '© OpenStreetMap',
     ),
     commandes && el('div', { className: 'map__zooms' }, step('+', 'chat.zoomIn', 1), step('\u2212', 'chat.zoomOut', -1)),
   );

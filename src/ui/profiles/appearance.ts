@@ -33,7 +33,7 @@ export function openSettingsModal(ui: Ui, _section = 'appearance'): void {
       {},
       section(t('handle.section'), handle(ui, reopen)),
       section('Apparence', themes(ui)),
-      section('Language', languages(ui)),
+      section('Langue', languages(ui)),
       section(
         'Confort',
         el(

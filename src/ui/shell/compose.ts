@@ -1,6 +1,7 @@
 // The create button and where it leads, and the ways into a group or to a new contact.
 import type { JoinOutcome } from '../../core/groups/types.ts';
 import { canonicalUserId } from '../../core/store/people/contacts.ts';
+import type { ApiError } from '../../core/transport/net.ts';
 import { normalizeKelvoId } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/first.ts';
 import { $, confirmDialog, type SheetItem, toast } from '../kit/dom.ts';
@@ -162,7 +163,7 @@ export async function joinGroupFromLink(ui: Ui, groupId: string, inviterId: stri
     toast(...OUTCOMES[state]());
   } catch (error) {
     console.warn('[kelva] invitation non suivie', (error as Error).message);
-    toast(t('group.inviteFailed'), 'error');
+    toast(t((error as ApiError).offline ? 'onboarding.errOffline' : 'group.inviteFailed'), 'error');
   }
 }
 

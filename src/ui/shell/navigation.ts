@@ -1,7 +1,7 @@
 // Tabs and panes: what is in front, and which conversation can be seen.
 import { t } from '../../i18n/first.ts';
 import type { ChatView } from '../conversation/chat.ts';
-import { $, $$, avatar, closeTopModal, el, isDialogOpen, redraw } from '../kit/dom.ts';
+import { $, $$, avatar, closeLightbox, closeTopModal, el, isDialogOpen, redraw } from '../kit/dom.ts';
 import { CONTACTS_TABS } from './list-contacts.ts';
 import type { ContactsTab, Pane, Tab } from './types.ts';
 import type { Ui } from './ui.ts';
@@ -142,6 +142,7 @@ export function openChatWithContact(ui: Ui, peerId: string): Promise<void> {
 /** The platform's back action; false when there is nothing to go back from. */
 export function fermerSiPossible(ui: Ui): boolean {
   if (ui.app.isLocked) return false;
+  if (closeLightbox()) return true;
   if (isDialogOpen()) closeTopModal();
   else if (ui.calls.covers) return false;
   else if (ui.selectionMode) ui.exitSelection();

@@ -1,0 +1,84 @@
+import { beforeAll, expect, test } from 'vitest';
+import type {} from '../src/app.ts';
+import { eventually } from './support/eventually.ts';
+import { browser, server } from './support/stage.ts';
+import { introduce, PHONE, Visitor } from './support/visitor.ts';
+
+let ana: Visitor;
+let ben: Visitor;
+beforeAll(async () => {
+  ana = await Visitor.arrive(browser, server, PHONE);
+  ben = await Visitor.arrive(browser, server, PHONE);
+  await ana.signUp('Ana');
+  const peer = await ben.signUp('Ben');
+  await introduce(ana, ben);
+  await ana.page.evaluate(id => kelvo.ui!.openChat(kelvo.app._ensureDmChat(id).id), peer);
+  await ana.page.waitForSelector('#chat:not(.hidden)');
+});
+
+const openChat = (visitor: Visitor) => visitor.page.evaluate(() => kelvo.ui!.activeChatId!);
+
+test('a text that has not left bears a clock, and the tick once it has', async () => {
+  const { page } = ana;
+  await page.context().setOffline(true);
+  await page.evaluate(() => {
+    kelvo.app.peers!.send = () => false; // a direct link needs no network here
+  });
+  await page.fill('#composer-input', 'Sans réseau');
+  await page.keyboard.press('Enter');
+  await page.click('.composer__send.is-ready').catch(() => {});
+  const sign = () => page.locator('.msg', { hasText: 'Sans réseau' }).locator('.msg__state use').getAttribute('href');
+  await eventually(async () => expect(await sign()).toBe('#i-clock'));
+  await page.context().setOffline(false);
+  await eventually(async () => expect(await sign()).toMatch(/^#i-checks?$/));
+});
+
+test('how long messages live stands whole in the head, also while somebody types', async () => {
+  const { page } = ana;
+  await page.evaluate(id => kelvo.app.reglerEphemere(id, 86_400_000), await openChat(ana));
+  const lifetime = () =>
+    page.evaluate(() => {
+      const line = document.querySelector('.chat-head__lifetime')!;
+      const head = document.querySelector('.chat-head')!.getBoundingClientRect();
+      const isWhole = line.scrollWidth <= line.clientWidth && line.getBoundingClientRect().bottom <= head.bottom;
+      return `${line.lastChild?.textContent} ${isWhole}`;
+    });
+  await eventually(async () => expect(await lifetime()).toBe('éphémères : 24 heures true'));
+  await page.evaluate(
+    id => {
+      const { app } = kelvo;
+      app.typing.set(id, new Map([[app.chats.get(id)!.peerId!, Date.now() + 3_600_000]]));
+      kelvo.ui!.chat!.updateTyping();
+    },
+    await openChat(ana),
+  );
+  await expect.poll(() => page.textContent('#chat-sub')).toContain('Ben écrit');
+  expect(await lifetime()).toBe('éphémères : 24 heures true');
+});
+
+test('the date of a long day shows while one scrolls, and does not stay on the words', async () => {
+  const { page } = ana;
+  await page.evaluate(
+    async id => {
+      for (let n = 0; n < 60; n++) await kelvo.app.sendText(id, `Exercice ${n}`);
+    },
+    await openChat(ana),
+  );
+  await page.locator('.msg', { hasText: 'Exercice 59' }).waitFor();
+  const opacity = () =>
+    page.evaluate(() => getComputedStyle(document.querySelector('.day-group:last-of-type .day-sep')!).opacity);
+  const scroll = (by: number) =>
+    page.evaluate(by => {
+      const list = document.querySelector('#messages')!;
+      list.dispatchEvent(new WheelEvent('wheel', { deltaY: by }));
+      list.scrollBy({ top: by, behavior: 'instant' });
+    }, by);
+  await scroll(-900);
+  await eventually(async () => expect(await opacity()).toBe('0'));
+  await scroll(-50);
+  await eventually(async () => expect(await opacity()).toBe('1'));
+  await eventually(async () => expect(await opacity()).toBe('0'));
+  await page.evaluate(id => kelvo.app.sendText(id, 'Encore un'), await openChat(ana));
+  await page.evaluate(() => document.querySelector('#messages')!.scrollTo({ top: 0, behavior: 'instant' }));
+  await eventually(async () => expect(await opacity()).toBe('1'));
+});
