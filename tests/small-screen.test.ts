@@ -25,8 +25,7 @@ test('a text that has not left bears a clock, and the tick once it has', async (
     kelvo.app.peers!.send = () => false; // a direct link needs no network here
   });
   await page.fill('#composer-input', 'Sans réseau');
-  await page.keyboard.press('Enter');
-  await page.click('.composer__send.is-ready').catch(() => {});
+  await page.click('.composer__send.is-ready');
   const sign = () => page.locator('.msg', { hasText: 'Sans réseau' }).locator('.msg__state use').getAttribute('href');
   await eventually(async () => expect(await sign()).toBe('#i-clock'));
   await page.context().setOffline(false);
@@ -43,7 +42,7 @@ test('how long messages live stands whole in the head, also while somebody types
       const isWhole = line.scrollWidth <= line.clientWidth && line.getBoundingClientRect().bottom <= head.bottom;
       return `${line.lastChild?.textContent} ${isWhole}`;
     });
-  await eventually(async () => expect(await lifetime()).toBe('éphémères : 24 heures true'));
+  await eventually(async () => expect(await lifetime()).toMatch(/^éphémères\s:\s24 heures true$/));
   await page.evaluate(
     id => {
       const { app } = kelvo;
@@ -52,8 +51,8 @@ test('how long messages live stands whole in the head, also while somebody types
     },
     await openChat(ana),
   );
-  await expect.poll(() => page.textContent('#chat-sub')).toContain('Ben écrit');
-  expect(await lifetime()).toBe('éphémères : 24 heures true');
+  await expect.poll(() => page.textContent('#chat-sub')).toContain('Ben est en train');
+  expect(await lifetime()).toMatch(/^éphémères\s:\s24 heures true$/);
 });
 
 test('the date of a long day shows while one scrolls, and does not stay on the words', async () => {
