@@ -246,7 +246,7 @@ test('a pupil who closes the page in the middle of handing in a film, and opens 
   const film = randomBytes(20_000_000);
   const folder = await mkdtemp(join(tmpdir(), 'kelva-film-'));
   onTestFinished(() => rm(folder, { recursive: true }));
-  const file = join(folder, 'film.bin');
+  const file = join(folder, 'oral.bin');
   await writeFile(file, film);
   const context = bo!.page.context();
   // The last of three blocks is held back until the page that goes on shows the conversation
@@ -275,6 +275,6 @@ test('a pupil who closes the page in the middle of handing in a film, and opens 
   for (const route of held) await route.continue().catch(() => {}); // the first page has gone with its own
   await page.getByText('Rendu envoyé').waitFor();
   for (const device of [page, laptop!.page]) await item(device, 'Exposé').getByText('Rendu', { exact: true }).waitFor();
-  await ana!.page.locator('.bubble').getByText('film').waitFor();
-  expect((await collect('Exposé')).get('film.bin')?.equals(film)).toBe(true);
+  await ana!.page.locator('.bubble').getByText('oral').waitFor();
+  expect((await collect('Exposé')).get('oral.bin')?.equals(film)).toBe(true);
 });
