@@ -15,6 +15,8 @@ const EARLY_LEAVES_MAX = 50;
 const NEED_OFFER_PAUSE = 2000;
 const NEED_OFFER_MAX = 3;
 const ANSWER_PAUSE = 2000;
+/** How long a link may take once two devices of one person have answered: by then the caller has chosen. */
+const CHOICE_AWAITED = 3000;
 
 export async function onSignal(calls: CallManager, detail: unknown): Promise<void> {
   const signal = readSignal(detail);
@@ -184,7 +186,11 @@ function isFromCarrier(calls: CallManager, { from, appareil = '', callId }: Sign
     calls._ecarterAppareil(from, appareil, callId);
     return false;
   }
-  if (calls.peers.get(from)?.state !== 'connected') calls._repondants.set(from, appareil); // its goodbye counts from now on
+  const link = calls.peers.get(from);
+  if (link?.state === 'connected') return true;
+  calls._repondants.set(from, appareil); // its goodbye counts from now on
+  // The link may have been made with the device that gives way
+  if (link) calls._scheduleWatchdog(from, link, CHOICE_AWAITED);
   return true;
 }
 

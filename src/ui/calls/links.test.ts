@@ -188,6 +188,26 @@ test('an encryption that began with the wrong device begins anew', async () => {
   await expect.poll(() => received(ben, ana)).toEqual({ sound: true, picture: false });
 });
 
+test('in a group who answers on two devices is soon heard by those who linked with the one that gives way', async () => {
+  const [ana, ben] = [Phone.real('ana', EVERYBODY), Phone.real('ben', EVERYBODY)];
+  const [phone, laptop] = [Phone.real('cid', EVERYBODY), Phone.real('cid', EVERYBODY)];
+  void ana.callGroup();
+  await Promise.all([ben, phone, laptop].map(ring));
+  await ben.accept();
+  await connected(ana, ben);
+  const lateFor = (slow: string) => async (to: string) => {
+    if (to === slow) await new Promise(resolve => setTimeout(resolve, 200));
+    return 'delivered' as const;
+  };
+  phone.carry = lateFor('ben');
+  laptop.carry = lateFor('ana');
+  void phone.accept();
+  void laptop.accept();
+  await expect.poll(() => laptop.state).toBe('idle');
+  const links = () => [ben.peers.get('cid')?.state, phone.peers.get('ben')?.state];
+  await expect.poll(links, { timeout: 10_000 }).toEqual(['connected', 'connected']);
+});
+
 test('two who change their media at the same moment both get through', async () => {
   const [ana, ben] = [Phone.real('ana', EVERYBODY), Phone.real('ben', EVERYBODY)];
   void ana.callFriend(ben);
