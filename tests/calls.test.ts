@@ -176,7 +176,7 @@ test('a phone that is removed during its call neither hears nor says anything mo
 });
 
 test('who calls without a network is not told that the other one is being notified', async () => {
-  const boId = await bo.online();
+  const boId = await bo.page.evaluate(() => kelvo.app.me!.id);
   await bo.page.close();
   await server.kill();
   // A call that begins before the direct link has noticed goes over it

@@ -76,10 +76,10 @@ async function choose(page: Page, title: string, file: Parameters<FileChooser['s
 const handIn = (page: Page, title: string, name: string, buffer: Buffer) =>
   choose(page, title, { name, mimeType: 'application/octet-stream', buffer });
 
-/** The bytes of each file that the teacher saves from the list of what was handed in. */
-async function collect(title: string): Promise<Map<string, Buffer>> {
+/** The bytes of each file that the teacher saves from the list of what was handed in. Of `refused` files nothing can come. */
+async function collect(title: string, refused = 0): Promise<Map<string, Buffer>> {
   const { page } = ana!;
-  await expect.poll(() => page.locator('[data-transfer]').count()).toBe(0); // all that is on its way has come
+  await expect.poll(() => page.locator('[data-transfer]').count()).toBe(refused); // all that is on its way has come
   await item(page, title).getByText('Voir les rendus').click();
   const saved = new Map<string, Buffer>();
   for (const row of await page.locator('.rendu').all()) {
@@ -276,5 +276,5 @@ test('a pupil who closes the page in the middle of handing in a film, and opens 
   await page.getByText('Rendu envoyé').waitFor();
   for (const device of [page, laptop!.page]) await item(device, 'Exposé').getByText('Rendu', { exact: true }).waitFor();
   await ana!.page.locator('.bubble').getByText('oral').waitFor();
-  expect((await collect('Exposé')).get('oral.bin')?.equals(film)).toBe(true);
+  expect((await collect('Exposé', 1)).get('oral.bin')?.equals(film)).toBe(true);
 });
