@@ -108,6 +108,7 @@ function stopTimers(calls: CallManager): void {
 
 function closeLinks(calls: CallManager): void {
   for (const link of calls.peers.values()) closeLink(link);
+  calls.peers.clear(); // at once: what still comes to a closed link would keep its connection in memory
   calls._clearCallPeers();
 }
 
