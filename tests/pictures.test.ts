@@ -1,27 +1,11 @@
-import { crc32, deflateSync } from 'node:zlib';
 import { expect, test } from 'vitest';
 import type {} from '../src/app.ts';
 import { eventually } from './support/eventually.ts';
+import { square } from './support/square.ts';
 import { browser, server } from './support/stage.ts';
 import { introduce, Visitor } from './support/visitor.ts';
 
-/** A picture of one colour: few bytes, however large it is. */
-function png(side: number): string {
-  const chunk = (type: string, data: Buffer) => {
-    const body = Buffer.concat([Buffer.from(type), data]);
-    const [length, sum] = [Buffer.alloc(4), Buffer.alloc(4)];
-    length.writeUInt32BE(data.length);
-    sum.writeUInt32BE(crc32(body));
-    return Buffer.concat([length, body, sum]);
-  };
-  const head = Buffer.from([0, 0, 0, 0, 0, 0, 0, 0, 1, 0, 0, 0, 0]); // one bit of grey for each pixel
-  head.writeUInt32BE(side, 0);
-  head.writeUInt32BE(side, 4);
-  const lines = deflateSync(Buffer.alloc(side * (1 + Math.ceil(side / 8))), { level: 9 });
-  const signature = Buffer.from([137, 80, 78, 71, 13, 10, 26, 10]);
-  const file = [signature, chunk('IHDR', head), chunk('IDAT', lines), chunk('IEND', Buffer.alloc(0))];
-  return `data:image/png;base64,${Buffer.concat(file).toString('base64')}`;
-}
+const png = (side: number) => `data:image/png;base64,${square(side).toString('base64')}`;
 
 /** A drawing that calculates for as long as somebody looks at it. */
 const noise =

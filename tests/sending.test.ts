@@ -1,8 +1,8 @@
-import { crc32, deflateSync } from 'node:zlib';
 import type { Page } from 'playwright';
 import { beforeAll, expect, test } from 'vitest';
 import type {} from '../src/app.ts';
 import { eventually } from './support/eventually.ts';
+import { square } from './support/square.ts';
 import { browser, server } from './support/stage.ts';
 import { introduce, Visitor } from './support/visitor.ts';
 
@@ -162,24 +162,6 @@ test('a picture is pasted, but not that of copied cells; a text that is dropped 
   expect([await page.isVisible('#dropzone'), await inTray()]).toEqual([false, ['photo', 'photo']]);
   await page.getByText('Tout retirer').click();
 });
-
-/** A small file that holds many pixels: a white square with sides of so many. */
-function square(side: number): Buffer {
-  const chunk = (type: string, data: Buffer) => {
-    const content = Buffer.concat([Buffer.from(type), data]);
-    const [length, check] = [Buffer.alloc(4), Buffer.alloc(4)];
-    length.writeUInt32BE(data.length);
-    check.writeUInt32BE(crc32(content));
-    return Buffer.concat([length, content, check]);
-  };
-  const head = Buffer.alloc(13);
-  head.writeUInt32BE(side, 0);
-  head.writeUInt32BE(side, 4);
-  head[8] = 1; // one bit a pixel
-  const rows = deflateSync(Buffer.alloc((1 + Math.ceil(side / 8)) * side));
-  const signature = Buffer.from([137, 80, 78, 71, 13, 10, 26, 10]);
-  return Buffer.concat([signature, chunk('IHDR', head), chunk('IDAT', rows), chunk('IEND', Buffer.alloc(0))]);
-}
 
 test('a picture with more pixels than a page has memory for leaves as the file that it is', async () => {
   await open(withBo);

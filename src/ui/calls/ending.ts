@@ -108,7 +108,7 @@ function stopTimers(calls: CallManager): void {
 
 function closeLinks(calls: CallManager): void {
   for (const link of calls.peers.values()) closeLink(link);
-  calls.peers.clear(); // at once: what still comes to a closed link would keep its connection in memory
+  calls.peers.clear(); // at once: emptied with the rest, after the screen, their connections were never freed
   calls._clearCallPeers();
 }
 
