@@ -206,7 +206,6 @@ function warmUp(): void {
   else setTimeout(() => requestIdleCallback(load, { timeout: WARM_UP_LATEST - SETTLED }), SETTLED);
 }
 
-/** The server may have another key since, after it was installed anew for instance. */
 /** Some browsers ask their user inside a press alone: there the first question changes nothing, and the next press brings it. */
 async function askToNotify(): Promise<void> {
   const ask = () => Notification.requestPermission().catch(() => {});
@@ -214,6 +213,7 @@ async function askToNotify(): Promise<void> {
   if (Notification.permission === 'default') addEventListener('click', ask, { once: true });
 }
 
+/** The server may have another key since, after it was installed anew for instance. */
 async function renewPush(): Promise<void> {
   try {
     const { enablePush } = await import('./ui/native/push.ts');

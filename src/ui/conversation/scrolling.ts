@@ -19,6 +19,8 @@ const GESTURE = 1500;
 const FLASH = 2000;
 /** So long after the list has come to rest, its day no longer lies on the words. */
 const DAY_SHOWN = 1000;
+/** The room above a date in its own place, in pixels. */
+const DAY_MARGIN = 12;
 /** Messages drawn at once beside the others. */
 const PAGE = 50;
 /** Messages drawn before and after one that is far from the others. */
@@ -75,7 +77,7 @@ function showDay(view: ChatView): void {
     const { top } = list.getBoundingClientRect();
     for (const day of list.querySelectorAll('.day-group')) {
       const box = day.getBoundingClientRect();
-      day.classList.toggle('is-under-way', box.top < top && box.bottom > top);
+      day.classList.toggle('is-under-way', box.top < top - DAY_MARGIN && box.bottom > top);
     }
   }, DAY_SHOWN);
 }

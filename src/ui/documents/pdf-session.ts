@@ -203,23 +203,30 @@ export class Session {
     const items: FragmentTexte[] = [];
     const reading: ReadableStreamDefaultReader<{ items: object[] }> = page.streamTextContent().getReader();
     let caracteres = 0;
+    let isApart = false;
     try {
       while (items.length < PLAFOND_TEXTE && caracteres < CHARACTERS_MAX) {
         const { value, done } = await this.answer(reading.read());
         if (done) break;
         for (const item of value.items as { str?: string; transform?: number[]; width: number }[]) {
           // The space between two words may be an item of its own; whoever joins them puts one there
-          if (!item.str?.trim() || !Array.isArray(item.transform)) continue;
+          if (!item.str?.trim() || !Array.isArray(item.transform)) {
+            isApart = true;
+            continue;
+          }
           const texte = item.str.slice(0, Math.min(FRAGMENT_MAX, CHARACTERS_MAX - caracteres));
           const [, , c, d, e, f] = this.#engine.Util.transform(viewport.transform, item.transform) as number[];
           const hauteur = Math.hypot(c!, d!);
-          append(items, {
+          const fragment = {
             texte,
             gauche: arrondi2(e!),
             haut: arrondi2(f! - hauteur),
             largeur: arrondi2(item.width * viewport.scale),
             hauteur: arrondi2(hauteur),
-          });
+          };
+          if (isApart) items.push(fragment);
+          else append(items, fragment);
+          isApart = false;
           caracteres += texte.length;
           if (items.length >= PLAFOND_TEXTE || caracteres >= CHARACTERS_MAX) break;
         }

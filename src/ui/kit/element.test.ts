@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { eventually } from '../../../tests/support/eventually.ts';
-import { appendAll, avatar, avatarGroupe, colorFor, el, icon, initials, setChildren } from './dom.ts';
+import { appendAll, avatar, avatarGroupe, colorFor, el, icon, initials, redraw, setChildren } from './dom.ts';
 
 const PIXEL = 'data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7';
 const rgb = (hex: string) => el('i', { style: { backgroundColor: hex } }).style.backgroundColor;
@@ -63,6 +63,22 @@ test('an avatar whose picture cannot be decoded ends as initials', async () => {
   expect(span.querySelector('img')).toBeNull();
   expect(span.style.backgroundColor).toBe(rgb('#d35400'));
   span.remove();
+});
+
+test('a photo that was seen stays to be seen, however many others have been drawn since', async () => {
+  const row = el('div');
+  document.body.append(row);
+  const draw = () => redraw(row, avatar({ id: 'ann', avatar: PIXEL }));
+  const isSeen = () => !row.querySelector('img')!.matches('[data-unseen]');
+  draw();
+  await eventually(() => expect(isSeen()).toBe(true));
+  const shown = row.querySelector('img');
+  draw();
+  expect(row.querySelector('img')).toBe(shown);
+  for (let n = 0; n < 400; n++) avatar({ id: 'ben', avatar: `${PIXEL}#${n}` });
+  draw();
+  await eventually(() => expect(isSeen()).toBe(true));
+  row.remove();
 });
 
 test('a group shows four of its members and counts them all', () => {

@@ -182,34 +182,39 @@ function paint(element: HTMLElement, entity: AvatarEntity): void {
 
 /** A list shows fifty avatars at once. Own ones have 1,024 × 1,024 pixels at most. */
 const AVATAR_PIXELS = 2048 * 2048;
-const REMEMBERED = 200;
+const REMEMBERED = 300;
 
-/** Which photos can be drawn, as far as they have been asked: a row that is drawn again shows its own at once. */
-const verdicts = new Map<string, boolean>();
-let asked = 0;
+/** The photos drawn of late, and which of them can be, as far as that is known: a row that is drawn again shows its own at once. */
+const photos = new Map<string, { key: number; isGood?: boolean }>();
+let drawnPhotos = 0;
 
-function remember(photo: string, verdict: boolean): void {
-  verdicts.set(photo, verdict);
-  if (verdicts.size > REMEMBERED) verdicts.delete(verdicts.keys().next().value!);
+function acquainted(photo: string) {
+  const known = photos.get(photo) ?? { key: ++drawnPhotos };
+  photos.set(photo, known);
+  if (photos.size > REMEMBERED) photos.delete(photos.keys().next().value!);
+  return known;
 }
 
 /** An avatar's photo, or its letters where it has none that can be drawn. Nobody sees a photo before its size is known. */
 function face({ avatar: photo }: AvatarEntity, letters: string): HTMLImageElement | string {
-  if (!estPhoto(photo) || verdicts.get(photo) === false) return letters;
-  // A redraw may put another photo into this element, or this one into that of the same person which stood there before
+  if (!estPhoto(photo)) return letters;
+  const known = acquainted(photo);
+  if (known.isGood === false) return letters;
   const judge = ({ currentTarget, type }: Event) => {
     const image = currentTarget as HTMLImageElement;
-    if (!image.complete) return; // another photo is on its way already
-    const isGood = type === 'load' && isWithinReach(image, AVATAR_PIXELS);
-    remember(image.src, isGood);
-    if (isGood) image.removeAttribute('data-unseen');
+    known.isGood = type === 'load' && isWithinReach(image, AVATAR_PIXELS);
+    if (known.isGood) image.removeAttribute('data-unseen');
     else image.replaceWith(letters);
   };
-  const image = el('img', { alt: '', loading: 'lazy', decoding: 'async', on: { load: judge, error: judge } });
-  // Each time another value, or the redraw that exchanges the photo would leave the element visible
-  if (!verdicts.has(photo)) image.dataset.unseen = String(++asked);
-  image.src = photo;
-  return image;
+  return el('img', {
+    alt: '',
+    loading: 'lazy',
+    decoding: 'async',
+    // A redraw that brings another photo brings another element, which is judged anew
+    dataset: { key: known.key, ...(!known.isGood && { unseen: '' }) },
+    on: { load: judge, error: judge },
+    src: photo,
+  });
 }
 
 /** A person or a group as a photo, or as initials on a colour. */

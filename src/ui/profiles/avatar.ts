@@ -1,6 +1,6 @@
 // What stands for a person or a group: a photo, or initials on a colour. Choosing it and showing it large.
 import { t } from '../../i18n/index.ts';
-import { type AvatarEntity, avatar, clear, el, estPhoto, icon, openLightbox, setChildren } from '../kit/dom.ts';
+import { type AvatarEntity, avatar, clear, el, estPhoto, icon, isDrawable, openLightbox, setChildren } from '../kit/dom.ts';
 import { cropAvatar } from './cropping.ts';
 
 export { compresserAvatarGroupe } from './image-avatar.ts';
@@ -109,7 +109,8 @@ export function renderAvatarSlot(slot: HTMLButtonElement, entity: AvatarEntity):
   const photo = isPhotoAvatar(value) ? value : null;
   slot.disabled = !photo;
   slot.classList.toggle('has-photo', !!photo);
-  slot.onclick = photo === null ? null : () => openLightbox(photo, t('profile.avatarAlt'), true);
+  slot.onclick =
+    photo === null ? null : async () => (await isDrawable(photo)) && openLightbox(photo, t('profile.avatarAlt'), true);
   for (const name of ['title', 'aria-label']) {
     if (photo) slot.setAttribute(name, t('profile.viewPhoto'));
     else slot.removeAttribute(name);

@@ -193,7 +193,7 @@ export async function _receiveContactRequest(app: App, fromId: UserId, body: Rec
   const held = app.findContact(fromId);
   if (isOutdated(held, body.sentAt)) return;
   const { contact, enAttente } = await app._adopterClesDuMessage(held, fromId, body);
-  const isOneTooMany = !held && app.pendingRequests().length > PHOTOS_MAX;
+  const isOneTooMany = !contact.added && app.pendingRequests().filter(({ id }) => id !== contact.id).length > PHOTOS_MAX;
   const accepted = contact.added === true;
   if (!held && !accepted && !contact.incomingRequest) return; // refused already, while the keys were judged
   Object.assign(contact, presentation(enAttente ? {} : { ...body, avatar: isOneTooMany ? null : body.avatar }, contact), {

@@ -20,8 +20,9 @@ export function presentation(
   { name, avatar, bio }: Said,
   held: Pick<Contact, 'id' | 'name' | 'avatar'> & { bio?: string },
 ): Pick<Contact, 'name' | 'avatar' | 'bio'> {
+  const shown = typeof name === 'string' ? name.slice(0, PROFILE_MAX.name) : '';
   return {
-    name: (typeof name === 'string' && !NAMELESS.test(name) && name.slice(0, PROFILE_MAX.name)) || held.name || held.id,
+    name: (!NAMELESS.test(shown) && shown) || held.name || held.id,
     avatar: typeof avatar === 'string' && avatar.length <= PROFILE_MAX.avatar ? avatar : (held.avatar ?? null),
     bio: typeof bio === 'string' ? bio.slice(0, PROFILE_MAX.bio) : (held.bio ?? ''),
   };
