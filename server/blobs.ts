@@ -54,7 +54,7 @@ export class Blobs {
       this.tidy(id, now);
     }
     // After their files: a full disk has room for this only now.
-    this.db.run('DELETE FROM blobs WHERE expires < ?', now);
+    if (this.db.isOpen) this.db.run('DELETE FROM blobs WHERE expires < ?', now);
   }
 
   /** Removes the folders of deposits that are gone. */

@@ -113,6 +113,7 @@ export class Database {
 
   /** Answers how many rows changed. */
   run(statement: string, ...values: Value[]): number {
+    if (!this.isOpen) throw new Error('the database is closed'); // the binding would end the whole process
     // A statement that itself meets another program's lock stays half done, and from then on nothing can be committed.
     if (!this.file.inTransaction) return this.transaction(() => this.run(statement, ...values));
     return this.use(statement, values, prepared => prepared.run(...values).changes);

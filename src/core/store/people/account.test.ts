@@ -292,3 +292,12 @@ test('a deletion that the server refuses deletes nothing here', async () => {
   // Another device of the account must not bring it back.
   await expect(Object.assign(new App(), { me }).login()).rejects.toMatchObject({ status: 410 });
 });
+
+test('the code of an invitation is there again when a server that has lost its data asks for it', async () => {
+  const app = new App();
+  await app.init();
+  await app.createAccount({ name: 'Camille', age18: true, inviteCode: 'CLUB', effacer: true });
+  const reopened = new App();
+  await reopened.init();
+  expect([app.pendingInviteCode, reopened.pendingInviteCode]).toEqual(['CLUB', 'CLUB']);
+});

@@ -65,8 +65,10 @@ export async function createAccount(
     createdAt: profile?.createdAt ?? Date.now(),
     terms,
   };
-  await db.putMany(STORES.KV, [{ k: 'identity', v: me }, { k: 'token', v: token }, ...newMailbox(id)]);
-  Object.assign(app, { me, token, terms, mailboxSeq: 0, status: 'idle' } satisfies Partial<App>);
+  // A server that has lost its data asks for the code again, when nobody is there to type it
+  const kept = { identity: me, token, inviteCode };
+  await db.putMany(STORES.KV, [...Object.entries(kept).map(([k, v]) => ({ k, v })), ...newMailbox(id)]);
+  Object.assign(app, { me, token, terms, mailboxSeq: 0, status: 'idle', pendingInviteCode: inviteCode } satisfies Partial<App>);
   app._announce('state');
   return me;
 }
