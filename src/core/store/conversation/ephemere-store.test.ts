@@ -147,7 +147,10 @@ test('a lifetime that comes with a message counts only where it was missed, and 
       isCarried: true,
     });
   await carried(DAY, now + 30 * DAY); // by a clock that can't be right
+  Object.assign(chat, { lastMessage: { id: 'earlier' } });
+  await carried(DAY); // it may have been taken back here since: what was written meanwhile would be erased
   expect(chat.ephemere).toBeUndefined();
+  chat.lastMessage = null;
   await carried(DAY);
   expect(chat.ephemere).toEqual({ duree: DAY, depuis: now });
   expect(await left()).toEqual(['Messages éphémères activés : 24 heures.']);

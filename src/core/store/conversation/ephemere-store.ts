@@ -74,7 +74,8 @@ function isMissed(chat: Chat | null, duree: number, at: unknown): boolean {
     return false;
   }
   const held = chat.setAt?.ephemere;
-  if (typeof at !== 'number') return !chat.ephemere && !held; // of an earlier version
+  // Of an earlier version, which says as little of a setting that was taken back: only a conversation that begins here has missed one
+  if (typeof at !== 'number') return !chat.ephemere && !held && !chat.lastMessage;
   return at > (held ?? 0) && at <= Date.now() + AHEAD_MAX;
 }
 
