@@ -44,6 +44,7 @@ export async function benchScreens(server: TestServer): Promise<Figure[]> {
     }
     await ana.page.setViewportSize(desk);
     await ana.page.emulateMedia({ reducedMotion: 'reduce' });
+    await ana.page.waitForTimeout(REST);
     return [
       middle(`second start, ${CHATS} conversations and ${MESSAGES.toLocaleString('en')} messages`, starts, 1000),
       middle(`"Ma semaine" complete after a click, with all of them`, weeks, 100),
