@@ -149,6 +149,7 @@ test('a dialog that was open is back after the call, with what had been typed, a
   await press(bo, 'Plus d’options');
   await shot('options');
   await bo.locator('.sheet-item', { hasText: 'Périphériques' }).tap();
+  await bo.getByRole('dialog', { name: 'Options de l’appel' }).waitFor();
   await bo.keyboard.press('Escape');
   await press(bo, 'Raccrocher');
   await isNow(ana, 'idle');
