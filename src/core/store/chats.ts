@@ -2,7 +2,7 @@
 import { db } from '../transport/db.ts';
 import { type ChatId, dmChatId, type UserId } from '../transport/protocol.ts';
 import { readChats, writeChat } from './chat-records.ts';
-import { AHEAD_MAX } from './clocks.ts';
+import { WRONG_MAX } from './clocks.ts';
 import { refusal } from './errors.ts';
 import { type Etiquette, etiquetteValide } from './etiquettes.ts';
 import type { App } from './store.ts';
@@ -103,10 +103,10 @@ export function dateSetting(chat: Chat, setting: Setting): number {
 
 /**
  * Whether a received setting replaces the one held: an older one has come late or again. Older peers give no date, and one that
- * cannot be right counts for none: it would keep out every later change.
+ * no clock shows counts for none. One of a clock that is ahead counts: whoever changes the setting next dates it later still.
  */
 export function settingHolds(chat: Chat, setting: Setting, at: unknown): boolean {
-  if (typeof at !== 'number' || at > Date.now() + AHEAD_MAX) return true;
+  if (typeof at !== 'number' || at > Date.now() + WRONG_MAX) return true;
   if (at < (chat.setAt?.[setting] ?? 0)) return false;
   chat.setAt = { ...chat.setAt, [setting]: at };
   return true;

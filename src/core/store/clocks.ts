@@ -2,6 +2,8 @@
 export const SKEW_MAX = 10 * 60_000;
 /** The furthest off that a clock is by mistake: it shows the time of another zone. */
 export const AHEAD_MAX = 26 * 3_600_000;
+/** The furthest ahead that one stays which shows a wrong date: with more, no certificate holds and no page opens. */
+export const WRONG_MAX = 31 * 24 * 3_600_000;
 
 /** The kv value that tells until when this device had read its whole mailbox: nothing that comes later has waited for longer. */
 export const PULL_COMPLETE = 'mailboxReleve';

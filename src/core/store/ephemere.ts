@@ -1,4 +1,4 @@
-import type { Chat, Message } from './types.ts';
+import type { Chat, Message, MessageBody, Received } from './types.ts';
 
 type SettingOf = Chat['ephemere'] | null;
 
@@ -35,11 +35,28 @@ export function bornes(settingOf: SettingOf | undefined, maintenant: number): { 
   return fin < settingOf.depuis ? null : { debut: settingOf.depuis, fin };
 }
 
+/** More than anybody writes while nobody can be reached. */
+const LATE_MAX = 500;
+
+/**
+ * Notes a message that was written under the conversation's lifetime, as it says itself, and stands before the window here: whoever
+ * sets a lifetime may be offline for long, and others hear of it with what was written meanwhile.
+ */
+export function noteLate({ ephemere, setAt }: Chat, { id, ts }: Message, told: Received<MessageBody>): void {
+  if (!ephemere || ts >= ephemere.depuis || told.duree !== ephemere.duree || told.setAt !== setAt?.ephemere) return;
+  if (typeof told.depuis === 'number' && told.depuis <= ts)
+    ephemere.late = [...(ephemere.late ?? []), { id, ts }].slice(-LATE_MAX);
+}
+
 export const libelle = (ms: unknown): string => NAMES[dureeValide(ms)].libelle;
 export const cleDuree = (ms: unknown): string => NAMES[dureeValide(ms)].cle;
 
-/** The note that a change leaves in the conversation; `qui` is null for a change made by the account itself. */
-export function texteChangement(qui: string | null, duree: number): string {
+/**
+ * The note that a change leaves in the conversation; `qui` is null for a change made by the account itself. Whoever only tells of it
+ * (`isTold`) need not be who has made it.
+ */
+export function texteChangement(qui: string | null, duree: number, isTold = false): string {
+  if (qui && isTold) return `${texteChangement(null, duree).slice(0, -1)}, d’après ${qui}.`;
   if (!duree) return qui ? `${qui} a désactivé les messages éphémères.` : 'Messages éphémères désactivés.';
   return `${qui ? `${qui} a activé les messages éphémères` : 'Messages éphémères activés'} : ${libelle(duree)}.`;
 }

@@ -194,7 +194,12 @@ export interface Chat {
   archivedAt?: number | null;
   pins?: Pin[];
   pinnedMessageId?: string | null;
-  ephemere?: { duree: 86400000 | 604800000 | 7776000000; depuis: number };
+  ephemere?: {
+    duree: 86400000 | 604800000 | 7776000000;
+    depuis: number;
+    /** Messages written under this lifetime that stand before its window here. */
+    late?: Pick<Message, 'id' | 'ts'>[];
+  };
   /** When what all participants share was last set: a group's name, photo and lists, and how long messages live. */
   setAt?: { group?: number; ephemere?: number };
   etiquette?: 'etudes' | 'travail' | 'perso';

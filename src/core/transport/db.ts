@@ -234,10 +234,10 @@ function del(store: StoreName, key: IDBValidKey | IDBKeyRange): Promise<void> {
   return typeof key === 'string' ? telling([{ store, key }], write) : write();
 }
 
-/** Deletes the records whose index key matches, each handed to `onItem` first. */
+/** Deletes the records whose index key (of no index: whose own key) matches, each handed to `onItem` first. */
 async function deleteByIndex<S extends StoreName>(
   store: S,
-  indexName: string,
+  indexName: string | null,
   query: Query,
   onItem?: (record: StoreRecords[S]) => void,
 ): Promise<null> {

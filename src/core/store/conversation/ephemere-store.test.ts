@@ -1,10 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { ANA, BEN, emptyDevice } from '../../../../tests/support/empty-device.ts';
+import { ANA, BEN, emptyDevice, reloadedDevice } from '../../../../tests/support/empty-device.ts';
 import { eventually } from '../../../../tests/support/eventually.ts';
 import { db, STORES } from '../../transport/db.ts';
+import { createEnvelope } from '../../transport/protocol.ts';
 import { PULL_COMPLETE } from '../clocks.ts';
 import type { App } from '../store.ts';
-import type { Chat, Contact, EphemeralBody, Message } from '../types.ts';
+import type { Chat, Contact, EphemeralBody, Message, MessageBody } from '../types.ts';
 
 const MINUTE = 60_000;
 const DAY = 1440 * MINUTE;
@@ -140,20 +141,20 @@ test('a participant’s change is noted once; a stranger’s, or one for an unkn
   expect(chat.ephemere).toBeDefined();
 });
 
-test('a lifetime that comes with a message counts only where it was missed, and names nobody', async () => {
+test('a lifetime that comes with a message counts only where it was missed, and its note says who told of it', async () => {
   const now = Date.now();
   const carried = (duree: number, setAt?: number) =>
     app._receiveEphemere(BEN, { kind: 'ephemere', chatId: chat.id, groupId: null, duree, depuis: now, setAt } as EphemeralBody, {
       isCarried: true,
     });
-  await carried(DAY, now + 30 * DAY); // by a clock that can't be right
+  await carried(DAY, now + 40 * DAY); // no clock shows that
   Object.assign(chat, { lastMessage: { id: 'earlier' } });
   await carried(DAY); // it may have been taken back here since: what was written meanwhile would be erased
   expect(chat.ephemere).toBeUndefined();
   chat.lastMessage = null;
   await carried(DAY);
   expect(chat.ephemere).toEqual({ duree: DAY, depuis: now });
-  expect(await left()).toEqual(['Messages éphémères activés : 24 heures.']);
+  expect(await left()).toEqual(['Messages éphémères activés : 24 heures, d’après Ben.']);
 
   vi.setSystemTime(now + 60 * MINUTE);
   await db.kvSet(PULL_COMPLETE, Date.now());
@@ -163,5 +164,57 @@ test('a lifetime that comes with a message counts only where it was missed, and 
   expect(chat.ephemere).toEqual({ duree: DAY, depuis: now }); // its window goes on
   await carried(0, 30);
   await carried(DAY);
+  expect(chat.ephemere).toBeUndefined();
+  expect((await left()).toSorted()[1]).toBe('Messages éphémères désactivés, d’après Ben.');
+});
+
+test('a message that waited at its sender disappears in its time, and nothing else that was written before the lifetime was known', async () => {
+  const now = Date.now();
+  app._sendReceipt = async () => {};
+  await db.kvSet(PULL_COMPLETE, now);
+  await write('avant', 50 * MINUTE);
+  await write('sans', 40 * MINUTE, { senderId: ANA });
+  const [hour, setAt] = [60 * MINUTE, now - 60 * MINUTE];
+  const arrive = (text: string, age: number, fields: object = { duree: DAY, depuis: now - hour, setAt }) =>
+    app._receiveMessage(
+      BEN,
+      { kind: 'text', msgId: text, text, sentAt: now - age, ...fields } as MessageBody,
+      createEnvelope({ from: BEN, to: ANA, type: 'message', body: { iv: '', ct: '' } }),
+    );
+  await arrive('secret', 45 * MINUTE);
+  await arrive('secret aussi', 40 * MINUTE);
+  await arrive('ancien', 2 * hour); // Ben wrote it before he set the lifetime
+  const texts = async () => (await db.lastMessages(chat.id)).filter(({ system }) => !system).map(({ text }) => text);
+  expect(await texts()).toEqual(['ancien', 'avant', 'secret', 'sans', 'secret aussi']);
+  await eventually(async () => expect((await db.get(STORES.CHATS, chat.id))!.ephemere!.late).toHaveLength(2));
+  app = reloadedDevice();
+  await app._loadChats();
+  await app.openChat(chat.id);
+  expect(await app._purgerEphemeres(now + DAY - 41 * MINUTE)).toBe(1);
+  expect(await app._purgerEphemeres(now + DAY)).toBeGreaterThan(0);
+  expect([await texts(), app.messagesOf(chat.id).map(({ text }) => text)]).toEqual([
+    ['ancien', 'avant', 'sans'],
+    ['ancien', 'avant', 'sans'],
+  ]);
+});
+
+test('a change of mind holds everywhere though one clock is three days ahead', async () => {
+  const now = Date.now();
+  const ahead = now + 3 * DAY;
+  await receive({ setAt: ahead });
+  await app.reglerEphemere(chat.id, 0);
+  const { setAt } = sent.at(-1) as EphemeralBody;
+  expect(setAt).toBeGreaterThan(ahead); // or the device that is ahead would not follow
+  vi.setSystemTime(now + 3 * DAY);
+  await app._receiveEphemere(
+    BEN,
+    { kind: 'ephemere', chatId: chat.id, groupId: null, duree: DAY, depuis: now, setAt: ahead },
+    {
+      isCarried: true,
+    },
+  );
+  expect(chat.ephemere).toBeUndefined();
+  await receive({ setAt: Number.MAX_VALUE });
+  await receive({ duree: 0, setAt: Date.now() + MINUTE }); // what no clock shows keeps out no later change
   expect(chat.ephemere).toBeUndefined();
 });

@@ -3,7 +3,7 @@ import { db, STORES } from '../../transport/db.ts';
 import { type ChatId, T, type UserId } from '../../transport/protocol.ts';
 import { leaveThreads } from '../answers.ts';
 import { dateSetting, settingHolds } from '../chats.ts';
-import { AHEAD_MAX, PULL_COMPLETE, SKEW_MAX } from '../clocks.ts';
+import { PULL_COMPLETE, SKEW_MAX, WRONG_MAX } from '../clocks.ts';
 import { bornes, dureeValide, texteChangement } from '../ephemere.ts';
 import { deleteFiles, deleteMessages } from '../files/storage.ts';
 import { tellEveryone } from '../mail/delivery.ts';
@@ -59,8 +59,8 @@ export async function _receiveEphemere(
   const change = (chat.ephemere?.duree ?? 0) !== duree;
   await apply(app, chat, duree, depuis);
   if (change && app._mail.notes.take(fromId)) {
-    const who = isCarried || fromId === app.me?.id ? null : nomDe(app, fromId); // who writes need not be who has set it
-    app._systemMessage(chat, texteChangement(who, duree), { silent: true });
+    const who = fromId === app.me?.id ? null : nomDe(app, fromId);
+    app._systemMessage(chat, texteChangement(who, duree, isCarried), { silent: true });
   }
   announce(app, chat.id, duree);
   await app._purgerEphemeres();
@@ -76,7 +76,7 @@ function isMissed(chat: Chat | null, duree: number, at: unknown): boolean {
   const held = chat.setAt?.ephemere;
   // Of an earlier version, which says as little of a setting that was taken back: only a conversation that begins here has missed one
   if (typeof at !== 'number') return !chat.ephemere && !held && !chat.lastMessage;
-  return at > (held ?? 0) && at <= Date.now() + AHEAD_MAX;
+  return at > (held ?? 0) && at <= Date.now() + WRONG_MAX;
 }
 
 /**
@@ -99,23 +99,35 @@ export async function _purgerEphemeres(app: App, now = Date.now()): Promise<numb
 }
 
 async function purge(app: App, chat: Chat, now: number): Promise<number> {
-  const span = bornes(chat.ephemere, now);
-  if (!span) return 0;
-  const { debut, fin } = span;
+  const setting = chat.ephemere;
+  const span = bornes(setting, now);
+  const fin = now - (setting?.duree ?? 0);
+  const late = new Set(setting?.late?.filter(({ ts }) => ts <= fin).map(({ id }) => id));
+  if (!span && !late.size) return 0;
   // Out of the memory first: a late receipt would write a loaded message anew.
   const messages = app.messagesOf(chat.id);
-  const expired = messages.filter(({ ts }) => ts >= debut && ts <= fin);
-  if (expired.length) messages.splice(messages.indexOf(expired[0]!), expired.length);
+  let kept = 0;
+  for (const message of messages) {
+    const isOver = late.has(message.id) || (span && message.ts >= span.debut && message.ts <= fin);
+    if (!isOver) messages[kept++] = message;
+  }
+  messages.length = kept;
 
   const vanished = new Set<string>();
   let received = 0;
-  const range = IDBKeyRange.bound([chat.id, debut], [chat.id, fin]);
+  const files = new Map<string, number>();
+  const forget = async (...[index, query]: Parameters<typeof deleteMessages>) => {
+    const lost = await deleteMessages(index, query, message => {
+      vanished.add(message.id);
+      if (isNews(app, message)) received += 1;
+    });
+    for (const [id, size] of lost) files.set(id, size);
+  };
+  const range = span && IDBKeyRange.bound([chat.id, span.debut], [chat.id, fin]);
   // Mostly there is none, and a transaction that writes holds up all others
-  if (!(await db.range(STORES.MESSAGES, 'chatTs', range, 1)).length) return 0;
-  const files = await deleteMessages('chatTs', range, message => {
-    vanished.add(message.id);
-    if (isNews(app, message)) received += 1;
-  });
+  if (range && (await db.range(STORES.MESSAGES, 'chatTs', range, 1)).length) await forget('chatTs', range);
+  for (const id of late) await forget(null, id);
+  if (late.size) setting!.late = setting!.late!.filter(({ id }) => !late.has(id));
   if (!vanished.size) return 0;
   leaveThreads(app.messagesOf(chat.id), vanished);
   await deleteFiles(app, files, 'pièce jointe éphémère');

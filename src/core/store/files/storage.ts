@@ -69,7 +69,7 @@ async function deleteFile(app: App, id: string, octets: number, what = 'pièce j
 
 /** Deletes stored messages, each handed to `visit` first; resolves with their files and the sizes of these. */
 export async function deleteMessages(
-  indexName: 'chat' | 'chatTs',
+  indexName: 'chat' | 'chatTs' | null,
   query: Query,
   visit?: (message: Message) => void,
 ): Promise<Map<string, number>> {

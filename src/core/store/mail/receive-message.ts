@@ -19,6 +19,7 @@ import {
 } from '../../transport/protocol.ts';
 import { placeAnswers } from '../answers.ts';
 import { AHEAD_MAX } from '../clocks.ts';
+import { noteLate } from '../ephemere.ts';
 import { keepFile } from '../files/storage.ts';
 import { ID_MAX, QUOTE_MAX } from '../limits.ts';
 import { ASIDE, findMessage } from '../messages.ts';
@@ -78,6 +79,7 @@ export async function _receiveMessage(app: App, fromId: UserId, body: Received<M
     chat();
     message = await app._appendMessage(received, held => {
       held.unread = own || active() ? 0 : (held.unread || 0) + (isNews(app, received) ? 1 : 0);
+      noteLate(held, received, body);
     });
   } else if (!message.deleted) {
     const missing = await missingIn(app, message, { body, messages });
