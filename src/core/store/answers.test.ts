@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { ANA, BEN, CLEO, emptyDevice, reloadedDevice } from '../../../tests/support/empty-device.ts';
 import { db, STORES } from '../transport/db.ts';
 import { createEnvelope } from '../transport/protocol.ts';
@@ -13,6 +13,10 @@ beforeEach(async () => {
   app = await emptyDevice();
   app._sendReceipt = async () => {};
   app._ensureGroupChat({ groupId: 'g', members: [ANA, BEN, CLEO] });
+});
+
+afterEach(() => {
+  vi.useRealTimers();
 });
 
 const receive = (from: string, msgId: string, sentAt: number, threadId?: string) =>
@@ -39,6 +43,17 @@ test('an answer stands in the conversation until the message that it answers is 
   expect(places()).toEqual(['m_first', 'm_first > m_answer', 'm_first > m_again', 'm_first > m_late']);
 });
 
+test('who answers an answer names its first message to the others, who may have it', async () => {
+  const named: unknown[] = [];
+  app._dispatchMessage = async (_chat, _message, { threadId }) => void named.push(threadId);
+  await receive(BEN, 'm_answer', 20, 'm_first');
+  const own = (await app.sendText(GROUP, 'oui', { threadId: 'm_answer' }))!;
+  expect(places()).toEqual(['m_answer', `m_answer > ${own.id}`]);
+  await app._patchMessage(GROUP, own.id, { state: 'failed' });
+  await app.retryMessage(GROUP, own.id);
+  expect(named).toEqual(['m_first', 'm_first']);
+});
+
 test('that a message is not loaded yet takes no answer out of its thread', async () => {
   const between = Array.from({ length: 500 }, (_, n) => row(`m_${n + 1000}`, 100 + n));
   const old = [row('m_first', 1), row('m_lost', 2, 'm_gone')];
@@ -48,6 +63,14 @@ test('that a message is not loaded yet takes no answer out of its thread', async
   await receive(BEN, 'm_c', 902, 'm_first');
   await app.loadOlder(GROUP, app.messagesOf(GROUP)[0]!.ts, 200);
   expect([places().slice(0, 2), places().at(-1)]).toEqual([['m_first', 'm_lost'], 'm_first > m_c']);
+});
+
+test('an answer to a status that has ended stands in the conversation, though the status is still on the disk', async () => {
+  const statut = { texte: 'm_first', couleur: 'bleu', duree: 3_600_000, expiresAt: 3_600_000 };
+  await db.putMany(STORES.MESSAGES, [row('m_first', 10, null, { kind: 'statut', statut }), row('m_a', 20, 'm_first')]);
+  await app.openChat(GROUP);
+  await receive(BEN, 'm_b', 30, 'm_first');
+  expect(places()).toEqual(['m_first', 'm_a', 'm_b']);
 });
 
 test('answers that name themselves or each other are hidden nowhere', async () => {
@@ -62,6 +85,7 @@ test.each([
   ['ends as a status', async () => void (await app.purgerStatutsExpires(86_400_015))],
   ['is deleted by another page', async () => takeUpMessage(app, GROUP, 'm_first', undefined)],
 ])('when what it answers %s, an answer stands in the conversation', async (_what, lose) => {
+  vi.useFakeTimers({ toFake: ['Date'], now: 1000 });
   const statut = { texte: 'm_first', couleur: 'bleu', duree: 3_600_000, expiresAt: 3_600_000 };
   await db.putMany(STORES.MESSAGES, [row('m_first', 10, null, { kind: 'statut', statut }), row('m_answer', 20, 'm_first')]);
   await app.openChat(GROUP);

@@ -1,7 +1,8 @@
 /**
- * Answers stand in their thread while this device has the message that began it. Otherwise nobody would find them there: they stand
- * in the conversation, and `lostThread` remembers where they belong.
+ * Answers stand in their thread while this device has the message that began it, and shows it. Otherwise nobody would find them there:
+ * they stand in the conversation, and `lostThread` remembers where they belong.
  */
+import { messageExpire } from '../extras/status-rule.ts';
 import { db, STORES } from '../transport/db.ts';
 import type { Message } from './types.ts';
 
@@ -13,6 +14,10 @@ function moveTo(answer: Message, threadId: string | null): void {
   if (threadId) delete answer.lostThread;
   else answer.lostThread = lost;
 }
+
+/** The thread that an answer names to others: they may have the message which the first one here has lost. */
+export const sharedThread = async (threadId: string): Promise<string> =>
+  threadOf(await db.get(STORES.MESSAGES, threadId)) || threadId;
 
 /** Gives messages that are about to join the loaded ones their place. */
 export async function placeAnswers(entering: readonly Message[], loaded: readonly Message[] = []): Promise<void> {
@@ -30,7 +35,7 @@ export async function placeAnswers(entering: readonly Message[], loaded: readonl
   for (const answer of answers) {
     const target = find(threadOf(answer));
     const first = find(threadOf(target)) ?? target; // who answers an answer may not have what that one answers
-    moveTo(answer, first && first !== answer && first.chatId === answer.chatId ? first.id : null);
+    moveTo(answer, first && first !== answer && first.chatId === answer.chatId && !messageExpire(first) ? first.id : null);
   }
 }
 
@@ -46,4 +51,10 @@ export function joinThread(loaded: readonly Message[], first: Message): void {
 /** Brings the loaded answers to messages that are gone into the conversation. */
 export function leaveThreads(loaded: readonly Message[], gone: ReadonlySet<string>): void {
   for (const answer of loaded) if (answer.threadId && gone.has(answer.threadId)) moveTo(answer, null);
+}
+
+/** The same for loaded answers to statuses that have ended: those are on the disk until the next sweep, and shown no more. */
+export function leaveEnded(loaded: readonly Message[]): void {
+  const ended = loaded.filter(message => messageExpire(message));
+  if (ended.length) leaveThreads(loaded, new Set(ended.map(({ id }) => id)));
 }

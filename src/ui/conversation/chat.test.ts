@@ -7,7 +7,7 @@ import { $, $$, card, el } from '../kit/dom.ts';
 import { ouvrirFil } from './fil.ts';
 import { KINDS } from './kinds.ts';
 
-const { app, ui, view, messages, say } = conversationScreen();
+const { app, ui, view, messages, say, draw } = conversationScreen();
 const element = (msg: Message) => $(`[data-msg="${msg.id}"]`)!;
 /** As the store tells of a change; the drawing before it has rested. */
 function change(msg: Message, fields: Partial<Message>): void {
@@ -63,6 +63,25 @@ test('the mark of what is new stands above the first message that has a place, a
   expect($('.unread-sep')!.nextElementSibling).toBe(element(first));
   await view.open('dm', decision.id);
   expect(element(meeting).classList.contains('is-highlight')).toBe(true);
+});
+
+test('when a status ends, what was answered to it is read in the conversation at once', async () => {
+  vi.useFakeTimers();
+  const expiresAt = Date.now() + 60_000;
+  const status = say({
+    kind: 'statut',
+    text: 'Au parc',
+    statut: { texte: 'Au parc', couleur: 'vert', duree: 3_600_000, expiresAt },
+  });
+  const answer = say({ text: 'J’arrive', threadId: status.id });
+  draw();
+  expect([!!element(status), !!element(answer)]).toEqual([true, false]);
+  await vi.advanceTimersByTimeAsync(65_000);
+  expect([!!element(status), !!element(answer)]).toEqual([false, true]);
+  Object.assign(answer, { threadId: status.id, lostThread: undefined }); // it ended while another conversation was open
+  view.close();
+  await view.open('dm');
+  expect(!!element(answer)).toBe(true);
 });
 
 test('a text of 25,000 lines has every word, and the height that they will have in view', () => {

@@ -1,5 +1,6 @@
 // Draws the messages: which of them, between which marks, and only what has changed.
 import { messageExpire } from '../../core/extras/statuts.ts';
+import { leaveEnded } from '../../core/store/answers.ts';
 import { follows } from '../../core/store/messages.ts';
 import type { Message } from '../../core/store/types.ts';
 import { getLanguage, t } from '../../i18n/index.ts';
@@ -190,6 +191,7 @@ export function _renderMessages(view: ChatView, forceScroll = false): void {
   const isOther = view._drawing.chatId !== chatId;
   if (isOther) view._drawing = new Drawing(chatId);
   const messages = app.messagesOf(chatId);
+  leaveEnded(messages);
   const { _drawing: drawing } = view;
   if (forceScroll) Object.assign(drawing, { since: null, until: END });
   else keepBounds(view, messages);

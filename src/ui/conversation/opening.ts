@@ -1,5 +1,6 @@
 // Opens and closes a conversation.
 import { messageExpire } from '../../core/extras/statuts.ts';
+import { leaveEnded } from '../../core/store/answers.ts';
 import type { Message } from '../../core/store/types.ts';
 import { creerBandeRecap } from '../extras/recap.ts';
 import type { ChatView } from './chat.ts';
@@ -50,7 +51,7 @@ export async function open(view: ChatView, chatId: string, highlightId: string |
   // The other conversation's messages go at once
   if (view._drawing.chatId !== chatId && !app.messages.has(chatId)) view._renderMessages();
 
-  await loading;
+  leaveEnded(await loading);
   const loaded = (msgId: string) => app.messagesOf(chatId).find(({ id }) => id === msgId);
   const reach = async (msgId: string) => {
     if (loaded(msgId) || !isCurrent()) return;

@@ -2,6 +2,7 @@
 import { filValide, racineDe } from '../../conversation/fil.ts';
 import { mentionsDepuisTexte } from '../../conversation/mentions.ts';
 import { type ChatId, KIND, type Kind, type UserId } from '../../transport/protocol.ts';
+import { sharedThread } from '../answers.ts';
 import { targetChat } from '../chats.ts';
 import { refusal } from '../errors.ts';
 import { QUOTE_MAX, TEXT_MAX } from '../limits.ts';
@@ -40,7 +41,9 @@ async function post(app: App, chat: Chat, content: MessageContent, ts = Date.now
     replyTo: null,
     ...content,
   });
-  return { message, sent: app._dispatchMessage(chat, message, { ...content, msgId: message.id }) };
+  const body: MessageBody = { ...content, msgId: message.id };
+  if (body.threadId) body.threadId = await sharedThread(body.threadId);
+  return { message, sent: app._dispatchMessage(chat, message, body) };
 }
 
 /** Nobody takes in more: the rest would be missing at the other end. */

@@ -1,6 +1,7 @@
 /** Sends messages again: those that failed, when the user asks, and those whose sending ended with the former page. */
 import { db, STORES } from '../../transport/db.ts';
 import { type ChatId, INLINE_ATTACHMENT_MAX, KIND } from '../../transport/protocol.ts';
+import { sharedThread } from '../answers.ts';
 import { directSendings, forgetDirect, sendStoredFile } from '../files/attachments.ts';
 import { findMessage } from '../messages.ts';
 import type { App } from '../store.ts';
@@ -56,14 +57,14 @@ async function sendAgain(app: App, message: Message): Promise<void> {
   if (!chat || message.deleted || message.senderId !== app.me?.id) return;
   await app._patchMessage(chat.id, message.id, { state: 'sending' });
   if (message.attachment) await sendStoredFile(app, chat, message, message.kind === KIND.DEVOIR_RENDU);
-  else await app._dispatchMessage(chat, message, bodyOf(message));
+  else await app._dispatchMessage(chat, message, await bodyOf(message));
 }
 
 /** The body that a stored message without a file was sent with. */
-function bodyOf(message: Message): MessageBody {
+async function bodyOf(message: Message): Promise<MessageBody> {
   const { id: msgId, mentions, threadId, lostThread, ...record } = message;
   const thread = threadId || lostThread;
   const { chatId, senderId, ts, state, outgoing, via, reactions, receipts, ...rest } = record;
   const { system, deleted, editedAt, readByMe, call, attachment, ...content } = rest;
-  return { ...content, msgId, ...(mentions?.length && { mentions }), ...(thread && { threadId: thread }) };
+  return { ...content, msgId, ...(mentions?.length && { mentions }), ...(thread && { threadId: await sharedThread(thread) }) };
 }
