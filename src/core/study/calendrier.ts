@@ -5,6 +5,7 @@
 import { attempt, eachOf, isInstant, isRecord, trimmed } from '../transport/reading.ts';
 import { compareFiches, ficheValide } from './fiches.ts';
 import { compareTexts, entreesDuFil, heureValide, prochaineOccurrence } from './planning.ts';
+import { inTurn } from './turns.ts';
 
 export const CALENDRIER_HORIZON_JOURS = 7;
 export const CALENDRIER_EVENEMENTS_MAX = 200;
@@ -72,17 +73,6 @@ function comparerEvenements(a: Evenement, b: Evenement): number {
 }
 
 const sorted = (evenements: unknown): Evenement[] => eachOf(evenements, evenementValide).sort(comparerEvenements);
-
-/** Each item, and how many with the same key stand before it. */
-function inTurn<T>(items: readonly T[], keyOf: (item: T) => string): { item: T; turn: number }[] {
-  const counts = new Map<string, number>();
-  return items.map(item => {
-    const key = keyOf(item);
-    const turn = counts.get(key) ?? 0;
-    counts.set(key, turn + 1);
-    return { item, turn };
-  });
-}
 
 /**
  * What a conversation has ahead of it: its deadlines, its homework, and each lesson the next time that it begins. On a day for which

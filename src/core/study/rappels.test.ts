@@ -46,6 +46,26 @@ test('who wants no reminder gets none; the first 24 of a conversation are enough
   expect(ringing(...many).map(ahead => ahead / HOUR)).toEqual(Array.from({ length: 24 }, (_, n) => n + 2));
 });
 
+test('nobody takes the places of what somebody else has announced', () => {
+  const flood = Array.from({ length: 40 }, (_, n) => ({ ...message('echeance', (n + 2) * HOUR), senderId: 'eve' }));
+  const exam = { ...message('devoir', 99 * HOUR), id: 'exam', senderId: 'teacher' };
+  expect(ringing(...flood, exam).map(ahead => ahead / HOUR)).toEqual([...Array.from({ length: 23 }, (_, n) => n + 1), 98]);
+
+  const timetable = (id: string, hours: number[]) => {
+    const entrees = hours.map(hour => ({ jour: 1, debut: `${hour}:00`, matiere: id }));
+    return { id, senderId: id, kind: 'planning', planning: { entrees } };
+  };
+  const messages = [
+    timetable(
+      'eve',
+      Array.from({ length: 12 }, (_, n) => n + 10),
+    ),
+    timetable('teacher', [22]),
+  ];
+  const found = rappelsPlanning({ chatId: 'c', messages, maintenant: NOW });
+  expect([found.length, found.at(-1)!.titre]).toEqual([12, 'teacher']);
+});
+
 test('a task that is done is over until someone takes it up again', () => {
   const task = message('tache', 3 * HOUR);
   const update = (ts: number, etatTache: unknown, fields = {}) => ({ kind: 'tache-maj', tacheId: 'm', ts, etatTache, ...fields });

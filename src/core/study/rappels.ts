@@ -3,6 +3,7 @@ import type { Message } from '../store/types.ts';
 import type { ChatId } from '../transport/protocol.ts';
 import { attempt, eachOf, isInstant, isRecord } from '../transport/reading.ts';
 import { heureValide, prochaineOccurrence } from './planning.ts';
+import { inTurn } from './turns.ts';
 
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
@@ -70,6 +71,16 @@ interface Source {
 const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
 const byTime = (a: Common, b: Common) => a.quandRappel - b.quandRappel;
 
+/** As many as there are places for, in the order in which they ring. Where there are too many, their authors take turns. */
+function earliest<T extends FromMessage>(rappels: T[], messages: unknown, places: number): T[] {
+  const authors = new Map(eachOf(messages, ({ id, senderId }) => [id, senderId] as const));
+  return inTurn(rappels.sort(byTime), ({ messageId }) => String(authors.get(messageId)))
+    .sort((a, b) => a.turn - b.turn)
+    .slice(0, places)
+    .map(({ item }) => item)
+    .sort(byTime);
+}
+
 /** When to ring for what is at `quand`; null when it is too close. */
 function instantRappel(quand: number, avant: number, maintenant: number): number | null {
   const instant = Math.max(quand - avant, maintenant + DELAI_MIN);
@@ -108,7 +119,7 @@ export function rappelsDepuisFil({
   avant = RAPPEL_AVANT_MS,
 }: Source): RappelDate[] {
   const states = etatsDesTaches(messages);
-  return eachOf(messages, (message: Message): RappelDate | null => {
+  const found = eachOf(messages, (message: Message): RappelDate | null => {
     const { id: messageId, kind, text, deleted } = message;
     if (deleted || !Object.hasOwn(DATED, kind)) return null;
     const type = kind as RappelDate['type'];
@@ -122,9 +133,8 @@ export function rappelsDepuisFil({
     if (quandRappel === null) return null;
     const titre = textOf(payload.titre) || textOf(text);
     return { id: `${type}:${messageId}`, type, chatId, messageId, titre, corps: textOf(corps), quand, quandRappel };
-  })
-    .sort(byTime)
-    .slice(0, RAPPELS_MAX);
+  });
+  return earliest(found, messages, RAPPELS_MAX);
 }
 
 /** The reminders of the lessons of a conversation, each the next time that it begins, in the order in which they ring. */
@@ -135,7 +145,7 @@ export function rappelsPlanning({
   horizon = HORIZON_PLANNING,
   avant = RAPPEL_PLANNING_MS,
 }: Source): RappelCreneau[] {
-  return eachOf(messages, ({ id: messageId, kind, deleted, planning }: Message) => {
+  const found = eachOf(messages, ({ id: messageId, kind, deleted, planning }: Message) => {
     if (kind !== 'planning' || deleted) return null;
     return eachOf(planning?.entrees, (entree): RappelCreneau | null => {
       const jour = Number(entree.jour);
@@ -150,10 +160,8 @@ export function rappelsPlanning({
         ...{ jour, debut, fin: textOf(entree.fin), lieu: textOf(entree.lieu) },
       };
     });
-  })
-    .flat()
-    .sort(byTime)
-    .slice(0, RAPPELS_PLANNING_MAX);
+  });
+  return earliest(found.flat(), messages, RAPPELS_PLANNING_MAX);
 }
 
 const pad = (value: number, length = 2) => String(value).padStart(length, '0');
