@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
-import { emptyDevice } from '../../../tests/support/empty-device.ts';
+import { ANA, BEN, emptyDevice, reloadedDevice } from '../../../tests/support/empty-device.ts';
 import { db, STORES } from '../transport/db.ts';
-import { readHistory } from './history.ts';
+import { readHistory, recountUnread } from './history.ts';
 import type { Message } from './types.ts';
 
 beforeEach(emptyDevice);
@@ -29,4 +29,26 @@ test('a long history comes whole, newest first, of one conversation or of all, a
   let pages = 0;
   await readHistory(null, () => ++pages < 2);
   expect(pages).toBe(2);
+});
+
+test('attendance that an earlier version counted as unread is taken off, once', async () => {
+  const app = await emptyDevice();
+  const chat = app._ensureDmChat(BEN);
+  const kinds = ['text', 'text', 'presence', 'text', 'tache-maj', 'presence', 'text'] as const;
+  const rows = kinds.map((kind, n) => ({
+    id: `m_${n}`,
+    chatId: chat.id,
+    senderId: n === 5 ? ANA : BEN,
+    ts: n + 1,
+    kind,
+    text: '',
+  }));
+  await db.putMany(STORES.MESSAGES, rows as Message[]);
+  await app._persistChat(Object.assign(chat, { unread: 4 })); // from the first attendance on
+  for (let start = 0; start < 2; start++) {
+    const next = reloadedDevice();
+    await next._loadChats();
+    await recountUnread(next);
+    expect(next.chats.get(chat.id)!.unread).toBe(2);
+  }
 });

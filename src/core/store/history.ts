@@ -1,7 +1,9 @@
 import { db, STORES } from '../transport/db.ts';
 import type { ChatId } from '../transport/protocol.ts';
+import { keepChat } from './chats.ts';
 import { allNames, type DatedName, NAMED, nameDated } from './dated.ts';
 import { follows, readPage, startOf } from './messages.ts';
+import type { App } from './store.ts';
 import type { Message } from './types.ts';
 
 const PAGE = 500;
@@ -19,6 +21,31 @@ export async function readHistory(chatId: ChatId | null, visit: (page: Message[]
     if (page.length && (await visit(page.reverse())) === false) return;
     if (first) return;
     before = page.at(-1)!;
+  }
+}
+
+/** In the key-value store once nothing stored is counted as unread that shows in a card alone. */
+const RECOUNTED = 'nonLusRecomptes';
+
+/** Earlier versions counted attendance and the steps of tasks as unread: the mark of what is new would stand too high. */
+export async function recountUnread(app: App): Promise<void> {
+  if (await db.kvGet(RECOUNTED)) return;
+  await db.kvSet(RECOUNTED, true); // first: to count them twice would hide what is new
+  for (const chat of app.chats.values()) {
+    let left = chat.unread;
+    let silent = 0;
+    if (!left) continue;
+    await readHistory(chat.id, page => {
+      for (const message of page) {
+        const isSilent = ['presence', 'tache-maj'].includes(message.kind) && message.senderId !== app.me?.id;
+        if (isSilent) silent += 1;
+        if ((isSilent || app.isNews(message)) && --left === 0) return false;
+      }
+      return true;
+    });
+    if (!silent) continue;
+    chat.unread = Math.max(0, chat.unread - silent);
+    await keepChat(app, chat);
   }
 }
 

@@ -2,6 +2,7 @@
 import { appareil } from '../native/device.ts';
 import { db } from '../transport/db.ts';
 import { ACCESS_ENDED } from './connection.ts';
+import { recountUnread } from './history.ts';
 import { followPages } from './pages.ts';
 import { rememberOwner } from './proprietaire.ts';
 import { DEFAULT_SETTINGS } from './settings.ts';
@@ -41,6 +42,7 @@ async function load(app: App): Promise<void> {
   app.accessEnded = await db.kvGet<AccessEnd>(ACCESS_ENDED);
   await app._loadContacts();
   await app._loadChats();
+  await recountUnread(app).catch(() => {}); // a count that stays too high is no reason not to start
 }
 
 /** Ends every link of the account; a later connection builds them again. */
