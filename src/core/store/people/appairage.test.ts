@@ -74,3 +74,11 @@ test('an archive above 64 MiB is refused before it is sent', async () => {
   exported.mockResolvedValue(archive(48));
   await expect(app.sealPairingArchive(SECRET)).rejects.toThrow('archive d’appairage trop volumineuse (64 Mo)');
 });
+
+test('an archive, a pairing or a consent that a proxy’s page answers has not reached the server', async () => {
+  const app = new App();
+  vi.spyOn(app._net(), 'api').mockResolvedValue(null);
+  vi.spyOn(app._net(), 'brut').mockResolvedValue(new Response('<html>'));
+  const steps = [() => app.startPairing(), () => app.authorizePairing('code'), () => app.depositPairing('code', {} as never)];
+  for (const step of steps) await expect(step()).rejects.toMatchObject({ offline: true });
+});

@@ -11,6 +11,7 @@ import {
   sealWithPairingSecret,
 } from '../../transport/crypto.ts';
 import type { ApiError } from '../../transport/net.ts';
+import { answered } from '../../transport/net-traffic.ts';
 import { sha256 } from '../../transport/octets.ts';
 import type { UserId } from '../../transport/protocol.ts';
 import { localAccount } from '../proprietaire.ts';
@@ -62,8 +63,8 @@ const explain =
     throw text ? new Error(text, { cause: error }) : error;
   };
 
-const post = <T = unknown>(app: App, step: string, body: object, answerWithin = ANSWER): Promise<T> =>
-  app._net().api<T>(`/api/pair/${step}`, { method: 'POST', body, token: app.token, answerWithin });
+const post = async <T = unknown>(app: App, step: string, body: object, answerWithin = ANSWER): Promise<NonNullable<T>> =>
+  answered(await app._net().api<T>(`/api/pair/${step}`, { method: 'POST', body, token: app.token, answerWithin }));
 
 /**
  * What a new device shows, and the ticket that it keeps to itself. The secret ends with the ticket's mark, which the device that scans
@@ -80,8 +81,8 @@ const markOf = (secret: string): string | undefined => /^[\w-]{43}([\w-]{21})$/.
 
 export async function ouvrirAppairage(app: App, secret = newPairingSecret()): Promise<PairingSession> {
   const code = await pairingCode(secret);
-  const answer = await post<{ expireAt?: number } | null>(app, 'start', { code, guest: markOf(secret) }).catch(explain());
-  return { secret, code, expireAt: answer?.expireAt || Date.now() + SESSION_LIFE };
+  const answer = await post<{ expireAt?: number }>(app, 'start', { code, guest: markOf(secret) }).catch(explain());
+  return { secret, code, expireAt: answer.expireAt || Date.now() + SESSION_LIFE };
 }
 
 export const etatAppairage = (app: App, code: string): Promise<PairingState> => post(app, 'state', { code });
@@ -112,7 +113,8 @@ export async function scellerArchiveAppairage(
 export async function deposerAppairage(app: App, code: string, blob: PairingSeal): Promise<void> {
   const body = new Blob([JSON.stringify({ code, blob })]);
   const options = { method: 'POST', body, token: app.token, contentType: 'application/json', answerWithin: DEPOSIT_ANSWER };
-  await app._net().brut('/api/pair/deposit', options).catch(explain());
+  const answer = await app._net().brut('/api/pair/deposit', options).catch(explain());
+  answered(await answer.json().catch(() => null));
 }
 
 export const annulerAppairage = (app: App, code: string): Promise<unknown> => post(app, 'cancel', { code });
@@ -127,7 +129,7 @@ export async function rejoindreAppairage(app: App, secret: string, options: Pair
   const joined = await joindre(app, place);
   // The server's clock may not be this device's: only how far it moves the end is taken from it.
   let end = Date.now() + SESSION_LIFE;
-  let serverEnd = Number(joined?.expireAt) || 0;
+  let serverEnd = Number(joined.expireAt) || 0;
   const blob = await attendre(app, place, options, {
     isOver: () => Date.now() >= end + GRACE,
     move: expireAt => {
@@ -161,7 +163,7 @@ interface Place {
 }
 
 /** Joins; the server answers one ticket always alike, so that a join whose answer got lost is sent again. */
-async function joindre(app: App, place: Place): Promise<{ expireAt?: number } | null> {
+async function joindre(app: App, place: Place): Promise<{ expireAt?: number }> {
   const end = Date.now() + JOINED_WITHIN;
   for (;;) {
     try {
@@ -190,7 +192,7 @@ async function attendre(app: App, place: Place, { onEtape, doitArreter }: Pairin
   onEtape?.('attente');
   while (!window.isOver()) {
     goOn(doitArreter);
-    const answer = await post<(Partial<PairingState> & { blob?: PairingSeal }) | null>(app, 'wait', place, WAIT_ANSWER).catch(
+    const answer = await post<Partial<PairingState> & { blob?: PairingSeal }>(app, 'wait', place, WAIT_ANSWER).catch(
       (error: Error) => {
         failure = error;
       },
