@@ -2,7 +2,7 @@
 import { db } from '../transport/db.ts';
 import { type ChatId, dmChatId, type UserId } from '../transport/protocol.ts';
 import { readChats, writeChat } from './chat-records.ts';
-import { WRONG_MAX } from './clocks.ts';
+import { AHEAD_MAX, WRONG_MAX } from './clocks.ts';
 import { refusal } from './errors.ts';
 import { type Etiquette, etiquetteValide } from './etiquettes.ts';
 import type { App } from './store.ts';
@@ -102,11 +102,17 @@ export function dateSetting(chat: Chat, setting: Setting): number {
 }
 
 /**
+ * How far ahead the date of a setting may lie. The lifetime goes with every message: whoever changes it without knowing of such a date
+ * is told, and dates the next change later. Of a group's lists nobody would tell.
+ */
+const DATES_MAX: Record<Setting, number> = { ephemere: WRONG_MAX, group: AHEAD_MAX };
+
+/**
  * Whether a received setting replaces the one held: an older one has come late or again. Older peers give no date, and one that
  * no clock shows counts for none. One of a clock that is ahead counts: whoever changes the setting next dates it later still.
  */
 export function settingHolds(chat: Chat, setting: Setting, at: unknown): boolean {
-  if (typeof at !== 'number' || at > Date.now() + WRONG_MAX) return true;
+  if (typeof at !== 'number' || at > Date.now() + DATES_MAX[setting]) return true;
   if (at < (chat.setAt?.[setting] ?? 0)) return false;
   chat.setAt = { ...chat.setAt, [setting]: at };
   return true;

@@ -168,6 +168,23 @@ test('a lifetime that comes with a message counts only where it was missed, and 
   expect((await left()).toSorted()[1]).toBe('Messages éphémères désactivés, d’après Ben.');
 });
 
+test('the same setting that comes a second time begins no new window, and none comes without a note', async () => {
+  const now = Date.now();
+  await db.kvSet(PULL_COMPLETE, now);
+  await receive({ depuis: now, setAt: now });
+  const setting = structuredClone(chat.ephemere);
+  vi.setSystemTime(now + 5 * 60 * MINUTE);
+  await db.kvSet(PULL_COMPLETE, Date.now());
+  await receive({ depuis: now, setAt: now });
+  expect(chat.ephemere).toEqual(setting);
+
+  while (app._mail.notes.take(BEN));
+  await receive({ duree: 0, setAt: now + 1 });
+  expect(chat.ephemere).toEqual(setting);
+  await app._receiveEphemere(ANA, { kind: 'ephemere', chatId: chat.id, groupId: null, duree: 0, depuis: null, setAt: now + 1 });
+  expect(chat.ephemere).toBeUndefined();
+});
+
 test('a message that waited at its sender disappears in its time, and nothing else that was written before the lifetime was known', async () => {
   const now = Date.now();
   app._sendReceipt = async () => {};

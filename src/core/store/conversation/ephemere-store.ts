@@ -55,10 +55,14 @@ export async function _receiveEphemere(
   if (isCarried && !isMissed(sharedChat(app, fromId, body), duree, body.setAt)) return;
   const depuis = duree ? await earliestStart(app, fromId, body.depuis) : null;
   const chat = sharedChat(app, fromId, body);
-  if (!chat || !settingHolds(chat, 'ephemere', body.setAt)) return;
+  if (!chat) return;
   const change = (chat.ephemere?.duree ?? 0) !== duree;
+  // The same one again: its window goes on
+  if (!change && typeof body.setAt === 'number' && body.setAt === chat.setAt?.ephemere) return;
+  if (change && !app._mail.notes.take(fromId)) return; // nobody changes it without a word
+  if (!settingHolds(chat, 'ephemere', body.setAt)) return;
   await apply(app, chat, duree, depuis);
-  if (change && app._mail.notes.take(fromId)) {
+  if (change) {
     const who = fromId === app.me?.id ? null : nomDe(app, fromId);
     app._systemMessage(chat, texteChangement(who, duree, isCarried), { silent: true });
   }
