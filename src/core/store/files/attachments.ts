@@ -23,6 +23,17 @@ const DIRECT = 'envoisDirects';
 
 export const directSendings = (): Promise<string[]> => db.kvGet<string[]>(DIRECT, []);
 
+/** The lock that a page holds while it sends the file of a message: the browser's other pages leave that to it until it is gone. */
+const lockOf = (msgId: string) => `kelvo-envoi-${msgId}`;
+
+const whileSending = (msgId: string, work: () => Promise<unknown>) =>
+  navigator.locks.request(lockOf(msgId), { mode: 'shared' }, work);
+
+export async function isBeingSent(msgId: string): Promise<boolean> {
+  const { held = [] } = await navigator.locks.query();
+  return held.some(({ name }) => name === lockOf(msgId));
+}
+
 /** The file has arrived, has taken another road, or can't be sent. */
 export async function forgetDirect(msgId: string): Promise<void> {
   try {
@@ -82,16 +93,18 @@ function attachmentOf(blob: Blob, { name, mime, duration, width, height, peaks, 
  * have moved or changed the file meanwhile. What cannot be sent is marked as failed.
  */
 export async function sendStoredFile(app: App, chat: Chat, message: Message, forcerDepot = false): Promise<void> {
-  let isDirect = false;
-  try {
-    const blob = await getAttachmentBlob(message);
-    if (!blob) throw new Error('fichier local introuvable');
-    isDirect = await dispatch(app, chat, message, blob, forcerDepot);
-  } catch (error) {
-    console.error('[kelvo] pièce jointe non envoyée', message.id, error);
-    await app._patchMessage(chat.id, message.id, { state: 'failed' });
-  }
-  if (!isDirect) await forgetDirect(message.id);
+  await whileSending(message.id, async () => {
+    let isDirect = false;
+    try {
+      const blob = await getAttachmentBlob(message);
+      if (!blob) throw new Error('fichier local introuvable');
+      isDirect = await dispatch(app, chat, message, blob, forcerDepot);
+    } catch (error) {
+      console.error('[kelvo] pièce jointe non envoyée', message.id, error);
+      await app._patchMessage(chat.id, message.id, { state: 'failed' });
+    }
+    if (!isDirect) await forgetDirect(message.id);
+  });
 }
 
 /**
@@ -115,9 +128,10 @@ async function dispatch(app: App, chat: Chat, message: Message, blob: Blob, forc
   const recipients = app._recipients(chat).filter(peerId => !app.findContact(peerId)?.keyChange);
   const isSaving = app.economieActif(); // as the sends see it, which begin now
   const sends = recipients.map(peerId => app._sendBlobToPeer(peerId, attachment, blob, message.kind));
-  void Promise.all(sends)
-    .then(outcomes => completeByDeposit(app, chat, message, isSaving && outcomes.every(Boolean)))
-    .catch(error => console.warn('[kelvo] suite de l’envoi direct impossible', message.id, error)); // the next page takes it up
+  void whileSending(message.id, async () => {
+    const outcomes = await Promise.all(sends);
+    await completeByDeposit(app, chat, message, isSaving && outcomes.every(Boolean));
+  }).catch(error => console.warn('[kelvo] suite de l’envoi direct impossible', message.id, error)); // the next page takes it up
   return true;
 }
 

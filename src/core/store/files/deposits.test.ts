@@ -210,6 +210,28 @@ test('nobody ends an upload by naming its deposit, and an interrupted one goes o
   expect(await jobs()).toEqual([]);
 });
 
+test('a second page of the browser leaves to the first what that one uploads', async () => {
+  const uploads: string[] = [];
+  const { brut } = app._net();
+  let answer = () => {};
+  const answered = new Promise<void>(resolve => (answer = resolve));
+  app._net().brut = async (path, options) => {
+    if (options?.method === 'PUT') uploads.push(path);
+    await answered;
+    return brut.call(app.net, path, options);
+  };
+  const sent = await app.sendAttachment(chatId, new Blob([new Uint8Array(614_401)]), { forcerDepot: true });
+  const { me, token, chats, net } = app;
+  const second = Object.assign(new App(), { me, token, chats, net });
+  expect(await second.reprendreDepots()).toBe(1);
+  answer();
+  await idle();
+  await Promise.all(second._depotsEnCours.values());
+  expect(uploads).toHaveLength(1);
+  expect(await attachmentOf(sent)).toMatchObject({ pending: false, depot: { pret: true } });
+  expect(await jobs()).toEqual([]);
+});
+
 test('a deposited file that is sent again stays where it is, unless the server has forgotten it', async () => {
   const manifests: unknown[] = [];
   app._dispatchMessage = async (_chat, _message, { attachment }) => void manifests.push(attachment!.depot!.id);

@@ -153,11 +153,15 @@ async function inTurn({ chatId }: DepositJob, work: () => Promise<void>): Promis
   }
 }
 
-/** One worker for each job, whoever asks for it. */
+/** One worker for each job, whoever asks for it in whichever page of the browser. What another page has finished needs none. */
 function run(app: App, job: DepositJob, work: () => Promise<void>): void {
   const running = app._depotsEnCours;
   if (running.has(job.id)) return;
-  const worker = (isDownload(job) ? inTurn(job, work) : work())
+  const alone = async () => {
+    if (await db.get(STORES.DEPOTS, job.id)) await (isDownload(job) ? inTurn(job, work) : work());
+  };
+  const worker = navigator.locks
+    .request(`kelvo-depot-${job.id}`, alone)
     .catch(error => console.error('[kelvo] suivi du dépôt impossible', error))
     .finally(() => {
       if (running.get(job.id) === worker) running.delete(job.id);

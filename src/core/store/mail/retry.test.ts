@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { ANA, BEN, emptyDevice, reloadedDevice } from '../../../../tests/support/empty-device.ts';
+import { refuseWrites } from '../../../../tests/support/refuse-writes.ts';
 import { db, STORES } from '../../transport/db.ts';
 import { INLINE_ATTACHMENT_MAX } from '../../transport/protocol.ts';
 import type { PeerManager } from '../../transport/rtc.ts';
@@ -7,16 +8,25 @@ import type { App } from '../store.ts';
 import type { Message } from '../types.ts';
 import { resumeInterrupted } from './retry.ts';
 
-test('a new page sends the file that the former one was sending, and none that an earlier version had sent', async () => {
-  const film = new Blob([new Uint8Array(INLINE_ATTACHMENT_MAX + 1)]);
-  const before = performance.timeOrigin - 1000;
+/** A device whose friends can all be reached by direct links; it notes in `dispatched` what it sends. */
+function connected(app: App, dispatched: string[]): App {
+  app._dispatchMessage = async (_chat, { id }) => void dispatched.push(id);
+  app.peers = { bulkConnected: () => true, isProven: () => true } as unknown as PeerManager;
+  return app;
+}
+
+/** As when the page is closed: the browser takes its locks away. */
+async function loseLocks(): Promise<void> {
+  const { held = [] } = await navigator.locks.query();
+  await Promise.all(held.map(({ name }) => navigator.locks.request(name!, { steal: true }, () => {})));
+}
+
+const film = new Blob([new Uint8Array(INLINE_ATTACHMENT_MAX + 1)]);
+const before = performance.timeOrigin - 1000;
+
+test('a page sends the file that another one was sending when it was closed, and none that an earlier version had sent', async () => {
   const dispatched: string[] = [];
-  const quiet = (app: App) => {
-    app._dispatchMessage = async (_chat, { id }) => void dispatched.push(id);
-    app.peers = { bulkConnected: () => true, isProven: () => true } as unknown as PeerManager;
-    return app;
-  };
-  const former = quiet(await emptyDevice());
+  const former = connected(await emptyDevice(), dispatched);
   const chat = former._ensureDmChat(BEN);
   former._sendBlobToPeer = () => new Promise(() => {}); // still on its way when the page is closed
   const { id, attachment } = await former.sendAttachment(chat.id, film, { ts: before });
@@ -26,8 +36,13 @@ test('a new page sends the file that the former one was sending, and none that a
   await db.putFile('att_old', film);
 
   dispatched.length = 0;
+  const other = connected(reloadedDevice(), dispatched);
+  await other._loadChats();
+  await resumeInterrupted(other);
+  expect(dispatched).toEqual([]); // the page that sends it is still open
+  await loseLocks();
   for (let page = 0; page < 2; page++) {
-    const next = quiet(reloadedDevice());
+    const next = connected(reloadedDevice(), dispatched);
     await next._loadChats();
     next._sendBlobToPeer = async () => true;
     next.economieActif = () => true;
@@ -36,4 +51,19 @@ test('a new page sends the file that the former one was sending, and none that a
     await expect.poll(() => db.kvGet('envoisDirects')).toEqual([]);
   }
   expect(dispatched).toEqual([id]);
+});
+
+test('what a former page left behind leaves although the disk refuses to write about it', async () => {
+  const dispatched: string[] = [];
+  const app = connected(await emptyDevice(), dispatched);
+  const { id: chatId } = app._ensureDmChat(BEN);
+  const left = { chatId, senderId: ANA, ts: before, kind: 'text', text: 'hello', state: 'sending' } as const;
+  await db.putMany(STORES.MESSAGES, [
+    { ...left, id: 'm_1' },
+    { ...left, id: 'm_2', ts: before + 1 },
+  ] as Message[]);
+  const accept = refuseWrites(store => store === STORES.MESSAGES);
+  await resumeInterrupted(app);
+  accept();
+  expect(dispatched).toEqual(['m_1', 'm_2']);
 });

@@ -1,8 +1,8 @@
 /** Sends messages again: those that failed, when the user asks, and those whose sending ended with the former page. */
 import { db, STORES } from '../../transport/db.ts';
-import { type ChatId, INLINE_ATTACHMENT_MAX, KIND } from '../../transport/protocol.ts';
+import { type ChatId, KIND } from '../../transport/protocol.ts';
 import { sharedThread } from '../answers.ts';
-import { directSendings, forgetDirect, sendStoredFile } from '../files/attachments.ts';
+import { directSendings, forgetDirect, isBeingSent, sendStoredFile } from '../files/attachments.ts';
 import { findMessage } from '../messages.ts';
 import type { App } from '../store.ts';
 import type { Message, MessageBody } from '../types.ts';
@@ -23,16 +23,13 @@ export async function resumeInterrupted(app: App): Promise<void> {
   await resume(app, ({ ts }) => ts < performance.timeOrigin);
 }
 
-/**
- * Sends what another page of the browser still had to send when it was closed: the next one may open much later. Large files are left
- * to that one: a third page may be sending them.
- */
+/** Sends what another page of the browser still had to send when it was closed: the next one may open much later. */
 export async function takeOver(app: App): Promise<void> {
   if (!app.me) return;
   const mail = app._mail;
   await mail.heritage?.catch(() => {});
   mail.heritage = null;
-  await resume(app, ({ id, attachment }) => (attachment?.size ?? 0) <= INLINE_ATTACHMENT_MAX && !mail.begun.has(id));
+  await resume(app, ({ id }) => !mail.begun.has(id));
   await app._flushOutbox();
 }
 
@@ -49,13 +46,22 @@ async function resume(app: App, isLeft: (message: Message) => boolean): Promise<
     if (message && !message.deleted) add(message);
     else await forgetDirect(ids[index]!);
   }
-  for (const message of [...interrupted.values()].sort((a, b) => a.ts - b.ts)) await sendAgain(app, message);
+  for (const message of [...interrupted.values()].sort((a, b) => a.ts - b.ts)) {
+    if (message.attachment && !(await isFileLeft(message.id))) continue;
+    await sendAgain(app, message).catch(error => console.warn('[kelvo] envoi non repris', message.id, error)); // the next page does
+  }
+}
+
+/** Whether nobody sends this file now, nor has done so since it was found left behind. */
+async function isFileLeft(msgId: string): Promise<boolean> {
+  if (await isBeingSent(msgId)) return false;
+  return (await db.get(STORES.MESSAGES, msgId))?.state === 'sending' || (await directSendings()).includes(msgId);
 }
 
 async function sendAgain(app: App, message: Message): Promise<void> {
   const chat = app.chats.get(message.chatId);
   if (!chat || message.deleted || message.senderId !== app.me?.id) return;
-  await app._patchMessage(chat.id, message.id, { state: 'sending' });
+  if (message.state === 'failed') await app._patchMessage(chat.id, message.id, { state: 'sending' });
   if (message.attachment) await sendStoredFile(app, chat, message, message.kind === KIND.DEVOIR_RENDU);
   else await app._dispatchMessage(chat, message, await bodyOf(message));
 }
