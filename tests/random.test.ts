@@ -15,6 +15,8 @@ const STEPS = Number(process.env.STEPS ?? 60);
 /** How long a step may take in a page; what a busy machine has kept that page waiting for does not count. */
 const SLOW = 2000;
 const DAY = 86_400_000;
+/** A record of so many characters holds no voice note and no hand-in. */
+const SMALL = 6000;
 /** What is to be found in the console while the server or the disk is away. */
 const OF_THE_LINE =
   /^Failed to load resource|^WebSocket connection|injoignable|erreur serveur|refused by the disk|^Failed to load module script/;
@@ -26,27 +28,28 @@ beforeAll(async () => {
 afterAll(() => wire?.close());
 
 declare global {
-  /** How many writes the database of a page refuses from now on, and until when it refuses all. */
-  var refusing: { left: number; until: number } | undefined;
+  /** How many writes the database of a page refuses from now on, and until when it refuses all that are larger than so many characters. */
+  var refusing: { left: number; until: number; largest: number } | undefined;
 }
 
-/** Has the database of a page refuse the next writes, or all of them for a while. */
-const refuse = ({ visitor: { page } }: Device, left: number, time = 0) =>
+/** Has the database of a page refuse the next writes, or for a while all of them, or all that are larger than `largest`. */
+const refuse = ({ visitor: { page } }: Device, left: number, time = 0, largest = 0) =>
   page.evaluate(
-    ([left, time]) => {
-      const refusal = { left, until: performance.now() + time };
+    ([left, time, largest]) => {
+      const refusal = { left, until: performance.now() + time, largest };
       if (globalThis.refusing) return void Object.assign(globalThis.refusing, refusal);
       globalThis.refusing = refusal;
       for (const write of ['put', 'delete'] as const) {
         const former = IDBObjectStore.prototype[write] as (this: IDBObjectStore, ...given: any[]) => IDBRequest<any>;
         IDBObjectStore.prototype[write] = function (this: IDBObjectStore, ...given: unknown[]) {
-          if (refusal.left-- > 0 || performance.now() < refusal.until)
+          const isTooLarge = () => JSON.stringify(given[0]).length > refusal.largest;
+          if (refusal.left-- > 0 || (performance.now() < refusal.until && isTooLarge()))
             throw new DOMException('refused by the disk', 'UnknownError');
           return former.apply(this, given);
         };
       }
     },
-    [left, time] as const,
+    [left, time, largest] as const,
   );
 
 /** A page of the built application. Two of one browser are two devices here that share their storage. */
@@ -391,6 +394,7 @@ test.each(SEEDS.flatMap(seed => CONVERSATIONS.map(who => [seed, who] as const)))
       [6, 'kill or start the server', toggle],
       [5, 'the disk refuses a few writes', device => refuse(device, 1 + Math.floor(random() * 3))],
       [3, 'the disk refuses everything for half a minute', device => refuse(device, 0, 30_000)],
+      [4, 'the disk takes small writes alone for half a minute', device => refuse(device, 0, 30_000, SMALL)],
       [
         4,
         'the server’s disk is full, or has room again',

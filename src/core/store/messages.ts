@@ -190,7 +190,7 @@ export async function _appendMessage(app: App, message: Message, change?: (chat:
 
   try {
     if (isDated(stored)) await nameDated([stored]);
-    await db.put(STORES.MESSAGES, stored);
+    await db.put(STORES.MESSAGES, asKept(app, stored));
   } catch (error) {
     const failed = list.lastIndexOf(stored);
     if (failed >= 0) list.splice(failed, 1);
@@ -262,11 +262,15 @@ function change(message: Message, patch: Partial<Message>): () => void {
   };
 }
 
+/** The disk holds no message as waiting whose envelopes it lacks: the next page sends it once more. */
+const asKept = (app: App, message: Message): Message =>
+  message.state === 'queued' && app._mail.isUnkept(message.id) ? { ...message, state: 'sending' } : message;
+
 /** What cannot be written has not happened: who asked for it, or sent it, comes again. */
 async function write(app: App, message: Message, patch: Partial<Message>): Promise<void> {
   const undo = change(message, patch);
   try {
-    await db.put(STORES.MESSAGES, message);
+    await db.put(STORES.MESSAGES, asKept(app, message));
   } catch (error) {
     undo();
     throw error;

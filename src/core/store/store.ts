@@ -840,7 +840,7 @@ export class App extends TypedEvents<AppEvents> {
   }
 
   /** Follows a direct send that the relay has not seen yet. */
-  _watchDelivery(peerId: UserId, envelope: Envelope, options: Partial<DeliveryWatch> = {}): Promise<void> {
+  _watchDelivery(peerId: UserId, envelope: Envelope, options: Partial<DeliveryWatch> = {}): Promise<boolean> {
     return handover._watchDelivery(this, peerId, envelope, options);
   }
 

@@ -29,6 +29,7 @@ import {
   instant,
   keepWaiting,
   noteDelivery,
+  noteOrFail,
   stillWaits,
 } from './waiting.ts';
 
@@ -143,13 +144,8 @@ async function emitSealed(app: App, sending: Sending): Promise<EmitResult> {
   return result;
 }
 
-/**
- * The message is stored and on its way: a state that cannot be written is no reason to fail. Nor is it written that a message waits while
- * the disk lacks what waits: the next page sends that message once more.
- */
+/** The message is stored and on its way: a state that cannot be written is no reason to fail. */
 async function note(app: App, chatId: ChatId, msgId: string, patch: Partial<Message>): Promise<void> {
-  const isUnkept = [...app._mail.unkept.values()].some(({ entry }) => entry.refId === msgId);
-  if (patch.state === 'queued' && isUnkept) return showChange(app, chatId, msgId, patch);
   await app._patchMessage(chatId, msgId, patch).catch(error => {
     console.error('[kelvo] état non enregistré', error);
     showChange(app, chatId, msgId, patch);
@@ -192,7 +188,7 @@ async function route(app: App, sending: Sending): Promise<EmitResult> {
 
   const handover: Handover = { peerId: contact.id, envelope, chatId, msgId, refId, createdAt, queue };
   if (queue && !(await letEarlierPass(app, handover))) {
-    await keepWaiting(app, outboxEntryOf(handover));
+    await keepWaiting(app, outboxEntryOf(handover), corps);
     if (app.peers?.isConnected(contact.id)) app._flushOutbox(contact.id).catch(() => {}); // it stays where it is
     return 'queued';
   }
@@ -208,7 +204,7 @@ async function route(app: App, sending: Sending): Promise<EmitResult> {
   }
   if (isHandedOver(status) || status === 'recipient_deleted') return status as EmitResult;
   if (!queue) return 'failed';
-  await keepWaiting(app, outboxEntryOf(handover));
+  await keepWaiting(app, outboxEntryOf(handover), corps);
   return 'queued';
 }
 
@@ -279,7 +275,7 @@ export async function _dispatchMessage(app: App, chat: Chat, message: Message, b
   }
   if (!recipients.length) copyToOwnDevices(app, T.MESSAGE, corps, chat.id);
   const results = await Promise.all(sendings);
-  void Promise.all([copy, app._mail.copies.get(corps)]).then(([id]) => forgetWhenKept(app, id));
+  void Promise.all([copy, app._mail.copies.get(corps)]).then(([noted]) => forgetWhenKept(app, noted));
   if (msgId) return;
   // Whoever has deleted his account stays in the group's list, and holds up nothing there.
   const living = results.filter(result => result !== 'recipient_deleted');
@@ -300,22 +296,25 @@ function lifetimeOf({ ephemere, setAt }: Chat): Pick<MessageBody, 'duree' | 'dep
 }
 
 /**
- * Notes on the disk what the account's other devices are to get of a message; resolves with the note's id. Once a recipient has the
- * message it counts as sent, and the next page would not send it again, though this one was closed before the copy had left.
+ * Notes on the disk what the account's other devices are to get of a message. Once a recipient has the message it counts as sent, and
+ * the next page would not send it again, though this one was closed before the copy had left: one that can't be noted leaves first.
  */
-async function noteCopy(app: App, chatId: ChatId, corps: Partial<MessageBody>): Promise<string> {
+async function noteCopy(app: App, chatId: ChatId, corps: Partial<MessageBody>): Promise<OutboxEntry> {
   const options = { ...ORDINARY, chatId };
   const refId = subjectOf(T.MESSAGE, corps);
   const copy = toSeal(app, { peerId: app.me!.id, type: T.MESSAGE, corps: { ...corps, chatId }, refId, options });
   await adoptHeritage(app).catch(() => {}); // whoever sends next tries it again
-  await noteDelivery(copy);
-  return copy.id;
+  if (await noteDelivery(copy)) return copy;
+  copyToOwnDevices(app, T.MESSAGE, corps, chatId);
+  await app._mail.copies.get(corps);
+  return copy;
 }
 
 /**
  * Sends a body to everyone in a conversation, one after the other, and a copy to the account's other devices. What is sent later
  * about the same message stays behind it, and whoever is not served yet when the page is closed is served by the next one.
  * `applyHere` is what the body does on this device: it begins when nobody can be left out any more, and if it fails nobody is told.
+ * Without it that is done already, and whatever the disk refuses to note is sent all the same.
  */
 export async function tellEveryone(
   app: App,
@@ -329,19 +328,21 @@ export async function tellEveryone(
   app._mail.notedAt.set(body, instant(app));
   const entries = app._recipients(chat).map(peerId => toSeal(app, { ...sending, peerId }));
   const copy = toSeal(app, { ...sending, peerId: app.me!.id });
-  await noteDelivery(...entries, copy);
-  try {
-    await applyHere?.();
-  } catch (error) {
-    for (const { id } of [...entries, copy]) await forgetDelivery(id);
-    throw error;
-  }
-  for (const { id, peerId } of entries) {
-    await app._emit(peerId, type, body);
-    void forgetDelivery(id);
+  if (applyHere) {
+    await noteOrFail([...entries, copy]);
+    try {
+      await applyHere();
+    } catch (error) {
+      for (const { id } of [...entries, copy]) await forgetDelivery(id);
+      throw error;
+    }
+  } else await noteDelivery(...entries, copy);
+  for (const entry of entries) {
+    await app._emit(entry.peerId, type, body);
+    void forgetWhenKept(app, entry);
   }
   copyToOwnDevices(app, type, body, null); // where nobody else is there, or none of them could be written to
-  void Promise.resolve(app._mail.copies.get(body)).then(() => forgetDelivery(copy.id));
+  void Promise.resolve(app._mail.copies.get(body)).then(() => forgetWhenKept(app, copy));
 }
 
 /** What the account's other devices get no copy of, whoever else is sent it. */
@@ -370,11 +371,12 @@ export async function deliverNoted(app: App, deliveries: readonly OutboxEntry[][
   const waiting = deliveries.values();
   const serve = async () => {
     for (const entries of waiting) {
-      for (const { id, peerId, type, corps } of entries) {
+      for (const entry of entries) {
+        const { peerId, type, corps } = entry;
         await app._emit(peerId, type, corps!).catch(error => {
           console.warn('[kelvo] diffusion de groupe impossible', peerId, (error as Error).message);
         });
-        void forgetWhenKept(app, id);
+        void forgetWhenKept(app, entry);
       }
     }
   };

@@ -48,20 +48,21 @@ export function outboxEntryOf({ peerId, envelope, chatId, msgId, refId, createdA
 export async function handOverDirectly(app: App, handover: Handover): Promise<boolean> {
   const { peerId, envelope, queue } = handover;
   if (!app.peers?.isConnected(peerId)) return false;
-  await app._watchDelivery(peerId, envelope, handover);
+  if (!(await app._watchDelivery(peerId, envelope, handover))) return false; // it must not be with a link alone, which may be dead
   if (app.peers?.send(peerId, { t: 'env', env: envelope })) return true;
   endWatch(app, `${peerId}:${envelope.id}`);
   if (queue) await forgetDelivery(envelope.id);
   return false;
 }
 
+/** Resolves with whether the envelope may go to the link: the disk has it, if it must not be lost. */
 export async function _watchDelivery(
   app: App,
   peerId: UserId,
   envelope: Envelope,
   { chatId = null, msgId = null, refId = null, queue = true, createdAt = instant(app) }: Partial<Handover>,
-): Promise<void> {
-  if (envelope.type === T.TYPING) return;
+): Promise<boolean> {
+  if (envelope.type === T.TYPING) return true;
   const key = `${peerId}:${envelope.id}`;
   endWatch(app, key);
   const timer = setTimeout(() => {
@@ -71,7 +72,9 @@ export async function _watchDelivery(
   const delivery: DeliveryWatch = { peerId, envelope, chatId, msgId, refId, queue, createdAt, timer };
   app._livraisons.set(key, delivery);
   if (app._livraisons.size > DELIVERIES_MAX) endWatch(app, app._livraisons.keys().next().value!);
-  if (queue) await noteDelivery(outboxEntryOf(delivery, 1));
+  if (!queue || (await noteDelivery(outboxEntryOf(delivery, 1)))) return true;
+  endWatch(app, key);
+  return false;
 }
 
 /**
@@ -80,7 +83,7 @@ export async function _watchDelivery(
  */
 export async function relayOrKeep(app: App, handover: Handover): Promise<RelayResult> {
   const { envelope, queue } = handover;
-  let noted: Promise<void> | null = null;
+  let noted: Promise<unknown> | null = null;
   const timer = setTimeout(() => {
     if (queue) noted = noteDelivery(outboxEntryOf(handover));
   }, PROMPT_ANSWER);

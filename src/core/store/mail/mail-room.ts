@@ -3,7 +3,7 @@
  * set off.
  */
 import type { PublicJwk } from '../../transport/crypto.ts';
-import type { UserId } from '../../transport/protocol.ts';
+import { T, type UserId } from '../../transport/protocol.ts';
 import { Allowance } from '../limits.ts';
 import type { ContactWithKeys } from '../people/directory.ts';
 import type { ServerList } from '../people/server-contacts.ts';
@@ -45,6 +45,9 @@ export class MailRoom {
   waiting = new Map<string, Waiting>();
   /** Those of them that the disk still refuses, by their ids; each is settled when it is stored. */
   unkept = new Map<string, { entry: OutboxEntry; stored: Promise<void> }>();
+  /** Whether a message waits for someone in memory alone: were the page closed, it would have to be sent once more. */
+  readonly isUnkept = (msgId: string): boolean =>
+    [...this.unkept.values()].some(({ entry: { type, refId } }) => type === T.MESSAGE && refId === msgId);
   /** Settled when `waiting` also holds what former pages left behind. */
   heritage: Promise<void> | null = null;
   lastInstant = 0;

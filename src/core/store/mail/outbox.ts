@@ -10,7 +10,7 @@ import { TYPES_BLOQUES_SUR_CHANGEMENT } from './delivery.ts';
 import { handOverDirectly, isHandedOver, letEarlierPass } from './handover.ts';
 import { resumeInterrupted } from './retry.ts';
 import { seal } from './sealing.ts';
-import { adoptHeritage, countWaiting, know, laneOf, removeWaiting, stillWaits } from './waiting.ts';
+import { adoptHeritage, allWaiting, countWaiting, know, laneOf, readWaiting, removeWaiting, stillWaits } from './waiting.ts';
 
 const ATTEMPTS_MAX = 200;
 
@@ -60,17 +60,10 @@ async function flushOnce(app: App, onlyPeer: UserId | null, flushing: Flush): Pr
   if (!onlyPeer) await resumeInterrupted(app);
 
   const known = [...waiting.keys()];
-  const entries: Pick<OutboxEntry, 'id' | 'peerId' | 'refId' | 'nextAttemptAt'>[] = [];
-  await db.scan(
-    STORES.OUTBOX,
-    ({ id, peerId, refId, nextAttemptAt }) => {
-      entries.push({ id, peerId, refId, nextAttemptAt });
-    },
-    { indexName: 'createdAt' },
-  );
+  const entries = await allWaiting(app);
   // Another page of the browser may have sent some of them
   const held = new Set(entries.map(({ id }) => id));
-  for (const id of known) if (!held.has(id) && !app._mail.unkept.has(id)) waiting.delete(id);
+  for (const id of known) if (!held.has(id)) waiting.delete(id);
   if (!entries.length && !app.outboxCount) return;
 
   const heldBack = new Set<string>();
@@ -95,7 +88,7 @@ function remains(error: unknown): false {
 
 /** Tries one entry; true when it has left the outbox. */
 async function attempt(app: App, id: string, flushing: Flush): Promise<boolean> {
-  const entry = await db.get(STORES.OUTBOX, id);
+  const entry = await readWaiting(app, id);
   if (!entry) return true;
   const { chatId, msgId, refId = null, createdAt } = entry;
   if (!(await letEarlierPass(app, entry))) return false;
@@ -128,9 +121,12 @@ async function postpone(app: App, { corps, ...entry }: OutboxEntry): Promise<boo
   const attempts = entry.attempts + 1;
   if (attempts > ATTEMPTS_MAX) return giveUp(app, entry);
   // Its conversation may have been deleted during the attempt.
-  if (!(await db.get(STORES.OUTBOX, entry.id))) return true;
+  if (!(await readWaiting(app, entry.id))) return true;
   const rest = { ...entry, attempts, nextAttemptAt: Date.now() + backoff(attempts) };
-  await db.put(STORES.OUTBOX, entry.envelope ? rest : { ...rest, corps });
+  const later = entry.envelope ? rest : { ...rest, corps };
+  const unkept = app._mail.unkept.get(entry.id);
+  if (unkept) unkept.entry = later;
+  else await db.put(STORES.OUTBOX, later);
   know(app, rest);
   return false;
 }
@@ -163,11 +159,7 @@ async function sealBody(app: App, entry: OutboxEntry): Promise<Envelope | boolea
 /** Empties the outbox of a device that has been let in no more: whoever held it may have written what waits, and nobody else. */
 export async function _giveUpWaiting(app: App): Promise<void> {
   await adoptHeritage(app);
-  const entries: Pick<OutboxEntry, 'id' | 'chatId' | 'refId'>[] = [];
-  await db.scan(STORES.OUTBOX, ({ id, chatId, refId }) => {
-    entries.push({ id, chatId, refId });
-  });
-  for (const { id, chatId, refId } of entries) {
+  for (const { id, chatId, refId } of await allWaiting(app)) {
     if (chatId && refId) await changeMessage(app, chatId, refId, ifWaiting('failed'));
     await removeWaiting(app, id);
   }

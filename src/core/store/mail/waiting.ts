@@ -5,6 +5,7 @@
 import { db, STORES } from '../../transport/db.ts';
 import { type ChatId, T, type UserId } from '../../transport/protocol.ts';
 import { insist } from '../insist.ts';
+import { changeMessage } from '../messages.ts';
 import type { App } from '../store.ts';
 import type { DeliveryWatch, Message, OutboxEntry } from '../types.ts';
 
@@ -38,8 +39,11 @@ type Noted = OutboxEntry & { corpsDe?: string };
 /** Who has still to get each shared body: the last one takes its row away. */
 const sharers = new Map<string, { row: string; left: Set<string> }>();
 
-/** Keeps what is on its way on the disk, in case the page is closed. */
-export async function noteDelivery(...entries: OutboxEntry[]): Promise<void> {
+/** Notes whose deletion was refused: it is tried until it succeeds, unless the same envelope is noted anew. */
+const undeleted = new Set<string>();
+
+/** Keeps what is on its way on the disk, in case the page is closed. Fails where the disk refuses it. */
+export async function noteOrFail(entries: readonly OutboxEntry[]): Promise<void> {
   const byBody = new Map<object | undefined, OutboxEntry[]>();
   for (const entry of entries) {
     const theirs = byBody.get(entry.corps);
@@ -53,23 +57,41 @@ export async function noteDelivery(...entries: OutboxEntry[]): Promise<void> {
     if (shared) rows.push({ k: row, v: corps });
     const left = new Set(theirs.map(({ id }) => id));
     for (const entry of theirs) {
+      undeleted.delete(entry.id);
       if (shared) sharers.set(entry.id, { row, left });
       rows.push({ k: DELIVERY + entry.id, v: shared ? ({ ...entry, corps: undefined, corpsDe: row } satisfies Noted) : entry });
     }
   }
-  await db.putMany(STORES.KV, rows).catch(error => console.warn('[kelvo] suivi d’envoi non enregistré', error));
+  await db.putMany(STORES.KV, rows);
 }
 
-/** The server or the outbox has it now. One that stays is only sent once more. */
+/** The same where the sending goes on in any case. Resolves with whether the disk has it. */
+export async function noteDelivery(...entries: OutboxEntry[]): Promise<boolean> {
+  try {
+    await noteOrFail(entries);
+    return true;
+  } catch (error) {
+    console.warn('[kelvo] suivi d’envoi non enregistré', error);
+    return false;
+  }
+}
+
+/** The server or the outbox has it now, or it is not to be sent. */
 export async function forgetDelivery(id: string): Promise<void> {
   const { row, left } = sharers.get(id) ?? {};
   sharers.delete(id);
   left?.delete(id);
   const forget = async () => {
-    await db.kvDel(DELIVERY + id);
     if (row && !left!.size) await db.kvDel(row);
+    await db.kvDel(DELIVERY + id);
   };
-  await forget().catch(error => console.warn('[kelvo] suivi d’envoi non effacé', error));
+  try {
+    await forget();
+  } catch (error) {
+    console.warn('[kelvo] suivi d’envoi non effacé', error);
+    undeleted.add(id);
+    void insist(forget, () => undeleted.has(id)).then(() => undeleted.delete(id));
+  }
 }
 
 async function notedDeliveries(): Promise<Noted[]> {
@@ -87,41 +109,80 @@ export function know(app: App, { id, peerId, refId, createdAt, type, nextAttempt
   app._mail.waiting.set(id, { peerId, refId, createdAt, type, nextAttemptAt });
 }
 
-/** Keeps an entry in the outbox; what the disk refuses waits in memory until it is taken. */
-export async function keepWaiting(app: App, entry: OutboxEntry): Promise<void> {
-  const { unkept } = app._mail;
+/**
+ * Keeps an entry in the outbox; what the disk refuses waits in memory until it is taken, and leaves from there. Of a sealed `corps` memory
+ * holds that alone: a photo once, and not for each of a hundred members.
+ */
+export async function keepWaiting(app: App, entry: OutboxEntry, corps?: object): Promise<void> {
+  await keep(app, entry, corps);
+  await countWaiting(app);
+}
+
+async function keep(app: App, entry: OutboxEntry, corps?: object): Promise<void> {
   const { id } = entry;
+  know(app, entry);
   try {
     await db.put(STORES.OUTBOX, entry);
     await forgetDelivery(id);
   } catch (error) {
     console.warn('[kelvo] envoi pas encore enregistré', id, error);
-    const write = async () => {
-      await db.put(STORES.OUTBOX, entry);
-      unkept.delete(id);
-      await forgetDelivery(id);
-      app._flushOutbox().catch(() => {}); // the next run tries it again
-    };
-    unkept.set(id, { entry, stored: insist(write, () => unkept.has(id)) });
+    const { unkept } = app._mail;
+    const write = () => keepAtLast(app, id);
+    unkept.set(id, {
+      entry: corps ? { ...entry, envelope: undefined, corps } : entry,
+      stored: insist(write, () => unkept.has(id)),
+    });
   }
-  know(app, entry);
-  await countWaiting(app);
 }
 
-/** Forgets what was noted of an envelope once nothing that waits is in memory alone. */
-export async function forgetWhenKept(app: App, id: string): Promise<void> {
-  await Promise.all([...app._mail.unkept.values()].map(({ stored }) => stored));
-  await forgetDelivery(id);
+async function keepAtLast(app: App, id: string): Promise<void> {
+  const { unkept } = app._mail;
+  const { entry } = unkept.get(id)!;
+  await db.put(STORES.OUTBOX, entry);
+  if (!unkept.delete(id)) return; // it has left meanwhile
+  await forgetUnwatched(app, id);
+  const { chatId, refId } = entry;
+  const ifWaiting = ({ state }: Message) => (state === 'queued' ? { state } : null); // until now not so on the disk
+  if (chatId && refId) await changeMessage(app, chatId, refId, ifWaiting).catch(() => {}); // the next page sends it once more
+  app._flushOutbox().catch(() => {}); // the next run tries it again
+}
+
+/** Forgets a note, unless the envelope has just gone to a direct link, which may be dead. */
+async function forgetUnwatched(app: App, id: string): Promise<void> {
+  if (![...app._livraisons.values()].some(({ envelope }) => envelope.id === id)) await forgetDelivery(id);
+}
+
+/** Forgets what was noted of an envelope once nothing that the same person gets about the same matter is in memory alone. */
+export async function forgetWhenKept(app: App, noted: OutboxEntry): Promise<void> {
+  const theirs = [...app._mail.unkept.values()].filter(
+    ({ entry }) => laneOf(entry) === laneOf(noted) && entry.type === noted.type,
+  );
+  await Promise.all(theirs.map(({ stored }) => stored));
+  await forgetDelivery(noted.id);
+}
+
+/** What waits under an id, as it is on the disk or, where that refuses it, in memory. */
+export const readWaiting = async (app: App, id: string): Promise<OutboxEntry | undefined> =>
+  app._mail.unkept.get(id)?.entry ?? db.get(STORES.OUTBOX, id);
+
+/** All that waits, without its contents, in the order in which it was made. */
+export async function allWaiting(app: App): Promise<Omit<OutboxEntry, 'envelope' | 'corps'>[]> {
+  const entries = new Map<string, Omit<OutboxEntry, 'envelope' | 'corps'>>();
+  await db.scan(STORES.OUTBOX, ({ envelope, corps, ...entry }) => void entries.set(entry.id, entry));
+  for (const [id, { entry }] of app._mail.unkept) entries.set(id, entry);
+  return [...entries.values()].sort((a, b) => a.createdAt - b.createdAt);
 }
 
 export async function removeWaiting(app: App, id: string): Promise<void> {
+  const { unkept, waiting } = app._mail;
+  if (unkept.delete(id)) await forgetUnwatched(app, id);
   await db.del(STORES.OUTBOX, id);
-  app._mail.waiting.delete(id);
+  waiting.delete(id);
 }
 
 /** Tells how much waits, and sees to it that it is tried again. */
 export async function countWaiting(app: App): Promise<void> {
-  app.outboxCount = await db.count(STORES.OUTBOX);
+  app.outboxCount = (await db.count(STORES.OUTBOX)) + app._mail.unkept.size;
   app._announce('outbox', { count: app.outboxCount });
   if (app.outboxCount) planFlush(app);
 }
@@ -143,18 +204,23 @@ function planFlush(app: App): void {
 export function adoptHeritage(app: App): Promise<void> {
   const mail = app._mail;
   mail.heritage ??= (async () => {
-    const watched = new Set([...app._livraisons.values()].map(({ envelope }) => envelope.id));
-    const bodies = new Set<string>();
-    for (const { corpsDe, ...entry } of await notedDeliveries()) {
-      if (watched.has(entry.id)) continue;
-      if (corpsDe) {
-        bodies.add(corpsDe);
-        entry.corps = (await db.kvGet<object>(corpsDe)) ?? undefined;
+    const watched = [...app._livraisons.values()].map(({ envelope }) => envelope.id);
+    const own = new Set([...watched, ...mail.unkept.keys(), ...undeleted]);
+    const noted = await notedDeliveries();
+    const bodies = new Map<string, object | null>();
+    for (const { corpsDe: row, ...entry } of noted) {
+      if (own.has(entry.id)) continue;
+      if (row) {
+        if (!bodies.has(row)) {
+          bodies.set(row, await db.kvGet<object>(row));
+          const left = new Set(noted.filter(({ corpsDe }) => corpsDe === row).map(({ id }) => id));
+          for (const id of left) sharers.set(id, { row, left });
+        }
+        entry.corps = bodies.get(row) ?? undefined;
       }
-      if (entry.envelope || entry.corps) await db.put(STORES.OUTBOX, entry);
-      await forgetDelivery(entry.id);
+      if (entry.envelope || entry.corps) await keep(app, entry);
+      else await forgetDelivery(entry.id);
     }
-    for (const row of bodies) await db.kvDel(row);
     await db.scan(STORES.OUTBOX, entry => know(app, entry));
   })().catch(error => {
     mail.heritage = null;
@@ -205,16 +271,8 @@ export async function _forgetSending(app: App, what: { msgId: string } | { chatI
     if (concerns({ ...delivery, type: delivery.envelope.type })) endWatch(app, key);
   }
   for (const delivery of await notedDeliveries()) if (concerns(delivery)) await forgetDelivery(delivery.id);
-  for (const [id, { entry }] of app._mail.unkept) {
-    if (!concerns(entry)) continue;
-    app._mail.unkept.delete(id);
-    app._mail.waiting.delete(id);
-  }
-  const entries: string[] = [];
-  await db.scan(STORES.OUTBOX, entry => {
-    if (concerns(entry)) entries.push(entry.id);
-  });
+  const entries = (await allWaiting(app)).filter(concerns);
   if (!entries.length) return;
-  for (const id of entries) await removeWaiting(app, id);
+  for (const { id } of entries) await removeWaiting(app, id);
   await countWaiting(app);
 }

@@ -1,0 +1,118 @@
+import { afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { Correspondent } from '../../../../tests/support/correspondent.ts';
+import { eventually } from '../../../../tests/support/eventually.ts';
+import { refuseWrites } from '../../../../tests/support/refuse-writes.ts';
+import { db, STORES } from '../../transport/db.ts';
+import { App } from '../store.ts';
+import type { Chat, Message } from '../types.ts';
+import { MailRoom } from './mail-room.ts';
+
+const app = new App();
+let noe: Correspondent;
+let chat: Chat;
+beforeAll(async () => {
+  [noe] = await Correspondent.meet(app, 'Noé');
+  chat = app._ensureDmChat(noe.id);
+});
+afterEach(async () => {
+  vi.restoreAllMocks();
+  app.peers = null;
+  await closePage();
+  for (const store of [STORES.OUTBOX, STORES.MESSAGES]) await db.clear(store);
+  for (const { k } of await notes()) await db.kvDel(k);
+});
+
+const photo = () => new Blob([new Uint8Array(90_000)], { type: 'image/png' });
+/** A nearly full disk: it takes small records, and a file once, but no photo within a record. */
+const isLarge = (_store: string, value: unknown) => JSON.stringify(value).length > 50_000;
+const notes = () => db.getAll(STORES.KV, IDBKeyRange.bound('livraison', 'livraison~'));
+const told = async () => (await noe.received()).map(({ kind, msgId, targetId }) => `${kind} ${msgId ?? targetId}`);
+const last = () => app.messagesOf(chat.id).at(-1)!;
+const stateOnDisk = async ({ id }: Message) => (await db.get(STORES.MESSAGES, id))!.state;
+
+/** The next page begins with what is on the disk. */
+async function closePage(): Promise<void> {
+  app._stopDeliveryWatch();
+  app._mail = new MailRoom();
+  app.messages.clear();
+  await app.openChat(chat.id);
+}
+
+test('after a restart a photo that waits leaves, and holds up nobody, where the disk takes no second copy of it', async () => {
+  vi.spyOn(app._net(), 'relay').mockReturnValue(new Promise(() => {}));
+  void app.sendAttachment(chat.id, photo());
+  await eventually(async () => expect(await notes()).toHaveLength(3)); // for Noé, and twice for the account's other devices
+  const { id } = last();
+  await closePage();
+  vi.restoreAllMocks();
+
+  refuseWrites(isLarge, 'QuotaExceededError');
+  const text = await app.sendText(chat.id, 'hello');
+  expect(await told()).toContain(`text ${text!.id}`);
+  await app._flushOutbox();
+  expect(await told()).toContain(`image ${id}`);
+  expect([await notes(), app.outboxCount]).toEqual([[], 0]);
+});
+
+test('what waits in memory alone never counts as waiting on the disk, and leaves at the next occasion', async () => {
+  refuseWrites(isLarge);
+  const relay = vi.spyOn(app._net(), 'relay').mockResolvedValue('failed');
+  await app.sendAttachment(chat.id, photo());
+  const message = last();
+  await app.react(chat.id, message.id, '👍'); // writes the message once more
+  expect([message.state, await stateOnDisk(message), app.outboxCount > 0]).toEqual(['queued', 'sending', true]);
+
+  relay.mockRestore();
+  await app._flushOutbox(null, { force: true });
+  expect(await told()).toContain(`image ${message.id}`);
+  expect([message.state, await stateOnDisk(message), app.outboxCount]).toEqual(['sent', 'sent', 0]);
+});
+
+test('once the disk takes what waits, the message says so there too', async () => {
+  const accept = refuseWrites(isLarge);
+  vi.spyOn(app._net(), 'relay').mockResolvedValue('failed');
+  await app.sendAttachment(chat.id, photo());
+  accept();
+  await eventually(async () => expect(await stateOnDisk(last())).toBe('queued'));
+});
+
+test('a reaction that the outbox could not take is told by the next page', async () => {
+  await app.sendText(chat.id, 'hello');
+  const { id } = last();
+  const accept = refuseWrites(store => store === STORES.OUTBOX);
+  const relay = vi.spyOn(app._net(), 'relay').mockResolvedValue('failed');
+  await app.react(chat.id, id, '👍');
+  await new Promise(resolve => setTimeout(resolve, 50));
+  await closePage();
+  relay.mockRestore();
+  accept();
+  await app._flushOutbox();
+  expect(await told()).toContain(`reaction ${id}`);
+});
+
+test('a deletion that could not be noted for everyone, or not be made here, happens nowhere, now or later', async () => {
+  await app.sendText(chat.id, 'by mistake');
+  const { id } = last();
+  for (const refused of [STORES.KV, STORES.MESSAGES]) {
+    const accept = refuseWrites(store => store === refused);
+    const erase = vi.spyOn(IDBObjectStore.prototype, 'delete').mockImplementation(() => {
+      throw new DOMException('refused', 'UnknownError');
+    });
+    await expect(app.deleteMessage(chat.id, id, true)).rejects.toThrow('refused');
+    erase.mockRestore();
+    accept();
+    await eventually(async () => expect(await notes()).toEqual([]));
+    await closePage();
+    await app._flushOutbox();
+    expect([last().text, (await told()).includes(`delete ${id}`)]).toEqual(['by mistake', false]);
+  }
+});
+
+test('what the disk does not note goes to the account’s other devices first, and by no direct link that may be dead', async () => {
+  refuseWrites(isLarge);
+  const relay = vi.spyOn(app._net(), 'relay');
+  app.peers = { send: () => true, isConnected: () => true, bulkConnected: () => false } as unknown as App['peers'];
+  await app.sendAttachment(chat.id, photo());
+  expect(relay.mock.calls.map(([{ to }]) => to)).toEqual([app.me!.id, noe.id]);
+  expect(last()).toMatchObject({ state: 'sent', via: 'mailbox' });
+});
