@@ -15,6 +15,7 @@ import type { GroupState, GroupSyncBody, JoinOutcome, JoinRequest } from '../../
 import { type ChatId, canonicalId, chatIdForGroup, randomId, T, type UserId } from '../../transport/protocol.ts';
 import { keepChat } from '../chats.ts';
 import { refusal } from '../errors.ts';
+import { surplus } from '../mail/early-actions.ts';
 import { isHandedOver } from '../mail/handover.ts';
 import { canonicalUserId, nomDe } from '../people/contacts.ts';
 import type { App } from '../store.ts';
@@ -128,8 +129,12 @@ export async function _receiveJoinRequest(app: App, fromId: UserId, body: Receiv
   if (waiting && !(await takesPlace(app, chat, request, waiting))) return;
   const queue = chat.joinRequests ?? [];
   if (app.chats.get(chat.id) !== chat || (waiting && !queue.includes(waiting))) return; // answered meanwhile
-  if (!waiting && queue.length >= REQUESTS_MAX) return deny(app, chat, requester, [fromId]);
-  chat.joinRequests = waiting ? queue.map(one => (one === waiting ? { ...request, id: one.id } : one)) : [...queue, request];
+  // No member takes all places, with people whom he may have invented
+  const tooMany = !waiting && queue.length >= REQUESTS_MAX ? surplus([request, ...queue], one => one.via ?? one.fromId) : null;
+  if (tooMany) void deny(app, chat, tooMany.fromId, [tooMany.via ?? tooMany.fromId]);
+  if (tooMany === request) return;
+  const others = queue.filter(one => one !== tooMany);
+  chat.joinRequests = waiting ? queue.map(one => (one === waiting ? { ...request, id: one.id } : one)) : [...others, request];
   void keepChat(app, chat);
   if (!mayApprove(chat, app.me!.id)) {
     if (!passedOn && (!waiting || app._groups.repeatedRequests.take(requester))) passOn(app, chat, request);

@@ -353,6 +353,19 @@ test('who refuses requests that nobody made is heard once a minute', async () =>
   expect(shown).toHaveBeenCalledOnce();
 });
 
+test('a member who brings requests of invented people keeps nobody else out', async () => {
+  const { people, village, chatId, groupId, founder } = await signedGroup(3, { outsiders: 1 });
+  const [, , member, guest] = people as [App, App, App, App];
+  for (let n = 0; n < 25; n++) {
+    const who = `kl-BBBB-${2222 + Number(n.toString(8))}`;
+    await founder._receiveJoinRequest(idOf(member), { kind: 'group-update', action: 'join-request', groupId, who });
+  }
+  await guest.requestJoinGroup(groupId, idOf(founder), await founder.creerJetonInvitation(chatId, { duree: '30min' }));
+  await village.quiet();
+  const waiting = founder.pendingJoinRequests().map(({ fromId }) => fromId);
+  expect([waiting.length, waiting.at(-1)]).toEqual([20, idOf(guest)]);
+});
+
 test('a member who asks again and again to be let in is sent the group once', async () => {
   const { people, village, groupId, founder } = await signedGroup(3);
   village.sent.length = 0;

@@ -37,7 +37,7 @@ interface EarlyAction {
 export type EarlyActions = Map<string, { from: UserId; targetId: string }>;
 
 /** What makes room in a full list: the oldest of whoever has the most there, so that nobody can push out what others sent. */
-function surplus<A>(waiting: Iterable<A>, authorOf: (one: A) => UserId): A {
+export function surplus<A>(waiting: Iterable<A>, authorOf: (one: A) => UserId): A {
   const byAuthor = new Map<UserId, A[]>();
   for (const one of waiting) {
     const theirs = byAuthor.get(authorOf(one)) ?? [];

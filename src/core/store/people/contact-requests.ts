@@ -8,13 +8,11 @@ import type { App } from '../store.ts';
 import type { Contact, ContactAcceptBody, ContactEndBody, ContactRequestBody, OwnContactBody, Received } from '../types.ts';
 import { contactWithKeys, directoryEntry } from './directory.ts';
 import { bindingProof } from './keys.ts';
-import { presentation } from './profiles.ts';
+import { bearable, presentation } from './profiles.ts';
 import { serverContacts } from './server-contacts.ts';
 
 /** More than anyone writes into a request: longer texts stop the screen. */
 const MESSAGE_MAX = 10_000;
-/** While more people than this wait for an answer, a further one is kept without a photo: each start reads them all. */
-const PHOTOS_MAX = 50;
 const ANSWER_AWAITED = 20_000;
 
 /**
@@ -193,10 +191,9 @@ export async function _receiveContactRequest(app: App, fromId: UserId, body: Rec
   const held = app.findContact(fromId);
   if (isOutdated(held, body.sentAt)) return;
   const { contact, enAttente } = await app._adopterClesDuMessage(held, fromId, body);
-  const isOneTooMany = !contact.added && app.pendingRequests().filter(({ id }) => id !== contact.id).length > PHOTOS_MAX;
   const accepted = contact.added === true;
   if (!held && !accepted && !contact.incomingRequest) return; // refused already, while the keys were judged
-  Object.assign(contact, presentation(enAttente ? {} : { ...body, avatar: isOneTooMany ? null : body.avatar }, contact), {
+  Object.assign(contact, presentation(enAttente ? {} : bearable(app, contact, body), contact), {
     added: accepted,
     incomingRequest: !accepted,
     outgoingRequest: contact.outgoingRequest ?? false,

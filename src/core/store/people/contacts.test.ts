@@ -244,5 +244,8 @@ test('who asks under an invisible name stands there with his id, and without a p
   const others = Array.from({ length: 50 }, (_, n) => `kl-AAAA-${n}`);
   for (const id of others) app.contacts.set(id, { id, name: id, incomingRequest: true } as Contact);
   expect(await ask()).toEqual([true, null]);
+  const [last] = app.pendingRequests().slice(-1);
+  await app._receiveProfile(last!.id, { kind: 'profile', avatar });
+  expect(last!.avatar).toBeNull();
   for (const { id } of app.pendingRequests()) await app._deleteContact(id);
 });

@@ -12,6 +12,9 @@ const ANSWER_AWAITED = 20_000;
 /** What the server lets people say of themselves: longer texts stop the screen. */
 const PROFILE_MAX = { name: 200, avatar: 400_000, bio: 1000 };
 
+/** While more people than this wait for an answer, a further one is kept without a photo: each start reads them all. */
+const PHOTOS_MAX = 50;
+
 /** Blanks and invisible letters pass for a name, and say nothing of who it is. */
 const NAMELESS = /^[\s\p{Default_Ignorable_Code_Point}]*$/u;
 
@@ -26,6 +29,13 @@ export function presentation(
     avatar: typeof avatar === 'string' && avatar.length <= PROFILE_MAX.avatar ? avatar : (held.avatar ?? null),
     bio: typeof bio === 'string' ? bio.slice(0, PROFILE_MAX.bio) : (held.bio ?? ''),
   };
+}
+
+/** What may be kept of it while there are many who ask to be a contact. */
+export function bearable<S extends Said>(app: App, contact: Contact, said: S): S {
+  const isOneTooMany =
+    !contact.added && !contact.avatar && app.pendingRequests().filter(({ id }) => id !== contact.id).length > PHOTOS_MAX;
+  return isOneTooMany ? { ...said, avatar: null } : said;
 }
 
 /** Takes over what is said of someone, in the address book and over the conversation. */
@@ -43,7 +53,7 @@ async function present(app: App, id: UserId, profile: Said): Promise<void> {
 
 export async function _receiveProfile(app: App, fromId: UserId, body: Received<ProfileBody>): Promise<void> {
   const contact = app.findContact(fromId);
-  if (contact) await present(app, contact.id, body);
+  if (contact) await present(app, contact.id, bearable(app, contact, body));
 }
 
 /** What is not named here stays as the server has it: another device may have changed it. */
