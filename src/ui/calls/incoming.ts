@@ -231,8 +231,8 @@ function mayAskForOffer({ peers, _preOffres }: CallManager, from: UserId): boole
 /** The caller has chosen another device of this account. */
 function giveWay(calls: CallManager, { from, callId, pour }: Signal<'perdu'>): void {
   if (from !== calls.invitedBy || pour !== calls._monAppareil()) return;
-  // In a group it may be connected with others, and not with the caller
-  if (calls.state === 'connected' && calls.peers.get(from)?.state !== 'connecting') return;
+  // Whoever is connected with the caller has been chosen since
+  if (calls.peers.get(from)?.state === 'connected') return;
   calls._memoriserTraiteAilleurs(callId, 'taken');
   logCall('appareil écarté : l’appel est porté sur un autre appareil', { appel: callId });
   toast(t('call.takenElsewhere'), 'info', 4500);

@@ -252,6 +252,25 @@ test.each([
   expect([ana!, ben!].map(({ peers }) => peers.has('cid'))).toEqual([false, false]);
 });
 
+test('in a group the device that lost the call gives way though it has been looking for another way to the caller since', async () => {
+  const laptop = Phone.of('cid', EVERYBODY, 'cid-laptop');
+  laptop._onOwnDeviceSignal = () => {}; // away when it was told
+  void ana!.callGroup();
+  await pass();
+  await ben!.accept();
+  await cid!.accept();
+  ana!.carry = async (_, { action }) => (action === 'perdu' ? 'failed' : 'delivered');
+  void laptop.accept();
+  await pass();
+  laptop.state = 'connected'; // with somebody else
+  laptop.peers.get('ana')!.state = 'reconnecting';
+  ana!.carry = async () => 'delivered';
+  await pass(3);
+  laptop._repeterReponse(['ana']);
+  await pass();
+  expect([ana!.state, cid!.state, laptop.state]).toEqual(['connected', 'connected', 'idle']);
+});
+
 test('a device that rings until its time is over does not end the call that another one answered', async () => {
   const laptop = Phone.of('ben', EVERYBODY, 'ben-laptop');
   laptop._onOwnDeviceSignal = () => {}; // away when it was told
