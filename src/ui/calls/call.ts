@@ -1,6 +1,7 @@
 // The calls of the page: the fields that outlast a call, and a method for each thing that a call does.
 import type { CallLogDetail, CallPayload, CallSignal, OwnDeviceNotice, Signal } from '../../core/calls/types.ts';
 import type { Subscription } from '../../core/native/plugin.ts';
+import { Allowance } from '../../core/store/limits.ts';
 import type { App } from '../../core/store/store.ts';
 import type { Chat, EmitResult } from '../../core/store/types.ts';
 import type { ChatId, UserId, VideoPath } from '../../core/transport/protocol.ts';
@@ -69,6 +70,8 @@ export class CallManager extends OneCall {
   _traitesAilleurs = new Map<string, SettledElsewhere>();
   /** When each "leave" came that belongs to no call here, as "caller|call id": its invitation may still be on the way. */
   _earlyLeaves = new Map<string, number>();
+  /** How often somebody is said to be busy while there is no call. */
+  readonly _busyNotices = new Allowance(3, 60_000);
   /** How the latest calls ended here: their invitations are repeated for a while. */
   _pastCalls = new Map<string, TeardownReason>();
   /** The call that this device has said goodbye to. */

@@ -106,8 +106,9 @@ function mayRing(calls: CallManager, invitation: Signal<'invite'>): boolean {
 
 function outsideOfCalls(calls: CallManager, { from, action, callId }: CallSignal): void {
   if (action === 'accept') calls.pendingAccepts.set(from, callId);
-  else if (action === 'busy') toast(t('toast.callBusy'), 'info', 5000);
-  else {
+  else if (action === 'busy') {
+    if (calls._busyNotices.take(from)) toast(t('toast.callBusy'), 'info', 5000);
+  } else {
     // It may have overtaken its invitation, which is still being read from the mailbox
     if (action === 'leave') noteEarlyLeave(calls, from, callId);
     calls._trace('ignore', from, action, 'hors appel');

@@ -116,6 +116,8 @@ test('a contact who is not in the call ends nothing, hears nothing and sees noth
   // Outside a call the same signals are for another device of the account
   await dan!.hear({ action: 'media', callId, from: 'cid' });
   expect(dan!._onRemoteMedia).not.toHaveBeenCalled();
+  for (let n = 0; n < 100; n++) await dan!.hear({ action: 'busy', callId: `${n}`, from: 'cid' });
+  expect(toasts().filter(text => text === 'Occupé')).toHaveLength(3);
 });
 
 test('before the answer nothing that the caller sends opens a connection', async () => {

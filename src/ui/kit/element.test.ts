@@ -75,6 +75,11 @@ test('a photo that was seen stays to be seen, however many others have been draw
   const shown = row.querySelector('img');
   draw();
   expect(row.querySelector('img')).toBe(shown);
+  for (let n = 0; n < 400; n++) {
+    avatar({ id: 'ben', avatar: `${PIXEL}#${n}` });
+    if (n % 100 === 0) draw();
+  }
+  expect(row.querySelector('img')).toBe(shown); // drawn all the while, it never gives way
   for (let n = 0; n < 400; n++) avatar({ id: 'ben', avatar: `${PIXEL}#${n}` });
   draw();
   await eventually(() => expect(isSeen()).toBe(true));

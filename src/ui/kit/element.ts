@@ -190,6 +190,7 @@ let drawnPhotos = 0;
 
 function acquainted(photo: string) {
   const known = photos.get(photo) ?? { key: ++drawnPhotos };
+  photos.delete(photo); // the one drawn last goes last
   photos.set(photo, known);
   if (photos.size > REMEMBERED) photos.delete(photos.keys().next().value!);
   return known;
