@@ -135,9 +135,30 @@ export function holds({ text, capsule, attachment, contact, position }: Message,
   return [text, texteOuvert(capsule), attachment?.name, contact?.name, position?.label].join(' ').toLowerCase().includes(wanted);
 }
 
+const ID_SIGN = 6;
+
+/** What an id ends in when this author has made it. */
+function signOf(start: string, authorId: UserId): string {
+  let hash = 0x811c9dc5;
+  for (const letter of start + authorId) hash = Math.imul(hash ^ letter.charCodeAt(0), 0x01000193);
+  return (hash >>> 0).toString(36).padStart(ID_SIGN, '0').slice(-ID_SIGN);
+}
+
+/**
+ * The id of a new message. It tells its author from others: everybody in a group knows the ids, and whoever sends a message under that
+ * of another one would get what people answer to that.
+ */
+export function messageId(authorId: UserId): string {
+  const start = randomId('m').slice(0, -ID_SIGN);
+  return start + signOf(start, authorId);
+}
+
+/** Whether an id tells this author. Those that former versions have made tell nobody. */
+export const isMadeBy = (id: string, authorId: UserId): boolean => id.slice(-ID_SIGN) === signOf(id.slice(0, -ID_SIGN), authorId);
+
 /** How a message of the account begins. */
 export function ownMessage(app: App, chatId: ChatId) {
-  const id = randomId('m');
+  const id = messageId(app.me!.id);
   app._mail.begun.add(id);
   return {
     id,

@@ -1,9 +1,11 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { ANA, BEN, CLEO, emptyDevice, reloadedDevice } from '../../../../tests/support/empty-device.ts';
+import { ANA, BEN, CLEO, DAN, emptyDevice, reloadedDevice } from '../../../../tests/support/empty-device.ts';
+import { depouiller } from '../../coordination/sondage.ts';
 import { db, STORES } from '../../transport/db.ts';
 import { TAILLE_BLOC } from '../../transport/depot.ts';
 import { bytesToB64, createEnvelope, dmChatId } from '../../transport/protocol.ts';
 import { reportDetails } from '../conversation/report.ts';
+import { messageId } from '../messages.ts';
 import type { App } from '../store.ts';
 import type { Message, MessageBody } from '../types.ts';
 import { actOnMessage, adopt } from './early-actions.ts';
@@ -118,6 +120,27 @@ test('whoever is quicker than the author to use a message’s id does not keep t
   expect(await texts()).toEqual(['faux', 'vrai']);
   await adopt(app, 'm_1');
   expect(await texts()).toEqual(['corrigé', 'faux']);
+});
+
+test('what members have answered to a message that is not here speaks of no other one that claims its id', async () => {
+  app._ensureGroupChat({ groupId: 'g_1', members: [ANA, BEN, CLEO, DAN], admins: [BEN] });
+  const say = (from: string, body: object) => receive(from, { sentAt: Date.now(), text: '', groupId: 'g_1', ...body });
+  const id = messageId(BEN); // of a poll from before Ana came
+  const vote = (from: string) =>
+    say(from, { kind: 'vote', msgId: messageId(from), sondageId: id, vote: { sondageId: id, choix: ['o1'] } });
+  const poll = { kind: 'sondage', msgId: id, sondage: { question: 'Payer Cléo ?', options: ['Oui', 'Non'] } };
+  const reaction = { kind: 'reaction', targetId: id, emoji: '👍', op: 'add', groupId: 'g_1', sentAt: Date.now() };
+  await vote(DAN);
+  await actOnMessage(app, { envId: 'env_1', from: DAN, type: 'reaction', body: reaction, size: 1 });
+  await say(CLEO, poll);
+  await adopt(app, id);
+  await vote(BEN);
+  const [claimed] = (await db.getAll(STORES.MESSAGES)).filter(({ senderId }) => senderId === CLEO);
+  expect([depouiller(app.messagesOf(GROUP), claimed!.id)!.total, claimed!.reactions]).toEqual([0, {}]);
+  // What is really its author's has them
+  await say(BEN, poll);
+  await adopt(app, id);
+  expect([depouiller(app.messagesOf(GROUP), id)!.total, (await stored(id))!.reactions]).toEqual([2, { '👍': [DAN] }]);
 });
 
 test('what was edited or deleted here does not come back with its envelope', async () => {

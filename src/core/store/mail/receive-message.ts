@@ -22,7 +22,7 @@ import { AHEAD_MAX } from '../clocks.ts';
 import { noteLate } from '../ephemere.ts';
 import { keepFile } from '../files/storage.ts';
 import { ID_MAX, QUOTE_MAX } from '../limits.ts';
-import { ASIDE, findMessage } from '../messages.ts';
+import { ASIDE, findMessage, isMadeBy } from '../messages.ts';
 import { nomDe } from '../people/contacts.ts';
 import { isSeen, isVisible } from '../sight.ts';
 import type { App } from '../store.ts';
@@ -54,7 +54,7 @@ export async function _receiveMessage(app: App, fromId: UserId, body: Received<M
   let id = isText(body.msgId, ID_MAX) && !body.msgId.includes(ASIDE) ? body.msgId : randomId('m');
   let known = (await findMessage(app, chatId, id)) ?? null;
   // All members know the ids: one of them may have been quicker than the author to use this one.
-  if (known && known.senderId !== fromId) {
+  if (known ? known.senderId !== fromId : isClaimed(chat()!, id, fromId)) {
     id += ASIDE + fromId;
     known = (await findMessage(app, chatId, id)) ?? null;
   }
@@ -105,6 +105,10 @@ export async function _receiveMessage(app: App, fromId: UserId, body: Received<M
   if (depot && !known?.attachment?.depot) await app._preparerReception(chatId, message, depot, known ? DIRECT_LEAD : 0);
   app._announce('chats');
 }
+
+/** Whether an id is another member's, whose own message may have come before this device was there. */
+const isClaimed = ({ members, formerMembers = [] }: Chat, id: string, fromId: UserId): boolean =>
+  !isMadeBy(id, fromId) && [...members, ...formerMembers].some(member => isMadeBy(id, member));
 
 /** A new message as this device stores it. */
 async function recordOf(
