@@ -17,6 +17,8 @@ export interface DepositManifest {
   cle: string;
 }
 export interface DepositJob extends DepositManifest {
+  /** That of the deposit; behind it may stand what the job of another message differs by. */
+  id: string;
   attachmentId: string;
   chatId: ChatId;
   msgId: string | null;
@@ -53,6 +55,14 @@ interface Progress {
 }
 
 const blockCount = (taille: number) => Math.max(1, Math.ceil(taille / TAILLE_BLOC));
+
+const DEPOSIT_ID = 32;
+
+/** The deposit of a job. */
+const depositOf = (jobId: string) => jobId.slice(0, DEPOSIT_ID);
+
+/** The job of a message whose deposit another message has named before: one of the two may be wrong about it. */
+export const secondJob = (depositId: string, msgId: string): string => `${depositId}~${msgId}`;
 
 export function identifiantDepot(): string {
   return hex(randomBytes(16));
@@ -191,7 +201,7 @@ export async function telecharger(app: Depositor, job: DepositJob, { onProgress 
     const cle = partKey(id, index);
     let piece = (morceaux?.[index] as BlobPart | undefined) ?? (await db.kvGet<BlobPart>(cle));
     if (!piece) {
-      const answer = await app._net().brut(`/api/blobs/${id}/${index}`, { answerWithin: ANSWER_AWAITED });
+      const answer = await app._net().brut(`/api/blobs/${depositOf(id)}/${index}`, { answerWithin: ANSWER_AWAITED });
       const plaintext = new Blob([await dechiffrerBloc(job.cle, index, await unlessSilent(answer).arrayBuffer())]);
       // The job comes first: a block without one belongs to nobody. One that holds blocks itself is on the disk already.
       if (!morceaux) await db.put(STORES.DEPOTS, job);

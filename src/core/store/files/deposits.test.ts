@@ -210,6 +210,21 @@ test('nobody ends an upload by naming its deposit, and an interrupted one goes o
   expect(await jobs()).toEqual([]);
 });
 
+test('whoever names somebody’s deposit first, with a key that opens nothing, keeps nobody from the file', async () => {
+  const depot = await deposit(9);
+  const forged = await announced({ ...depot, cle: `${'B'.repeat(43)}=` });
+  await app._preparerReception(chatId, forged, forged.attachment!.depot!);
+  await idle();
+  const [message, late] = [await announced(depot), await announced(depot)];
+  await app._preparerReception(chatId, message, depot);
+  await idle();
+  await app.demanderTelechargement(late); // its page was closed before it was planned
+  await app.reprendreDepots();
+  await idle();
+  const isPending = async (one: Message) => (await attachmentOf(one)).pending;
+  expect([await isPending(forged), await isPending(message), await isPending(late)]).toEqual([true, false, false]);
+});
+
 test('a second page of the browser leaves to the first what that one uploads', async () => {
   const uploads: string[] = [];
   const { brut } = app._net();

@@ -13,6 +13,7 @@ import {
   forgetOneWork,
   manifeste,
   oublierDepot,
+  secondJob,
   telecharger,
 } from '../../transport/depot.ts';
 import type { ApiError } from '../../transport/net.ts';
@@ -88,13 +89,17 @@ export async function _preparerReception(
 ): Promise<void> {
   const manifest = depotValide(depot);
   if (!manifest || !message.attachment) return;
-  const former = await db.get(STORES.DEPOTS, manifest.id).catch(() => undefined);
+  const held = await db.get(STORES.DEPOTS, manifest.id).catch(() => undefined);
   // Whoever knows a deposit can name it again: the work of another message goes on undisturbed.
-  if (former && former.msgId !== message.id && former.etat !== 'erreur') return;
+  const isTaken = held && held.msgId !== message.id && held.etat !== 'erreur';
+  if (isTaken && !isDownload(held)) return;
+  const id = isTaken ? secondJob(manifest.id, message.id) : manifest.id;
+  const former = isTaken ? await db.get(STORES.DEPOTS, id).catch(() => undefined) : held;
   const { id: attachmentId, name: nom, mime } = message.attachment;
   const economie = doitDifferer(manifest.taille, { actif: app.economieActif() });
   const job: DepositJob = {
     ...manifest,
+    id,
     sens: 'reception',
     chatId,
     msgId: message.id,
@@ -114,7 +119,8 @@ export async function _preparerReception(
 
 export async function demanderTelechargement(app: App, message: Message): Promise<boolean> {
   const id = message.attachment?.depot?.id;
-  const job = id && (await db.get(STORES.DEPOTS, id).catch(() => undefined));
+  const jobs = id ? await db.getMany(STORES.DEPOTS, [id, secondJob(id, message.id)]).catch(() => []) : [];
+  const job = jobs.find(one => one?.msgId === message.id);
   if (!job || !isDownload(job)) return false;
   Object.assign(job, { economie: false, erreur: null });
   await db.put(STORES.DEPOTS, job);
@@ -307,7 +313,7 @@ export async function reprendreDepots(app: App): Promise<number> {
       resumed += 1;
     }
   }
-  await prepareForgetting(app, new Set(jobs.map(({ id }) => id)));
+  await prepareForgetting(app, new Set(jobs.map(({ msgId }) => msgId)));
   return resumed;
 }
 
@@ -319,12 +325,12 @@ async function giveUp(app: App, { id, cree }: DepositJob): Promise<void> {
 }
 
 /** Plans the downloads that were never noted: the page was closed, or the storage full, right after their messages were stored. */
-async function prepareForgetting(app: App, known: Set<string>): Promise<void> {
+async function prepareForgetting(app: App, known: Set<string | null>): Promise<void> {
   const forgotten: Message[] = [];
   const keeping = IDBKeyRange.lowerBound(Date.now() - DEPOSIT_KEPT);
   await db.openCursorReverse(STORES.MESSAGES, 'ts', keeping, FORGOTTEN_SCANNED, message => {
     const { pending, depot } = message.attachment ?? {};
-    if (pending && depot && !depot.echec && !known.has(depot.id)) forgotten.push(message);
+    if (pending && depot && !depot.echec && !known.has(message.id)) forgotten.push(message);
   });
   for (const message of forgotten) {
     const { id, depot } = message.attachment!;
