@@ -22,10 +22,20 @@ export function actif(chat: Pick<Chat, 'ephemere'> | null | undefined): boolean 
   return (chat?.ephemere?.duree ?? 0) > 0;
 }
 
-/** Whether a message has outlived its time. Those written before the window began stay. */
-export function expire({ ts }: Pick<Message, 'ts'>, settingOf: SettingOf | undefined, maintenant: number): boolean {
+/** Whether a message has outlived its time. Those written before the window began stay, but for the ones that `noteLate` has noted. */
+export function expire(
+  { id = '', ts }: Pick<Message, 'ts'> & Partial<Message>,
+  settingOf: SettingOf | undefined,
+  maintenant: number,
+): boolean {
   const fenetre = bornes(settingOf, maintenant);
-  return fenetre !== null && ts >= fenetre.debut && ts <= fenetre.fin;
+  return (fenetre !== null && ts >= fenetre.debut && ts <= fenetre.fin) || lateOver(settingOf, maintenant).has(id);
+}
+
+/** The ids of the noted messages that have outlived their time. */
+export function lateOver(settingOf: SettingOf | undefined, maintenant: number): ReadonlySet<string> {
+  const over = settingOf?.late?.filter(({ ts }) => ts + settingOf.duree <= maintenant);
+  return new Set(over?.map(({ id }) => id));
 }
 
 /** The times, both included, of the messages that have outlived theirs; null while there can be none. */
@@ -40,12 +50,13 @@ const LATE_MAX = 500;
 
 /**
  * Notes a message that was written under the conversation's lifetime, as it says itself, and stands before the window here: whoever
- * sets a lifetime may be offline for long, and others hear of it with what was written meanwhile.
+ * sets a lifetime may be offline for long, and others hear of it with what was written meanwhile. Says whether there was one to note.
  */
-export function noteLate({ ephemere, setAt }: Chat, { id, ts }: Message, told: Received<MessageBody>): void {
-  if (!ephemere || ts >= ephemere.depuis || told.duree !== ephemere.duree || told.setAt !== setAt?.ephemere) return;
-  if (typeof told.depuis === 'number' && told.depuis <= ts)
-    ephemere.late = [...(ephemere.late ?? []), { id, ts }].slice(-LATE_MAX);
+export function noteLate({ ephemere, setAt }: Chat, { id, ts }: Message, told: Received<MessageBody>): boolean {
+  if (!ephemere || ts >= ephemere.depuis || told.duree !== ephemere.duree || told.setAt !== setAt?.ephemere) return false;
+  if (typeof told.depuis !== 'number' || told.depuis > ts) return false;
+  ephemere.late = [...(ephemere.late ?? []), { id, ts }].slice(-LATE_MAX);
+  return true;
 }
 
 export const libelle = (ms: unknown): string => NAMES[dureeValide(ms)].libelle;

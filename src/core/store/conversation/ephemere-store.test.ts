@@ -178,10 +178,14 @@ test('the same setting that comes a second time begins no new window, and none c
   await receive({ depuis: now, setAt: now });
   expect(chat.ephemere).toEqual(setting);
 
-  while (app._mail.notes.take(BEN));
+  while (app._mail.notes.take(BEN)); // he has added many documents
   await receive({ duree: 0, setAt: now + 1 });
+  expect(chat.ephemere).toBeUndefined();
+  chat.ephemere = setting;
+  while (app._mail.lifetimeNotes.take(BEN));
+  await receive({ duree: 0, setAt: now + 2 });
   expect(chat.ephemere).toEqual(setting);
-  await app._receiveEphemere(ANA, { kind: 'ephemere', chatId: chat.id, groupId: null, duree: 0, depuis: null, setAt: now + 1 });
+  await app._receiveEphemere(ANA, { kind: 'ephemere', chatId: chat.id, groupId: null, duree: 0, depuis: null, setAt: now + 2 });
   expect(chat.ephemere).toBeUndefined();
 });
 
@@ -198,12 +202,20 @@ test('a message that waited at its sender disappears in its time, and nothing el
       { kind: 'text', msgId: text, text, sentAt: now - age, ...fields } as MessageBody,
       createEnvelope({ from: BEN, to: ANA, type: 'message', body: { iv: '', ct: '' } }),
     );
+  // The page may close at any moment
+  const noted = async () => (await db.get(STORES.CHATS, chat.id))!.ephemere!.late?.length;
+  const atWriting: unknown[] = [];
+  const { _appendMessage } = app;
+  app._appendMessage = async (message, change) => {
+    atWriting.push(await noted());
+    return _appendMessage.call(app, message, change);
+  };
   await arrive('secret', 45 * MINUTE);
   await arrive('secret aussi', 40 * MINUTE);
   await arrive('ancien', 2 * hour); // Ben wrote it before he set the lifetime
   const texts = async () => (await db.lastMessages(chat.id)).filter(({ system }) => !system).map(({ text }) => text);
   expect(await texts()).toEqual(['ancien', 'avant', 'secret', 'sans', 'secret aussi']);
-  await eventually(async () => expect((await db.get(STORES.CHATS, chat.id))!.ephemere!.late).toHaveLength(2));
+  expect(atWriting).toEqual([1, 2, 2]);
   app = reloadedDevice();
   await app._loadChats();
   await app.openChat(chat.id);

@@ -4,7 +4,7 @@ import { type ChatId, T, type UserId } from '../../transport/protocol.ts';
 import { leaveThreads } from '../answers.ts';
 import { dateSetting, settingHolds } from '../chats.ts';
 import { PULL_COMPLETE, SKEW_MAX, WRONG_MAX } from '../clocks.ts';
-import { bornes, dureeValide, texteChangement } from '../ephemere.ts';
+import { bornes, dureeValide, lateOver, texteChangement } from '../ephemere.ts';
 import { deleteFiles, deleteMessages } from '../files/storage.ts';
 import { tellEveryone } from '../mail/delivery.ts';
 import { isNews } from '../mail/payloads.ts';
@@ -59,7 +59,7 @@ export async function _receiveEphemere(
   const change = (chat.ephemere?.duree ?? 0) !== duree;
   // The same one again: its window goes on
   if (!change && typeof body.setAt === 'number' && body.setAt === chat.setAt?.ephemere) return;
-  if (change && !app._mail.notes.take(fromId)) return; // nobody changes it without a word
+  if (change && !app._mail.lifetimeNotes.take(fromId)) return; // nobody changes it without a word
   if (!settingHolds(chat, 'ephemere', body.setAt)) return;
   await apply(app, chat, duree, depuis);
   if (change) {
@@ -96,8 +96,10 @@ async function earliestStart(app: App, fromId: UserId, depuis: unknown): Promise
   return Math.min(now, Math.max(debut, floorOf));
 }
 
+/** Deletes what has outlived its time. Not while the mailbox is read: a lifetime set there may be taken back further on. */
 export async function _purgerEphemeres(app: App, now = Date.now()): Promise<number> {
   let total = 0;
+  if (app._mail.gate && !app._mail.missedPulls) return total;
   for (const chat of [...app.chats.values()]) total += await purge(app, chat, now);
   return total;
 }
@@ -106,7 +108,7 @@ async function purge(app: App, chat: Chat, now: number): Promise<number> {
   const setting = chat.ephemere;
   const span = bornes(setting, now);
   const fin = now - (setting?.duree ?? 0);
-  const late = new Set(setting?.late?.filter(({ ts }) => ts <= fin).map(({ id }) => id));
+  const late = lateOver(setting, now);
   if (!span && !late.size) return 0;
   // Out of the memory first: a late receipt would write a loaded message anew.
   const messages = app.messagesOf(chat.id);

@@ -90,6 +90,8 @@ export class MailRoom {
   notes = new Allowance(200, 3_600_000);
   /** Those of members and roles: whatever else someone does, he lets nobody in without a word. */
   memberNotes = new Allowance(200, 3_600_000);
+  /** Those of how long messages live: beyond them he changes nothing. */
+  lifetimeNotes = new Allowance(200, 3_600_000);
   /** Groups that this device first hears of. */
   newGroups = new Allowance(100, 3_600_000);
 

@@ -86,6 +86,7 @@ async function pullAll(app: App): Promise<void> {
       const last = await db.kvGet<number>(PULL_COMPLETE, begun);
       mail.upToDate = true;
       openGate(app);
+      app._purgerEphemeres().catch(() => {}); // what stays now is met again by the next purge
       await advancePlaces(app);
       await note(PULL_COMPLETE, begun);
       app._catchUpGroups(begun - last).catch(error => console.warn('[kelvo] groupes non vérifiés', error));
@@ -129,7 +130,8 @@ function resumeLater(app: App, delay: number): void {
   const mail = app._mail;
   clearTimeout(mail.pullTimer);
   mail.pullTimer = setTimeout(() => {
-    if (app.me && app.net?.isOnline) void pullMailbox(app); // offline, the next connection does it
+    if (app.me && app.net?.isOnline) void pullMailbox(app);
+    else openGate(app); // the next connection goes on
   }, delay);
 }
 

@@ -19,7 +19,7 @@ import {
 } from '../../transport/protocol.ts';
 import { placeAnswers } from '../answers.ts';
 import { AHEAD_MAX } from '../clocks.ts';
-import { noteLate } from '../ephemere.ts';
+import { expire, noteLate } from '../ephemere.ts';
 import { keepFile } from '../files/storage.ts';
 import { ID_MAX, QUOTE_MAX } from '../limits.ts';
 import { ASIDE, findMessage, isMadeBy } from '../messages.ts';
@@ -76,10 +76,11 @@ export async function _receiveMessage(app: App, fromId: UserId, body: Received<M
   if (!message) {
     const received = await recordOf(app, env, { id, chatId, senderId: fromId, kind }, { body, messages });
     await placeAnswers([received], messages);
+    // On the disk before the message: without its note that would stay for good
+    if (noteLate(chat()!, received, body)) await app._persistChat(chat()!);
     chat();
     message = await app._appendMessage(received, held => {
       held.unread = own || active() ? 0 : (held.unread || 0) + (isNews(app, received) ? 1 : 0);
-      noteLate(held, received, body);
     });
   } else if (!message.deleted) {
     const missing = await missingIn(app, message, { body, messages });
@@ -90,19 +91,22 @@ export async function _receiveMessage(app: App, fromId: UserId, body: Received<M
   }
 
   const held = chat()!;
-  // Its time was over before it came: nobody hears its words.
-  if (!known && !(await outlives(app, held, message))) {
+  // Its time was over before it came, perhaps in the mailbox: nobody hears its words.
+  const isOver = !known && expire(message, held.ephemere, Date.now());
+  if (isOver) {
     if (!own) sendReceipt(app, held, message, 'delivered');
-    app._announce('chats');
-    return;
+    await app._purgerEphemeres();
+  } else if (!own) {
+    if (!known) {
+      for (const event of row.announces ?? []) app._announce(event, { chatId, messageId: id });
+      alertMention(app, held, message);
+    }
+    acknowledge(app, held, message, !known, active());
   }
-  if (!known && !own) {
-    for (const event of row.announces ?? []) app._announce(event, { chatId, messageId: id });
-    alertMention(app, held, message);
-  }
-  if (!own) acknowledge(app, held, message, !known, active());
   const depot = message.attachment?.depot;
-  if (depot && !known?.attachment?.depot) await app._preparerReception(chatId, message, depot, known ? DIRECT_LEAD : 0);
+  if (depot && !known?.attachment?.depot && !(isOver && !(await db.get(STORES.MESSAGES, id)))) {
+    await app._preparerReception(chatId, message, depot, known ? DIRECT_LEAD : 0);
+  }
   app._announce('chats');
 }
 
@@ -264,11 +268,4 @@ function acknowledge(app: App, chat: Chat, message: Message, fresh: boolean, act
   } else if (fresh && isNews(app, message)) {
     app._announce('notify', { chatId: chat.id, message });
   }
-}
-
-/** Whether a new message stays: it may have waited in the mailbox for longer than it was to live. */
-async function outlives(app: App, { ephemere }: Chat, { id, ts }: Message): Promise<boolean> {
-  if (!ephemere || ts + ephemere.duree > Date.now()) return true;
-  await app._purgerEphemeres();
-  return (await db.get(STORES.MESSAGES, id)) !== undefined;
 }

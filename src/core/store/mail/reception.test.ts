@@ -322,6 +322,31 @@ test('the position passes only what is handled, and comes back to what could not
   expect(await db.kvGet<number>(PULL_COMPLETE)).toBeGreaterThanOrEqual(before);
 });
 
+test('what waited in the mailbox is judged by the lifetime that holds once all is read, and nobody hears what was over', async () => {
+  const days = (count: number) => Date.now() - count * 86_400_000;
+  const { id } = app._ensureDmChat(noe.id);
+  const heard: string[] = [];
+  const hear = ({ detail }: CustomEvent<{ message: { text: string } }>) => void heard.push(detail.message.text);
+  app.addEventListener('notify', hear);
+  const live = (duree: number, depuis: number | null, setAt: number) =>
+    noe.relay(T.EPHEMERAL, { kind: 'ephemere', chatId: id, groupId: null, duree, depuis, setAt });
+  await db.kvSet(PULL_COMPLETE, days(4));
+  await live(86_400_000, days(3), days(3));
+  await noe.relay(T.MESSAGE, text('homework', { sentAt: days(2.9) }));
+  await live(0, null, days(2.8)); // it is to stay after all
+  await app.pullMailbox();
+  expect([app.chats.get(id)!.ephemere, conversation(noe).includes('homework'), heard]).toEqual([undefined, true, []]);
+
+  await db.kvSet(PULL_COMPLETE, days(4));
+  await live(86_400_000, days(2.5), days(2.5));
+  await noe.relay(T.MESSAGE, text('secret', { sentAt: days(2.4) }));
+  await app.pullMailbox();
+  app.removeEventListener('notify', hear);
+  await eventually(() => expect(conversation(noe)).not.toContain('secret'));
+  expect([conversation(noe).includes('homework'), heard]).toEqual([true, []]);
+  delete app.chats.get(id)!.ephemere;
+});
+
 test('a message outlasts a database that takes nothing for a while, and one that can never be stored holds nobody up', async () => {
   await noe.relay(T.MESSAGE, text('while nothing could be written'));
   let accept = refuseWrites(() => true);
