@@ -70,7 +70,8 @@ test('an answer to a status that has ended stands in the conversation, though th
   await db.putMany(STORES.MESSAGES, [row('m_first', 10, null, { kind: 'statut', statut }), row('m_a', 20, 'm_first')]);
   await app.openChat(GROUP);
   await receive(BEN, 'm_b', 30, 'm_first');
-  expect(places()).toEqual(['m_first', 'm_a', 'm_b']);
+  await receive(BEN, 'm_c', 40, 'm_b');
+  expect(places()).toEqual(['m_first', 'm_a', 'm_b', 'm_b > m_c']);
 });
 
 test('answers that name themselves or each other are hidden nowhere', async () => {

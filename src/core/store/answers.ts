@@ -6,7 +6,8 @@ import { messageExpire } from '../extras/status-rule.ts';
 import { db, STORES } from '../transport/db.ts';
 import type { Message } from './types.ts';
 
-const threadOf = (message: Message | undefined) => message?.threadId || message?.lostThread || '';
+/** The message that a message answers in a thread, be it here or not. */
+export const threadOf = (message: Message | undefined) => message?.threadId || message?.lostThread || '';
 
 function moveTo(answer: Message, threadId: string | null): void {
   const lost = threadOf(answer);
@@ -31,11 +32,14 @@ export async function placeAnswers(entering: readonly Message[], loaded: readonl
   const answered = await read(answers);
   const above = await read(answered);
   const known = new Map([...above, ...answered, ...entering].map(message => [message.id, message]));
-  const find = (id: string) => (id ? (loaded.findLast(message => message.id === id) ?? known.get(id)) : undefined);
+  const find = (id: string) => {
+    const found = id ? (loaded.findLast(message => message.id === id) ?? known.get(id)) : undefined;
+    return messageExpire(found) ? undefined : found;
+  };
   for (const answer of answers) {
     const target = find(threadOf(answer));
     const first = find(threadOf(target)) ?? target; // who answers an answer may not have what that one answers
-    moveTo(answer, first && first !== answer && first.chatId === answer.chatId && !messageExpire(first) ? first.id : null);
+    moveTo(answer, first && first !== answer && first.chatId === answer.chatId ? first.id : null);
   }
 }
 

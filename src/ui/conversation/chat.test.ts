@@ -84,6 +84,24 @@ test('when a status ends, what was answered to it is read in the conversation at
   expect(!!element(answer)).toBe(true);
 });
 
+test('whoever is in the thread of a status when it ends goes on there: its words go, the answers stay', async () => {
+  vi.useFakeTimers();
+  const statut = { texte: 'Au parc', couleur: 'vert', duree: 3_600_000, expiresAt: Date.now() + 60_000 } as const;
+  const status = say({ kind: 'statut', text: 'Au parc', statut });
+  const answer = say({ text: 'J’arrive', threadId: status.id });
+  draw();
+  ouvrirFil(ui, 'dm', status.id);
+  const shown = () => $$('.fil-msg p').map(({ textContent }) => textContent);
+  expect(shown()).toEqual(['Au parc', 'J’arrive']);
+  await vi.advanceTimersByTimeAsync(65_000);
+  expect([shown(), !!element(answer)]).toEqual([['J’arrive'], true]);
+  const own = say({ text: 'Moi aussi', threadId: status.id, senderId: ME });
+  draw();
+  app._announce('message', { chatId: 'dm', message: own });
+  await vi.advanceTimersByTimeAsync(5000);
+  expect([shown(), !!element(own)]).toEqual([['J’arrive', 'Moi aussi'], true]);
+});
+
 test('a text of 25,000 lines has every word, and the height that they will have in view', () => {
   const lines = Array.from({ length: 25_000 }, (_, n) => `${n % 10}`);
   const lineHeight = (text: string, count: number) => {

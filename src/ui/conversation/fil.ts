@@ -1,5 +1,6 @@
 // A thread: the discussion that begins with one message, in a window of its own.
-import { filDe } from '../../core/conversation/fil.ts';
+import { messageExpire } from '../../core/extras/status-rule.ts';
+import { threadOf } from '../../core/store/answers.ts';
 import type { AppEvents, Message, StoreError } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';
 import {
@@ -43,7 +44,10 @@ export function ouvrirFil(ui: Ui, chatId: string, racineId: string): ModalHandle
   const draw = () => {
     const isAtEnd = showsEnd || list.scrollTop + list.clientHeight >= list.scrollHeight - 1;
     showsEnd = false;
-    const { racine, reponses } = filDe(app.messagesOf(chatId), racineId);
+    const messages = app.messagesOf(chatId);
+    const racine = messages.find(msg => msg.id === racineId && !messageExpire(msg));
+    // Also those that have moved into the conversation because the first message is gone: they are being read here
+    const reponses = messages.filter(msg => threadOf(msg) === racineId && !msg.deleted);
     const shown = newest(reponses, pages);
     redraw(
       list,
@@ -70,12 +74,12 @@ export function ouvrirFil(ui: Ui, chatId: string, racineId: string): ModalHandle
   });
   const redrawSoon = spaced(draw);
   const onMessage = ({ detail: { message } }: { detail: AppEvents['message'] }) => {
-    if (message.threadId !== racineId) return;
+    if (threadOf(message) !== racineId) return;
     showsEnd ||= message.senderId === app.me?.id;
     redrawSoon();
   };
   const onChange = ({ detail: { message } }: { detail: AppEvents['message-update'] }) => {
-    if (message.threadId === racineId || message.id === racineId) redrawSoon();
+    if (threadOf(message) === racineId || message.id === racineId) redrawSoon();
   };
   const onPurge = ({ detail }: { detail: AppEvents['messages-purges'] }) => {
     if (detail.chatId === chatId) redrawSoon();
@@ -105,11 +109,14 @@ export function ouvrirFil(ui: Ui, chatId: string, racineId: string): ModalHandle
     body: el('div', { className: 'fil' }, list, el('div', { className: 'fil__form field' }, field, button)),
     actions: [{ label: t('modal.close'), className: 'btn--primary' }],
     onClose: () => {
+      clearTimeout(ending);
       app.removeEventListener('message', onMessage);
       app.removeEventListener('message-update', onChange);
       app.removeEventListener('messages-purges', onPurge);
     },
   });
+  const { statut } = app.messagesOf(chatId).find(({ id }) => id === racineId) ?? {};
+  const ending = statut ? setTimeout(redrawSoon, statut.expiresAt - Date.now() + 50) : undefined;
   app.addEventListener('message', onMessage);
   app.addEventListener('message-update', onChange);
   app.addEventListener('messages-purges', onPurge);
