@@ -110,9 +110,9 @@ export async function _receiveMessage(app: App, fromId: UserId, body: Received<M
   app._announce('chats');
 }
 
-/** Whether an id is another member's, whose own message may have come before this device was there. */
-const isClaimed = ({ members, formerMembers = [] }: Chat, id: string, fromId: UserId): boolean =>
-  !isMadeBy(id, fromId) && [...members, ...formerMembers].some(member => isMadeBy(id, member));
+/** Whether an id is another member's, present or past, whose own message may have come before this device was there. */
+const isClaimed = ({ state, members, formerMembers = [] }: Chat, id: string, fromId: UserId): boolean =>
+  !isMadeBy(id, fromId) && [...members, ...formerMembers, ...Object.keys(state?.keys ?? {})].some(member => isMadeBy(id, member));
 
 /** A new message as this device stores it. */
 async function recordOf(
