@@ -26,6 +26,10 @@ export function estEmojiSeul(texte?: string | null): boolean {
   return visibleOnes.length === 1 && estEmojiSegment(visibleOnes[0]);
 }
 
+/** Whether a text can be a reaction: one emoji. Where nobody can count characters, at least no words. */
+export const isReaction = (texte: string): boolean =>
+  estEmojiSegment(texte) && (SEGMENTER ? graphemes(texte).length === 1 : !/[\p{L}\p{N}\s]{2}/u.test(texte));
+
 /** Cuts a text around its emoji; the pieces joined are the text. */
 export function decouperTexteEmojis(texte?: string | null): Stretch[] {
   if (!texte) return [];

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { isReaction } from '../../core/media/emoji-texte.ts';
 import { WORDS } from './emoji-words.ts';
 import {
   chercherEmojis,
@@ -22,6 +23,7 @@ test('the catalogue holds each emoji once, in its group, with the words that peo
   ).toEqual([]);
   expect(motsClesEmoji('🇯🇵')).toBe('japon japonais flag Japan flag japan');
   expect(motsClesEmoji('x')).toBe('');
+  expect(EMOJIS.filter(emoji => !isReaction(emoji) || /[\p{L}\p{N}\s]{2}/u.test(emoji))).toEqual([]); // with or without a way to count
 });
 
 test.each([

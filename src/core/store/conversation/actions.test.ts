@@ -59,13 +59,9 @@ test('what the user does to a message takes place nowhere when it can’t be wri
   expect([message, steps, noted]).toEqual([before, [], []]);
 });
 
-test('a received reaction reaches a conversation that was never opened, under whatever name it has', async () => {
-  for (const emoji of ['__proto__', 'constructor']) await app._receiveReaction(BEN, about('m_ana', { emoji, op: 'add' }));
-  const { reactions } = await stored('m_ana');
-  expect(Object.entries(reactions!)).toEqual([
-    ['__proto__', [BEN]],
-    ['constructor', [BEN]],
-  ]);
+test('a received reaction reaches a conversation that was never opened', async () => {
+  await app._receiveReaction(BEN, about('m_ana', { emoji: '👩🏽‍🎓', op: 'add' }));
+  expect((await stored('m_ana')).reactions).toEqual({ '👩🏽‍🎓': [BEN] });
 });
 
 test.each([
@@ -74,6 +70,7 @@ test.each([
   ['who had not reacted', BEN, { emoji: '👍', op: 'remove' }],
   ['an unknown operation', BEN, { emoji: '👍', op: 'toggle' }],
   ['no emoji', BEN, { emoji: { a: 1 }, op: 'add' }],
+  ['words that would stand under another one’s', BEN, { emoji: '❌ annulé par le professeur', op: 'add' }],
 ])('a received reaction changes nothing when it comes from %s', async (_what, from, fields) => {
   app._ensureDmChat(BEN);
   await app._receiveReaction(from, about('m_ana', fields));
@@ -92,8 +89,8 @@ test('a reaction that comes again after it was taken back stays away', async () 
 
 test('one person hangs no more than twenty reactions on a message', async () => {
   const react = (emoji: string, op = 'add') => app._receiveReaction(BEN, about('m_ana', { emoji, op }));
-  for (let n = 0; n < 25; n++) await react(`e${n}`);
-  await react('e0', 'remove');
+  for (let n = 0; n < 25; n++) await react(String.fromCodePoint(0x1f600 + n));
+  await react('😀', 'remove');
   await react('👍');
   const { reactions } = await stored('m_ana');
   expect([Object.keys(reactions!).length, reactions!['👍']]).toEqual([20, [BEN]]);

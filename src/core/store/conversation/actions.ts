@@ -1,4 +1,5 @@
 /** What people do to a message that is there: react, edit, delete and forward, here and as it comes from others. */
+import { isReaction } from '../../media/emoji-texte.ts';
 import { liveValide } from '../../media/position.ts';
 import { oublierDepot } from '../../transport/depot.ts';
 import { type ChatId, KIND, T, type UserId } from '../../transport/protocol.ts';
@@ -62,6 +63,7 @@ export async function _receiveReaction(app: App, fromId: UserId, body: Received<
   const { targetId, emoji, op, sentAt } = body;
   const chat = sharedChat(app, fromId, body);
   if (!chat || typeof emoji !== 'string' || !emoji || emoji.length > EMOJI_MAX || (op !== 'add' && op !== 'remove')) return;
+  if (op === 'add' && !isReaction(emoji)) return; // words under another one's message
   if (!isLast(app, fromId, { targetId, emoji, sentAt })) return;
   await changeMessage(app, chat.id, targetId, message =>
     message.chatId === chat.id ? withReaction(message, fromId, emoji, op) : null,
