@@ -89,21 +89,31 @@ function admittedIn(other: GroupState, state: GroupState): GroupKeys {
   return Object.fromEntries(ids.map(id => [id, other.keys[id]!]));
 }
 
-/** What is lost when `state` takes the place of `former`. */
-export function lostWith(former: GroupState, state: GroupState): Amends {
+/** Whom an admin's former application put lower. It keeps no count: only the version `base`, on which it made its own, shows it. */
+function loweredSince(base: GroupState | undefined, other: GroupState, state: GroupState): Amends['lowered'] {
+  const isUncounted = base && other.version === base.version + 1 && (other.reign ?? 0) === (base.reign ?? 0);
+  if (!isUncounted || !isAdmin(base, other.signer)) return {};
+  const ids = base.members.filter(id => rankIn(other, id) < Math.min(rankIn(base, id), rankIn(state, id)));
+  return Object.fromEntries(ids.map(id => [id, { role: roleIn(other, id), reign: (state.reign ?? 0) + 1 }]));
+}
+
+/** What is lost when `state` takes the place of `former`, which was made on `base`. */
+export function lostWith(former: GroupState, state: GroupState, base?: GroupState): Amends {
   const { signer, inviteEpoch } = former;
-  const departure = !isMember(former, signer) && state.version <= former.version ? leaving(state, signer).lowered : {};
-  const lowered = { ...departure, ...loweredIn(former, state) };
+  const isBeside = state.version <= former.version;
+  const departure = !isMember(former, signer) && isBeside ? leaving(state, signer).lowered : {};
+  const lowered = { ...departure, ...(isBeside && loweredSince(base, former, state)), ...loweredIn(former, state) };
   return { ...NOTHING, lowered, admitted: admittedIn(former, state), inviteEpoch };
 }
 
-/** What a genuine version decides that does not take the place of `state`: no more than its signer may do there. */
-export function lostIn(refused: GroupState, state: GroupState): Amends {
+/** What a genuine version decides that does not take the place of `state`, made on `base`: no more than its signer may do there. */
+export function lostIn(refused: GroupState, state: GroupState, base?: GroupState): Amends {
   const { signer, inviteEpoch, version } = refused;
   // Former applications go by the number alone: whoever leads the group with one would be heard no more.
   const above = version > state.version && mayAdd(state, signer) ? { reign: 0, version } : null;
   const lost = { ...NOTHING, admitted: admittedIn(refused, state), above };
-  return isAdmin(state, signer) ? { ...lost, lowered: loweredIn(refused, state), inviteEpoch } : lost;
+  if (!isAdmin(state, signer)) return lost;
+  return { ...lost, lowered: { ...loweredSince(base, refused, state), ...loweredIn(refused, state) }, inviteEpoch };
 }
 
 /** Has `state` published once more, above the version of somebody who no longer leads the group. */

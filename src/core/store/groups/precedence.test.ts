@@ -71,6 +71,23 @@ test('a removal holds against a slow mode set in the same moment', async () => {
   await agreed(group, people.slice(0, 4), ({ members }) => expect(members.toSorted()).toEqual(ids(people.slice(0, 4))));
 });
 
+test('a removal by an admin whose application keeps no count yet holds against a change of the founder in the same moment', async () => {
+  const group = await signedGroup(6);
+  const { people, village, chatId, founder, stateOn } = group;
+  const [, , admin, removed] = people as [App, App, App, App];
+  await founder.setRole(chatId, idOf(admin), 'admin');
+  await village.quiet();
+  const held = stateOn(admin);
+  const etat = await forge(admin, held, removing(idOf(removed))(held)!);
+  const rest = people.filter(app => app !== removed);
+  village.delay = 40;
+  const telling = rest.map(app => app !== admin && admin._envoyerEtat(admin.chats.get(chatId)!, idOf(app), etat));
+  await Promise.all([founder.setSlowMode(chatId, 9), ...telling]);
+  await agreed(group, rest, ({ members, permissions }) => {
+    expect([members.toSorted(), permissions.slowModeSeconds]).toEqual([ids(rest), 9]);
+  });
+});
+
 test('a removal holds against another admin who was away and renames the group several times', async () => {
   const group = await signedGroup(6);
   const { people, village, chatId, founder } = group;

@@ -178,9 +178,10 @@ export async function adopt(
   }
   chat.state = state;
   const { predecessors } = app._groups;
+  const base = predecessors.get(chat.id);
   if (!replaced) predecessors.delete(chat.id);
   else if (state.version !== replaced.version) predecessors.set(chat.id, replaced);
-  if (replaced) chat.amends = amendsOn(state, app.me!.id, amends, lostWith(replaced, state), replaced.signer);
+  if (replaced) chat.amends = amendsOn(state, app.me!.id, amends, lostWith(replaced, state, base), replaced.signer);
   app._synchroniserDepuisEtat(chat);
   if (joinRequests) chat.joinRequests = joinRequests.filter(({ fromId }) => !state.members.includes(fromId));
   try {

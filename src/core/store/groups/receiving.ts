@@ -316,7 +316,7 @@ async function reconcile(
     if (fromId === signer && !hasLeftBefore(chat, signer, etat.updatedAt)) letLeave(app, chat, signer);
     return fromId === signer;
   }
-  const lost = lostIn(etat, held);
+  const lost = lostIn(etat, held, app._groups.predecessors.get(chat.id));
   if (lost.above && !app._groups.reassertions.take(chat.id)) lost.above = null;
   return noteLoss(app, chat, lost, signer);
 }
