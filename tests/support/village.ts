@@ -160,3 +160,23 @@ export function forge(by: App, held: GroupState, changes: Partial<GroupState>, v
   const next = etatSuivant({ ...held, version: version - 1 }, changes, { par: id });
   return signerEtat(next, identity.sign.private, id);
 }
+
+/** Somebody sends nothing to these people. */
+export function hideFrom(author: App, ...people: App[]): void {
+  const { _emit: emit } = author;
+  author._emit = async (to, type, body) => (ids(people).includes(to) ? 'sent' : emit(to, type, body));
+}
+
+/** Resolves with the state that all of them come to. */
+export function agreed(
+  { stateOn }: Pick<Awaited<ReturnType<typeof signedGroup>>, 'stateOn'>,
+  people: App[],
+  check: (state: GroupState) => void,
+): Promise<GroupState> {
+  return eventually(() => {
+    const [first, ...others] = people.map(stateOn) as [GroupState, ...GroupState[]];
+    for (const state of others) expect(state).toEqual(first);
+    check(first);
+    return first;
+  });
+}

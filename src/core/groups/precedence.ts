@@ -17,7 +17,7 @@ const rankOf = (role: GroupRole | null): number => (role ? RANK[role] : 0);
 /** 0 for whoever is no member. */
 export const rankIn = (state: GroupState, id: string): number => rankOf(roleIn(state, id));
 
-const loweredAt = ({ lowered = {} }: GroupState, id: string): number => own(lowered, id) ?? 0;
+export const loweredAt = ({ lowered = {} }: GroupState, id: string): number => own(lowered, id) ?? 0;
 
 type Signed = Standing & { signature?: string | null };
 
@@ -63,6 +63,8 @@ const latest = (one: Record<string, number>, other: Record<string, number>): Rec
   return { ...one, ...Object.fromEntries(entries) };
 };
 
+/** Turns that others have to answer for a version. */
+const PATIENCE = 3;
 const NOTHING: Amends = { lowered: {}, admitted: {}, inviteEpoch: 0, above: null, overruled: {}, turn: 0 };
 
 /** Whoever has neither a key in the table nor ever been put lower was unknown to a version's author. */
@@ -76,6 +78,9 @@ function loweredIn(other: GroupState, state: GroupState): Amends['lowered'] {
   );
   return Object.fromEntries(ids.map(id => [id, { role: roleIn(other, id), reign: loweredAt(other, id) }]));
 }
+
+/** Whether `state` puts somebody lower whom `other` leaves where he was. */
+export const isContested = (state: GroupState, other: GroupState): boolean => Object.keys(loweredIn(state, other)).length > 0;
 
 /** Who left by himself in a version that does not hold is a member still, and nobody who leads the group has heard him. */
 export const leaving = (state: GroupState, id: string): Amends => ({
@@ -123,6 +128,13 @@ export const reassertion = (refused: GroupState, above: Standing): Amends => ({
   overruled: refused.lowered ?? {},
 });
 
+/** The same where nobody here knows that its signer ever led it. Other admins have time to say that he does. */
+export const objection = (refused: GroupState, above: Standing, state: GroupState): Amends => ({
+  ...reassertion(refused, above),
+  claimant: refused.signer,
+  turn: adminsDe(state).length > 1 ? PATIENCE : 0,
+});
+
 function together(one: Amends, other: Amends): Amends {
   const lowered = { ...one.lowered };
   for (const [id, entry] of Object.entries(other.lowered)) if (entry.reign > (own(lowered, id)?.reign ?? 0)) lowered[id] = entry;
@@ -131,6 +143,7 @@ function together(one: Amends, other: Amends): Amends {
     admitted: { ...one.admitted, ...other.admitted },
     inviteEpoch: Math.max(one.inviteEpoch, other.inviteEpoch),
     above: one.above && other.above ? highest(one.above, other.above) : (one.above ?? other.above),
+    claimant: other.above ? other.claimant : one.claimant,
     overruled: latest(one.overruled, other.overruled),
     turn: Math.min(one.turn, other.turn),
   };
@@ -138,7 +151,7 @@ function together(one: Amends, other: Amends): Amends {
 
 /** Works out, on the state as it is, what of it `self` may and still has to put right. */
 export const puttingRight =
-  ({ lowered, admitted, inviteEpoch, above, overruled }: Amends, self: string) =>
+  ({ lowered, admitted, inviteEpoch, above, claimant, overruled }: Amends, self: string) =>
   (state: GroupState): Partial<GroupState> | null => {
     if (!mayAdd(state, self)) return null;
     const leads = isAdmin(state, self);
@@ -147,7 +160,9 @@ export const puttingRight =
     );
     const added = Object.keys(admitted).filter(id => isUnknown(state, id) && !own(lowered, id));
     const isOpen = leads && inviteEpoch > state.inviteEpoch;
-    const isBehind = leads && above && ((state.reign ?? 0) <= (above.reign ?? 0) || state.version <= above.version);
+    const isAnswered = claimant && above && (isAdmin(state, claimant) || (state.reign ?? 0) >= (above.reign ?? 0));
+    const isBehind =
+      leads && above && !isAnswered && ((state.reign ?? 0) <= (above.reign ?? 0) || state.version <= above.version);
     if (!down.length && !added.length && !isOpen && !isBehind) return null;
     const roles = { ...state.roles, ...Object.fromEntries(added.map(id => [id, 'member' as const])) };
     for (const [id, { role }] of down) {
@@ -179,7 +194,7 @@ export function amendsOn(
   const rank = adminsDe(state)
     .filter(id => id !== first)
     .indexOf(self);
-  const turn = first === self ? 0 : Math.max(0, rank) + Number(mayAdd(state, first));
+  const turn = (lost?.turn ?? 0) + (first === self ? 0 : Math.max(0, rank) + Number(mayAdd(state, first)));
   const all = isConcerned ? together(kept ?? { ...NOTHING, turn }, { ...lost, turn }) : kept;
   return all && puttingRight(all, self)(state) ? all : undefined;
 }

@@ -46,10 +46,21 @@ export interface GroupState {
   reign?: number;
   /** Whom admins removed or gave a lower role: the `reign` of the version that last did so. */
   lowered?: Record<UserId, number>;
+  /** The last one of each admin. */
+  charters?: Record<UserId, Charter>;
   updatedAt: number;
   updatedBy: UserId;
   signer: UserId;
   signature: string | null;
+}
+/** What an admin has signed of who leads the group, apart from his last version, so that it travels on in those of others. */
+export interface Charter {
+  /** Those of that version. */
+  reign: number;
+  version: number;
+  /** Whoever is more than a plain member. */
+  roles: Record<UserId, GroupRole>;
+  signature: string;
 }
 /** The fields to replace, or how to work them out on the state as it is when the change has its turn. */
 export type GroupChange = Partial<GroupState> | ((state: GroupState) => Partial<GroupState>);
@@ -66,6 +77,8 @@ export interface Amends {
   above: Standing | null;
   /** Entries of `lowered` that are known here and were decided otherwise. */
   overruled: Record<UserId, number>;
+  /** Who signed the version that is to be overruled: it is not when he turns out to lead the group. */
+  claimant?: UserId;
   /** How many others' devices may put it right before this one. */
   turn: number;
 }

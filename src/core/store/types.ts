@@ -215,6 +215,8 @@ export interface Chat {
   knownSince?: number;
   /** What this device has still to put right in the group's state. */
   amends?: Amends;
+  /** The founder's device may have forgotten what he decided after this `reign`, until others have been heard. */
+  sureUntil?: number;
   roles?: Record<UserId, GroupRole>;
   permissions?: GroupPermissions;
   caps?: Record<UserId, number>;

@@ -5,9 +5,10 @@
 
 import { roleDe } from '../../groups/groupe.ts';
 import { holdsOver } from '../../groups/precedence.ts';
-import type { GroupSyncBody, Holdings, Standing } from '../../groups/types.ts';
+import type { GroupState, GroupSyncBody, Holdings, Standing } from '../../groups/types.ts';
 import { db } from '../../transport/db.ts';
 import { type ChatId, T, type UserId } from '../../transport/protocol.ts';
+import { keepChat } from '../chats.ts';
 import { ARCHIVE_READ, MAILBOX_KEPT } from '../clocks.ts';
 import type { App } from '../store.ts';
 import type { Chat } from '../types.ts';
@@ -92,14 +93,27 @@ export function askOwnDevices(app: App, { groupId }: Chat): void {
 }
 
 export async function _catchUpGroups(app: App, unread: number): Promise<void> {
-  const groups = [...app.chats.values()].filter(({ type, members }) => type === 'group' && members.includes(app.me!.id));
-  for (const chat of groups) planAmends(app, chat);
-  if (unread <= MAILBOX_KEPT && !(await db.kvGet(ARCHIVE_READ))) return;
+  const self = app.me!.id;
+  const { pursuits, surveyed } = app._groups;
+  const groups = [...app.chats.values()].filter(({ type, members }) => type === 'group' && members.includes(self));
+  const isRestored = await db.kvGet<boolean>(ARCHIVE_READ, false);
+  const isOld = isRestored || unread > MAILBOX_KEPT;
   for (const chat of groups) {
-    if (app._groups.pursuits.has(chat.id)) continue;
+    if (isRestored && chat.state?.owner === self) await doubt(app, chat, chat.state);
+    planAmends(app, chat);
+    const isDoubted = chat.sureUntil !== undefined && !surveyed.has(chat.id);
+    if (!(isOld || isDoubted) || pursuits.has(chat.id)) continue;
+    surveyed.add(chat.id);
     begin(app, chat, { wanted: chat.state ?? ANY, asked: new Set(), agreed: new Set(), attempts: 0 });
   }
-  await db.kvDel(ARCHIVE_READ);
+  if (isRestored) await db.kvDel(ARCHIVE_READ);
+}
+
+/** Until others have been heard, the founder's device does not set what it holds above their versions. */
+async function doubt(app: App, chat: Chat, { reign = 0 }: GroupState): Promise<void> {
+  chat.sureUntil ??= reign;
+  if (chat.amends?.claimant) delete chat.amends;
+  await keepChat(app, chat);
 }
 
 export function _demanderEtat(app: App, chat: Chat, firstId: UserId = '', wanted: Standing = chat.state ?? ANY): void {
@@ -118,7 +132,8 @@ export function _demanderEtat(app: App, chat: Chat, firstId: UserId = '', wanted
   begin(app, chat, { wanted: running?.wanted ?? wanted, asked: new Set(), attempts: 0 }, first);
 }
 
-function begin(app: App, { id }: Chat, pursuit: Pursuit, first?: UserId[]): void {
+function begin(app: App, { id, sureUntil }: Chat, pursuit: Pursuit, first?: UserId[]): void {
+  if (sureUntil !== undefined) pursuit.agreed ??= new Set();
   app._groups.pursuits.set(id, pursuit);
   askNext(app, id, pursuit, first);
 }
@@ -170,13 +185,24 @@ function askNext(app: App, chatId: ChatId, pursuit: Pursuit, first: UserId[] = [
 
 const isReached = ({ wanted }: Pursuit, { state }: Chat) => (state ? !holdsOver(wanted, state) : !wanted.version);
 
-/** Someone has nothing newer than this device. */
+const isEnough = ({ agreed }: Pursuit, { members }: Chat) => !agreed || agreed.size >= Math.min(ENOUGH, members.length - 1);
+
+/** Whether this device may lack what others know, and has not heard enough of them. */
+export function isInDoubt(app: App, chat: Chat): boolean {
+  const pursuit = app._groups.pursuits.get(chat.id);
+  return chat.sureUntil !== undefined || (pursuit !== undefined && !isEnough(pursuit, chat));
+}
+
+/** Someone has nothing newer than this device, or nothing newer of its user's. */
 export function agree(app: App, chat: Chat, id: UserId): void {
   const pursuit = app._groups.pursuits.get(chat.id);
   if (!pursuit?.asked.has(id)) return;
   pursuit.agreed?.add(id);
-  const isEnough = !pursuit.agreed || pursuit.agreed.size >= ENOUGH;
-  if (isEnough && isReached(pursuit, chat)) forgetPursuit(app, chat.id);
+  if (chat.sureUntil !== undefined && isEnough(pursuit, chat)) {
+    delete chat.sureUntil;
+    void keepChat(app, chat);
+  }
+  if (isEnough(pursuit, chat) && isReached(pursuit, chat)) forgetPursuit(app, chat.id);
   else if (pursuit.agreed) askNext(app, chat.id, pursuit);
 }
 

@@ -36,6 +36,10 @@ export class GroupRoom {
   amending = new Map<ChatId, ReturnType<typeof setTimeout>>();
   /** How often a group's state is published once more because of somebody who no longer leads it. */
   reassertions = new Allowance(3, 60_000);
+  /** The same where its signer is nobody whom the founder knows to have led it: others can invent such versions. */
+  objections = new Allowance(3, 3_600_000);
+  /** Groups whose founder's device has asked since its start what it may have forgotten. */
+  surveyed = new Set<ChatId>();
   /** The version that each person was last sent in answer, by group and person. */
   answers = new Map<string, { signature: string | null; at: number }>();
   /** Searches that each person may set off. */

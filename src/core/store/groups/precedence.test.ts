@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { eventually } from '../../../../tests/support/eventually.ts';
-import { forge, idOf, ids, signedGroup } from '../../../../tests/support/village.ts';
+import { agreed, forge, hideFrom, idOf, ids, signedGroup } from '../../../../tests/support/village.ts';
 import type { GroupState } from '../../groups/types.ts';
 import { db } from '../../transport/db.ts';
 import { PULL_COMPLETE } from '../clocks.ts';
@@ -10,22 +10,6 @@ import { removing } from './publishing.ts';
 vi.spyOn(console, 'warn').mockImplementation(() => {});
 
 type Group = Awaited<ReturnType<typeof signedGroup>>;
-
-/** Somebody sends his versions to nobody but these. */
-function hideFrom(author: App, ...people: App[]): void {
-  const { _emit: emit } = author;
-  author._emit = async (to, type, body) => (ids(people).includes(to) ? 'sent' : emit(to, type, body));
-}
-
-/** Resolves with the state that all of them come to. */
-function agreed({ stateOn }: Group, people: App[], check: (state: GroupState) => void): Promise<GroupState> {
-  return eventually(() => {
-    const [first, ...others] = people.map(stateOn) as [GroupState, ...GroupState[]];
-    for (const state of others) expect(state).toEqual(first);
-    check(first);
-    return first;
-  });
-}
 
 /** How many versions were sent to how many people altogether. */
 const statesSent = ({ village }: Group) =>

@@ -2,6 +2,8 @@
  * Changes of a group with a signed state: each is a new version, signed here, kept, shown, and sent to everybody. Versions are
  * made one at a time for each group, on the state as it then is; sending goes on behind.
  */
+
+import { chartersWith } from '../../groups/charter.ts';
 import {
   adminsDe,
   creerEtatGenesis,
@@ -166,7 +168,7 @@ export async function adopt(
   { silent = false, anew }: { silent?: boolean; anew?: Partial<Chat> } = {},
 ): Promise<GroupEvolution> {
   const { genesis, genesisHash, name, avatar, members, admins, roles, permissions, pins, pinnedMessageId, joinRequests } = chat;
-  const { amends, library, knownSince } = chat;
+  const { amends, library, knownSince, sureUntil } = chat;
   const former = { state: chat.state, amends, genesis, genesisHash, name, avatar, members, admins, roles, permissions };
   Object.assign(chat, anew);
   const replaced = chat.state;
@@ -187,7 +189,7 @@ export async function adopt(
   try {
     await app._persistChat(chat);
   } catch (error) {
-    Object.assign(chat, former, { pins, pinnedMessageId, joinRequests, library, knownSince });
+    Object.assign(chat, former, { pins, pinnedMessageId, joinRequests, library, knownSince, sureUntil });
     predecessors.delete(chat.id);
     throw error;
   }
@@ -213,7 +215,7 @@ async function nextVersion(
   app: App,
   chat: Chat,
   changes: Change,
-  { capacite = null, above = null }: PublishOptions,
+  { capacite = null, above = chat.amends?.above }: PublishOptions,
 ): Promise<GroupState | null> {
   const { id, identity } = app.me!;
   for (;;) {
@@ -226,7 +228,10 @@ async function nextVersion(
     const base = leads && above ? { ...held, ...highest(held, above) } : held;
     const next = etatSuivant(base, fields, { par: id, genesis: chat.genesis });
     if (base === held && !differing(held, next).length) return null;
-    if (leads) Object.assign(next, reigning(base, next));
+    if (leads) {
+      Object.assign(next, reigning(base, next));
+      next.charters = await chartersWith(next, id, identity.sign.private);
+    }
     const details = validerEtat({ ...next, signature: UNSIGNED });
     if (details.length) throw Object.assign(refusal('etat_invalide'), { details });
     const signed = await signerEtat(next, identity.sign.private, id);

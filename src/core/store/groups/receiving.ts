@@ -4,6 +4,7 @@
  */
 
 import { manifesteVide } from '../../groups/bibliotheque.ts';
+import { charterOf, hasCharter } from '../../groups/charter.ts';
 import {
   appliquerEtat,
   canonicalJson,
@@ -37,7 +38,8 @@ import { welcome } from '../mail/early-actions.ts';
 import type { App } from '../store.ts';
 import type { Chat, GroupUpdateBody, Received } from '../types.ts';
 import { noteLoss, planAmends } from './amends.ts';
-import { ANY, agree, answerRequest, endPursuit } from './catching-up.ts';
+import { ANY, agree, answerRequest, endPursuit, isInDoubt } from './catching-up.ts';
+import { climbing, examine, object } from './founder.ts';
 import { bringAnswers, bringRequests, receiveDenial } from './invitations.ts';
 import { adding, adopt, greet, inTurn, publishBehind } from './publishing.ts';
 
@@ -147,6 +149,13 @@ function isWithinReach(held: Standing, { reign = 0, version }: Standing, reach: 
   return reign <= reach.reign! && version <= reach.version;
 }
 
+/** Whether the founder himself has brought the numbers about as far as a version has them. */
+async function hasClimbed(app: App, etat: GroupState): Promise<boolean> {
+  const key = hasCharter(etat, etat.owner) && (await app._clePubliqueDe(etat.owner));
+  const charter = key && (await charterOf(etat, etat.owner, key));
+  return !!charter && isWithinReach(charter, etat);
+}
+
 /** Whether a version belongs to another group of the same id. */
 const isForeign = ({ state, genesis }: Chat, etat: GroupState): boolean =>
   state !== undefined && empreinteGenesis(genesis) !== empreinteGenesis(etat.genesis);
@@ -217,16 +226,19 @@ export async function _recevoirEtat(app: App, chat: Chat, fromId: UserId, etat: 
   if (etat.signature === chat.state?.signature) return endPursuit(app, chat, fromId);
   const self = app.me!.id;
   const witnesses = [fromId, etat.signer];
+  const findings = await examine(app, chat, fromId, etat);
+  const { charter, isGood } = findings;
   // What a moderator may not do himself needs somebody else's word, where there is anybody else.
   const confirmed = () => fromId !== etat.signer || chat.members.length < 3 || leavesRights(chat.state!, etat);
   const informed = () => witnesses.some(id => informsAdmin(app, chat, id, etat)) && confirmed();
   const pardoned = () => !!chat.state && etat.signer !== self && isSelfPardoned(chat.state, etat);
-  const answered = () => witnesses.some(id => answersFor(app, chat, id) && !(id === etat.signer && pardoned()));
+  const answered = () => isGood || witnesses.some(id => answersFor(app, chat, id) && !(id === etat.signer && pardoned()));
   const vouched = () => answered() || informed();
   const listed = fromId === self || chat.members.includes(fromId);
   /** Somebody whom this account's state has deposed goes on ruling elsewhere. */
   const usurps = () =>
     !!chat.state && isAdmin(chat.state, self) && isDeposed(chat.state, etat) && (listed || isRival(app, chat, etat));
+  if (!vouched() && !usurps()) object(app, chat, fromId, etat, findings);
   // Nobody is looked up for a stranger's sake, nor asked.
   if (!vouched() && !usurps() && !(chat.state && isMember(chat.state, etat.signer))) {
     if (listed) lookFurther(app, chat, fromId, etat);
@@ -236,16 +248,24 @@ export async function _recevoirEtat(app: App, chat: Chat, fromId: UserId, etat: 
   return inTurn(app, chat.id, async () => {
     if (app.chats.get(chat.id) !== chat) return false; // deleted meanwhile
     const held = chat.state;
-    const isLater = !held || holdsOver(etat, held);
-    const limit = held && witnesses.includes(held.owner) ? { reign: FURTHEST, version: FURTHEST } : undefined;
-    const isNear = !held || isWithinReach(held, etat, limit);
+    // Whom he has removed since may have brought him another one first, with any number.
+    const isRemembered = isGood && charter !== null && charter.reign > (chat.sureUntil ?? Infinity);
+    const isHigher = !held || holdsOver(etat, held);
+    const isLater = isHigher || isRemembered;
+    const isFounders = held && witnesses.includes(held.owner);
+    const limit = isFounders ? { reign: FURTHEST, version: FURTHEST } : undefined;
+    const isNear = !held || isWithinReach(held, etat, limit) || (await hasClimbed(app, etat));
     const follows = held && isLater && isNear && !pardoned() ? await follow(app, chat, etat, key) : null;
     const counts = () => vouched() && !(usurps() && !isAdmin(etat, self));
     if (follows?.ok || (isLater && isNear && counts() && (await isGenuine(app, chat, etat, key)))) {
       const thrownOut = !follows?.ok && held && !answered() ? unexplained(chat, etat) : {};
       if (!isMember(etat, etat.signer)) hasLeftBefore(chat, etat.signer, etat.updatedAt);
       const { joinRequests = [] } = chat;
-      await adopt(app, chat, etat);
+      const anew = {
+        ...(isRemembered && { sureUntil: charter.reign }),
+        ...(!isHigher && { state: undefined, amends: undefined }),
+      };
+      await adopt(app, chat, etat, { anew });
       bringAnswers(app, chat, joinRequests);
       bringRequests(app, chat, held);
       afterAdoption(app, chat, held);
@@ -306,9 +326,8 @@ async function reconcile(
     return false;
   if (usurped) {
     // After a long absence this device is the one that may be wrong: those who lead the group are asked first.
-    if (app._groups.pursuits.get(chat.id)?.agreed) return false;
-    const { reign, version } = reachOf(held);
-    const above = { reign: Math.min(reign - 1, etat.reign ?? 0), version: Math.min(version - 1, etat.version) };
+    if (isInDoubt(app, chat)) return false;
+    const above = climbing(held, etat, held.owner === app.me!.id ? undefined : AHEAD_MAX - 1);
     return app._groups.reassertions.take(chat.id) && noteLoss(app, chat, reassertion(etat, above), '');
   }
   if (!isMember(held, signer) || !isWithinReach(held, etat)) return false;

@@ -1,0 +1,71 @@
+/**
+ * What each admin says of who leads the group, signed apart from his versions: it stands in those of others too. By it the founder, whom
+ * nobody can tell which version holds, finds out whom a version comes from when he has missed or forgotten others.
+ */
+import { type PublicJwk, sign, verify } from '../transport/crypto.ts';
+import type { UserId } from '../transport/protocol.ts';
+import { isRecord } from '../transport/reading.ts';
+import { adminsDe, canonicalJson, own, ROLES, roleDe } from './groupe.ts';
+import { isMember } from './precedence.ts';
+import type { Charter, GroupRole, GroupState } from './types.ts';
+
+// It never changes.
+const PREFIXE_CHARTE = 'kelvo/v1/charter:';
+
+/** Charters that a version carries beside its author's own and the founder's. */
+const OTHERS_MAX = 8;
+
+type Word = Omit<Charter, 'signature'>;
+
+const signedForm = (groupId: string, { reign, version, roles }: Word): string =>
+  PREFIXE_CHARTE + canonicalJson({ groupId, reign, version, roles });
+
+const isCharter = (value: unknown): value is Charter =>
+  isRecord(value) &&
+  [value.reign, value.version].every(Number.isSafeInteger) &&
+  isRecord(value.roles) &&
+  Object.values(value.roles).every(role => ROLES.includes(role as GroupRole)) &&
+  typeof value.signature === 'string';
+
+/** The charters that the next version of an admin brings: his own, and the latest of the others who lead the group. */
+export async function chartersWith(
+  state: GroupState,
+  id: UserId,
+  key: Parameters<typeof sign>[0],
+): Promise<Record<UserId, Charter>> {
+  const { groupId, owner, reign = 0, version, members, charters = {} } = state;
+  const raised = members.filter(member => roleDe(state, member) !== 'member');
+  const word: Word = { reign, version, roles: Object.fromEntries(raised.map(member => [member, roleDe(state, member)])) };
+  const age = (admin: UserId) => (admin === owner ? 0 : reign - charters[admin]!.reign);
+  const others = adminsDe(state)
+    .filter(admin => admin !== id && hasCharter(state, admin))
+    .toSorted((a, b) => age(a) - age(b))
+    .slice(0, OTHERS_MAX + 1);
+  return {
+    ...Object.fromEntries(others.map(admin => [admin, charters[admin]!])),
+    [id]: { ...word, signature: await sign(key, signedForm(groupId, word)) },
+  };
+}
+
+export const hasCharter = ({ charters }: GroupState, id: UserId): boolean => isRecord(charters) && isCharter(own(charters, id));
+
+/** Somebody's charter in a version, when it is his own. */
+export async function charterOf(state: GroupState, id: UserId, key: PublicJwk): Promise<Charter | null> {
+  if (!hasCharter(state, id)) return null;
+  const charter = state.charters![id]!;
+  return (await verify(key, signedForm(state.groupId, charter), charter.signature)) ? charter : null;
+}
+
+/**
+ * Whether a founder who has missed a charter may take the version that brings it, though no admin answers for it: none has changed
+ * anything since, somebody else than its signer passes it on, and nobody has another role in it.
+ */
+export function isUnchangedSince({ reign, roles }: Charter, etat: GroupState, fromId: UserId): boolean {
+  const { signer, members } = etat;
+  return (
+    etat.reign === reign &&
+    (fromId !== signer || members.length < 3) &&
+    members.every(id => roleDe(etat, id) === (own(roles, id) ?? 'member')) &&
+    Object.keys(roles).every(id => roles[id] !== 'admin' || isMember(etat, id))
+  );
+}

@@ -1,0 +1,212 @@
+import { expect, test, vi } from 'vitest';
+import { eventually } from '../../../../tests/support/eventually.ts';
+import { agreed, forge, hideFrom, idOf, ids, signedGroup } from '../../../../tests/support/village.ts';
+import type { GroupState } from '../../groups/types.ts';
+import { db } from '../../transport/db.ts';
+import { ARCHIVE_READ } from '../clocks.ts';
+import type { App } from '../store.ts';
+import { planAmends } from './amends.ts';
+import { adding } from './publishing.ts';
+
+vi.spyOn(console, 'warn').mockImplementation(() => {});
+
+type Group = Awaited<ReturnType<typeof signedGroup>>;
+
+/** Their devices take nothing from anybody any more. */
+function deafen(...people: App[]): void {
+  for (const app of people) {
+    app._groups.stop();
+    app._receiveGroupSync = async () => {};
+  }
+}
+
+/** An admin makes `accomplice` one as well, who signs last, far ahead; the founder hears nothing of it. */
+async function conspire({ people, village, chatId, founder, stateOn }: Group, accomplice: App): Promise<App> {
+  const rogue = people[2]!;
+  await founder.setRole(chatId, idOf(rogue), 'admin');
+  await village.quiet();
+  for (const app of [rogue, accomplice]) hideFrom(app, founder);
+  const held = stateOn(rogue);
+  const keys = { [idOf(accomplice)]: (await founder._empreinteDe(idOf(accomplice)))! };
+  const added = adding(keys)(held) ?? {};
+  const roles = { ...held.roles, ...added.roles, [idOf(accomplice)]: 'admin' as const };
+  const tell = async (by: App, etat: GroupState) => {
+    for (const app of people)
+      if (app !== by) await by._envoyerEtat(by.chats.get(chatId) ?? rogue.chats.get(chatId)!, idOf(app), etat);
+    await village.quiet();
+    return etat;
+  };
+  let last = await tell(rogue, await forge(rogue, held, { ...added, roles, reign: held.reign! + 1 }));
+  for (let times = 1; times <= 3; times++) {
+    const { version, reign = 0 } = last;
+    last = await tell(accomplice, await forge(accomplice, last, { name: 'Pris', reign: reign + 9000 }, version + 9000));
+  }
+  deafen(rogue, accomplice);
+  expect(stateOn(people[1]!).name).toBe('Pris');
+  return rogue;
+}
+
+test.each([
+  ['another member', 3],
+  ['somebody whom he let in himself', 6],
+])('an admin whom the founder removes is gone, though he has made %s an admin out of his sight', async (_whom, at) => {
+  const group = await signedGroup(6, { outsiders: 1 });
+  const { people, chatId, founder } = group;
+  const accomplice = people[at]!;
+  const rogue = await conspire(group, accomplice);
+  await founder.removeGroupMember(chatId, idOf(rogue));
+  const members = people.slice(0, 6).filter(app => app !== rogue);
+  const honest = members.filter(app => app !== accomplice);
+  await agreed(group, honest, state => expect([state.name, state.members.toSorted()]).toEqual(['Classe', ids(members)]));
+  await founder.renameGroup(chatId, 'Examens');
+  await agreed(group, honest, ({ name }) => expect(name).toBe('Examens'));
+});
+
+test('so he is where another admin could say otherwise, and does not in time', async () => {
+  const group = await signedGroup(7);
+  const { people, village, chatId, founder } = group;
+  const [, , , accomplice, , , away] = people as App[] as [App, App, App, App, App, App, App];
+  await founder.setRole(chatId, idOf(away), 'admin');
+  await village.quiet();
+  village.leave(away);
+  const rogue = await conspire(group, accomplice);
+  await founder.removeGroupMember(chatId, idOf(rogue));
+  const chat = founder.chats.get(chatId)!;
+  await eventually(() => expect(chat.amends?.turn).toBe(3));
+  expect(founder._groups.amending.delete(chatId)).toBe(true);
+  planAmends(founder, { ...chat, amends: { ...chat.amends!, turn: 0 } }); // they have had their 15 s
+  const rest = people.filter(app => ![rogue, accomplice, away].includes(app));
+  await agreed(group, rest, ({ name, members }) =>
+    expect([name, members]).toEqual(['Classe', expect.not.arrayContaining([idOf(rogue)])]),
+  );
+  await village.comeBack(away);
+  await agreed(group, [...rest, away], ({ name }) => expect(name).toBe('Classe'));
+});
+
+test('whom an admin has made admin while the founder was away changes the group, though nobody can answer for him', async () => {
+  const group = await signedGroup(6, { outsiders: 1 });
+  const { people, village, chatId, founder, membersOn } = group;
+  const [, , admin, raised, removed, , newcomer] = people as App[] as [App, App, App, App, App, App, App];
+  await founder.setRole(chatId, idOf(admin), 'admin');
+  await village.quiet();
+  const hear = founder._receiveGroupSync;
+  founder._receiveGroupSync = async () => {}; // longer than the mailbox keeps anything
+  await admin.setRole(chatId, idOf(raised), 'admin');
+  await village.quiet();
+  village.leave(admin);
+  await raised.addGroupMembers(chatId, [idOf(newcomer)]);
+  await raised.removeGroupMember(chatId, idOf(removed));
+  await village.quiet();
+  founder._receiveGroupSync = hear;
+  await founder.setSlowMode(chatId, 9);
+  const rest = people.filter(app => app !== removed && app !== admin);
+  await agreed(group, rest, ({ members }) => expect(members).toContain(idOf(newcomer)));
+  expect(membersOn(founder)).not.toContain(idOf(removed));
+});
+
+/** The founder's device has what an old archive held, and reads its mailbox. */
+async function restore({ people, founder, chatId }: Group, archived: object): Promise<void> {
+  founder.chats.set(chatId, structuredClone(archived) as never);
+  founder._groups.stop();
+  founder._groups.predecessors.clear();
+  for (const app of people) app._groups.answers.clear();
+  await db.kvSet(ARCHIVE_READ, true);
+  await founder._catchUpGroups(0);
+}
+
+test.each<[string, (group: Group, admin: App, plain: App) => Promise<unknown>]>([
+  ['an admin whom he has made since', async ({ chatId }, admin) => admin.renameGroup(chatId, 'Examens')],
+  [
+    'somebody whom that one has made admin',
+    async ({ village, chatId }, admin, plain) => {
+      await admin.setRole(chatId, idOf(plain), 'admin');
+      await village.quiet();
+      village.leave(admin);
+      await plain.renameGroup(chatId, 'Examens');
+    },
+  ],
+  [
+    'a member who left',
+    async ({ village, chatId, founder }, admin, plain) => {
+      await founder.setRole(chatId, idOf(admin), 'member');
+      await founder.renameGroup(chatId, 'Examens');
+      await village.quiet();
+      await plain.leaveGroup(chatId);
+    },
+  ],
+])('a founder who restores an old archive takes the version of %s, and is heard again', async (_whom, change) => {
+  const group = await signedGroup(7);
+  const { people, village, chatId, founder, stateOn } = group;
+  const [, moderator, admin, plain, removed, other] = people as App[] as [App, App, App, App, App, App];
+  await founder.setRole(chatId, idOf(moderator), 'member'); // he could tell him more than others
+  await village.quiet();
+  const archived = structuredClone(founder.chats.get(chatId)!);
+  await founder.setRole(chatId, idOf(admin), 'admin');
+  await founder.removeGroupMember(chatId, idOf(removed));
+  await village.quiet();
+  village.leave(removed);
+  await change(group, admin, plain);
+  await village.quiet();
+  await restore(group, archived);
+  await agreed(group, [founder, other], ({ name }) => expect(name).toBe('Examens'));
+  expect(stateOn(founder).members).not.toContain(idOf(removed));
+  await founder.setSlowMode(chatId, 9);
+  await agreed(group, [founder, other], ({ permissions }) => expect(permissions.slowModeSeconds).toBe(9));
+});
+
+test('an admin whom the founder removed after his archive was made does not lead him astray', async () => {
+  const group = await signedGroup(6);
+  const { people, village, chatId, groupId, founder, stateOn } = group;
+  const [, , removed, admin, , other] = people as App[] as [App, App, App, App, App, App];
+  const archived = structuredClone(founder.chats.get(chatId)!);
+  await founder.setRole(chatId, idOf(removed), 'admin');
+  await village.quiet();
+  const old = stateOn(removed);
+  await founder.removeGroupMember(chatId, idOf(removed));
+  await founder.setRole(chatId, idOf(admin), 'admin');
+  await village.quiet();
+  await admin.renameGroup(chatId, 'Examens');
+  await village.quiet();
+  deafen(removed);
+  const etat = await forge(removed, old, { name: 'Pris', reign: 9000 });
+  for (const app of people) if (app !== founder) village.leave(app);
+  await restore(group, archived);
+  await founder._receiveGroupSync(idOf(removed), { kind: 'group-sync', action: 'state', groupId, etat });
+  expect(stateOn(founder).name).toBe('Pris');
+  for (const app of people) if (app !== founder && app !== removed) await village.comeBack(app);
+  await agreed(group, [founder, other], ({ name, members }) => {
+    expect([name, members.includes(idOf(removed))]).toEqual(['Examens', false]);
+  });
+});
+
+test('a founder who restores an archive of today sets himself above an accomplice too, once others have shown what they hold', async () => {
+  const group = await signedGroup(6);
+  const { people, chatId, founder } = group;
+  const accomplice = people[5]!;
+  const rogue = await conspire(group, accomplice);
+  await restore(group, structuredClone(founder.chats.get(chatId)!));
+  await founder.removeGroupMember(chatId, idOf(rogue));
+  const rest = people.filter(app => app !== rogue && app !== accomplice);
+  await agreed(group, rest, state => expect([state.name, state.members.length]).toEqual(['Classe', 5]));
+});
+
+test('a founder back from his holidays takes over what an admin did meanwhile, though that one is away and somebody has left since', async () => {
+  const group = await signedGroup(7);
+  const { people, village, chatId, founder, stateOn } = group;
+  const [, moderator, admin, leaver, removed, other] = people as App[] as [App, App, App, App, App, App];
+  await founder.setRole(chatId, idOf(moderator), 'member');
+  await founder.setRole(chatId, idOf(admin), 'admin');
+  await village.quiet();
+  const hear = founder._receiveGroupSync;
+  founder._receiveGroupSync = async () => {}; // longer than the mailbox keeps anything
+  await admin.removeGroupMember(chatId, idOf(removed));
+  await village.quiet();
+  for (const app of [admin, removed]) village.leave(app);
+  await leaver.leaveGroup(chatId);
+  await village.quiet();
+  founder._receiveGroupSync = hear;
+  for (const app of people) app._groups.answers.clear();
+  await founder._catchUpGroups(8 * 86_400_000);
+  await agreed(group, [founder, other], ({ members }) => expect(members).toHaveLength(5));
+  expect(stateOn(founder).members).not.toContain(idOf(removed));
+});

@@ -1,0 +1,94 @@
+/** What the founder's device decides by itself: nobody stands above him who could tell it which version of the group holds. */
+import { charterOf, hasCharter, isUnchangedSince } from '../../groups/charter.ts';
+import { adminsDe } from '../../groups/groupe.ts';
+import { isAdmin, isContested, loweredAt, objection } from '../../groups/precedence.ts';
+import type { Charter, GroupState, Standing } from '../../groups/types.ts';
+import type { UserId } from '../../transport/protocol.ts';
+import type { App } from '../store.ts';
+import type { Chat } from '../types.ts';
+import { noteLoss } from './amends.ts';
+import { agree, isInDoubt } from './catching-up.ts';
+
+/** How far the founder climbs at once: as high as others can have counted without him, and there is room for ages of it. */
+const CLIMB = 2 ** 36;
+/** Admins whose charters are read for one version. */
+const READ_MAX = 30;
+
+/** What the next version is to stand above, when it is to hold over `etat`. */
+export const climbing = ({ reign = 0, version }: GroupState, etat: GroupState, atMost = CLIMB): Required<Standing> => ({
+  reign: Math.min(reign + atMost, etat.reign ?? 0),
+  version: Math.min(version + atMost, etat.version),
+});
+
+/** What the founder finds in a version by the charters that it brings. */
+export interface Findings {
+  /** His own. */
+  charter: Charter | null;
+  /** This device lacks what he has decided in it. */
+  isForgotten: boolean;
+  /** The last change by an admin is of somebody who leads the group. */
+  isLed: boolean;
+  /** He may take it, whoever answers for it. */
+  isGood: boolean;
+}
+const NOTHING: Findings = { charter: null, isForgotten: false, isLed: false, isGood: false };
+
+export async function examine(app: App, chat: Chat, fromId: UserId, etat: GroupState): Promise<Findings> {
+  const { state: held, sureUntil } = chat;
+  const { id: self, identity } = app.me!;
+  const { owner, signer, reign = 0 } = etat;
+  const isKnown = signer === self || (held && isAdmin(held, signer));
+  if (owner !== self || (isKnown && sureUntil === undefined)) return NOTHING;
+  const key = identity.sign.public;
+  const known = sureUntil ?? (held && (await charterOf(held, self, key)))?.reign ?? 0;
+  const charter = await charterOf(etat, self, key);
+  const isForgotten = charter !== null && charter.reign > known;
+  const admins = isForgotten ? Object.keys(charter.roles).filter(id => charter.roles[id] === 'admin') : adminsDe(held);
+  const { leading, last } = await leadership(app, etat, held, admins);
+  const isMissing = isInDoubt(app, chat) && reign > (sureUntil ?? held?.reign ?? 0);
+  const isGood = leading.has(signer) || (isMissing && last !== null && isUnchangedSince(last, etat, fromId));
+  return { charter, isForgotten, isLed: last !== null, isGood };
+}
+
+/** Whom these admins have raised, and so on; and the charter of the last change by an admin, when it is of one of them. */
+async function leadership(
+  app: App,
+  etat: GroupState,
+  held: GroupState | undefined,
+  admins: UserId[],
+): Promise<{ leading: Set<UserId>; last: Charter | null }> {
+  const leading = new Set(admins);
+  let last: Charter | null = null;
+  let read = 0;
+  for (const id of leading) {
+    if (!hasCharter(etat, id) || ++read > READ_MAX) continue;
+    const key = await app._clePubliqueDe(id);
+    const charter = key && (await charterOf(etat, id, key));
+    if (!charter) continue;
+    if (charter.reign === etat.reign) last = charter;
+    for (const other of Object.keys(charter.roles)) {
+      const isLowered = held !== undefined && loweredAt(held, other) >= charter.reign;
+      if (charter.roles[other] === 'admin' && !isLowered) leading.add(other);
+    }
+  }
+  return { leading, last };
+}
+
+/**
+ * An admin can make another one out of the founder's sight, and be removed. When members then bring a version of somebody whom nobody
+ * leading the group has raised, the founder's own would reach nobody any more: it is published above that one, unless someone who leads
+ * the group answers for it.
+ */
+export function object(app: App, chat: Chat, fromId: UserId, etat: GroupState, { charter, isForgotten, isLed }: Findings): void {
+  const { state: held } = chat;
+  const { owner, signer, reign = 0 } = etat;
+  if (held?.owner !== app.me!.id || owner !== held.owner || isForgotten) return;
+  if (charter && isInDoubt(app, chat)) agree(app, chat, fromId);
+  if (isInDoubt(app, chat)) return;
+  if (isLed || isAdmin(held, signer) || reign <= (held.reign ?? 0)) return;
+  // Former applications make no charters: what nobody has decided otherwise may be right.
+  if (!charter && !isContested(held, etat)) return;
+  // One person alone must not have the group sent to everybody.
+  if (!held.members.includes(fromId) || (fromId === signer && held.members.length > 2)) return;
+  noteLoss(app, chat, objection(etat, climbing(held, etat), held), '', app._groups.objections.take(chat.id));
+}
