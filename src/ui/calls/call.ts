@@ -161,6 +161,7 @@ export class CallManager extends OneCall {
     this.app.onCallSignal = detail => this.onSignal(detail);
     this.app.addEventListener('call-declined', ({ detail }) => this.onServerDecline(detail));
     this.app.addEventListener('state', () => this._repeterApresCoupure());
+    this.app.addEventListener('chats', () => incoming.followMembers(this));
     document.addEventListener('visibilitychange', this._onVisibility);
     window.addEventListener('pagehide', () => this.active && this._closeWithPage());
   }

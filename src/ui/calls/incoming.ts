@@ -240,6 +240,19 @@ function giveWay(calls: CallManager, { from, callId, pour }: Signal<'perdu'>): v
   calls._teardown('perdu');
 }
 
+/** Whoever an admin removes from the group is out of its call. Without a signed state nobody can vouch for the lists. */
+export function followMembers(calls: CallManager): void {
+  const { app } = calls;
+  const chat = app.chats.get(calls.chatId ?? '');
+  if (!calls.active || !calls.isGroup || !chat?.state) return;
+  const gone = calls.members.filter(id => !chat.members.includes(id));
+  if (gone.includes(app.me!.id)) return void calls.hangup();
+  if (!gone.length) return;
+  calls.members = calls.members.filter(id => !gone.includes(id));
+  calls._registerCallPeers(calls.members);
+  for (const id of gone) calls._memberGone(id, 'leave');
+}
+
 export function _memberGone(calls: CallManager, from: UserId, how: 'reject' | 'busy' | 'leave'): void {
   const { callId, state } = calls;
   const wasConnected = calls.peers.get(from)?.state === 'connected';

@@ -273,6 +273,25 @@ test('in a group the device that lost the call gives way though it has been look
   expect([ana!.state, cid!.state, laptop.state]).toEqual(['connected', 'connected', 'idle']);
 });
 
+test('who is removed from a group with roles is out of its call, and does not come back into it', async () => {
+  await talk(ben!, cid!, dan!);
+  expect(states()).toEqual(Array(4).fill('connected'));
+  const learn = ({ app }: Phone, members: string[]) => {
+    Object.assign(app.chats.get('grp_g')!, { members, state: {} });
+    app._announce('chats');
+  };
+  for (const phone of [ana!, ben!]) learn(phone, ['ana', 'ben', 'dan']);
+  await cid!._signal('ana', { action: 'accept', callId: cid!.callId! });
+  await pass();
+  expect([ana!, ben!].map(({ peers }) => [...peers.keys()].sort())).toEqual([
+    ['ben', 'dan'],
+    ['ana', 'dan'],
+  ]);
+  learn(cid!, ['ana', 'ben', 'dan']);
+  await pass();
+  expect(states()).toEqual(['connected', 'connected', 'idle', 'connected']);
+});
+
 test('a device that rings until its time is over does not end the call that another one answered', async () => {
   const laptop = Phone.of('ben', EVERYBODY, 'ben-laptop');
   laptop._onOwnDeviceSignal = () => {}; // away when it was told
