@@ -99,6 +99,7 @@ export function normaliserEntree(brut: unknown): LibraryEntry | null {
     type: text(brut.type, 16) as LibraryEntry['type'],
     tags: [...new Set(tags)].slice(0, LIB_TAGS_MAX),
     author: text(brut.author, ID_MAX),
+    ...(brut.hearsay === true && { hearsay: true }),
     ts: isTime(brut.ts) ? brut.ts : Date.now(),
     pinned: brut.pinned === true,
   };
@@ -196,27 +197,34 @@ export function fusionner(local: LibraryManifest | null | undefined, recu: Libra
 /**
  * The documents and removals that hold once a manifest has come. Documents add up, as every member gets every manifest: only their
  * author changes them, and only he or whoever leads the group removes them. `newer`: the manifest also tells of what others have
- * added; an old one may not know that it is gone.
+ * added; an old one may not know that it is gone. `isTrusted`: its signer is believed whose documents they are.
  */
 export function reunir(
   local: LibraryManifest,
   recu: LibraryManifest,
-  { newer, leads }: { newer: boolean; leads: boolean },
+  { newer, leads, isTrusted }: { newer: boolean; leads: boolean; isTrusted: boolean },
 ): Pick<LibraryManifest, 'entries' | 'removed'> {
   const held = new Map(local.entries.map(entry => [entry.id, entry]));
   const isOwn = (entry?: LibraryEntry) => entry?.author === recu.signer;
+  /** His device may pass on what somebody else has listed under his name. */
+  const isSure = (entry: LibraryEntry) => isOwn(entry) && !entry.hearsay;
+  const isSame = (entry: LibraryEntry, other?: LibraryEntry) =>
+    other?.hearsay && canonicalJson({ ...other, hearsay: undefined }) === canonicalJson(entry);
   const removed = union(
     local.removed,
     recu.removed.filter(id => leads || isOwn(held.get(id))),
   );
   const gone = new Set(removed);
-  const listed = recu.entries.filter(({ id }) => !gone.has(id));
+  const listed = recu.entries
+    .filter(({ id }) => !gone.has(id))
+    .map((entry): LibraryEntry => (isTrusted || isOwn(entry) ? entry : { ...entry, hearsay: true }));
   // A member may have been quicker than the author to use an id: whoever leads the group gets it back.
   const renewed = new Map(
-    listed.filter(entry => isOwn(entry) && (leads || isOwn(held.get(entry.id)))).map(entry => [entry.id, entry]),
+    listed.filter(entry => isSure(entry) && (leads || isOwn(held.get(entry.id)))).map(entry => [entry.id, entry]),
   );
+  for (const entry of listed) if (!entry.hearsay && isSame(entry, held.get(entry.id))) renewed.set(entry.id, entry);
   const entries = local.entries.filter(({ id }) => !gone.has(id)).map(entry => renewed.get(entry.id) ?? entry);
-  const added = listed.filter(entry => !held.has(entry.id) && (newer || isOwn(entry)));
+  const added = listed.filter(entry => !held.has(entry.id) && (newer || isSure(entry)));
   return { entries: [...entries, ...fitting({ ...recu, entries, removed }, added)], removed };
 }
 

@@ -168,6 +168,8 @@ export interface LibraryEntry {
   type: (typeof LIB_TYPES)[number];
   tags: string[];
   author: UserId;
+  /** Only others have said so of `author`: he may know nothing of it. */
+  hearsay?: true;
   ts: number;
   pinned: boolean;
 }

@@ -73,3 +73,16 @@ test('a document is chosen, described, found again and removed', async () => {
   $('.modal .btn--danger')!.click();
   await eventually(() => expect(rows()).toEqual([]));
 });
+
+test('a document shows whose it is only where he has said so himself', async () => {
+  const { id } = app.me!;
+  const entry = { name: 'sujet', mime: 'text/plain', size: 5, subject: '', type: 'td', tags: [], author: id, ts: 1 };
+  const entries = [
+    { ...entry, id: 'lib_1' },
+    { ...entry, id: 'lib_2', hearsay: true },
+  ];
+  app.chats.get(chatId)!.library = { ...app.bibliothequeDe(chatId), entries: entries as never };
+  openLibraryModal(ui, chatId);
+  await eventually(() => expect(rows()).toHaveLength(2));
+  expect($$('.library__row').map(row => row.textContent.includes(app.me!.name))).toEqual([true, false]);
+});

@@ -128,10 +128,10 @@ const emptyLibrary = (isSearch: boolean) =>
   });
 
 function rendreEntree(app: App, chatId: ChatId, entry: LibraryEntry, isHere: boolean): HTMLElement {
-  const { id, subject, type, size, author } = entry;
+  const { id, subject, type, size, author, hearsay } = entry;
   const self = app.me!.id;
   const mayRemove = author === self || app.chats.get(chatId)?.admins?.includes(self);
-  const details = [subject, libelleType(type), fmtBytes(size), nomAuteur(app, author)].filter(Boolean);
+  const details = [subject, libelleType(type), fmtBytes(size), nomAuteur(app, hearsay ? null : author)].filter(Boolean);
   const action = (pictogram: string, key: string, run: (app: App, chatId: ChatId, entry: LibraryEntry) => unknown, cls = '') => {
     // The row may have come to show a newer entry of the same id
     const onClick = () => run(app, chatId, app.bibliothequeDe(chatId).entries.find(known => known.id === id) ?? entry);

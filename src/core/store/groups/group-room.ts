@@ -7,6 +7,8 @@ import type { Chat, DirectoryProfile } from '../types.ts';
 
 /** The same version is not sent to the same person again within this time. */
 const ANSWERED = 5000;
+/** How long whoever made a conversation on this device may also say how it is ruled, and whose its documents are. */
+const FOUNDING = 60_000;
 
 /** A search for the version that a group has reached. */
 export interface Pursuit {
@@ -52,6 +54,11 @@ export class GroupRoom {
   repeatedRequests = new Allowance(1, 60_000);
   /** Refusals of one person that are shown. */
   denials = new Allowance(1, 60_000);
+
+  isFounding(chatId: ChatId, id: UserId): boolean {
+    const founder = this.founders.get(chatId);
+    return founder?.id === id && Date.now() - founder.at < FOUNDING;
+  }
 
   /** Whether someone may be sent what this device holds of a group: not the same again and again, however often he asks. */
   mayAnswer({ id: chatId, state }: Chat, id: UserId): boolean {

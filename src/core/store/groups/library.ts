@@ -124,7 +124,9 @@ async function takeOver(app: App, chat: Chat, fromId: UserId, received: LibraryM
   const { library } = chat;
   const held = libraryOf(chat);
   const { manifeste, applique, raison } = fusionner(held, received);
-  const documents = reunir(held, received, { newer: applique, leads: chat.admins?.includes(fromId) ?? false });
+  const leads = chat.admins?.includes(fromId) ?? false;
+  const isTrusted = leads || fromId === app.me!.id || app._groups.isFounding(chat.id, fromId);
+  const documents = reunir(held, received, { newer: applique, leads, isTrusted });
   const next = { ...manifeste, ...documents, version: Math.min(manifeste.version, held.version + AHEAD_MAX) };
   if (applique || canonicalJson(next) !== canonicalJson(held)) {
     chat.library = next;

@@ -47,8 +47,6 @@ import { adding, adopt, greet, inTurn, publishBehind } from './publishing.ts';
 const AHEAD_MAX = 10_000;
 /** How far the founder may be: he climbs over what others have counted, and who was away has not seen the steps. */
 const FURTHEST = 2 ** 52;
-/** How long whoever made a conversation on this device may also say how it is ruled. */
-const FOUNDING = 60_000;
 
 export async function _receiveGroupSync(app: App, fromId: UserId, body: Received<GroupSyncBody>): Promise<void> {
   if (body.kind !== 'group-sync' || !groupIdValide(body.groupId)) return;
@@ -117,8 +115,7 @@ function letLeave(app: App, chat: Chat, id: UserId): void {
 function answersFor(app: App, { id: chatId, state, owner, admins = [], members }: Chat, id: UserId): boolean {
   if (id === app.me!.id) return true;
   if (state) return isAdmin(state, id);
-  const founder = app._groups.founders.get(chatId);
-  if (founder?.id === id && Date.now() - founder.at < FOUNDING) return true;
+  if (app._groups.isFounding(chatId, id)) return true;
   return owner || admins.length ? owner === id || admins.includes(id) : members.includes(id);
 }
 

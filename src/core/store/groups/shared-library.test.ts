@@ -70,6 +70,44 @@ test('a plain member erases and replaces nobody’s document, and keeps nobody f
   await eventually(() => expect(listed()).toEqual(Array(5).fill(['cours a', 'examen a', 'notes a'])));
 });
 
+test('nobody lists a document under somebody else’s name, and no list that passes it on makes it true', async () => {
+  const { village, people, groupId, founder, add, forge } = await class5();
+  const [, pupil, other, last] = people as [App, App, App, App];
+  const chatId = chatIdForGroup(groupId);
+  const authors = (app: App) =>
+    app.bibliothequeDe(chatId).entries.map(({ name, author, hearsay }) => `${name}: ${hearsay ? '?' : author}`);
+  await add(other, 'notes');
+  await village.quiet();
+  await forge(pupil, { entries: [...pupil.bibliothequeDe(chatId).entries, entry(founder, 'faux')] });
+  for (const app of [last, founder]) {
+    await add(app, `${app.me!.name}`);
+    await village.quiet();
+  }
+  const truth = [`notes: ${idOf(other)}`, 'faux: ?', `P3: ${idOf(last)}`, `P0: ${idOf(founder)}`];
+  for (const app of people) if (app !== pupil) expect(authors(app)).toEqual(truth);
+});
+
+test('whose a document is shows as soon as he says so himself, also when others told of it first', async () => {
+  const { village, people, groupId, add } = await class5();
+  const [, pupil, other, away] = people as [App, App, App, App];
+  const chatId = chatIdForGroup(groupId);
+  const { _emit: emit } = pupil;
+  const late: (() => unknown)[] = [];
+  pupil._emit = async (to, type, body) => {
+    if (to !== idOf(away)) return emit(to, type, body);
+    late.push(() => emit(to, type, body));
+    return 'sent';
+  };
+  await add(pupil, 'cours');
+  await village.quiet();
+  await add(other, 'notes');
+  await village.quiet();
+  const [cours] = away.bibliothequeDe(chatId).entries;
+  expect(cours).toMatchObject({ author: idOf(pupil), hearsay: true });
+  for (const send of late) await send();
+  await eventually(() => expect(away.bibliothequeDe(chatId).entries[0]!.hearsay).toBeUndefined());
+});
+
 test('documents go when their author or an admin removes them, also by an old list', async () => {
   const { village, people, founder, add, remove, forge, listed } = await class5();
   const [, pupil, other] = people as [App, App, App];
