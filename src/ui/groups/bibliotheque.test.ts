@@ -76,7 +76,17 @@ test('a document is chosen, described, found again and removed', async () => {
 
 test('a document shows whose it is only where he has said so himself', async () => {
   const { id } = app.me!;
-  const entry = { name: 'sujet', mime: 'text/plain', size: 5, subject: '', type: 'td', tags: [], author: id, ts: 1 };
+  const entry = {
+    sha256: 'ab',
+    name: 'sujet',
+    mime: 'text/plain',
+    size: 5,
+    subject: '',
+    type: 'td',
+    tags: [],
+    author: id,
+    ts: 1,
+  };
   const entries = [
     { ...entry, id: 'lib_1' },
     { ...entry, id: 'lib_2', hearsay: true },
