@@ -1,4 +1,5 @@
 // Accounts: how keys earn one, how a device signs in, and what an account says and forgets of itself.
+import { setImmediate as turn } from 'node:timers/promises';
 import type { FastifyInstance, FastifyRequest } from 'fastify';
 import { LEGAL_VERSION } from '../src/core/account/legal.ts';
 import type { Admission, Conditions, Devices, OwnAccount } from '../src/core/transport/answers.ts';
@@ -12,7 +13,7 @@ import {
 } from '../src/core/transport/crypto.ts';
 import type { UserId } from '../src/core/transport/protocol.ts';
 import { Challenges, canonicalId, type Fields, fieldsOf, hashOf, Refusal, secret, text } from './border.ts';
-import type { Database } from './database.ts';
+import { type Database, STEP } from './database.ts';
 import type { House } from './house.ts';
 
 const ID_ALPHABET = '23456789ABCDEFGHJKMNPQRSTUVWXYZ';
@@ -119,10 +120,16 @@ function renewTokens({ db, links, wake }: House, { account, token }: Session, me
  * Deletes everything but the line that keeps the id from being given to someone else; nobody can ask for the files from then on, which
  * are removed one after the other. Answers whether there was an account.
  */
-export function deleteAccount({ db, blobs }: Pick<House, 'db' | 'blobs'>, account: UserId): boolean {
-  const deposits = db.all<{ id: string }>('SELECT id FROM blobs WHERE account = ?', account);
+export async function deleteAccount({ db, blobs }: Pick<House, 'db' | 'blobs'>, account: UserId): Promise<boolean> {
+  const deposits = await blobs.disown(account);
+  const tables = db.tablesWith('account');
+  // What is more than one step can take goes before; an account that is interrupted here is still one
+  for (const table of tables) {
+    const rows = `SELECT rowid FROM ${table} WHERE account = ? LIMIT ${STEP} OFFSET ${STEP}`;
+    while (db.run(`DELETE FROM ${table} WHERE rowid IN (${rows})`, account)) await turn();
+  }
   const deleted = db.transaction(() => {
-    for (const table of db.tablesWith('account')) db.run(`DELETE FROM ${table} WHERE account = ?`, account);
+    for (const table of tables) db.run(`DELETE FROM ${table} WHERE account = ?`, account);
     db.run('DELETE FROM requests WHERE sender = ? OR recipient = ?', account, account);
     db.run('DELETE FROM contacts WHERE contact = ?', account);
     db.run('DELETE FROM blocks WHERE blocked = ?', account);
@@ -134,7 +141,7 @@ export function deleteAccount({ db, blobs }: Pick<House, 'db' | 'blobs'>, accoun
     );
   });
   db.emptyJournal();
-  void blobs.clear(deposits.map(({ id }) => id));
+  void blobs.clear(deposits);
   return deleted > 0;
 }
 
@@ -319,7 +326,7 @@ export function accountRoutes(app: FastifyInstance, house: House): void {
   // The one thing that a suspended account can still ask for.
   app.post('/account/delete', { config: { whenSuspended: true } }, async ({ body, session: { account, token } }) => {
     if (canonicalId(fieldsOf(body).confirm) !== account) throw new Refusal(400, 'confirmation_required');
-    deleteAccount(house, account);
+    await deleteAccount(house, account);
     links.end(account, token);
     wake.release(account);
     return {};

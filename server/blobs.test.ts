@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setImmediate as turn } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { deleteAccount } from './accounts.ts';
 import { Blobs } from './blobs.ts';
 import { Database } from './database.ts';
 
@@ -42,4 +43,21 @@ test('while folders are removed others have their turn, and what they open then 
     expect(held()).toEqual(opened.toReversed());
     db.run('DELETE FROM blobs');
   }
+});
+
+test('while an account with thousands of empty deposits and letters is deleted others have their turn', async () => {
+  const numbers = 'WITH RECURSIVE numbers (n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM numbers WHERE n < 5000)';
+  db.run("INSERT INTO accounts (id, thumbprint, created) VALUES (?, '', 0)", ADA);
+  db.run(`${numbers} INSERT INTO blobs SELECT printf('%032x', n), ?, 0, 1, 'depot', 1e15 FROM numbers`, ADA);
+  db.run(`${numbers} INSERT INTO mailbox SELECT n, ?, '', n, 0, '' FROM numbers`, ADA);
+  let turns = 0;
+  let isOver = false;
+  const over = deleteAccount({ db, blobs: new Blobs(db, folder) }, ADA).then(deleted => {
+    isOver = true;
+    return deleted;
+  });
+  for (; !isOver; turns++) await turn();
+  expect(await over).toBe(true);
+  expect(turns).toBeGreaterThan(40);
+  for (const table of ['blobs', 'mailbox']) expect(db.get(`SELECT 1 FROM ${table}`)).toBeUndefined();
 });

@@ -12,7 +12,7 @@ import {
   type UserId,
 } from '../src/core/transport/protocol.ts';
 import { fieldsOf, Refusal } from './border.ts';
-import type { Database } from './database.ts';
+import { type Database, STEP } from './database.ts';
 import type { House } from './house.ts';
 import { log } from './trouble.ts';
 
@@ -53,8 +53,24 @@ export class Blobs {
       if (!this.db.isOpen) return;
       this.tidy(id, now);
     }
-    // After their files: a full disk has room for this only now.
-    if (this.db.isOpen) this.db.run('DELETE FROM blobs WHERE expires < ?', now);
+    await this.strike('expires < ?', now); // after their files: a full disk has room for this only now
+  }
+
+  /** Takes an account's deposits from the database, so that nobody can ask for them; answers their ids, for `clear`. */
+  disown(account: UserId): Promise<string[]> {
+    return this.strike('account = ?', account);
+  }
+
+  /** One account can have hundreds of thousands, as empty ones count against no quota. */
+  private async strike(condition: string, value: string | number): Promise<string[]> {
+    const some = `DELETE FROM blobs WHERE id IN (SELECT id FROM blobs WHERE ${condition} LIMIT ${STEP}) RETURNING id`;
+    const ids: string[] = [];
+    for (let count = STEP; count === STEP && this.db.isOpen; await turn()) {
+      const struck = this.db.transaction(() => this.db.all<{ id: string }>(some, value));
+      ids.push(...struck.map(({ id }) => id));
+      count = struck.length;
+    }
+    return ids;
   }
 
   /** Removes the folders of deposits that are gone. */

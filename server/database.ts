@@ -67,6 +67,9 @@ const ADDITIONS: string[] = ['CREATE INDEX IF NOT EXISTS blobs_account ON blobs 
 const PATIENT = 'PRAGMA synchronous = FULL; PRAGMA busy_timeout = 5000;';
 const HASTY = 'PRAGMA synchronous = NORMAL; PRAGMA busy_timeout = 0;';
 
+/** How many rows are deleted at a time where there can be any number: everybody else waits meanwhile. */
+export const STEP = 200;
+
 /** The one SQLite file of the data folder. Every statement is prepared once, by its text. */
 export class Database {
   private readonly file: Libsql.Database;

@@ -31,9 +31,9 @@ function sanction(since: number | null, until: number | null, reason: string): s
   return changed ? `${id}: done` : UNKNOWN;
 }
 
-function remove(): string {
+async function remove(): Promise<string> {
   const id = canonicalId(words[0]);
-  return id && deleteAccount({ db, blobs: new Blobs(db, data) }, id) ? `${id}: deleted` : UNKNOWN;
+  return id && (await deleteAccount({ db, blobs: new Blobs(db, data) }, id)) ? `${id}: deleted` : UNKNOWN;
 }
 
 async function checkBackup(path: string): Promise<string> {
