@@ -181,6 +181,14 @@ test('keys that someone has brought himself are not replaced by a late answer of
   await app._deleteContact(id);
 });
 
+test('a stranger whom the directory names with blanks alone is called by his id', async () => {
+  const id = 'kl-ABCD-2345';
+  const profile = { id, name: ' \u200B\u3164', avatar: null, bio: '', handle: null, signPub: {}, ecdhPub: {} };
+  vi.spyOn(app, 'lookup').mockResolvedValue(profile as unknown as DirectoryProfile);
+  expect(await contactWithKeys(app, id)).toMatchObject({ name: id });
+  await app._deleteContact(id);
+});
+
 test('the directory speaks of nobody but the person asked for', async () => {
   const other = { id: 'kl-WXYZ-6789', name: 'Dominique', ecdhPub: {} };
   vi.spyOn(app._net(), 'api').mockResolvedValue({ profile: other });

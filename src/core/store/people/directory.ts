@@ -6,6 +6,7 @@ import { etatLiaison } from '../../transport/trust.ts';
 import type { App } from '../store.ts';
 import type { Contact, DirectoryProfile } from '../types.ts';
 import { canonicalUserId } from './contacts.ts';
+import { presentation } from './profiles.ts';
 
 const DIRECTORY_PAUSE = 60_000;
 
@@ -21,8 +22,9 @@ export async function lookup(app: App, id: string): Promise<DirectoryProfile> {
 
 /** A contact's record as the directory presents the person. */
 export async function directoryEntry(profile: DirectoryProfile): Promise<ContactWithKeys> {
-  const { id, name, avatar, bio, handle = null, signPub, ecdhPub, ecdhProof = null } = profile;
-  return { id, name, avatar, bio, handle, signPub, ecdhPub, ecdhProof, binding: await etatLiaison(profile) };
+  const { id, handle = null, signPub, ecdhPub, ecdhProof = null } = profile;
+  const shown = presentation(profile, { id, name: '', avatar: null });
+  return { id, ...shown, handle, signPub, ecdhPub, ecdhProof, binding: await etatLiaison(profile) };
 }
 
 /** Keeps the keys of someone whom the user need not have added: a group member, for instance. */
