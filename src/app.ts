@@ -9,12 +9,12 @@ import { applyI18n, languageReady, setLanguage, t } from './i18n/first.ts';
 import { context } from './ui/account/context.ts';
 import { verifierConditions } from './ui/account/legal.ts';
 import { showAccessEnd, showInsecureContext, showLimitation, showNewId, showSuspension } from './ui/account/notices.ts';
-import { onVisible, toast } from './ui/kit/dom.ts';
+import { holdPage, onVisible, toast } from './ui/kit/dom.ts';
 import { loadWholePages } from './ui/shell/list.ts';
 import { followNotices, silenceDevice } from './ui/shell/notices.ts';
 import { setPublicOrigin } from './ui/shell/origin.ts';
 import { Ui } from './ui/shell/ui.ts';
-import { openChatAgain, registerServiceWorker } from './ui/shell/update.ts';
+import { followUpdates, openChatAgain, registerServiceWorker } from './ui/shell/update.ts';
 
 declare global {
   /** For the console, and for the Android shell, which hands over the links that are opened while the page runs. */
@@ -80,6 +80,17 @@ async function start(): Promise<void> {
     showInsecureContext();
     return;
   }
+  // The files of a development server are never the same for long
+  if (import.meta.env.PROD) followUpdates();
+  try {
+    await openApplication();
+  } finally {
+    // Also where the start has failed: the next version may mend it
+    if (import.meta.env.PROD) void registerServiceWorker();
+  }
+}
+
+async function openApplication(): Promise<void> {
   await app.init();
   const { language, theme } = app.settings;
   setLanguage(language || navigator.language.slice(0, 2));
@@ -90,9 +101,7 @@ async function start(): Promise<void> {
   document.documentElement.dataset.theme = theme === 'dark' || prefersDark ? 'dark' : 'light';
   if (app.isReady) await boot();
   else await openEntryScreen();
-  await shell?.journaliserPlateforme(app);
-  // The files of a development server are never the same for long
-  if (import.meta.env.PROD) void registerServiceWorker();
+  void shell?.journaliserPlateforme(app); // it may ask the person something
 }
 
 async function openEntryScreen(): Promise<void> {
@@ -172,7 +181,9 @@ async function boot(): Promise<Ui> {
 
   kelvo.traiterLienEntrant = fragment => {
     const link = readInvitation(fragment, app.me!.id);
-    if (link) setTimeout(follow, LINK_DELAY, ui, link);
+    if (!link) return true;
+    const release = holdPage(); // it leaves the address, and a reload would lose it
+    setTimeout(() => follow(ui, link).finally(release), LINK_DELAY);
     return true;
   };
   const shellLink = await consumeLienInvitation();

@@ -95,6 +95,7 @@ async function install(): Promise<void> {
   const kept = new Set((await cache.keys()).map(({ url }) => new URL(url).pathname));
   if (!SHELL.assets.every(path => kept.has(path))) throw new Error('files of this build have gone');
   await cache.put(PAGE, page);
+  if (await isFormerWhite()) void worker.skipWaiting();
 }
 
 /** Stores a file that is named after its content, unless this or an earlier version has it. */
@@ -111,7 +112,7 @@ function isFile(response?: Response): boolean {
   return response?.status === 200 && !isDocument(response);
 }
 
-const isDocument = ({ headers }: Response) => headers.get('content-type')?.includes('text/html') ?? false;
+const isDocument = ({ headers }: Response) => /text\/html/i.test(headers.get('content-type') ?? '');
 
 /** Asks the server itself where the browser has kept a notice. */
 async function fetchAsset(request: RequestInfo): Promise<Response> {
@@ -125,8 +126,24 @@ async function fetchAsset(request: RequestInfo): Promise<Response> {
  */
 async function isWhole(response: Response): Promise<boolean> {
   if (!isDocument(response)) return true;
-  const named = (await response.clone().text()).match(/\/assets\/[^"'\s)]+/g) ?? [];
+  const named = await filesOf(response);
   return named.length > 0 && named.every(path => SHELL.assets.includes(path));
+}
+
+const filesOf = async (page: Response) => (await page.clone().text()).match(/\/assets\/[^"'\s)]+/g) ?? [];
+
+/**
+ * Whether the version in place shows nothing but a white page: former ones have kept a proxy's notice as one of their files. Such a
+ * page can't ask this version to take over.
+ */
+async function isFormerWhite(): Promise<boolean> {
+  for (const name of await caches.keys()) {
+    if (name === VERSION || name === CACHE_MOTEUR) continue;
+    const cache = await caches.open(name);
+    const page = await cache.match(PAGE);
+    for (const path of page ? await filesOf(page) : []) if (!isFile(await cache.match(path))) return true;
+  }
+  return false;
 }
 
 worker.addEventListener('message', event => {

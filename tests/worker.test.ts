@@ -6,6 +6,7 @@ import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'v
 import type {} from '../src/app.ts';
 import { openBrowser } from './support/browser.ts';
 import { TestServer } from './support/server.ts';
+import { Shell } from './support/shell.ts';
 import { buildSite, Site } from './support/site.ts';
 import { introduce, Visitor } from './support/visitor.ts';
 
@@ -111,11 +112,12 @@ test.for(['text', 'next'] as const)('an update (%s) loads each page anew once, a
   await other.click('[data-key="settings.logout"]');
   await other.waitForSelector('.modal');
   await page.evaluate(() => document.body.classList.remove('in-call'));
-  await becomes(page, update);
-  expect(await buildsOf(page)).toEqual([update, update]);
-  expect(await other.isVisible('.modal')).toBe(true);
+  await comeBack(page);
+  await page.waitForTimeout(1000);
+  expect([await page.evaluate(() => builds.app), await other.isVisible('.modal')]).toEqual(['old', true]);
   await other.keyboard.press('Escape');
-  await becomes(other, update);
+  for (const free of [page, other]) await becomes(free, update);
+  expect(await buildsOf(page)).toEqual([update, update]);
   expect(loads.map(count => count())).toEqual([1, 1]);
 
   await becomes(later, update);
@@ -160,6 +162,15 @@ test('an update that breaks off, or is replaced on its way, leaves the version b
   expect(await buildsOf(page)).toEqual(['next', 'next']);
 });
 
+/** Former versions have kept a proxy's notice in the place of their files. */
+async function keepNotices(): Promise<void> {
+  const cache = await caches.open('kelvo-1.203.5');
+  for (const { url } of await cache.keys()) {
+    const notice = new Response('<h1>Maintenance</h1>', { headers: { 'content-type': 'text/html' } });
+    if (url.includes('/assets/')) await cache.put(url, notice);
+  }
+}
+
 test('a notice in the place of the new files during an update leaves the version before it whole, and is made up for', async () => {
   const { page } = await settle('Ana');
   await newGroup(page);
@@ -169,21 +180,27 @@ test('a notice in the place of the new files during an update leaves the version
   await page.reload();
   expect(await buildsOf(page)).toEqual(['old', 'old']);
   site.isClosed = false;
-  // Former versions have kept such notices as their files
-  await page.evaluate(async () => {
-    const cache = await caches.open('kelvo-1.203.5');
-    for (const { url } of await cache.keys()) {
-      const notice = new Response('<h1>Maintenance</h1>', { headers: { 'content-type': 'text/html' } });
-      if (url.includes('/assets/')) await cache.put(url, notice);
-    }
-  });
+  await page.evaluate(keepNotices);
   await comeBack(page);
   await becomes(page, 'next');
   expect(await buildsOf(page)).toEqual(['next', 'next']);
 });
 
-test('a request that never gets an answer keeps no update away', async () => {
+test('a page that comes up white is whole again after a reload, though another one stays open', async () => {
   const { page } = await settle('Ana');
+  await page.evaluate(keepNotices);
+  const other = await page.context().newPage();
+  for (const white of [page, other]) await white.goto(site.url);
+  expect(await other.evaluate(() => globalThis.builds)).toBeUndefined();
+  site.serve(folders.next);
+  const reloaded = () => page.reload().then(() => page.evaluate(() => globalThis.builds?.app));
+  await expect.poll(reloaded, { interval: 2000 }).toBe('next');
+});
+
+test('a request that never gets an answer, and a question that nobody answers, keep no update away', async () => {
+  const { page } = await settle('Ana');
+  await Shell.around(page, { demanderNotifications: () => new Promise(() => {}) });
+  await page.waitForFunction(() => globalThis.kelvo?.app.status === 'online');
   site.ignore('/icon.svg');
   await page.evaluate(async () => (await fetch('/icon.svg')).text());
   site.serve(folders.next);
@@ -199,6 +216,9 @@ test('an update waits for the end of a sentence, and for the answer to a message
   const question = page.locator('.msg', { hasText: 'À quelle heure ?' });
   await question.hover();
   await question.getByTitle('Répondre', { exact: true }).click();
+  const idle = await page.context().newPage();
+  await idle.goto(site.url);
+  await idle.waitForFunction(() => globalThis.kelvo?.app.status === 'online');
   site.serve(folders.next);
   await comeBack(page);
   let typed = '';
@@ -209,13 +229,62 @@ test('an update waits for the end of a sentence, and for the answer to a message
   while (!(await page.evaluate(async () => (await navigator.serviceWorker.getRegistration())?.waiting))) await type(1);
   await type(3);
   expect(await page.inputValue('#composer-input')).toBe(typed);
+  await comeBack(idle); // its update would take away the files that the other still has to load
   await page.waitForTimeout(7000);
   expect(await page.evaluate(() => [builds.app, kelvo.ui!.chat!.replyTo?.text])).toEqual(['old', 'À quelle heure ?']);
+  expect(await idle.evaluate(() => builds.app)).toBe('old');
   await page.keyboard.press('Enter');
   await becomes(page, 'next');
   await page.waitForFunction(() => globalThis.kelvo?.ui);
   const answer = await page.evaluate(async id => (await kelvo.app.openChat(id)).at(-1), chatId);
   expect(answer).toMatchObject({ text: typed.trim(), replyTo: { text: 'À quelle heure ?' } });
+});
+
+test('a sentence begun while the application still connects is not cut off by an update', async () => {
+  const { page } = await settle('Ana');
+  await newGroup(page);
+  const connect = site.ignore('/api/auth/challenge');
+  await page.evaluate(() => {
+    const opening = indexedDB.open('kelvo');
+    return new Promise<void>(resolve => {
+      opening.onsuccess = () => {
+        const change = opening.result.transaction('kv', 'readwrite');
+        change.objectStore('kv').delete('token');
+        change.oncomplete = () => resolve();
+      };
+    });
+  });
+  site.serve(folders.next);
+  await tryUpdate(page);
+  await page.reload();
+  await buildsOf(page);
+  await page.locator('#composer-input').pressSequentially('Une phrase ', { delay: 50 });
+  connect();
+  await page.locator('#composer-input').pressSequentially('qui commence tôt', { delay: 150 });
+  expect(await page.inputValue('#composer-input')).toBe('Une phrase qui commence tôt');
+  expect(await page.evaluate(() => builds.app)).toBe('old');
+  await becomes(page, 'next');
+});
+
+test('an update comes to a page whose start fails, and may mend it', async () => {
+  const { page } = await settle('Ana');
+  await page.addInitScript(() => Object.assign(indexedDB, { open: () => null }));
+  await page.reload();
+  await page.getByText('Démarrage impossible').waitFor();
+  site.serve(folders.next);
+  await page.reload();
+  await becomes(page, 'next');
+});
+
+test('an invitation that is opened while an update waits is not lost', async () => {
+  const { page } = await settle('Ana');
+  site.serve(folders.next);
+  await page.evaluate(() => document.body.classList.add('in-call'));
+  await tryUpdate(page);
+  await page.goto(`${site.url}/?invited#add=kl-2222-3333`);
+  await page.waitForSelector('.modal');
+  await page.waitForTimeout(1000);
+  expect(await page.inputValue('.modal input')).toMatch(/2222-3333/i);
 });
 
 test('"Recharger" loads the new version at once, and the conversation is open again', async () => {

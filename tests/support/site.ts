@@ -59,6 +59,7 @@ export class Site {
   private left = Number.POSITIVE_INFINITY;
   private successor: { folder: string; after: number } | null = null;
   private silent = '';
+  private answerLate = () => {};
   /** A notice stands in the place of every script and style. */
   isClosed = false;
   url = '';
@@ -104,9 +105,10 @@ export class Site {
     if (!after) for (const socket of this.sockets) socket.destroy();
   }
 
-  /** The next request for this file gets no answer, and no end either. */
-  ignore(path: string): void {
+  /** The next request for this file gets no answer, and no end either, until the returned function is called. */
+  ignore(path: string): () => void {
     this.silent = path;
+    return () => this.answerLate();
   }
 
   recover(): void {
@@ -121,8 +123,10 @@ export class Site {
   private answer(from: IncomingMessage, to: ServerResponse): void {
     const { pathname } = new URL(from.url!, this.url);
     if (this.left <= 0) from.socket.destroy();
-    else if (pathname === this.silent) this.silent = '';
-    else if (pathname.startsWith('/api/')) this.passOn(from, to);
+    else if (pathname === this.silent) {
+      this.silent = '';
+      this.answerLate = () => this.answer(from, to);
+    } else if (pathname.startsWith('/api/')) this.passOn(from, to);
     else this.handOut(pathname, to);
   }
 
@@ -136,7 +140,7 @@ export class Site {
       const path = pathname.endsWith('/') ? `${pathname}index.html` : pathname;
       const lasting = pathname.startsWith('/assets/');
       if (lasting && this.isClosed) {
-        to.writeHead(200, { 'content-type': TYPES['.html'], 'cache-control': 'max-age=3600' });
+        to.writeHead(200, { 'content-type': 'Text/HTML', 'cache-control': 'max-age=3600' });
         to.end('<h1>Maintenance</h1>');
         return;
       }

@@ -8,8 +8,9 @@ import { holdPage, onVisible, toast } from '../kit/dom.ts';
 import { isChatOnTop } from './navigation.ts';
 import type { Ui } from './ui.ts';
 
-/** Held by each page that is in a call: an update would take away the files it still has to load. */
 const CALL_LOCK = 'kelvo-appel';
+/** Each is held by the pages whose body has the class: an update would take away the files that they still have to load. */
+const LOCKS = { 'in-call': CALL_LOCK, 'is-busy': 'kelvo-occupe' };
 /** Some platforms show the new worker as waiting only after they have told that it is installed. */
 const WAITING_DELAY = 1000;
 /** The page is free when nothing has held it for so long. */
@@ -26,19 +27,24 @@ let avaitControleur = false;
 let rechargementDiffere = false;
 /** The person has asked for the new version, and gives up for it whatever else holds the page. */
 let isWanted = false;
-let endCall: (() => Promise<unknown>) | null = null;
+/** Lets go of the locks that this page holds. */
+const ends = new Map<string, () => Promise<unknown>>();
 
 const isInCall = () => document.body.classList.contains('in-call');
 const isHeld = () => isInCall() || (!isWanted && document.body.classList.contains('is-busy'));
 
-/** Registers the worker and follows its versions for the life of the page. */
-export async function registerServiceWorker(): Promise<void> {
-  if (!('serviceWorker' in navigator) || location.protocol === 'file:') return;
+/** Hears of new versions and of what holds the page, for the life of the page: another one may have a version take over at any time. */
+export function followUpdates(): void {
+  if (!('serviceWorker' in navigator)) return;
   avaitControleur = !!navigator.serviceWorker.controller;
   navigator.serviceWorker.addEventListener('controllerchange', onTakeOver);
   new MutationObserver(onFreedom).observe(document.body, { attributeFilter: ['class'] });
-  void onFreedom();
   addEventListener('input', holdForTyping, { capture: true });
+}
+
+/** Registers the worker, and has its new versions take over. */
+export async function registerServiceWorker(): Promise<void> {
+  if (!('serviceWorker' in navigator) || location.protocol === 'file:') return;
   addEventListener('beforeinstallprompt', event => {
     event.preventDefault();
     toast(t('toast.installHint'), 'info', INSTALL_HINT);
@@ -69,11 +75,12 @@ async function followInstallation(): Promise<void> {
   setTimeout(activate, registration?.waiting ? 0 : WAITING_DELAY);
 }
 
-/** Has the version that waits take over, unless someone is in a call, here or in another page. What is put off is tried again. */
+/** Has the version that waits take over, unless that would disturb someone, here or in another page. What is put off is tried again. */
 async function activate(): Promise<void> {
   if (!registration?.waiting || isHeld()) return;
   const { held = [], pending = [] } = await navigator.locks.query();
-  const enAppel = isHeld() || [...held, ...pending].some(({ name }) => name === CALL_LOCK);
+  const locks = isWanted ? [CALL_LOCK] : Object.values(LOCKS);
+  const enAppel = isHeld() || [...held, ...pending].some(({ name }) => locks.includes(name!));
   const { waiting } = registration;
   if (doitActiverMiseAJour({ attente: !!waiting, enAppel })) waiting!.postMessage({ type: MESSAGE_ACTIVATION });
 }
@@ -89,15 +96,18 @@ function onTakeOver(): void {
 
 /** Follows the body's classes: they tell of calls and of what holds the page. */
 async function onFreedom(): Promise<void> {
-  if (isInCall()) {
-    endCall ??= announceCall();
-    return;
+  const { classList } = document.body;
+  for (const [name, lock] of Object.entries(LOCKS)) {
+    if (classList.contains(name) && !ends.has(lock)) ends.set(lock, hold(lock));
   }
-  const end = endCall;
-  endCall = null;
-  await end?.();
   // One dialog often leads to the next
   if (!isHeld()) await new Promise(resolve => setTimeout(resolve, FREE_MIN));
+  for (const [name, lock] of Object.entries(LOCKS)) {
+    if (classList.contains(name)) continue;
+    const end = ends.get(lock);
+    ends.delete(lock);
+    await end?.();
+  }
   if (isHeld()) return;
   if (rechargementDiffere) reload();
   else await activate();
@@ -115,13 +125,13 @@ function holdForTyping(): void {
   }, TYPING_PAUSE);
 }
 
-/** Lets the other pages know of a call here, until the returned function is called. */
-function announceCall(): () => Promise<unknown> {
+/** Lets the other pages know, until the returned function is called. */
+function hold(lock: string): () => Promise<unknown> {
   let end = () => {};
   const over = new Promise<void>(resolve => {
     end = resolve;
   });
-  const released = navigator.locks.request(CALL_LOCK, { mode: 'shared' }, () => over);
+  const released = navigator.locks.request(lock, { mode: 'shared' }, () => over);
   return () => {
     end();
     return released;
