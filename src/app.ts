@@ -143,6 +143,7 @@ async function boot(): Promise<Ui> {
 
   app.addEventListener('suspended', ({ detail }) => showSuspension(detail));
   app.addEventListener('limited', ({ detail }) => showLimitation(detail));
+  app.addEventListener('invite-required', async () => (await import('./ui/account/invite.ts')).askForInvite(app));
   showNewId(app); // a restored account has signed in already
   app.addEventListener('state', () => showNewId(app));
   onVisible(() => showNewId(app));

@@ -228,6 +228,29 @@ test('a server that is away is asked again, and one that wants an invitation say
   }
 });
 
+test('whoever is signed in when a server loses its data, and now wants an invitation, is asked for the code', async () => {
+  const club = await TestServer.start();
+  let later: TestServer | undefined;
+  try {
+    const ana = await Visitor.arrive(browser, club);
+    const { page } = ana;
+    const id = await ana.signUp('Ana');
+    await club.stop();
+    later = await TestServer.start({ KELVA_INVITES: 'club' }, club.port);
+    await page.waitForSelector('.modal [name=invite]');
+    await page.fill('.modal [name=invite]', 'clubs');
+    await page.keyboard.press('Enter');
+    await says(page, 'code d’invitation valide');
+    await page.fill('.modal [name=invite]', 'club');
+    await page.click('.modal .btn--primary');
+    await page.waitForSelector('.modal', { state: 'detached' });
+    expect(await page.evaluate(() => [kelvo.app.status, kelvo.app.me!.id])).toEqual(['online', id]);
+  } finally {
+    await later?.stop();
+    await club.stop();
+  }
+});
+
 test('the keyboard alone is enough, and a checker finds nothing serious in either theme', async () => {
   for (const colorScheme of ['light', 'dark'] as const) {
     const ana = await arrive({ colorScheme });

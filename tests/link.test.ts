@@ -130,6 +130,31 @@ test('a link that has gone silent is found out and replaced; one that answers is
   expect(await alix.evaluate(({ welcomes }) => welcomes)).toBe(3);
 });
 
+/** The seconds between a link's failures and its next attempts, without what chance adds. */
+async function waitsOf(page: Page, alix: JSHandle<Person>, attempts: number): Promise<number[]> {
+  const status = () => alix.evaluate(({ net }) => net.status);
+  for (let attempt = 0; attempt < attempts; attempt += 1) {
+    await expect.poll(status).toBe('offline');
+    await page.clock.runFor(31_000);
+  }
+  await expect.poll(status).toBe('offline');
+  const statuses = (await alix.evaluate(({ statuses }) => statuses)).slice(2); // the first connection
+  const waits = statuses.flatMap(({ status, at }, index) => (status === 'connecting' ? [at - statuses[index - 1]!.at] : []));
+  return waits.map(wait => (wait % 1000 <= 401 ? Math.floor(wait / 1000) : wait / 1000));
+}
+
+test('a token that the server refuses is shown to it again after ever longer waits', async () => {
+  const page = await lab.page();
+  await page.clock.install();
+  const alix = await join(page);
+  await page.clock.pauseAt(Date.now() + 60_000);
+  await alix.evaluate(({ net }) => {
+    net.token = 'forgotten';
+    net._dropSocket(net.ws);
+  });
+  expect(await waitsOf(page, alix, 5)).toEqual([1, 1, 2, 4, 8]); // the first after the loss of the line
+});
+
 test('the waits between attempts double up to half a minute; a link closed on purpose stays closed', async () => {
   const page = await lab.page();
   await page.clock.install();
@@ -137,17 +162,7 @@ test('the waits between attempts double up to half a minute; a link closed on pu
   const status = () => alix.evaluate(({ net }) => net.status);
   await page.clock.pauseAt(Date.now() + 60_000);
   await server.kill();
-  for (let attempt = 0; attempt < 7; attempt += 1) {
-    await expect.poll(status).toBe('offline');
-    await page.clock.runFor(31_000);
-  }
-  await expect.poll(status).toBe('offline');
-  const statuses = (await alix.evaluate(({ statuses }) => statuses)).slice(2); // the first connection
-  const waits = statuses.flatMap(({ status, at }, index) => (status === 'connecting' ? [at - statuses[index - 1]!.at] : []));
-  const expected = [1, 2, 4, 8, 16, 30, 30].map(seconds => seconds * 1000);
-  expect(waits.map((wait, index) => wait >= expected[index]! && wait <= expected[index]! + 401)).toEqual(
-    expected.map(() => true),
-  );
+  expect(await waitsOf(page, alix, 7)).toEqual([1, 2, 4, 8, 16, 30, 30]);
 
   await alix.evaluate(({ net }) => net.disconnect());
   await server.start();

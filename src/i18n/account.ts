@@ -122,6 +122,8 @@ export const fr = {
     'Restauration impossible : les clés de ce fichier ne sont pas celles du compte enregistré sur ce serveur. Ce fichier vient d’une autre installation — utilisez celui exporté par l’appareil qui utilise ce compte ici. (L’administrateur du serveur peut vérifier un fichier avec « npm run operator check-backup FICHIER ».)',
   'onboarding.errRestoreInvite':
     'Ce serveur ne connaît plus ce compte : il faut le recréer, et ce serveur exige un code d’invitation. Renseignez le champ « Code d’invitation » (écran de connexion), puis réessayez.',
+  'invite.lost':
+    'Ce serveur ne connaît plus votre compte et ne le rouvre qu’avec un code d’invitation : demandez-le à qui le gère. Vos messages et vos clés sont toujours sur cet appareil.',
   'onboarding.errDeleted': 'Ce compte a été supprimé : aucune sauvegarde ne le rouvre.',
   'onboarding.errSender':
     'Votre identifiant local ne correspond plus au compte authentifié sur ce serveur. Rechargez la page ; si cela persiste, restaurez la sauvegarde de ce compte.',
@@ -311,6 +313,8 @@ export const en: Record<keyof typeof fr, string> = {
     'Restore failed: the keys in this file are not those of the account registered on this server. This file comes from another installation — use the one exported by the device that uses this account here. (The server administrator can check a file with “npm run operator check-backup FILE”.)',
   'onboarding.errRestoreInvite':
     'This server no longer knows this account: it must be recreated, and this server requires an invitation code. Fill in the “Invitation code” field (sign-in screen), then try again.',
+  'invite.lost':
+    'This server no longer knows your account, and opens it again only with an invitation code: ask whoever runs it for one. Your messages and your keys are still on this device.',
   'onboarding.errDeleted': 'This account has been deleted: no backup can open it again.',
   'onboarding.errSender':
     'Your local ID no longer matches the account authenticated on this server. Reload the page; if it persists, restore this account’s backup.',

@@ -91,6 +91,7 @@ async function signIn(app: App, net: Net): Promise<void> {
   } catch (error) {
     const { message } = error as ApiError;
     if (isEnd(message) && app.net === net) endAccess(app, net, message);
+    if (message === 'invite_required') app._announce('invite-required');
     throw error;
   }
 }

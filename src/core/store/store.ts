@@ -640,6 +640,11 @@ export class App extends TypedEvents<AppEvents> {
     return sauvegarde().then(room => room.restaurerSauvegarde(this, backup, password, inviteCode, options));
   }
 
+  /** Opens the account again, with an invitation code, on a server that no longer knows it. */
+  reopenAccount(inviteCode: string): Promise<void> {
+    return sauvegarde().then(room => room.reopenAccount(this, inviteCode));
+  }
+
   /** Takes over an opened key backup. */
   applyBackupPayload(payload: BackupPayload, options: { effacer?: boolean } = {}): Promise<Account> {
     return sauvegarde().then(room => room.appliquerSauvegarde(this, payload, options));

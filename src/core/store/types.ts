@@ -496,6 +496,8 @@ export interface AppEvents {
   suspended: ErrorFrame;
   /** The server lets this device in no more; `accessEnded` says why. */
   'access-ended': undefined;
+  /** The server no longer knows the account, and takes it back only with a code: `reopenAccount`. */
+  'invite-required': undefined;
   limited: ErrorFrame;
   presence: { id: UserId; online: boolean; lastSeen?: number | null };
   'call-declined': { callId: string; from: UserId };

@@ -129,7 +129,8 @@ export function dropSocket(net: Net, ws: WebSocket | null, raison: string): void
 export function scheduleReconnect(net: Net): void {
   if (net._reconnectTimer !== undefined || net._manualClose) return;
   net.attempts += 1;
-  const delay = Math.min(RECONNECT_MAX, RECONNECT_BASE * 2 ** Math.min(net.attempts, 6)) + Math.random() * 400;
+  const failures = Math.max(net.attempts, net._refusals);
+  const delay = Math.min(RECONNECT_MAX, RECONNECT_BASE * 2 ** Math.min(failures, 6)) + Math.random() * 400;
   net._reconnectTimer = setTimeout(() => {
     net._reconnectTimer = undefined;
     if (!net._manualClose) net._open();
@@ -223,6 +224,7 @@ export function handleFrame(net: Net, frame: ServerFrame): void {
   switch (frame.t) {
     case 'ready':
       clearTimeout(net._authTimer);
+      net._refusals = 0;
       net._setStatus('online');
       net._startPing();
       // The backlog goes out before whatever the listeners of "ready" write.
@@ -277,6 +279,9 @@ function refuse(net: Net, frame: ErrorFrame): void {
     net._manualClose = true;
     net._announce('suspended', frame);
   }
-  if (code === 'auth_failed' || code === 'auth_timeout') net._announce('auth-required', undefined);
+  if (code === 'auth_failed' || code === 'auth_timeout') {
+    net._refusals += 1;
+    net._announce('auth-required', undefined);
+  }
   net._announce('error', frame);
 }

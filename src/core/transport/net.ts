@@ -151,6 +151,8 @@ export class Net extends TypedEvents<NetEvents> {
   status: LinkStatus = 'idle';
   /** Reconnections tried since a socket last opened. */
   attempts = 0;
+  /** How often the server has refused the token since it last took one. */
+  _refusals = 0;
   usage = { sent: 0, received: 0, since: Date.now() };
   /** How often the server has refused with each code. */
   refus = new Map<string, number>();

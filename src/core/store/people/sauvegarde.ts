@@ -110,6 +110,13 @@ async function keepInvite(app: App, inviteCode: string): Promise<void> {
   await db.kvSet('inviteCode', inviteCode);
 }
 
+/** Opens the account again on a server that no longer knows it, and wants an invitation. */
+export async function reopenAccount(app: App, inviteCode: string): Promise<void> {
+  await keepInvite(app, inviteCode);
+  await app.login();
+  await app.connect();
+}
+
 /** Whether a file is the signed-in account's own. Only the private key proves it: others know the rest. */
 const isOwn = (account: Account, identity: IdentityKeys) => identity.sign.private.d === account.identity.sign.private.d;
 
