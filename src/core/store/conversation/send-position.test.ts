@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { ANA, BEN, emptyDevice, reloadedDevice } from '../../../../tests/support/empty-device.ts';
 import { eventually } from '../../../../tests/support/eventually.ts';
+import { refuseWrites } from '../../../../tests/support/refuse-writes.ts';
 import { minutesRestantes } from '../../media/position.ts';
 import { db, STORES } from '../../transport/db.ts';
 import type { Envelope } from '../../transport/protocol.ts';
@@ -56,6 +57,16 @@ test('a share moves in place, and once stopped it takes and sends nothing more',
     ['edit', THERE.lat, true],
     ['edit', undefined, false],
   ]);
+});
+
+test('a stop that the disk refuses has not taken place: it can be made again, here or on another device', async () => {
+  const message = await app.startLivePosition(chat.id, HERE);
+  const accept = refuseWrites(() => true);
+  await expect(app.stopLivePosition(chat.id, message.id)).rejects.toThrow('refused');
+  accept();
+  expect(message.live!.actif).toBe(true);
+  await app._receiveEdit(ANA, received(message.id, { live: { ...message.live, actif: false }, sentAt: Date.now() }));
+  expect((await stored(message.id)).live!.actif).toBe(false);
 });
 
 test('a received stop counts whatever its date, and what comes after it does not bring the share back', async () => {

@@ -104,9 +104,15 @@ async function change(
     sentAt: editedAt,
   };
   const isStop = !live!.actif;
+  const former = message.live;
   if (isStop) message.live = live!;
-  await tellEveryone(app, chat, T.EDIT, body, () =>
-    changeMessage(app, chat.id, id, held => (isStop || (held.live?.actif && !held.deleted) ? { ...change, editedAt } : null)),
-  );
+  try {
+    await tellEveryone(app, chat, T.EDIT, body, () =>
+      changeMessage(app, chat.id, id, held => (isStop || (held.live?.actif && !held.deleted) ? { ...change, editedAt } : null)),
+    );
+  } catch (error) {
+    if (message.live === live) message.live = former; // nobody has heard of it
+    throw error;
+  }
   return message;
 }
