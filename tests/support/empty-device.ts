@@ -31,3 +31,9 @@ export async function emptyDevice(): Promise<App> {
   for (const store of Object.values(STORES)) await db.clear(store);
   return reloadedDevice();
 }
+
+/** As when the page is closed: the browser takes its locks away. */
+export async function loseLocks(): Promise<void> {
+  const { held = [] } = await navigator.locks.query();
+  await Promise.all(held.map(({ name }) => navigator.locks.request(name!, { steal: true }, () => {})));
+}

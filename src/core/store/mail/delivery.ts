@@ -235,7 +235,8 @@ export function _diffuserVersMesAppareils(
     const { chatId = null } = type === T.MESSAGE ? (body as { chatId?: ChatId | null }) : {};
     const handover: Handover = { peerId: id, envelope, chatId, msgId: null, refId, createdAt, queue: true };
     if (await letEarlierPass(app, handover)) {
-      const status = await relayOrKeep(app, handover);
+      const isNoted = app._mail.notedAt.has(body);
+      const status = await relayOrKeep(app, { ...handover, queue: !isNoted });
       if (status === 'delivered' || status === 'mailbox') return status;
     }
     await keepWaiting(app, outboxEntryOf(handover));
@@ -304,7 +305,10 @@ async function noteCopy(app: App, chatId: ChatId, corps: Partial<MessageBody>): 
   const refId = subjectOf(T.MESSAGE, corps);
   const copy = toSeal(app, { peerId: app.me!.id, type: T.MESSAGE, corps: { ...corps, chatId }, refId, options });
   await adoptHeritage(app).catch(() => {}); // whoever sends next tries it again
-  if (await noteDelivery(copy)) return copy;
+  if (await noteDelivery(copy)) {
+    app._mail.notedAt.set(corps, copy.createdAt);
+    return copy;
+  }
   copyToOwnDevices(app, T.MESSAGE, corps, chatId);
   await app._mail.copies.get(corps);
   return copy;

@@ -4,6 +4,7 @@
  */
 import { db } from '../../transport/db.ts';
 import type { MailboxAnswer } from '../../transport/net.ts';
+import { answered } from '../../transport/net-traffic.ts';
 import type { Envelope, UserId } from '../../transport/protocol.ts';
 import { PULL_COMPLETE } from '../clocks.ts';
 import { askWithoutPause } from '../people/server-contacts.ts';
@@ -67,7 +68,7 @@ async function pullAll(app: App): Promise<void> {
   try {
     await attachPosition(app, account);
     const begun = Date.now();
-    const { envelopes, seq, count, pending } = await inTime(net.pullMailbox(app.mailboxSeq));
+    const { envelopes, seq, count, pending } = answered(await inTime(net.pullMailbox(app.mailboxSeq)));
     const arrival = Date.now();
     askWithoutPause(app);
     for (const envelope of envelopes) {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { ANA, BEN, emptyDevice, reloadedDevice } from '../../../../tests/support/empty-device.ts';
+import { ANA, BEN, emptyDevice, loseLocks, reloadedDevice } from '../../../../tests/support/empty-device.ts';
 import { refuseWrites } from '../../../../tests/support/refuse-writes.ts';
 import { db, STORES } from '../../transport/db.ts';
 import { INLINE_ATTACHMENT_MAX } from '../../transport/protocol.ts';
@@ -13,12 +13,6 @@ function connected(app: App, dispatched: string[]): App {
   app._dispatchMessage = async (_chat, { id }) => void dispatched.push(id);
   app.peers = { bulkConnected: () => true, isProven: () => true } as unknown as PeerManager;
   return app;
-}
-
-/** As when the page is closed: the browser takes its locks away. */
-async function loseLocks(): Promise<void> {
-  const { held = [] } = await navigator.locks.query();
-  await Promise.all(held.map(({ name }) => navigator.locks.request(name!, { steal: true }, () => {})));
 }
 
 const film = new Blob([new Uint8Array(INLINE_ATTACHMENT_MAX + 1)]);

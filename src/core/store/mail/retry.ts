@@ -1,11 +1,12 @@
 /** Sends messages again: those that failed, when the user asks, and those whose sending ended with the former page. */
 import { db, STORES } from '../../transport/db.ts';
-import { type ChatId, KIND } from '../../transport/protocol.ts';
+import { type ChatId, INLINE_ATTACHMENT_MAX, KIND } from '../../transport/protocol.ts';
 import { sharedThread } from '../answers.ts';
 import { directSendings, forgetDirect, isBeingSent, sendStoredFile } from '../files/attachments.ts';
 import { findMessage } from '../messages.ts';
 import type { App } from '../store.ts';
 import type { Message, MessageBody } from '../types.ts';
+import { adoptHeritage, waitsForAll } from './waiting.ts';
 
 /** How far back a new page looks for messages whose sending ended with the former page. */
 const INTERRUPTED_SCANNED = 1000;
@@ -29,6 +30,7 @@ export async function takeOver(app: App): Promise<void> {
   const mail = app._mail;
   await mail.heritage?.catch(() => {});
   mail.heritage = null;
+  await adoptHeritage(app).catch(() => {}); // the flush tries it again
   await resume(app, ({ id }) => !mail.begun.has(id));
   await app._flushOutbox();
 }
@@ -48,7 +50,12 @@ async function resume(app: App, isLeft: (message: Message) => boolean): Promise<
   }
   for (const message of [...interrupted.values()].sort((a, b) => a.ts - b.ts)) {
     if (message.attachment && !(await isFileLeft(message.id))) continue;
-    await sendAgain(app, message).catch(error => console.warn('[kelvo] envoi non repris', message.id, error)); // the next page does
+    const isWhole = (message.attachment?.size ?? 0) <= INLINE_ATTACHMENT_MAX; // a larger file follows its message
+    const resumed =
+      isWhole && waitsForAll(app, message)
+        ? app._patchMessage(message.chatId, message.id, { state: 'queued' })
+        : sendAgain(app, message);
+    await resumed.catch(error => console.warn('[kelvo] envoi non repris', message.id, error)); // the next page does
   }
 }
 

@@ -1,5 +1,6 @@
 import { afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { Correspondent } from '../../../../tests/support/correspondent.ts';
+import { loseLocks } from '../../../../tests/support/empty-device.ts';
 import { eventually } from '../../../../tests/support/eventually.ts';
 import { refuseWrites } from '../../../../tests/support/refuse-writes.ts';
 import { db, STORES } from '../../transport/db.ts';
@@ -32,6 +33,7 @@ const stateOnDisk = async ({ id }: Message) => (await db.get(STORES.MESSAGES, id
 
 /** The next page begins with what is on the disk. */
 async function closePage(): Promise<void> {
+  await loseLocks();
   app._stopDeliveryWatch();
   app._mail = new MailRoom();
   app.messages.clear();
@@ -40,8 +42,8 @@ async function closePage(): Promise<void> {
 
 test('after a restart a photo that waits leaves, and holds up nobody, where the disk takes no second copy of it', async () => {
   vi.spyOn(app._net(), 'relay').mockReturnValue(new Promise(() => {}));
-  void app.sendAttachment(chat.id, photo());
-  await eventually(async () => expect(await notes()).toHaveLength(3)); // for Noé, and twice for the account's other devices
+  app.sendAttachment(chat.id, photo()).catch(() => {});
+  await eventually(async () => expect(await notes()).toHaveLength(2)); // for Noé, and for the account's other devices
   const { id } = last();
   await closePage();
   vi.restoreAllMocks();
@@ -52,6 +54,19 @@ test('after a restart a photo that waits leaves, and holds up nobody, where the 
   await app._flushOutbox();
   expect(await told()).toContain(`image ${id}`);
   expect([await notes(), app.outboxCount]).toEqual([[], 0]);
+});
+
+test('a photo whose sending the end of the page has cut off leaves once for everybody', async () => {
+  const relay = vi.spyOn(app._net(), 'relay').mockReturnValue(new Promise(() => {}));
+  app.sendAttachment(chat.id, photo(), { ts: performance.timeOrigin - 1000 }).catch(() => {});
+  await eventually(() => expect(relay).toHaveBeenCalledTimes(2));
+  await new Promise(resolve => setTimeout(resolve, 200)); // no answer: it is noted
+  await closePage();
+  relay.mockReset().mockResolvedValue('delivered');
+  await app._flushOutbox();
+  const left = relay.mock.calls.map(([{ to }]) => (to === noe.id ? 'Noé' : 'own'));
+  expect(left.toSorted()).toEqual(['Noé', 'own']);
+  expect(last().state).toBe('sent');
 });
 
 test('what waits in memory alone never counts as waiting on the disk, and leaves at the next occasion', async () => {

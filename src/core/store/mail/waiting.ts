@@ -248,6 +248,13 @@ const waitingOf = (app: App, msgId: string, beside?: string): Waiting[] =>
 
 export const stillWaits = (app: App, msgId: string, beside?: string): boolean => waitingOf(app, msgId, beside).length > 0;
 
+/** Whether a message waits for everyone whom it is for: the outbox sends it. */
+export function waitsForAll(app: App, { id, chatId }: Message): boolean {
+  const chat = app.chats.get(chatId);
+  const awaiting = new Set(waitingOf(app, id).map(({ peerId }) => peerId.toLowerCase()));
+  return awaiting.size > 0 && !!chat && app._recipients(chat).every(peerId => awaiting.has(peerId.toLowerCase()));
+}
+
 /**
  * Whether a message would not reach somebody if this device went dark now: it waits for the connection, or for a direct link to
  * prove alive. A recipient whom the server does not serve can wait for ever; he counts where nobody else has got it.
