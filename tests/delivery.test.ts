@@ -47,7 +47,8 @@ test('300 messages that waited arrive once each and in order, with those that co
   await reloaded;
   await eventually(async () => expect(await noe.conversation(ana)).toEqual([...waiting, ...live]));
 
-  // The position is behind all of them: another page finds nothing to read again.
+  // The position is behind all of them: another page finds nothing to read again. What took a direct link comes by the server as well.
+  await ana.page.waitForFunction(() => !app._livraisons.size && !app._mail.catchingUp.size);
   await eventually(async () => expect(await noe.page.evaluate(() => app._mail.places.length)).toBe(0));
   await noe.reload(false);
   await noe.page.evaluate(() => {

@@ -394,7 +394,14 @@ test.each(SEEDS.flatMap(seed => CONVERSATIONS.map(who => [seed, who] as const)))
       [6, 'kill or start the server', toggle],
       [5, 'the disk refuses a few writes', device => refuse(device, 1 + Math.floor(random() * 3))],
       [3, 'the disk refuses everything for half a minute', device => refuse(device, 0, 30_000)],
-      [4, 'the disk takes small writes alone for half a minute', device => refuse(device, 0, 30_000, SMALL)],
+      [
+        6,
+        'the disk takes small writes alone for half a minute, and a voice note leaves',
+        async device => {
+          await refuse(device, 0, 30_000, SMALL);
+          await call(device, QUESTIONS.voice!.ask);
+        },
+      ],
       [
         4,
         'the server’s disk is full, or has room again',
@@ -474,10 +481,16 @@ test.each(SEEDS.flatMap(seed => CONVERSATIONS.map(who => [seed, who] as const)))
         return { version: state?.version, pins: state && pins.map(({ msgId }) => msgId), admins, members, library };
       }, chatId);
     /** The latest cards: older ones are drawn when they come into sight. */
-    const cardsOn = async ({ visitor }: Device) =>
-      (await visitor.page.locator('#messages .card').allTextContents())
+    const cardsOn = async ({ visitor: { page } }: Device) => {
+      // What stands on the disk is drawn when the page has heard that it does, as it has before it can read there again
+      await page.evaluate(async () => {
+        await kelvo.app.search('nothing of the kind');
+        await new Promise(resolve => requestAnimationFrame(() => requestAnimationFrame(resolve)));
+      });
+      return (await page.locator('#messages .card').allTextContents())
         .slice(-8)
         .map(text => text.replace(/Encore \d+ min|dans( \d+ (j|h|min))+|Mise à jour interrompue/, ''));
+    };
     const expected = [...texts.values()].flatMap(({ text }) => text ?? []).sort();
     await eventually(async () => {
       for (const { visitor } of devices) await visitor.page.evaluate(() => kelvo.app._flushOutbox(null, { force: true }));
