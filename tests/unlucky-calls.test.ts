@@ -44,7 +44,6 @@ test('who was refused while reading a large offer is still reached by calls, and
     const pc = new RTCPeerConnection();
     for (let line = 0; line < 90; line++) pc.addTransceiver('audio');
     const { sdp } = await pc.createOffer();
-    await app.sendCall(to, { action: 'accept', callId, appareil: 'x' });
     await app.sendCall(to, { action: 'offer', callId, sdp });
   }, toAna);
   await ana.waitForFunction(() => (globalThis as any).reads);
