@@ -56,7 +56,7 @@ const READERS: { [Action in CallSignal['action']]: (detail: Fields) => object | 
   'pre-offer-ready': () => ({}),
   offer: ({ sdp, video, preOffre }) =>
     isText(sdp, SDP_MAX) && sdp ? { sdp, video: video === true, ...(preOffre === true && { preOffre }) } : null,
-  answer: ({ sdp }) => (isText(sdp, SDP_MAX) && sdp ? { sdp } : null),
+  answer: ({ sdp, offerId }) => (isText(sdp, SDP_MAX) && sdp ? { sdp, ...(isId(offerId) && { offerId }) } : null),
   ice: detail => {
     const candidates = readCandidates(detail);
     return candidates.length ? { candidates } : null;

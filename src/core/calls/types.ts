@@ -26,7 +26,8 @@ export type CallPayload = { callId: string } & (
   | { action: 'accept' }
   | { action: 'reject' | 'busy' | 'leave' | 'need-offer' | 'pre-offer-ready' }
   | { action: 'offer'; sdp: string; video: boolean; preOffre?: true }
-  | { action: 'answer'; sdp: string }
+  /** `offerId` names the connection that made the offer: all devices of a person hear the answer to one of them. */
+  | { action: 'answer'; sdp: string; offerId?: string }
   | { action: 'ice'; candidate?: RTCIceCandidateInit; candidates?: RTCIceCandidateInit[] }
   | { action: 'media'; muted: boolean; cameraOff: boolean; screen: boolean; speaking: false }
   | { action: 'perdu'; pour: string }

@@ -10,6 +10,7 @@ import { toast } from '../kit/dom.ts';
 import type { CallManager } from './call.ts';
 import { maintenant, settledWithin } from './clock.ts';
 import { replaceSpoilt } from './recovery.ts';
+import { sendAnswer } from './signals.ts';
 import type { SettledElsewhere, TeardownReason } from './types.ts';
 
 const SETTLED_MAX = 50;
@@ -102,7 +103,7 @@ export function _repeterReponse(calls: CallManager, peerIds: UserId[]): void {
     void calls._signal(peerId, { action: 'accept', callId });
     const { localDescription, remoteDescription } = link?.pc ?? {};
     if (localDescription?.type === 'answer' && !link!.reponsePrete) {
-      void calls._signal(peerId, { action: 'answer', callId, sdp: localDescription.sdp });
+      void sendAnswer(calls, peerId, link!);
     } else if (peerId === invitedBy && !remoteDescription && !calls.pendingOffers.has(peerId)) {
       void calls._signal(peerId, { action: 'need-offer', callId });
     }

@@ -27,6 +27,10 @@ export async function addCandidates(link: CallLink, candidates: RTCIceCandidateI
   await Promise.all(candidates.map(candidate => whileOpen(link, link.pc.addIceCandidate(candidate)).catch(() => {})));
 }
 
+/** Names the connection that a description was made by, on both sides alike. */
+export const sessionOf = (description: { sdp: string } | null): string | undefined =>
+  /^o=\S+ (\d+)/m.exec(description?.sdp ?? '')?.[1];
+
 /** Closes a link with all that runs for it. Whoever takes it out of the call does this. */
 export function closeLink(link: CallLink): void {
   for (const timer of [link.watchdog, link.iceTimer, link.budgetTimer]) clearTimeout(timer!);

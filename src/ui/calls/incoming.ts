@@ -10,6 +10,8 @@ import { toast } from '../kit/dom.ts';
 import type { CallManager } from './call.ts';
 import { stopTracks } from './capture.ts';
 import { maintenant } from './clock.ts';
+import { sessionOf } from './connection.ts';
+import { replaceSpoilt, takeOver } from './recovery.ts';
 
 const EARLY_LEAVES_MAX = 50;
 const NEED_OFFER_PAUSE = 2000;
@@ -149,6 +151,10 @@ async function dispatch(calls: CallManager, signal: CallSignal): Promise<void> {
     case 'leave':
       // One that gave up while another device took the call
       if (!arbitrerAppareilRepondant(calls._repondants.get(from), signal.appareil).retenu) {
+        if (calls._remplacants.get(from) === signal.appareil) {
+          calls._remplacants.delete(from);
+          replaceSpoilt(calls, from);
+        }
         return calls._trace('ignore', from, action, 'autre appareil');
       }
       return calls._memberGone(from, signal.action);
@@ -156,6 +162,7 @@ async function dispatch(calls: CallManager, signal: CallSignal): Promise<void> {
       if (isFromCarrier(calls, signal) && mayApply(calls, signal)) await calls._onOffer(from, signal);
       return;
     case 'answer':
+      if (!isOwnOffer(calls, signal)) return calls._trace('ignore', from, action, 'autre appareil');
       if (onlyRings || !isFromCarrier(calls, signal) || !mayApply(calls, signal) || isOutdated(calls, signal)) return;
       await calls._onAnswer(from, signal);
       return;
@@ -178,9 +185,10 @@ async function dispatch(calls: CallManager, signal: CallSignal): Promise<void> {
 
 /**
  * Of a person's devices one carries the call: the first that the caller hears answer. The other members do not choose, since each might
- * choose another one: they take whoever comes, until they are connected.
+ * choose another one: they keep the one that they have linked with, and turn to the other one when that one is gone.
  */
-function isFromCarrier(calls: CallManager, { from, appareil = '', callId }: Signal<'accept' | 'offer' | 'answer'>): boolean {
+function isFromCarrier(calls: CallManager, signal: Signal<'accept' | 'offer' | 'answer'>): boolean {
+  const { from, appareil = '', callId, action } = signal;
   const { retenu } = calls._appareilRetenu(from, appareil);
   if (retenu) return true;
   if (calls.role === 'caller') {
@@ -188,11 +196,14 @@ function isFromCarrier(calls: CallManager, { from, appareil = '', callId }: Sign
     return false;
   }
   const link = calls.peers.get(from);
-  if (link?.state === 'connected') return true;
-  calls._repondants.set(from, appareil); // its goodbye counts from now on
-  // The link may have been made with the device that gives way
-  if (link) calls._scheduleWatchdog(from, link, CHOICE_AWAITED);
-  return true;
+  const isLinked = !!link?.pc.remoteDescription;
+  if (link && link.state !== 'connected') calls._scheduleWatchdog(from, link, CHOICE_AWAITED);
+  if (action === 'accept' || isLinked) calls._remplacants.set(from, appareil);
+  else {
+    calls._remplacants.set(from, calls._repondants.get(from)!);
+    calls._repondants.set(from, appareil); // its goodbye counts from now on
+  }
+  return action === 'accept' || !isLinked;
 }
 
 /** Whether a description may go on a participant's link. One of another connection needs a new link, unless this one stands. */
@@ -204,6 +215,12 @@ function mayApply(calls: CallManager, signal: Signal<'offer' | 'answer'>): boole
   if (link!.state === 'connected') return false;
   if (action === 'offer') calls._dropPeer(from);
   return true;
+}
+
+/** Whether an answer is for this device's offer, and not for that of another one which answered the call together with it. */
+function isOwnOffer({ peers, _preOffres }: CallManager, { from, offerId }: Signal<'answer'>): boolean {
+  const own = sessionOf((peers.get(from) ?? _preOffres.get(from))?.pc.localDescription ?? null);
+  return !offerId || !own || offerId === own;
 }
 
 /** An answer that is said again does not fit an offer that looks for another way since: that one is answered by another way. */
@@ -236,6 +253,8 @@ function giveWay(calls: CallManager, { from, callId, pour }: Signal<'perdu'>): v
   if (calls.peers.get(from)?.state === 'connected') return;
   calls._memoriserTraiteAilleurs(callId, 'taken');
   logCall('appareil écarté : l’appel est porté sur un autre appareil', { appel: callId });
+  // They may have linked with this one
+  for (const peerId of calls._peerIds()) if (peerId !== from) void calls._signal(peerId, { action: 'leave', callId });
   toast(t('call.takenElsewhere'), 'info', 4500);
   calls._teardown('perdu');
 }
@@ -254,6 +273,10 @@ export function followMembers(calls: CallManager): void {
 }
 
 export function _memberGone(calls: CallManager, from: UserId, how: 'reject' | 'busy' | 'leave'): void {
+  if (takeOver(calls, from)) {
+    calls._render();
+    return;
+  }
   const { callId, state } = calls;
   const wasConnected = calls.peers.get(from)?.state === 'connected';
   const held = [calls.pendingInvites, calls._goodbyes, calls.pendingPeers, calls.pendingOffers, calls._repondants];

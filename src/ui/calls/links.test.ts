@@ -188,25 +188,37 @@ test('an encryption that began with the wrong device begins anew', async () => {
   await expect.poll(() => received(ben, ana)).toEqual({ sound: true, picture: false });
 });
 
-test('in a group who answers on two devices is soon heard by those who linked with the one that gives way', async () => {
-  const [ana, ben] = [Phone.real('ana', EVERYBODY), Phone.real('ben', EVERYBODY)];
-  const [phone, laptop] = [Phone.real('cid', EVERYBODY), Phone.real('cid', EVERYBODY)];
-  void ana.callGroup();
-  await Promise.all([ben, phone, laptop].map(ring));
-  await ben.accept();
-  await connected(ana, ben);
-  const lateFor = (slow: string) => async (to: string) => {
-    if (to === slow) await new Promise(resolve => setTimeout(resolve, 200));
-    return 'delivered' as const;
-  };
-  phone.carry = lateFor('ben');
-  laptop.carry = lateFor('ana');
-  void phone.accept();
-  void laptop.accept();
-  await expect.poll(() => laptop.state).toBe('idle');
-  const links = () => [ben.peers.get('cid')?.state, phone.peers.get('ben')?.state];
-  await expect.poll(links, { timeout: 10_000 }).toEqual(['connected', 'connected']);
-});
+test.each([
+  ['cid', 'ben', 'phone'],
+  ['cid', 'ben', 'laptop'],
+  ['ben', 'cid', 'phone'],
+  ['ben', 'cid', 'laptop'],
+])(
+  'in a group %s answers on two devices, and %s, who first heard the %s, hears the one that the caller chose',
+  async (twice, other, first) => {
+    const [ana, member] = [Phone.real('ana', EVERYBODY), Phone.real(other, EVERYBODY)];
+    const [phone, laptop] = [Phone.real(twice, EVERYBODY), Phone.real(twice, EVERYBODY)];
+    for (const one of Phone.all) one._scheduleWatchdog = () => {}; // none of it may need a broken link to be noticed
+    void ana.callGroup();
+    await Promise.all([member, phone, laptop].map(ring));
+    await member.accept();
+    await connected(ana, member);
+    const late =
+      (...slow: string[]) =>
+      async (to: string) => {
+        if (slow.includes(to)) await new Promise(resolve => setTimeout(resolve, 100));
+        return 'delivered' as const;
+      };
+    phone.carry = late(first === 'phone' ? '' : other);
+    laptop.carry = late('ana', first === 'phone' ? other : '');
+    void phone.accept();
+    void laptop.accept();
+    await expect.poll(() => laptop.state).toBe('idle');
+    const links = () => [member.peers.get(twice)?.state, phone.peers.get(other)?.state];
+    await expect.poll(links, { timeout: 10_000 }).toEqual(['connected', 'connected']);
+    await expect.poll(() => received(member, phone)).toEqual({ sound: true, picture: false });
+  },
+);
 
 test('two who change their media at the same moment both get through', async () => {
   const [ana, ben] = [Phone.real('ana', EVERYBODY), Phone.real('ben', EVERYBODY)];

@@ -7,6 +7,7 @@ import { DEFAULT_ICE_SERVERS } from '../../core/transport/rtc.ts';
 import type { CallManager } from './call.ts';
 import { maintenant } from './clock.ts';
 import { addCandidates, closeLink, closing, whileOpen } from './connection.ts';
+import { sendAnswer } from './signals.ts';
 import type { CallLink, LinkOptions } from './types.ts';
 
 /** The first candidate leaves at once, those that follow together: each signal may have to cross the server. */
@@ -271,6 +272,8 @@ export async function _applyOffer(calls: CallManager, from: UserId, sdp: string)
   const collision = link.makingOffer || pc.signalingState !== 'stable';
   if (collision && !link.polite) {
     logSdp('offres croisées : la nôtre reste', { de: from });
+    // Whoever makes a first offer too has not kept ours
+    if (!pc.remoteDescription && pc.localDescription) void calls._sendOffer(from, pc.localDescription.sdp);
     return;
   }
   try {
@@ -281,7 +284,7 @@ export async function _applyOffer(calls: CallManager, from: UserId, sdp: string)
     if (calls.peers.get(from) !== link) return;
     const answer = pc.localDescription!.sdp;
     // Its acknowledgement may take a while, and the signals of the others wait behind this one
-    void calls._signal(from, { action: 'answer', callId, sdp: answer });
+    void sendAnswer(calls, from, link);
     calls.marquerLatence('reponseEnvoyee');
     await addCandidates(link, link.pendingCandidates.splice(0)); // they would only have held up the answer
     if (calls.peers.get(from) !== link) return;

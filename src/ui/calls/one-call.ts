@@ -47,6 +47,8 @@ export class OneCall {
   recoveries = new Map<UserId, number>();
   /** The device that speaks for each participant. */
   _repondants = new Map<UserId, string>();
+  /** Another one that has answered: it takes over if the first gives way. */
+  _remplacants = new Map<UserId, string>();
   /** Devices that were told that another one was faster, as "call id|user id|device id". */
   _perdants = new Map<string, number>();
   _preparationIce: Promise<RTCIceServer[]> | null = null;

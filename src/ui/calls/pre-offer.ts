@@ -6,6 +6,7 @@ import { type UserId, VIDEO_MAX_BITRATE } from '../../core/transport/protocol.ts
 import type { CallManager } from './call.ts';
 import { maintenant, pause } from './clock.ts';
 import { addCandidates, closeLink, isHeld, whileOpen } from './connection.ts';
+import { sendAnswer } from './signals.ts';
 import type { CallLink } from './types.ts';
 
 const SDP_VIDEO = /^m=video/m;
@@ -161,8 +162,7 @@ export async function _envoyerReponsesAnticipees(calls: CallManager): Promise<vo
   for (const [peerId, link] of [...calls.peers]) {
     if (!link.reponsePrete || calls.callId !== callId || !callId) continue;
     link.reponsePrete = false;
-    const { sdp } = link.pc.localDescription!;
-    const sending = calls._signal(peerId, { action: 'answer', callId, sdp });
+    const sending = sendAnswer(calls, peerId, link);
     calls.marquerLatence('reponseEnvoyee');
     calls._libererCandidats(peerId);
     await addCandidates(link, link.pendingCandidates.splice(0));

@@ -33,7 +33,7 @@ async function restart(calls: CallManager, peerId: UserId, link: CallLink, attem
   if (!calls._turnDisponible()) {
     logError('aucun relais TURN : la reprise ICE ne peut pas créer de route', { a: peerId, tentative: attempt });
   }
-  if (replaceSpoilt(calls, peerId)) {
+  if (takeOver(calls, peerId) || replaceSpoilt(calls, peerId)) {
     calls.recoveries.set(peerId, attempt);
     return true;
   }
@@ -58,6 +58,20 @@ async function restart(calls: CallManager, peerId: UserId, link: CallLink, attem
   }
   void calls._negotiate(peerId);
   calls._render();
+  return true;
+}
+
+/** Links with the other device of a participant who has answered on two, once the first is gone; false when there is none. */
+export function takeOver(calls: CallManager, peerId: UserId): boolean {
+  const { _remplacants: others, _repondants } = calls;
+  const device = others.get(peerId);
+  if (!device) return false;
+  others.delete(peerId);
+  _repondants.set(peerId, device);
+  calls.pendingOffers.delete(peerId);
+  calls._dropPeer(peerId);
+  // Whoever's turn it is: what that device has offered went to the link that is gone
+  if (calls.state !== 'ringing' || calls._accepting) void calls._negotiate(peerId);
   return true;
 }
 

@@ -4,7 +4,8 @@ import type { Chat, EmitResult } from '../../core/store/types.ts';
 import type { UserId } from '../../core/transport/protocol.ts';
 import type { CallManager } from './call.ts';
 import { settledWithin } from './clock.ts';
-import type { TraceEntry } from './types.ts';
+import { sessionOf } from './connection.ts';
+import type { CallLink, TraceEntry } from './types.ts';
 
 const TRACE_MAX = 120;
 /** They still concern a peer who was away when they were sent. */
@@ -19,6 +20,17 @@ export async function _signal(calls: CallManager, peerId: UserId, payload: CallP
     console.warn('[kelvo] signal d’appel non délivré en direct :', action, '→', peerId, status);
   }
   return status;
+}
+
+/** The answer to a link's offer, as it stands by now. */
+export function sendAnswer(calls: CallManager, peerId: UserId, { pc }: CallLink): Promise<EmitResult> {
+  const offerId = sessionOf(pc.remoteDescription);
+  return calls._signal(peerId, {
+    action: 'answer',
+    callId: calls.callId!,
+    sdp: pc.localDescription!.sdp,
+    ...(offerId && { offerId }),
+  });
 }
 
 export async function _prevenirMesAppareils(
