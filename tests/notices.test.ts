@@ -110,6 +110,25 @@ test('"Répondre" reaches the application, not another page that is open; withou
   });
 });
 
+test('a browser that asks for notices inside a press alone is asked once more at the next press, and not again', async () => {
+  const ben = await Visitor.arrive(browser, server);
+  await ben.page.addInitScript(() => {
+    Object.defineProperty(Notification, 'permission', { get: () => 'default' });
+    (globalThis as any).questions = [];
+    Notification.requestPermission = async () => {
+      (globalThis as any).questions.push(event?.type ?? 'by itself');
+      return 'default';
+    };
+  });
+  await ben.page.reload();
+  await ben.signUp('Ben');
+  const questions = () => ben.page.evaluate(() => (globalThis as any).questions);
+  await expect.poll(questions, { timeout: PATIENCE }).toEqual(['by itself']);
+  await ben.page.click('.rail [data-nav="contacts"]');
+  await ben.page.click('.rail [data-nav="chats"]');
+  expect(await questions()).toEqual(['by itself', 'click']);
+});
+
 test('whoever signs out leaves no notification and no enrolment behind, also without a server', async () => {
   const { page } = ana;
   await ana.online();

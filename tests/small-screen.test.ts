@@ -77,6 +77,15 @@ test('the date of a long day shows while one scrolls, and does not stay on the w
   await scroll(-50);
   await eventually(async () => expect(await opacity()).toBe('1'));
   await eventually(async () => expect(await opacity()).toBe('0'));
+  await page.evaluate(() => {
+    kelvo.ui!.chat!._scrollUtilisateur = 0; // the wheel has rested for long
+    const list = document.querySelector('#messages')!;
+    list.dispatchEvent(new PointerEvent('pointerdown')); // on the scrollbar
+    list.scrollBy({ top: 40, behavior: 'instant' });
+  });
+  await eventually(async () => expect(await opacity()).toBe('1'));
+  await page.evaluate(() => dispatchEvent(new PointerEvent('pointerup')));
+  await eventually(async () => expect(await opacity()).toBe('0'));
   await page.evaluate(id => kelvo.app.sendText(id, 'Encore un'), await openChat(ana));
   await page.evaluate(() => document.querySelector('#messages')!.scrollTo({ top: 0, behavior: 'instant' }));
   await eventually(async () => expect(await opacity()).toBe('1'));

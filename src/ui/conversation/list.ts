@@ -68,6 +68,8 @@ export class Drawing {
   isAtEnd = true;
   /** Since when the list glides to its end by itself; null when it does not. */
   glidesSince: number | null = null;
+  /** The reader holds the scrollbar. */
+  isDragged = false;
   /** Runs from the last scroll until the day's date fades. */
   dayTimer: ReturnType<typeof setTimeout> | undefined;
   /** What a reader who is not at the end has before them. */

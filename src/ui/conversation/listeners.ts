@@ -146,6 +146,9 @@ function bindList(view: ChatView): void {
   for (const gesture of ['wheel', 'touchstart', 'touchmove', 'keydown']) {
     list.addEventListener(gesture, noteGesture, { passive: true });
   }
+  // The scrollbar is no element of its own
+  list.addEventListener('pointerdown', ({ target }) => (view._drawing.isDragged = target === list));
+  addEventListener('pointerup', () => (view._drawing.isDragged = false));
   // What arrives moves the list: not between the beginning of a press and the click that it ends with
   const hold = (ms: number) => () => {
     view._drawing.heldUntil = performance.now() + ms;

@@ -70,7 +70,9 @@ export function _onScroll(view: ChatView): void {
 function showDay(view: ChatView): void {
   const { _drawing: drawing } = view;
   const list = view.nodes.messages;
-  if (Date.now() - view._scrollUtilisateur < GESTURE) list.querySelector('.is-under-way')?.classList.remove('is-under-way');
+  if (drawing.isDragged || Date.now() - view._scrollUtilisateur < GESTURE) {
+    list.querySelector('.is-under-way')?.classList.remove('is-under-way');
+  }
   clearTimeout(drawing.dayTimer);
   drawing.dayTimer = setTimeout(() => {
     if (view._drawing !== drawing) return;
