@@ -269,7 +269,10 @@ export function followMembers(calls: CallManager): void {
   if (!gone.length) return;
   calls.members = calls.members.filter(id => !gone.includes(id));
   calls._registerCallPeers(calls.members);
-  for (const id of gone) calls._memberGone(id, 'leave');
+  for (const id of gone) {
+    calls._remplacants.delete(id); // no other device of his takes its place
+    calls._memberGone(id, 'leave');
+  }
 }
 
 export function _memberGone(calls: CallManager, from: UserId, how: 'reject' | 'busy' | 'leave'): void {

@@ -280,7 +280,10 @@ test('who is removed from a group with roles is out of its call, and does not co
     Object.assign(app.chats.get('grp_g')!, { members, state: {} });
     app._announce('chats');
   };
-  for (const phone of [ana!, ben!]) learn(phone, ['ana', 'ben', 'dan']);
+  for (const phone of [ana!, ben!]) {
+    phone._remplacants.set('cid', 'cid-laptop'); // which had answered as well
+    learn(phone, ['ana', 'ben', 'dan']);
+  }
   await cid!._signal('ana', { action: 'accept', callId: cid!.callId! });
   await pass();
   expect([ana!, ben!].map(({ peers }) => [...peers.keys()].sort())).toEqual([
