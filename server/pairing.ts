@@ -33,6 +33,10 @@ interface Pairing {
   answer: Buffer | null;
   /** The waiting device knows that the transfer was authorised. */
   told: boolean;
+  /** By which the two agree on what nobody else can read. The first that each names counts. */
+  keys: { host?: string; guest?: string };
+  /** The waiting device has been told the other's key. */
+  toldKey: boolean;
   /** Ends the held requests. */
   waiting: Set<() => void>;
   /** The answers that are carrying the archive. */
@@ -41,8 +45,11 @@ interface Pairing {
 
 const MARK = /^[\w-]{21}$/;
 
+const KEY = /^[\w-]{87}$/;
+
 /** Whether there is something that the new device does not know yet. */
-const hasNews = ({ etat, told }: Pairing) => etat === 'depose' || etat === 'refuse' || (etat === 'autorise' && !told);
+const hasNews = ({ etat, told, keys, toldKey }: Pairing) =>
+  etat === 'depose' || etat === 'refuse' || (etat === 'autorise' && !told) || (!!keys.host && !toldKey);
 
 /**
  * Hands an archive from a signed-in device to a new one; nothing of it outlives the few minutes that this takes.
@@ -62,6 +69,11 @@ export function pairingRoutes(app: FastifyInstance, { links, turns }: House): vo
   };
   /** The mark of the device that asks. An older page has no ticket. */
   const guestOf = (body: unknown): string => hashOf(text(fieldsOf(body).ticket ?? '', 64)).slice(0, 21);
+  const keyOf = (body: unknown): string | undefined => {
+    const { key } = fieldsOf(body);
+    if (key !== undefined && !(typeof key === 'string' && KEY.test(key))) throw new Refusal(400, 'bad_request');
+    return key;
+  };
   const find = (code: string): Pairing | undefined => {
     const pairing = pairings.get(code);
     return pairing && pairing.expireAt > Date.now() ? pairing : undefined;
@@ -76,10 +88,13 @@ export function pairingRoutes(app: FastifyInstance, { links, turns }: House): vo
   const requireOpen = ({ etat, partage }: Pairing): void => {
     if (etat === 'refuse') throw new Refusal(410, partage ? 'pairing_shared' : 'pairing_cancelled');
   };
+  const wake = ({ waiting }: Pairing) => {
+    for (const end of waiting) end();
+  };
   const move = (pairing: Pairing, etat: Pairing['etat'], life: number): void => {
     pairing.etat = etat;
     pairing.expireAt = Date.now() + life;
-    for (const end of pairing.waiting) end();
+    wake(pairing);
   };
 
   /** Nobody gets anything any more, nor the rest of what is on its way. */
@@ -149,6 +164,8 @@ export function pairingRoutes(app: FastifyInstance, { links, turns }: House): vo
       recu: false,
       answer: null,
       told: false,
+      keys: { host: keyOf(body) },
+      toldKey: false,
       waiting: new Set(),
       carrying: new Set(),
     });
@@ -159,6 +176,7 @@ export function pairingRoutes(app: FastifyInstance, { links, turns }: House): vo
     const pairing = running(body);
     if (!admits(pairing, guestOf(body))) requireOpen(pairing);
     if (pairing.recu) throw new Refusal(409, 'pairing_used');
+    pairing.keys.guest ??= keyOf(body);
     if (pairing.etat === 'attente') {
       // Whoever scans at the last moment still has time to read the question.
       const expireAt = Date.now() + START_LIFE;
@@ -172,9 +190,15 @@ export function pairingRoutes(app: FastifyInstance, { links, turns }: House): vo
   app.post('/pair/wait', open, async (request, reply) => {
     const code = codeOf(request.body);
     const guest = guestOf(request.body);
+    const key = keyOf(request.body);
     const held = find(code);
-    if (held && admits(held, guest) && !hasNews(held)) {
-      if (held.waiting.size >= RUNNING_MAX) for (const end of held.waiting) end();
+    const isItsOwn = !!held && admits(held, guest);
+    if (isItsOwn && key && !held.keys.guest) {
+      held.keys.guest = key;
+      tell(held);
+    }
+    if (isItsOwn && !hasNews(held)) {
+      if (held.waiting.size >= RUNNING_MAX) wake(held);
       await new Promise<void>(resolve => {
         const end = () => {
           clearTimeout(timer);
@@ -191,7 +215,8 @@ export function pairingRoutes(app: FastifyInstance, { links, turns }: House): vo
     const { etat, expireAt, answer } = pairing ?? {};
     if (!isGuest || (etat === 'depose' && !answer)) return { etat: 'inconnu' };
     if (etat === 'autorise') pairing.told = true;
-    if (!answer) return { etat, expireAt };
+    pairing.toldKey = !!pairing.keys.host;
+    if (!answer) return { etat, expireAt, key: pairing.keys.host };
     await turns.take('vast', pairing.account, request, reply);
     if (pairing.answer !== answer) return { etat: 'attente' }; // it ended or was sent anew while this one waited for its turn
     carry(pairing, reply.raw);
@@ -199,10 +224,15 @@ export function pairingRoutes(app: FastifyInstance, { links, turns }: House): vo
   });
 
   app.post('/pair/state', async ({ body, session: { account } }) => {
+    const key = keyOf(body);
     const pairing = find(codeOf(body));
     if (pairing?.account !== account) return { etat: 'inconnu' };
-    const { etat, expireAt, partage, recu } = pairing;
-    return { etat, expireAt, partage, recu };
+    const { etat, expireAt, partage, recu, keys } = pairing;
+    if (key && !keys.host) {
+      keys.host = key;
+      wake(pairing);
+    }
+    return { etat, expireAt, partage, recu, key: keys.guest };
   });
 
   app.post('/pair/authorize', async ({ body, session: { account } }) => {
@@ -220,7 +250,9 @@ export function pairingRoutes(app: FastifyInstance, { links, turns }: House): vo
     const archive = json(blob);
     for (const other of pairings.values()) if (other.account === account && other.answer && other !== pairing) cancel(other);
     move(pairing, 'depose', TRANSFER_LIFE);
-    pairing.answer = Buffer.from(`{"etat":"depose","expireAt":${pairing.expireAt},"blob":${archive}}`);
+    const { host } = pairing.keys;
+    const key = host ? `"key":"${host}",` : '';
+    pairing.answer = Buffer.from(`{"etat":"depose","expireAt":${pairing.expireAt},${key}"blob":${archive}}`);
     return {};
   });
 

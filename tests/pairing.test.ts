@@ -1,7 +1,8 @@
-import type { Browser, Page } from 'playwright';
+import type { Browser, Page, Route } from 'playwright';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type {} from '../src/app.ts';
 import { pairingCode } from '../src/core/transport/crypto.ts';
+import { newPairingKeys } from '../src/core/transport/pairing-keys.ts';
 import { openBrowser } from './support/browser.ts';
 import { Camera } from './support/camera.ts';
 import { eventually } from './support/eventually.ts';
@@ -27,6 +28,24 @@ async function showCode(page: Page): Promise<string> {
   await page.click('[data-key="settings.devices"]');
   await page.click('text=Lier un appareil');
   return page.innerText('.pair-link__text');
+}
+
+/** What a person does with the digits that one screen shows and the other asks for. */
+async function carryDigits(from: Page, to: Page): Promise<void> {
+  await to.fill('input.pair-digits__code', await from.innerText('strong.pair-digits__code'));
+}
+
+async function authorize(laptop: Page, desk: Page): Promise<void> {
+  await carryDigits(desk, laptop);
+  await laptop.click('text=Autoriser');
+}
+
+/** Reads on a signed-in device the link that a new one shows. */
+async function scan(laptop: Page, link: string): Promise<void> {
+  await showCode(laptop);
+  await laptop.click('text=Scanner le QR de l’appareil à lier');
+  await laptop.fill('.scan__link input', link);
+  await laptop.keyboard.press('Enter');
 }
 
 const write = (from: Visitor, to: string, text: string) =>
@@ -71,7 +90,8 @@ test('a phone films the laptop’s code and has the account; then it films anoth
   await laptop.page.waitForSelector('.pairing__consent');
   expect(await laptop.flaws()).toEqual([]);
   expect(sent.join()).not.toMatch(/authorize|deposit/);
-  await laptop.page.click('text=Autoriser');
+  expect(await phone.flaws()).toEqual([]);
+  await authorize(laptop.page, phone.page);
   await laptop.page.waitForSelector('text=Appareil lié');
   expect(await phone.online()).toBe(id);
   const secret = link.split('#pair=')[1]!;
@@ -94,6 +114,8 @@ test('a phone films the laptop’s code and has the account; then it films anoth
   await showCode(phone.page);
   await phone.page.click('text=Scanner le QR de l’appareil à lier');
   await phone.page.click('.modal .btn--primary:enabled');
+  expect(await phone.flaws()).toEqual([]);
+  await carryDigits(phone.page, desk.page);
   expect(await desk.online()).toBe(id);
   await write(noe, id, 'Et à vous trois');
   for (const device of [laptop, phone, desk]) {
@@ -105,9 +127,10 @@ test('a phone films the laptop’s code and has the account; then it films anoth
 /** Somebody who has photographed a code joins where that is possible and asks for the archive until the server ends it: what he hears. */
 async function photograph(link: string): Promise<string> {
   const code = await pairingCode(link.split('#pair=')[1]);
+  const { publicKey } = await newPairingKeys();
   const ask = async (step: string) => {
     const headers = { 'content-type': 'application/json' };
-    const body = JSON.stringify({ code, ticket: 'photographe' });
+    const body = JSON.stringify({ code, ticket: 'photographe', key: publicKey });
     return (await fetch(`${server.url}/api/pair/${step}`, { method: 'POST', headers, body })).text();
   };
   let heard = await ask('join');
@@ -137,15 +160,39 @@ test('who photographs the new device’s code and asks before it does gets nothi
   // Whoever has the time cuts the line of the device that shows the code
   await desk.page.route('**/api/pair/wait', route => route.abort());
   const thief = photograph(link);
-  await showCode(laptop.page);
-  await laptop.page.click('text=Scanner le QR de l’appareil à lier');
-  await laptop.page.fill('.scan__link input', link);
-  await laptop.page.keyboard.press('Enter');
+  await scan(laptop.page, link);
   await laptop.page.waitForSelector('.suivi__line:has-text("Deux appareils ont lu ce code")');
   expect(await laptop.page.isEnabled('.modal .btn--primary')).toBe(false);
   expect(await thief).not.toContain('blob');
   await desk.page.unroute('**/api/pair/wait');
   await desk.page.waitForSelector('.suivi__line:has-text("Deux appareils ont lu ce code")');
+});
+
+test('who joins first while the right device has no line gets nothing, whatever is pressed', async () => {
+  const laptop = await arrive();
+  await laptop.signUp('Ana');
+  const link = await showCode(laptop.page);
+  const thief = photograph(link);
+  await laptop.page.waitForSelector('.pairing__consent:not(.hidden)');
+  await laptop.page.click('text=Autoriser');
+  await laptop.page.waitForSelector('.pair-digits__wrong:has-text("quelqu’un d’autre")');
+  await laptop.page.click('text=Refuser');
+  expect(await thief).not.toContain('blob');
+});
+
+test('who photographs a new device’s code and scans it first cannot hand it an account of his', async () => {
+  const [thief, desk] = await Promise.all([arrive(), arrive()]);
+  await thief.signUp('Ève');
+  await desk.page.click('[data-tab=restore]');
+  await desk.page.click('#btn-pair-show');
+  await scan(thief.page, await desk.page.innerText('.pair-link__text'));
+  await thief.page.click('.modal .btn--primary:enabled');
+  await desk.page.fill('input.pair-digits__code', '12');
+  await thief.page.waitForResponse('**/api/pair/state');
+  await desk.page.keyboard.type('3456');
+  await desk.page.waitForSelector('.pair-digits__wrong:has-text("quelqu’un d’autre")');
+  await thief.page.waitForResponse('**/api/pair/state');
+  expect(await desk.page.evaluate(() => typeof kelvo)).toBe('undefined');
 });
 
 /** A laptop that is signed in and shows its code, and a new device that has opened the link: the question stands on the laptop. */
@@ -192,7 +239,7 @@ test('a deposit goes on when the network is back, is sent once, and waits for th
   await page.evaluate(() => {
     kelvo.app.settings.language = 'en';
   });
-  await page.click('text=Autoriser');
+  await authorize(page, desk.page);
   await page.waitForSelector('.suivi__line:has-text("plus de place")');
   for (const _ of [1, 2, 3]) await page.waitForResponse('**/api/pair/state');
   expect(deposits).toBe(1);
@@ -212,7 +259,7 @@ test('who refuses after an archive whose fate nobody knew reads that it has arri
     await route.fetch();
     await route.abort('connectionreset');
   });
-  await page.click('text=Autoriser');
+  await authorize(page, desk.page);
   await page.waitForSelector('.suivi__line:has-text("injoignable")');
   await page.click('text=Refuser');
   expect(await desk.online()).toBe(id);
@@ -227,12 +274,15 @@ test('who closes the code has the screen back and gets no account, whatever the 
   await desk.page.click('[data-tab=restore]');
   await desk.page.click('#btn-pair-show');
   const link = await desk.page.innerText('.pair-link__text');
-  await showCode(laptop.page);
-  await laptop.page.click('text=Scanner le QR de l’appareil à lier');
-  await laptop.page.fill('.scan__link input', link);
-  await laptop.page.keyboard.press('Enter');
-  await laptop.page.waitForSelector('.modal .btn--primary:enabled');
-  await desk.page.waitForRequest('**/api/pair/wait');
+  await scan(laptop.page, link);
+  await laptop.page.click('.modal .btn--primary:enabled');
+  let consent!: Route;
+  await laptop.page.route('**/api/pair/authorize', route => {
+    consent = route;
+  });
+  const consenting = laptop.page.waitForRequest('**/api/pair/authorize');
+  await carryDigits(laptop.page, desk.page);
+  await consenting;
   let isAnswered = false;
   const answer = desk.page.waitForResponse('**/api/pair/wait').then(() => {
     isAnswered = true;
@@ -240,7 +290,7 @@ test('who closes the code has the screen back and gets no account, whatever the 
   await desk.page.keyboard.press('Escape');
   await desk.page.waitForSelector('#btn-pair-show:enabled');
   expect(isAnswered).toBe(false); // the server holds it for 25 s
-  await laptop.page.click('.modal .btn--primary');
+  await consent.continue();
   await answer;
   await laptop.page.waitForResponse('**/api/pair/deposit');
   await laptop.page.waitForResponse('**/api/pair/state');
@@ -257,7 +307,7 @@ test('another account’s records give way only with consent', async () => {
   });
   for (const agrees of [false, true]) {
     const { laptop, id } = await askedByLink(desk);
-    await laptop.page.click('text=Autoriser');
+    await authorize(laptop.page, desk.page);
     await desk.page.click(agrees ? '.modal .btn--danger' : '.modal:has(.btn--danger) .btn--ghost');
     if (agrees) expect(await desk.online()).toBe(id);
     else await desk.page.waitForSelector('.suivi__line:has-text("appairage annulé")');

@@ -27,6 +27,12 @@ export const fr = {
   'pairProgress.done': 'Appairage terminé — {n} messages restaurés.',
   'pairProgress.codePartage':
     'Deux appareils ont lu ce code : rien n’a été envoyé. Recommencez avec un nouveau code, là où personne ne voit l’écran.',
+  'pairProgress.versionAncienne':
+    'L’autre appareil a une version plus ancienne de Kelva. Rechargez-la là-bas, puis recommencez avec un nouveau QR code.',
+  'pairProgress.tapezCode': 'Tapez ce code sur l’autre appareil :',
+  'pairProgress.codeAffiche': 'Code affiché sur l’autre appareil',
+  'pairProgress.mauvaisCode':
+    'Ce n’est pas le bon code. Si votre autre appareil n’en affiche aucun, arrêtez ici : quelqu’un d’autre a lu le QR code.',
   'pairProgress.etapeConnexion': 'Connexion',
   'pairProgress.etapeAttente': 'En attente de l’autre appareil',
   'pairProgress.etapeConfirmation': 'Autorisation',
@@ -220,6 +226,12 @@ export const en: Record<keyof typeof fr, string> = {
   'pairProgress.done': 'Pairing complete — {n} messages restored.',
   'pairProgress.codePartage':
     'Two devices have read this code: nothing was sent. Start again with a new code, where nobody can see the screen.',
+  'pairProgress.versionAncienne':
+    'The other device has an earlier version of Kelva. Reload it there, then start again with a new QR code.',
+  'pairProgress.tapezCode': 'Type this code on the other device:',
+  'pairProgress.codeAffiche': 'Code shown on the other device',
+  'pairProgress.mauvaisCode':
+    'That is not the right code. If your other device shows none, stop here: somebody else has read the QR code.',
   'pairProgress.etapeConnexion': 'Connecting',
   'pairProgress.etapeAttente': 'Waiting for the other device',
   'pairProgress.etapeConfirmation': 'Authorisation',

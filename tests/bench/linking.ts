@@ -46,7 +46,7 @@ async function linkingTime(browser: Browser, server: TestServer, laptop: Page): 
   await laptop.click('text=Lier un appareil');
   const { page } = await Visitor.arrive(browser, server, {}, `/${new URL(await laptop.innerText('.pair-link__text')).hash}`);
   await page.evaluate(watchScreen);
-  await laptop.waitForSelector('.pairing__consent:not(.hidden)');
+  await laptop.fill('input.pair-digits__code', await page.innerText('strong.pair-digits__code'));
   const listed = page.evaluate(
     async count => performance.timeOrigin + (await shown(`#list-body .row:nth-of-type(${count})`)),
     CHATS,

@@ -16,6 +16,7 @@ import type { Devoir, Echeance, Paquet, Planning, Quiz } from '../study/types.ts
 import type { IdentityKeys, PublicJwk } from '../transport/crypto.ts';
 import type { DepositManifest } from '../transport/depot.ts';
 import type { ErrorFrame, ServerConfig, TermsAcceptance } from '../transport/net.ts';
+import type { PairingKeys } from '../transport/pairing-keys.ts';
 import type { ChatId, Envelope, EnvelopeType, Kind, UserId } from '../transport/protocol.ts';
 import type { LinkState } from '../transport/rtc.ts';
 import type { Liaison, TrustDecision } from '../transport/trust.ts';
@@ -593,6 +594,10 @@ export interface PairingState {
   partage?: boolean;
   /** The new device has the archive. */
   recu?: boolean;
+  /** What the device that has scanned the code shows, and the one that showed it asks for; both know it once they have met. */
+  chiffres?: string;
+  /** The new device is of a version that knows no such digits. */
+  ancienne?: boolean;
 }
 export type PairingStep = 'archive' | 'scellement' | 'join' | 'attente' | 'confirme' | 'ouverture' | 'restauration';
 export interface PairingOptions {
@@ -602,8 +607,13 @@ export interface PairingOptions {
   /** Whether the user has given up; nothing is installed after that. */
   doitArreter?: () => boolean;
   dureeMax?: number;
-  /** What the new device proves itself with; a secret that it shows names it. */
-  ticket?: string;
+  /** Those that the secret names which the new device shows. */
+  keys?: PairingKeys;
+  /**
+   * Told the digits that both devices know. Where the new device shows the secret, the account comes once the person has typed them there,
+   * which the returned promise says.
+   */
+  onChiffres?: (chiffres: string) => unknown;
   /** Asks before another account's records are erased; resolves with whether the account was installed. */
   installer?: (install: (consent: { effacer: boolean }) => Promise<unknown>) => Promise<boolean>;
 }

@@ -6,9 +6,16 @@ export const OFFLINE = /injoignable|failed to fetch|networkerror|load failed/i;
 
 export const errorText = (error: unknown): string => String((error as Error | null)?.message || error);
 
+const PAIRING_FAILURES: Record<string, string> = {
+  code_partage: 'pairProgress.codePartage',
+  version_ancienne: 'pairProgress.versionAncienne',
+};
+
 /** Why a pairing failed, on either device. */
-export const pairingFailure = (error: unknown, key: string): string =>
-  (error as { code?: string }).code === 'code_partage' ? t('pairProgress.codePartage') : t(key, { msg: errorText(error) });
+export function pairingFailure(error: unknown, key: string): string {
+  const known = PAIRING_FAILURES[(error as { code?: string }).code ?? ''];
+  return known ? t(known) : t(key, { msg: errorText(error) });
+}
 
 /**
  * Runs one operation of the entry screen. Its button shows the working label, and nothing else can be started meanwhile:

@@ -1,10 +1,12 @@
 // Taking an account over from another device, on the entry screen: by scanning its code, or by showing one to it.
-import { newShownSecret } from '../../core/store/people/appairage.ts';
+import { secretAffiche } from '../../core/store/people/appairage.ts';
 import type { PairingStep } from '../../core/store/types.ts';
+import type { PairingKeys } from '../../core/transport/pairing-keys.ts';
 import { t } from '../../i18n/index.ts';
 import { $, el, openModal, toast } from '../kit/dom.ts';
 import { context } from './context.ts';
 import { apresRestauration, pairingFailure, restoreHere, whileBusy } from './operation.ts';
+import { digitsField, shownDigits } from './pair-digits.ts';
 import { pairLink } from './pair-link.ts';
 import { creerSuivi, openSuivi } from './pair-progress.ts';
 import { openScanModal } from './scan.ts';
@@ -42,15 +44,22 @@ export async function appairerDepuisSecret(secret: string): Promise<void> {
   };
   await pairing('#btn-pair-scan', async () => {
     const tracker = openSuivi({ title: t('pairProgress.title'), etapes: labels('etapeConnexion', 'etapeAttente') });
+    const withdraw = () => $('.pair-digits', tracker.racine)?.remove();
+    const onChiffres = (chiffres: string) => {
+      const digits = shownDigits(chiffres);
+      tracker.racine.prepend(digits);
+      say(digits.textContent);
+    };
     const onEtape = (step: PairingStep) => {
       const place = PLACES[step];
       if (place === undefined) return;
+      if (step === 'confirme') withdraw();
       const text = t(`onboarding.pairEtape.${step}`);
       tracker.maj(place, text);
       say(text); // for whoever has closed the dialog
     };
     try {
-      const { messages } = await context.app.joinPairing(secret, { onEtape, installer: restoreHere });
+      const { messages } = await context.app.joinPairing(secret, { onEtape, onChiffres, installer: restoreHere });
       tracker.terminer(t('pairProgress.done', { n: messages }));
       await pause(JOINED_SHOWN);
       tracker.fermer();
@@ -58,6 +67,7 @@ export async function appairerDepuisSecret(secret: string): Promise<void> {
     } catch (error) {
       console.warn('[kelvo] appairage impossible', error);
       const text = pairingFailure(error, 'onboarding.pairFailed');
+      withdraw();
       tracker.echec(text);
       toast(text, 'error', 12_000);
       say(text);
@@ -68,13 +78,18 @@ export async function appairerDepuisSecret(secret: string): Promise<void> {
 /** Shows a code for the signed-in device to scan. Whoever closes it has given up, unless the account is being installed already. */
 export function openShowPairingModal(): Promise<void> {
   return pairing('#btn-pair-show', async () => {
-    const shown = await newShownSecret();
+    const shown = await secretAffiche();
     return new Promise<void>(done => showCode(shown, done));
   });
 }
 
-function showCode({ secret, ticket }: { secret: string; ticket: string }, done: () => void): void {
-  const code = pairLink(secret, t('onboarding.pairShowLabel'));
+function showCode({ secret, keys }: { secret: string; keys: PairingKeys }, done: () => void): void {
+  const code = el(
+    'div',
+    { className: 'pairing__offer' },
+    el('p', { text: t('onboarding.pairShowLead') }),
+    pairLink(secret, t('onboarding.pairShowLabel')),
+  );
   const tracker = creerSuivi({ etapes: labels('showQr', 'showScan') });
   let isOpen = true;
   let hasGivenUp = false;
@@ -82,7 +97,7 @@ function showCode({ secret, ticket }: { secret: string; ticket: string }, done: 
 
   const dialog = openModal({
     title: t('onboarding.pairShowTitle'),
-    body: el('div', { className: 'pairing' }, el('p', { text: t('onboarding.pairShowLead') }), code, tracker.racine),
+    body: el('div', { className: 'pairing' }, code, tracker.racine),
     actions: [{ label: t('modal.close'), className: 'btn--ghost' }],
     onClose: () => {
       isOpen = false;
@@ -98,9 +113,26 @@ function showCode({ secret, ticket }: { secret: string; ticket: string }, done: 
     dialog.modal.focus({ preventScroll: true }); // what is hidden loses it, and the dialog its keys
     code.classList.add('hidden');
   };
+  let digits: HTMLElement | null = null;
+  const removeDigits = () => {
+    if (digits?.contains(document.activeElement)) dialog.modal.focus({ preventScroll: true });
+    digits?.remove();
+  };
+  /** Another device has scanned the code: the person says whether it is the right one. */
+  const onChiffres = (chiffres: string) =>
+    new Promise<void>(confirm => {
+      const { racine, input } = digitsField(chiffres, () => {
+        removeDigits();
+        confirm();
+      });
+      digits = racine;
+      withdraw();
+      code.after(racine);
+      tracker.maj(PLACES.confirme!, t('onboarding.pairWaiting'));
+      input.focus();
+    });
   const onEtape = (step: PairingStep) => {
     if (hasGivenUp) return;
-    if (step === 'confirme') withdraw();
     isInstalling = step === 'restauration';
     if (step === 'attente') tracker.maj(1, t('onboarding.pairShowWaiting'));
     else tracker.maj(PLACES[step]!, t(`onboarding.pairEtape.${step}`));
@@ -108,9 +140,10 @@ function showCode({ secret, ticket }: { secret: string; ticket: string }, done: 
   const receive = async () => {
     try {
       const { messages } = await context.app.receivePairing(secret, {
-        ticket,
+        keys,
         doitArreter: () => hasGivenUp,
         onEtape,
+        onChiffres,
         installer: restoreHere,
       });
       tracker.terminer(t('pairProgress.done', { n: messages }));
@@ -123,6 +156,7 @@ function showCode({ secret, ticket }: { secret: string; ticket: string }, done: 
       console.warn('[kelvo] appairage impossible', error);
       isInstalling = false;
       withdraw();
+      removeDigits();
       const text = pairingFailure(error, 'onboarding.pairFailed');
       tracker.echec(text);
       if (!isOpen) toast(text, 'error', 12_000);

@@ -6,6 +6,7 @@ import { t } from '../../i18n/index.ts';
 import { $, el, type ModalHandle, openModal } from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
 import { pairingFailure } from './operation.ts';
+import { type DigitsField, digitsField, shownDigits } from './pair-digits.ts';
 import { pairLink } from './pair-link.ts';
 import { creerSuivi } from './pair-progress.ts';
 import { openScanModal } from './scan.ts';
@@ -41,8 +42,9 @@ function watch(app: App, { code }: PairingSession, onState: (state: PairingState
 const isShared = (error: unknown) => (error as { code?: string }).code === 'code_partage';
 
 /** Why a pairing is over that nobody here has ended; empty while it goes on. */
-function whyOver({ etat, partage }: PairingState): string {
+function whyOver({ etat, partage, ancienne }: PairingState): string {
   if (partage) return t('pairProgress.codePartage');
+  if (ancienne) return t('pairProgress.versionAncienne');
   return ['refuse', 'inconnu'].includes(etat) ? t('settings.pairExpired') : '';
 }
 
@@ -83,6 +85,7 @@ export function openPairDeviceModal(ui: Ui): ModalHandle {
   let hasAgreed = false;
   let resumes = 0;
   let unwatch = () => {};
+  let digits: DigitsField;
 
   const line = el('p', { className: 'pairing__line', role: 'status', text: t('settings.pairStarting') });
   const tracker = creerSuivi({ etapes: steps('scanRecu'), depart: 1 });
@@ -110,6 +113,7 @@ export function openPairDeviceModal(ui: Ui): ModalHandle {
       { className: 'pairing__answers' },
       answer('settings.pairRefuse', '', () => refuse()),
       answer('settings.pairAuthorize', 'btn--primary', () => {
+        if (!digits.check()) return;
         resumes = RESUMED_MAX;
         hasAgreed = true;
         void transfer();
@@ -165,14 +169,15 @@ export function openPairDeviceModal(ui: Ui): ModalHandle {
   const withdraw = () => {
     for (const done of [lead, offer, reverse]) show(done, false);
   };
-  const ask = () => {
+  const ask = (chiffres: string) => {
     if (state !== 'open') return;
     state = 'asked';
     withdraw();
     say(t('settings.pairJoined'));
+    digits = digitsField(chiffres);
+    consent.lastChild!.before(digits.racine);
     show(consent, true);
-    // Read out, and no answer is under the finger yet
-    consent.focus();
+    digits.input.focus();
   };
 
   const transfer = async () => {
@@ -196,7 +201,7 @@ export function openPairDeviceModal(ui: Ui): ModalHandle {
   };
 
   const onState = (answer: PairingState) => {
-    const { etat, recu, partage } = answer;
+    const { etat, recu, partage, ancienne, chiffres } = answer;
     const why = whyOver(answer);
     if (recu) finish();
     else if (state === 'refused' && !partage && etat !== 'inconnu') {
@@ -206,11 +211,12 @@ export function openPairDeviceModal(ui: Ui): ModalHandle {
     // A transfer says itself why it fails
     else if (why && (partage || state !== 'sending')) {
       end();
-      say(why, partage ? 'danger' : '');
-      if (partage) return withdraw();
+      say(why, partage || ancienne ? 'danger' : '');
+      if (ancienne) void cancel(app, session!);
+      if (partage || ancienne) return withdraw();
       offer.classList.add('is-expired');
       line.scrollIntoView({ block: 'center' }); // on a low screen the code hides it
-    } else if (etat === 'rejoint') ask();
+    } else if (etat === 'rejoint' && chiffres) ask(chiffres);
     // Only the answer got lost
     else if (etat === 'depose' && state === 'asked') sent();
     else if (etat === 'autorise' && state === 'asked' && resumes-- > 0) void transfer();
@@ -249,43 +255,67 @@ export function openPairDeviceModal(ui: Ui): ModalHandle {
   return dialog;
 }
 
-/** Sends the account to a new device whose code this one has scanned, once the person agrees. */
+/**
+ * Sends the account to a new device whose code this one has scanned, once the person agrees and has typed there the digits that are shown
+ * here: others may have scanned that code too, and handed it an account of their own.
+ */
 export function openPairInverseModal(ui: Ui, secret: string): ModalHandle {
   const { app } = ui;
   const tracker = creerSuivi({ etapes: steps('qrLu'), depart: 1 });
+  const question = el('p', { text: t('settings.pairReverseAsk') });
   let session: PairingSession | null = null;
-  let state: 'open' | 'sending' | 'sent' | 'over' = 'open';
+  let state: 'open' | 'agreed' | 'sending' | 'sent' | 'over' = 'open';
+  let digits: HTMLElement | null = null;
+  let isTyped = false;
   let unwatch = () => {};
 
   const end = () => {
     state = 'over';
+    digits?.remove();
     unwatch();
   };
   const allow = (isAllowed: boolean) => {
+    if (authorize.disabled !== isAllowed) return;
     if (!isAllowed) dialog.modal.focus({ preventScroll: true }); // a disabled button loses it, and the dialog its keys
     authorize.disabled = !isAllowed;
   };
   const onState = (answer: PairingState) => {
+    const { etat, chiffres, recu, partage } = answer;
     const why = whyOver(answer);
-    if (answer.recu) {
+    if (recu) {
       end();
       tracker.terminer(t('settings.pairReverseDone'));
       setTimeout(dialog.close, DONE_SHOWN);
-    } else if (why && (answer.partage || state !== 'sending')) {
+    } else if (why && (partage || state !== 'sending')) {
       end();
       allow(false);
       tracker.echec(why);
+    } else if (chiffres) {
+      isTyped = etat !== 'attente';
+      if (!digits) {
+        digits = shownDigits(chiffres);
+        tracker.maj(1, t('settings.pairReverseReady'));
+        allow(true);
+      }
+      if (state === 'agreed' && isTyped) void transfer();
     }
   };
-  const transfer = async () => {
-    if (!session || state !== 'open') return;
-    state = 'sending';
+  const agree = () => {
+    if (state !== 'open') return;
+    state = 'agreed';
     allow(false);
+    if (isTyped) return void transfer();
+    question.replaceWith(digits!);
+    tracker.maj(1, t('pairProgress.waiting'));
+  };
+  const transfer = async () => {
+    state = 'sending';
+    digits!.remove();
     const key = 'settings.pairReverseAuthorizing';
     const say = (step: number, text: string) => tracker.maj(step, t(text));
     const isOver = () => state !== 'sending';
     try {
-      await send(app, session, { authorizing: key, preparing: key }, say, isOver);
+      await send(app, session!, { authorizing: key, preparing: key }, say, isOver);
       if (!isOver()) state = 'sent';
     } catch (error) {
       if (isOver()) return;
@@ -296,10 +326,10 @@ export function openPairInverseModal(ui: Ui, secret: string): ModalHandle {
   };
   const dialog = openModal({
     title: t('settings.pairReverseTitle'),
-    body: el('div', { className: 'pairing' }, el('p', { text: t('settings.pairReverseAsk') }), tracker.racine),
+    body: el('div', { className: 'pairing' }, question, tracker.racine),
     actions: [
       { label: t('modal.cancel'), className: 'btn--ghost' },
-      { label: t('settings.pairAuthorize'), className: 'btn--primary', keepOpen: true, onClick: transfer },
+      { label: t('settings.pairAuthorize'), className: 'btn--primary', keepOpen: true, onClick: agree },
     ],
     onClose: () => {
       const abandoned = state !== 'over';
@@ -311,6 +341,7 @@ export function openPairInverseModal(ui: Ui, secret: string): ModalHandle {
   authorize.disabled = true;
 
   const open = async () => {
+    tracker.maj(1, t('settings.pairReverseStarting'));
     try {
       session = await app.startPairingWithSecret(secret);
     } catch (error) {
@@ -318,8 +349,6 @@ export function openPairInverseModal(ui: Ui, secret: string): ModalHandle {
       return;
     }
     if (state === 'over') return cancel(app, session);
-    tracker.maj(1, t('settings.pairReverseReady'));
-    authorize.disabled = false;
     unwatch = watch(app, session, onState);
   };
   void open();

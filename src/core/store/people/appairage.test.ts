@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { newPairingSecret } from '../../transport/crypto.ts';
+import { newPairingSecret, sealWithPairingSecret } from '../../transport/crypto.ts';
+import { newPairingKeys, newShownSecret } from '../../transport/pairing-keys.ts';
 import { App } from '../store.ts';
 
 const SECRET = newPairingSecret();
@@ -67,12 +68,16 @@ test('whoever gives up while a request is held gets nothing that it brings', asy
 test('an archive above 64 MiB is refused before it is sent', async () => {
   const app = new App();
   Object.assign(app, { me: { id: 'kl-AAAA-2222' } });
+  const { publicKey } = await newPairingKeys();
+  vi.spyOn(app._net(), 'api').mockResolvedValue({ etat: 'rejoint', key: publicKey });
+  const { secret, code } = await app.startPairing();
+  expect(await app.pairState(code)).toMatchObject({ chiffres: expect.stringMatching(/^\d{6}$/) });
   const archive = (mebibytes: number) => ({ data: 'x'.repeat(mebibytes * 1024 ** 2) }) as never;
   const exported = vi.spyOn(app, 'exportHistory');
   exported.mockResolvedValue(archive(47));
-  expect((await app.sealPairingArchive(SECRET)).data.length).toBeGreaterThan(62 * 1024 ** 2);
+  expect((await app.sealPairingArchive(secret)).data.length).toBeGreaterThan(62 * 1024 ** 2);
   exported.mockResolvedValue(archive(48));
-  await expect(app.sealPairingArchive(SECRET)).rejects.toThrow('archive d’appairage trop volumineuse (64 Mo)');
+  await expect(app.sealPairingArchive(secret)).rejects.toThrow('archive d’appairage trop volumineuse (64 Mo)');
 });
 
 test('an archive, a pairing or a consent that a proxy’s page answers has not reached the server', async () => {
@@ -81,4 +86,23 @@ test('an archive, a pairing or a consent that a proxy’s page answers has not r
   vi.spyOn(app._net(), 'brut').mockResolvedValue(new Response('<html>'));
   const steps = [() => app.startPairing(), () => app.authorizePairing('code'), () => app.depositPairing('code', {} as never)];
   for (const step of steps) await expect(step()).rejects.toMatchObject({ offline: true });
+});
+
+test('a device of an earlier version, which anybody could pass for, gets and brings nothing where a code is shown to it', async () => {
+  const old = { code: 'version_ancienne' };
+  const { app } = device(1, { etat: 'attente' }, { etat: 'autorise' });
+  const keys = await newPairingKeys();
+  await expect(app.receivePairing(await newShownSecret(keys), { keys })).rejects.toMatchObject(old);
+  await expect(app.startPairingWithSecret(SECRET)).rejects.toMatchObject(old);
+  const here = device(1, { etat: 'rejoint' }).app;
+  const { code, secret } = await here.startPairing();
+  expect(await here.pairState(code)).toMatchObject({ ancienne: true });
+  Object.assign(here, { me: { id: 'kl-AAAA-2222' } });
+  await expect(here.sealPairingArchive(secret)).rejects.toMatchObject(old);
+
+  // What it shows itself is taken as before
+  const blob = await sealWithPairingSecret(SECRET, { archive: {}, password: 'x' });
+  const { app: fresh } = device(1, { etat: 'depose', blob });
+  vi.spyOn(fresh, 'importHistory').mockResolvedValue({ messages: 3 } as never);
+  expect(await fresh.joinPairing(SECRET)).toMatchObject({ messages: 3 });
 });

@@ -1,9 +1,9 @@
 /**
- * Linking a device: one that is signed in hands the account and its history to a new one. Their screens exchange a secret; the server
- * names the pairing by a digest of it, and carries an archive that only the secret opens.
+ * Linking a device: one that is signed in hands the account and its history to a new one. One screen shows a secret to the other; the
+ * server names the pairing by a digest of it, and carries their keys and an archive that only the two can open. Others may have read the
+ * secret too: six digits, which the person takes from one screen to the other, say that it is these two who have met.
  */
 import {
-  b64url,
   newPairingSecret,
   openWithPairingSecret,
   type PairingSeal,
@@ -12,7 +12,15 @@ import {
 } from '../../transport/crypto.ts';
 import type { ApiError } from '../../transport/net.ts';
 import { answered } from '../../transport/net-traffic.ts';
-import { sha256 } from '../../transport/octets.ts';
+import {
+  type Accord,
+  agree,
+  markOf,
+  newPairingKeys,
+  newShownSecret,
+  type PairingKeys,
+  ticketOf,
+} from '../../transport/pairing-keys.ts';
 import type { UserId } from '../../transport/protocol.ts';
 import { localAccount } from '../proprietaire.ts';
 import type { App } from '../store.ts';
@@ -47,6 +55,9 @@ const GIVEN_UP = 'appairage annulé';
 const shared = (cause?: unknown) =>
   Object.assign(new Error('deux appareils ont lu ce code', { cause }), { code: 'code_partage' });
 
+/** Earlier versions have no digits: whoever has photographed the code could pass for one. */
+const outdated = () => Object.assign(new Error('l’autre appareil n’est pas à jour'), { code: 'version_ancienne' });
+
 const REFUSALS: Record<string | number, string> = {
   pairing_unknown: UNKNOWN,
   pairing_cancelled: CANCELLED,
@@ -66,41 +77,62 @@ const explain =
 const post = async <T = unknown>(app: App, step: string, body: object, answerWithin = ANSWER): Promise<NonNullable<T>> =>
   answered(await app._net().api<T>(`/api/pair/${step}`, { method: 'POST', body, token: app.token, answerWithin }));
 
-/**
- * What a new device shows, and the ticket that it keeps to itself. The secret ends with the ticket's mark, which the device that scans
- * it hands to the server: whoever else has read the code cannot pass for the device that shows it.
- */
-export async function newShownSecret(): Promise<{ secret: string; ticket: string }> {
-  const ticket = newPairingSecret();
-  return { secret: newPairingSecret() + b64url(await sha256(ticket)).slice(0, 21), ticket };
-}
-
-const markOf = (secret: string): string | undefined => /^[\w-]{43}([\w-]{21})$/.exec(secret.trim())?.[1];
-
 // The device that is signed in
 
-export async function ouvrirAppairage(app: App, secret = newPairingSecret()): Promise<PairingSession> {
+interface Exchange {
+  secret: string;
+  keys: PairingKeys;
+  isShownHere: boolean;
+  /** With the first device that has named its key; no other one after that. */
+  accord?: Promise<Accord | null>;
+}
+/** By the pairing's code; whoever scans a code again goes on with the same keys. */
+const exchanges = new Map<string, Exchange>();
+
+export async function ouvrirAppairage(app: App, scanned?: string): Promise<PairingSession> {
+  const guest = scanned && markOf(scanned);
+  const keys = await newPairingKeys();
+  const secret = scanned ?? (await newShownSecret(keys));
   const code = await pairingCode(secret);
-  const answer = await post<{ expireAt?: number }>(app, 'start', { code, guest: markOf(secret) }).catch(explain());
+  if (scanned && !guest) throw outdated();
+  const exchange = exchanges.get(code) ?? { secret, keys, isShownHere: !scanned };
+  exchanges.set(code, exchange);
+  const body = scanned ? { code, guest, key: exchange.keys.publicKey } : { code };
+  const answer = await post<{ expireAt?: number }>(app, 'start', body).catch(explain());
   return { secret, code, expireAt: answer.expireAt || Date.now() + SESSION_LIFE };
 }
 
-export const etatAppairage = (app: App, code: string): Promise<PairingState> => post(app, 'state', { code });
+/** Where a pairing stands; on the way the two devices tell each other their keys. */
+export async function etatAppairage(app: App, code: string): Promise<PairingState> {
+  const exchange = exchanges.get(code);
+  const ask = () =>
+    post<PairingState & { key?: string }>(app, 'state', { code, key: exchange?.accord && exchange.keys.publicKey });
+  const { key, ...state } = await ask();
+  if (!exchange || (!key && !exchange.accord)) return { ...state, ancienne: state.etat === 'rejoint' };
+  if (!exchange.accord) {
+    exchange.accord = agree(exchange.keys, key!, exchange.secret, exchange.isShownHere);
+    if (exchange.isShownHere) await ask(); // the other device has no digits before it has this one's key
+  }
+  const accord = await exchange.accord;
+  return accord ? { ...state, chiffres: accord.chiffres } : { etat: 'refuse', partage: true };
+}
 
 export const autoriserAppairage = (app: App, code: string): Promise<unknown> => post(app, 'authorize', { code }).catch(explain());
 
-/** Everything that the new device is to have, readable with the secret alone. Made only once the user has agreed. */
+/** Everything that the new device is to have, readable by it alone. Made only once the user has agreed. */
 export async function scellerArchiveAppairage(
   app: App,
   secret: string,
   { maxBytes = FILES_MAX, onEtape }: PairingOptions = {},
 ): Promise<PairingSeal> {
   const account = localAccount(app).id;
+  const accord = await exchanges.get(await pairingCode(secret))?.accord;
+  if (!accord) throw outdated();
   onEtape?.('archive');
   const password = newPairingSecret(); // for the archive alone, and kept nowhere else
   const archive = await app.exportHistory(password, { includeFiles: true, maxBytes });
   onEtape?.('scellement');
-  const sealed = await sealWithPairingSecret(secret, { format: 'kelvo-pair-archive-v1', account, archive, password });
+  const sealed = await sealWithPairingSecret(accord.secret, { format: 'kelvo-pair-archive-v1', account, archive, password });
   const length = JSON.stringify({ ...sealed, data: '' }).length + sealed.data.length;
   if (length > ARCHIVE_MAX) {
     const size = Math.round(length / 1024 ** 2);
@@ -123,14 +155,13 @@ export const annulerAppairage = (app: App, code: string): Promise<unknown> => po
 
 /** Joins the pairing whose secret another device shows, and takes the account over. */
 export async function rejoindreAppairage(app: App, secret: string, options: PairingOptions = {}): Promise<PairingResult> {
-  const code = await pairingCode(secret);
-  const place = { code, ticket: newPairingSecret() };
+  const place = await newPlace(secret, await newPairingKeys(), false);
   options.onEtape?.('join');
   const joined = await joindre(app, place);
   // The server's clock may not be this device's: only how far it moves the end is taken from it.
   let end = Date.now() + SESSION_LIFE;
   let serverEnd = Number(joined.expireAt) || 0;
-  const blob = await attendre(app, place, options, {
+  return attendre(app, place, options, {
     isOver: () => Date.now() >= end + GRACE,
     move: expireAt => {
       if (serverEnd && expireAt > serverEnd) end += expireAt - serverEnd;
@@ -138,14 +169,19 @@ export async function rejoindreAppairage(app: App, secret: string, options: Pair
     },
     expired: 'appairage expiré sans transfert',
   });
-  return ouvrirArchiveAppairage(app, secret, blob, options);
+}
+
+/** What a new device shows, and the keys that go with it. */
+export async function secretAffiche(): Promise<{ secret: string; keys: PairingKeys }> {
+  const keys = await newPairingKeys();
+  return { secret: await newShownSecret(keys), keys };
 }
 
 /** Waits until another device has scanned the secret that this one shows, and takes the account over. */
 export async function attendreArchiveAppairage(app: App, secret: string, options: PairingOptions = {}): Promise<PairingResult> {
-  const place = { code: await pairingCode(secret), ticket: options.ticket ?? newPairingSecret() };
+  const place = await newPlace(secret, options.keys ?? (await newPairingKeys()), true);
   let end = Date.now() + Math.min(options.dureeMax ?? SHOWN_LIFE, SHOWN_LIFE);
-  const blob = await attendre(app, place, options, {
+  return attendre(app, place, options, {
     isOver: () => Date.now() >= end,
     move: expireAt => {
       if (expireAt > end && expireAt < Date.now() + END_MAX) end = expireAt;
@@ -153,21 +189,32 @@ export async function attendreArchiveAppairage(app: App, secret: string, options
     beforeScan: BEFORE_SCAN,
     expired: 'appairage expiré ou annulé',
   });
-  return ouvrirArchiveAppairage(app, secret, blob, options);
 }
 
-/** A pairing, and the ticket by which the server tells this device from others that know the code. */
+/** A pairing, as its new device knows it. */
 interface Place {
+  secret: string;
   code: string;
+  /** By it the server tells this device from others that know the code. */
   ticket: string;
+  keys: PairingKeys;
+  isShownHere: boolean;
 }
+
+const newPlace = async (secret: string, keys: PairingKeys, isShownHere: boolean): Promise<Place> => ({
+  secret,
+  code: await pairingCode(secret),
+  ticket: await ticketOf(keys),
+  keys,
+  isShownHere,
+});
 
 /** Joins; the server answers one ticket always alike, so that a join whose answer got lost is sent again. */
-async function joindre(app: App, place: Place): Promise<{ expireAt?: number }> {
+async function joindre(app: App, { code, ticket, keys }: Place): Promise<{ expireAt?: number }> {
   const end = Date.now() + JOINED_WITHIN;
   for (;;) {
     try {
-      return await post(app, 'join', place);
+      return await post(app, 'join', { code, ticket, key: keys.publicKey });
     } catch (error) {
       if (!(error as ApiError).offline || Date.now() >= end) return explain(JOIN_REFUSALS)(error as ApiError);
       await pause(AFTER_FAILURE);
@@ -186,26 +233,49 @@ interface Window {
 
 const pause = (time: number) => new Promise(resolve => setTimeout(resolve, time));
 
-/** Asks for the archive until it is there. The server holds each request until it has something to say. */
-async function attendre(app: App, place: Place, { onEtape, doitArreter }: PairingOptions, window: Window): Promise<PairingSeal> {
+type Answer = Partial<PairingState> & { key?: string; blob?: PairingSeal };
+
+/**
+ * Asks for the archive until it is there, and opens it. The server holds each request until it has something to say. Before that the two
+ * devices agree, and a code that is shown here brings nothing until the person has typed the digits of the device that has scanned it.
+ */
+async function attendre(app: App, place: Place, options: PairingOptions, window: Window): Promise<PairingResult> {
+  const { secret, code, ticket, keys, isShownHere } = place;
+  const { onEtape, doitArreter, onChiffres } = options;
   let failure: Error | null = null;
+  let accord: Accord | null = null;
+  let confirmed: unknown;
   onEtape?.('attente');
   while (!window.isOver()) {
     goOn(doitArreter);
-    const answer = await post<Partial<PairingState> & { blob?: PairingSeal }>(app, 'wait', place, WAIT_ANSWER).catch(
-      (error: Error) => {
-        failure = error;
-      },
-    );
+    const request = { code, ticket, key: accord ? keys.publicKey : undefined };
+    const answer = await post<Answer>(app, 'wait', request, WAIT_ANSWER).catch((error: Error) => {
+      failure = error;
+    });
     goOn(doitArreter);
     if (!answer) {
       await pause(AFTER_FAILURE);
       continue;
     }
-    const { etat, expireAt, blob, partage } = answer;
+    const { etat, expireAt, blob, partage, key } = answer;
     if (expireAt) window.move(expireAt);
-    if (etat === 'depose' && blob) return blob;
     if (etat === 'refuse') throw partage ? shared() : new Error(CANCELLED);
+    if (key && !accord) {
+      accord = await agree(keys, key, secret, isShownHere);
+      if (!accord) throw shared();
+      confirmed = onChiffres?.(accord.chiffres);
+      // The other device sends nothing before that
+      if (isShownHere)
+        void Promise.resolve(confirmed)
+          .then(() => joindre(app, place))
+          .catch(() => {}); // the next answer says why
+    }
+    // A code without a mark is that of a device of an earlier version
+    if (!accord && markOf(secret) && (etat === 'autorise' || blob)) throw outdated();
+    if (etat === 'depose' && blob) {
+      if (isShownHere) await confirmed;
+      return ouvrirArchiveAppairage(app, accord?.secret ?? secret, blob, options);
+    }
     if (etat === 'autorise') onEtape?.('confirme');
     if (etat !== 'inconnu') continue;
     if (!window.beforeScan) throw new Error(UNKNOWN);
