@@ -17,12 +17,12 @@ const OTHERS_MAX = 8;
 
 type Word = Omit<Charter, 'signature'>;
 
-const signedForm = (groupId: string, { reign, version, roles }: Word): string =>
-  PREFIXE_CHARTE + canonicalJson({ groupId, reign, version, roles });
+const signedForm = (groupId: string, { since, reign, version, roles }: Word): string =>
+  PREFIXE_CHARTE + canonicalJson({ groupId, since, reign, version, roles });
 
 const isCharter = (value: unknown): value is Charter =>
   isRecord(value) &&
-  [value.reign, value.version].every(Number.isSafeInteger) &&
+  [value.since, value.reign, value.version].every(Number.isSafeInteger) &&
   isRecord(value.roles) &&
   Object.values(value.roles).every(role => ROLES.includes(role as GroupRole)) &&
   typeof value.signature === 'string';
@@ -35,7 +35,8 @@ export async function chartersWith(
 ): Promise<Record<UserId, Charter>> {
   const { groupId, owner, reign = 0, version, members, charters = {} } = state;
   const raised = members.filter(member => roleDe(state, member) !== 'member');
-  const word: Word = { reign, version, roles: Object.fromEntries(raised.map(member => [member, roleDe(state, member)])) };
+  const since = hasCharter(state, id) ? charters[id]!.since : reign;
+  const word: Word = { since, reign, version, roles: Object.fromEntries(raised.map(member => [member, roleDe(state, member)])) };
   const age = (admin: UserId) => (admin === owner ? 0 : reign - charters[admin]!.reign);
   const others = adminsDe(state)
     .filter(admin => admin !== id && hasCharter(state, admin))

@@ -55,6 +55,8 @@ export interface GroupState {
 }
 /** What an admin has signed of who leads the group, apart from his last version, so that it travels on in those of others. */
 export interface Charter {
+  /** The `reign` of his first one. */
+  since: number;
   /** Those of that version. */
   reign: number;
   version: number;

@@ -99,6 +99,8 @@ export async function _catchUpGroups(app: App, unread: number): Promise<void> {
   const isRestored = await db.kvGet<boolean>(ARCHIVE_READ, false);
   const isOld = isRestored || unread > MAILBOX_KEPT;
   for (const chat of groups) {
+    // What this device objected to may have been settled long ago.
+    if (isOld && chat.amends?.claimant) chat.amends = { ...chat.amends, above: null, claimant: undefined };
     if (isRestored && chat.state?.owner === self) await doubt(app, chat, chat.state);
     planAmends(app, chat);
     const isDoubted = chat.sureUntil !== undefined && !surveyed.has(chat.id);
@@ -112,7 +114,6 @@ export async function _catchUpGroups(app: App, unread: number): Promise<void> {
 /** Until others have been heard, the founder's device does not set what it holds above their versions. */
 async function doubt(app: App, chat: Chat, { reign = 0 }: GroupState): Promise<void> {
   chat.sureUntil ??= reign;
-  if (chat.amends?.claimant) delete chat.amends;
   await keepChat(app, chat);
 }
 

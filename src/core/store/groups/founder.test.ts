@@ -21,7 +21,11 @@ function deafen(...people: App[]): void {
 }
 
 /** An admin makes `accomplice` one as well, who signs last, far ahead; the founder hears nothing of it. */
-async function conspire({ people, village, chatId, founder, stateOn }: Group, accomplice: App): Promise<App> {
+async function conspire(
+  { people, village, chatId, founder, stateOn }: Group,
+  accomplice: App,
+  changes: Partial<GroupState> = {},
+): Promise<App> {
   const rogue = people[2]!;
   await founder.setRole(chatId, idOf(rogue), 'admin');
   await village.quiet();
@@ -39,7 +43,10 @@ async function conspire({ people, village, chatId, founder, stateOn }: Group, ac
   let last = await tell(rogue, await forge(rogue, held, { ...added, roles, reign: held.reign! + 1 }));
   for (let times = 1; times <= 3; times++) {
     const { version, reign = 0 } = last;
-    last = await tell(accomplice, await forge(accomplice, last, { name: 'Pris', reign: reign + 9000 }, version + 9000));
+    last = await tell(
+      accomplice,
+      await forge(accomplice, last, { name: 'Pris', reign: reign + 9000, ...changes }, version + 9000),
+    );
   }
   deafen(rogue, accomplice);
   expect(stateOn(people[1]!).name).toBe('Pris');
@@ -62,7 +69,26 @@ test.each([
   await agreed(group, honest, ({ name }) => expect(name).toBe('Examens'));
 });
 
-test('so he is where another admin could say otherwise, and does not in time', async () => {
+/** Those who could say otherwise have had their 15 s. */
+async function passPatience(founder: App, chatId: string): Promise<void> {
+  const chat = founder.chats.get(chatId)!;
+  await eventually(() => expect(chat.amends?.turn).toBe(3));
+  expect(founder._groups.amending.delete(chatId)).toBe(true);
+  planAmends(founder, { ...chat, amends: { ...chat.amends!, turn: 0 } });
+}
+
+test('a founder who only renames the group is heard too, though they leave out what he has signed', async () => {
+  const group = await signedGroup(6);
+  const { people, chatId, founder } = group;
+  const accomplice = people[3]!;
+  const rogue = await conspire(group, accomplice, { charters: {} });
+  await founder.renameGroup(chatId, 'Examens');
+  await passPatience(founder, chatId);
+  const honest = people.filter(app => app !== rogue && app !== accomplice);
+  await agreed(group, honest, ({ name }) => expect(name).toBe('Examens'));
+});
+
+test('an admin whom the founder removes is gone, though another one could say otherwise and is away', async () => {
   const group = await signedGroup(7);
   const { people, village, chatId, founder } = group;
   const [, , , accomplice, , , away] = people as App[] as [App, App, App, App, App, App, App];
@@ -71,10 +97,7 @@ test('so he is where another admin could say otherwise, and does not in time', a
   village.leave(away);
   const rogue = await conspire(group, accomplice);
   await founder.removeGroupMember(chatId, idOf(rogue));
-  const chat = founder.chats.get(chatId)!;
-  await eventually(() => expect(chat.amends?.turn).toBe(3));
-  expect(founder._groups.amending.delete(chatId)).toBe(true);
-  planAmends(founder, { ...chat, amends: { ...chat.amends!, turn: 0 } }); // they have had their 15 s
+  await passPatience(founder, chatId);
   const rest = people.filter(app => ![rogue, accomplice, away].includes(app));
   await agreed(group, rest, ({ name, members }) =>
     expect([name, members]).toEqual(['Classe', expect.not.arrayContaining([idOf(rogue)])]),

@@ -86,8 +86,9 @@ export function object(app: App, chat: Chat, fromId: UserId, etat: GroupState, {
   if (charter && isInDoubt(app, chat)) agree(app, chat, fromId);
   if (isInDoubt(app, chat)) return;
   if (isLed || isAdmin(held, signer) || reign <= (held.reign ?? 0)) return;
-  // Former applications make no charters: what nobody has decided otherwise may be right.
-  if (!charter && !isContested(held, etat)) return;
+  // Where his are still new, former applications may have gone without: what nobody has decided otherwise may be right.
+  const own = held.charters?.[owner];
+  if (!charter && !(own && own.since < own.reign) && !isContested(held, etat)) return;
   // One person alone must not have the group sent to everybody.
   if (!held.members.includes(fromId) || (fromId === signer && held.members.length > 2)) return;
   noteLoss(app, chat, objection(etat, climbing(held, etat), held), '', app._groups.objections.take(chat.id));
