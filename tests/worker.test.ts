@@ -240,6 +240,13 @@ test('an update waits for the end of a sentence, and for the answer to a message
   expect(answer).toMatchObject({ text: typed.trim(), replyTo: { text: 'À quelle heure ?' } });
 });
 
+/** Has the next version installed, but not taken over until the page is loaded anew. */
+async function letUpdateWait(page: Page): Promise<void> {
+  await page.evaluate(() => document.body.classList.add('in-call'));
+  site.serve(folders.next);
+  await tryUpdate(page);
+}
+
 test('a sentence begun while the application still connects is not cut off by an update', async () => {
   const { page } = await settle('Ana');
   await newGroup(page);
@@ -254,10 +261,9 @@ test('a sentence begun while the application still connects is not cut off by an
       };
     });
   });
-  site.serve(folders.next);
-  await tryUpdate(page);
+  await letUpdateWait(page);
   await page.reload();
-  await buildsOf(page);
+  expect(await buildsOf(page)).toEqual(['old', 'old']);
   await page.locator('#composer-input').pressSequentially('Une phrase ', { delay: 50 });
   connect();
   await page.locator('#composer-input').pressSequentially('qui commence tôt', { delay: 150 });
@@ -278,9 +284,7 @@ test('an update comes to a page whose start fails, and may mend it', async () =>
 
 test('an invitation that is opened while an update waits is not lost', async () => {
   const { page } = await settle('Ana');
-  site.serve(folders.next);
-  await page.evaluate(() => document.body.classList.add('in-call'));
-  await tryUpdate(page);
+  await letUpdateWait(page);
   await page.goto(`${site.url}/?invited#add=kl-2222-3333`);
   await page.waitForSelector('.modal');
   await page.waitForTimeout(1000);
