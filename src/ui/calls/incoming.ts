@@ -159,6 +159,7 @@ async function dispatch(calls: CallManager, signal: CallSignal): Promise<void> {
       }
       return calls._memberGone(from, signal.action);
     case 'offer':
+      if (!calls._offersRead.take(from)) return calls._trace('ignore', from, action, 'trop d’offres');
       if (isFromCarrier(calls, signal) && mayApply(calls, signal)) await calls._onOffer(from, signal);
       return;
     case 'answer':

@@ -188,6 +188,30 @@ test('an encryption that began with the wrong device begins anew', async () => {
   await expect.poll(() => received(ben, ana)).toEqual({ sound: true, picture: false });
 });
 
+test('an encryption that began with the wrong device begins anew although the called side has made an offer since', async () => {
+  const [ana, ben] = [Phone.real('ana', EVERYBODY), Phone.real('ben', EVERYBODY)];
+  for (const phone of [ana, ben]) {
+    let wrong: string | undefined;
+    phone.carry = async (_, signal) => {
+      wrong ??= /a=fingerprint:sha-256 .*/.exec(signal.sdp)?.[0];
+      if (signal.sdp) signal.sdp = signal.sdp.replace(wrong, `${wrong!.slice(0, -5)}00:00`);
+      return 'delivered';
+    };
+  }
+  const { _attemptRecovery: recover } = ana;
+  for (const phone of [ana, ben]) phone._attemptRecovery = async () => {};
+  void ana.callFriend(ben);
+  await ring(ben);
+  await ben.accept();
+  await expect.poll(() => ana.peers.get('ben')?.pc.iceConnectionState).toBe('connected');
+  await ben._negotiate('ana');
+  await expect.poll(() => ana.peers.get('ben')?.pc.currentLocalDescription?.type).toBe('answer');
+  const spoilt = ana.peers.get('ben')!;
+  await recover.call(ana, 'ben', spoilt);
+  expect(ana.peers.get('ben')).not.toBe(spoilt);
+  await connected(ana, ben);
+});
+
 test.each([
   ['cid', 'ben', 'phone'],
   ['cid', 'ben', 'laptop'],

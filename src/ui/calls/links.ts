@@ -221,7 +221,7 @@ export async function _negotiate(calls: CallManager, peerId: UserId): Promise<vo
     return;
   }
   link.makingOffer = true;
-  link.offered = true;
+  link.offered ||= !pc.remoteDescription;
   try {
     await whileOpen(link, pc.setLocalDescription());
     link.makingOffer = false;
@@ -278,6 +278,7 @@ export async function _applyOffer(calls: CallManager, from: UserId, sdp: string)
   }
   try {
     link.answering = true;
+    if (!pc.remoteDescription) link.offered = false; // an own first offer gives way to this one
     await whileOpen(link, pc.setRemoteDescription({ type: 'offer', sdp })); // takes an own offer back by itself
     await whileOpen(link, pc.setLocalDescription());
     link.answering = false;

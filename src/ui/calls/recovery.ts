@@ -80,10 +80,12 @@ export function takeOver(calls: CallManager, peerId: UserId): boolean {
  * the wrong one. Another way does not mend that, only another connection does.
  */
 export function replaceSpoilt(calls: CallManager, peerId: UserId): boolean {
-  const { connectionState, iceConnectionState, currentLocalDescription } = calls.peers.get(peerId)?.pc ?? {};
+  const link = calls.peers.get(peerId);
+  const { connectionState, iceConnectionState, currentLocalDescription } = link?.pc ?? {};
   const hasWay = iceConnectionState === 'connected' || iceConnectionState === 'completed';
-  // Whoever has answered finds the way before the answer has arrived: only the one who offered can tell
-  if (!hasWay || connectionState === 'connected' || currentLocalDescription?.type !== 'offer') return false;
+  // Whoever has answered finds the way before the answer has arrived: only the one who has offered can tell
+  const hasOffered = link?.offered || currentLocalDescription?.type === 'offer';
+  if (!hasWay || connectionState === 'connected' || !hasOffered) return false;
   calls._dropPeer(peerId);
   calls._touchPeer(peerId);
   return true;

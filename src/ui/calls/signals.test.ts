@@ -120,6 +120,19 @@ test('a contact who is not in the call ends nothing, hears nothing and sees noth
   expect(toasts().filter(text => text === 'Occupé')).toHaveLength(3);
 });
 
+test('a member who offers without end is heard so many times a minute, and keeps nobody else from it', async () => {
+  await talk(ben!, cid!);
+  const offer = (from: string) => ana!.hear({ action: 'offer', callId: ana!.callId, from, sdp: 'v=0' });
+  const reads = vi.mocked(ana!._onOffer);
+  for (let n = 0; n < 100; n++) await offer('ben');
+  expect(reads.mock.calls.length).toBe(30);
+  await offer('cid');
+  expect(reads).toHaveBeenLastCalledWith('cid', expect.anything());
+  await pass(60);
+  await offer('ben');
+  expect(reads).toHaveBeenLastCalledWith('ben', expect.anything());
+});
+
 test('before the answer nothing that the caller sends opens a connection', async () => {
   void ana!.callFriend(ben!);
   await pass();

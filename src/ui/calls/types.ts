@@ -60,7 +60,7 @@ export interface CallLink {
   makingOffer: boolean;
   /** An offer is being read and answered; the connection may not show it yet. */
   answering: boolean;
-  /** This side has begun an offer on the link. */
+  /** This side has made the link's first offer. */
   offered: boolean;
   /** Local candidates that wait to be sent, and the timer that sends them together. */
   pendingLocal: RTCIceCandidateInit[];
