@@ -201,6 +201,33 @@ test('who is blocked, freed, refused or removed on one device is so on the other
   for (const device of [phone, laptop, dominique]) await becomes(device, device === dominique ? phone : dominique, 'none');
 });
 
+test('who is blocked while another device is away for longer than the server keeps anything is blocked there too once it is back', async () => {
+  const phone = await Someone.join(lab, 'Camille');
+  const laptop = await phone.otherDevice();
+  const dominique = await Someone.join(lab, 'Dominique');
+  await befriend(dominique, phone);
+  await dominique.send(phone, 'Bonjour');
+  await becomes(laptop, dominique, 'contact');
+  await laptop.page.evaluate(() => app.net!.disconnect());
+  await phone.page.evaluate(id => app.blockContact(id), dominique.id);
+  const last = await eventually(() =>
+    phone.page.evaluate(async () => {
+      await app.pullMailbox();
+      return app.mailboxSeq;
+    }),
+  );
+  await laptop.page.evaluate(async last => {
+    await app._avancerCurseur(last); // the server no longer has what came before
+    const { db } = await load('/src/core/transport/db.ts');
+    const { PULL_COMPLETE } = await load('/src/core/store/clocks.ts');
+    await db.kvSet(PULL_COMPLETE, Date.now() - 8 * 86_400_000);
+  }, last);
+  await laptop.reload();
+  await eventually(async () => {
+    expect(await laptop.page.evaluate(id => app.contacts.get(id)?.blocked, dominique.id)).toBe(true);
+  });
+});
+
 test('what one device changes of the profile shows on the other, which leaves it alone when it saves something else', async () => {
   const phone = await Someone.join(lab, 'Camille');
   const laptop = await phone.otherDevice();

@@ -367,7 +367,10 @@ export interface ContactEndBody extends Partial<BodyCommon> {
 /** From another device of the account: it has blocked or freed someone, or else parted with him. */
 export interface OwnContactBody extends Partial<BodyCommon> {
   kind: 'contact-remove';
-  who: UserId;
+  /** Nobody, when it asks who is blocked. */
+  who?: UserId;
+  /** It was away for longer than the server keeps what it was told. */
+  wasAway?: true;
   blocked?: boolean;
   /** The request that was refused: a later one still stands. */
   requestedAt?: number;

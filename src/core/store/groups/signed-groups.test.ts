@@ -444,6 +444,6 @@ test.each([
   await eventually(() => expect(member._recipients(member.chats.get(chatId)!)).not.toContain(idOf(removed)));
 
   await read(8); // now it has what the others have
-  const answers = village.sent.filter(({ to, body }) => to === idOf(member) && body.action !== 'state-request');
-  expect(answers.map(({ body }) => body.action)).toEqual(['hello', 'hello']);
+  const said = village.sent.flatMap(({ to, body }) => (to === idOf(member) && body.kind === 'group-sync' ? [body.action] : []));
+  expect(said.filter(action => action !== 'state-request')).toEqual(['hello', 'hello']);
 });

@@ -6,7 +6,8 @@ import { db } from '../../transport/db.ts';
 import type { MailboxAnswer } from '../../transport/net.ts';
 import { answered } from '../../transport/net-traffic.ts';
 import type { Envelope, UserId } from '../../transport/protocol.ts';
-import { PULL_COMPLETE } from '../clocks.ts';
+import { ARCHIVE_READ, MAILBOX_KEPT, PULL_COMPLETE } from '../clocks.ts';
+import { catchUpBlocks } from '../people/contact-requests.ts';
 import { askWithoutPause } from '../people/server-contacts.ts';
 import type { App } from '../store.ts';
 import { isUrgent, ToRead } from './reception.ts';
@@ -90,6 +91,8 @@ async function pullAll(app: App): Promise<void> {
       app._purgerEphemeres().catch(() => {}); // what stays now is met again by the next purge
       await advancePlaces(app);
       await note(PULL_COMPLETE, begun);
+      if (begun - last > MAILBOX_KEPT || (await db.kvGet<boolean>(ARCHIVE_READ, false)))
+        catchUpBlocks(app).catch(error => console.warn('[kelvo] blocages non vérifiés', error));
       app._catchUpGroups(begun - last).catch(error => console.warn('[kelvo] groupes non vérifiés', error));
     }
   } catch (error) {

@@ -174,6 +174,18 @@ export async function _repeatBlocks(app: App): Promise<void> {
   for (const contact of [...app.contacts.values()]) if (contact.blockUnsent) await tellBlock(app, contact);
 }
 
+/** Tells the account's other devices who was blocked and who was freed here; each goes by the latest change that it knows. */
+async function tellAllBlocks(app: App): Promise<void> {
+  for (const { id, blocked = false, blockedAt } of [...app.contacts.values()])
+    if (blockedAt) await tellOwnDevices(app, { who: id, blocked, sentAt: blockedAt });
+}
+
+/** After an absence in which the server has forgotten what the account's devices told each other, they tell it again. */
+export async function catchUpBlocks(app: App): Promise<void> {
+  await tellOwnDevices(app, { wasAway: true });
+  await tellAllBlocks(app); // another one may have been away as long
+}
+
 /**
  * Whether something was said before the request that made the two contacts, before the user's own request, or before he compared
  * the keys of someone who is neither. It comes again when a new device reads the mailbox or the server sends it twice, and must
@@ -262,7 +274,10 @@ export async function receiveEnd(app: App, fromId: UserId, body: Received<Contac
 
 /** Does here what another device of the account has done: the person and the server have heard of it. */
 async function followOwnDevice(app: App, body: Received<OwnContactBody>): Promise<void> {
-  const { who, blocked, requestedAt, sentAt = Date.now() } = body;
+  const { who, blocked, requestedAt, wasAway, sentAt = Date.now() } = body;
+  // What follows in the mailbox does not wait for it
+  if (wasAway === true && app._mail.relationAnswers.take(app.me!.id))
+    void tellAllBlocks(app).catch(error => console.warn('[kelvo] blocages non transmis', error));
   if (typeof who !== 'string') return;
   const held = app.contacts.get(who);
   if (typeof blocked !== 'boolean') {

@@ -3,6 +3,7 @@ import { Correspondent } from '../../../../tests/support/correspondent.ts';
 import { eventually } from '../../../../tests/support/eventually.ts';
 import type { PublicJwk } from '../../transport/crypto.ts';
 import { db, STORES } from '../../transport/db.ts';
+import { PULL_COMPLETE } from '../clocks.ts';
 import { App } from '../store.ts';
 import type { Contact, ContactAcceptBody, ContactRequestBody, DirectoryProfile, OwnContactBody } from '../types.ts';
 import { receiveEnd } from './contact-requests.ts';
@@ -167,6 +168,31 @@ test.each<[string, Partial<Contact>, Partial<OwnContactBody>, Partial<Contact> |
   expect([stored?.blocked, stored?.blockUnsent]).toEqual([left?.blocked, undefined]);
   for (const road of told) expect(road).not.toHaveBeenCalled();
   await app._deleteContact(who);
+});
+
+test('after an absence that the server’s memory does not bridge, the account’s devices tell each other whom they have blocked', async () => {
+  const [blocked, freed, other] = ['kl-ABCD-2345', 'kl-ABCD-2346', 'kl-ABCD-2347'];
+  const person = (id: string, fields: Partial<Contact>) =>
+    app._putContact({ id, name: 'Dominique', avatar: null, bio: '', added: true, ...fields });
+  await person(blocked, { blocked: true, blockedAt: 5 });
+  await person(freed, { blocked: false, blockedAt: 6 });
+  await person(other, {});
+  const emit = vi.spyOn(app, '_emit').mockResolvedValue('sent');
+  const told = () => emit.mock.calls.flatMap(([to, , body]) => (to === app.me!.id ? [body] : []));
+  const blocks = [
+    { kind: 'contact-remove', who: blocked, blocked: true, sentAt: 5 },
+    { kind: 'contact-remove', who: freed, blocked: false, sentAt: 6 },
+  ];
+  await db.kvSet(PULL_COMPLETE, Date.now() - 6 * 86_400_000);
+  await app.pullMailbox();
+  await db.kvSet(PULL_COMPLETE, Date.now() - 8 * 86_400_000);
+  await app.pullMailbox();
+  await eventually(() => expect(told()).toEqual([{ kind: 'contact-remove', wasAway: true }, ...blocks]));
+  const [question] = told();
+  emit.mockClear();
+  await receiveEnd(app, app.me!.id, question as OwnContactBody); // as another device reads it
+  await eventually(() => expect(told()).toEqual(blocks));
+  for (const id of [blocked, freed, other]) await app._deleteContact(id);
 });
 
 test('keys that someone has brought himself are not replaced by a late answer of the directory', async () => {
