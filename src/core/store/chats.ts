@@ -94,9 +94,12 @@ export function beginChat(app: App, fields: Omit<Chat, 'createdAt' | 'updatedAt'
 
 type Setting = keyof NonNullable<Chat['setAt']>;
 
-/** Dates a setting that the user changes: later than the one held, whatever the clock of the device that made it. */
+/**
+ * Dates a setting that the user changes: later than the one held, whatever the clock of the device that made it. Never just one later:
+ * of two people who change it at once each would take over the other's.
+ */
 export function dateSetting(chat: Chat, setting: Setting): number {
-  const at = Math.max(Date.now(), (chat.setAt?.[setting] ?? 0) + 1);
+  const at = Math.max(Date.now(), (chat.setAt?.[setting] ?? 0) + 1 + Math.floor(Math.random() * 1000));
   chat.setAt = { ...chat.setAt, [setting]: at };
   return at;
 }

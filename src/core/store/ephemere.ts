@@ -22,20 +22,26 @@ export function actif(chat: Pick<Chat, 'ephemere'> | null | undefined): boolean 
   return (chat?.ephemere?.duree ?? 0) > 0;
 }
 
-/** Whether a message has outlived its time. Those written before the window began stay, but for the ones that `noteLate` has noted. */
+/**
+ * Tells which messages have outlived their time: those written under the lifetime. Their date says whether they were, but for those
+ * of which this device knows better.
+ */
+export function overdue(
+  settingOf: SettingOf | undefined,
+  maintenant: number,
+): (message: Pick<Message, 'ts'> & Partial<Message>) => boolean {
+  const { duree = 0, depuis = Number.NaN, misdated } = settingOf ?? {};
+  const others = new Set(misdated?.map(({ id }) => id));
+  return ({ id = '', ts }) => duree > 0 && ts <= maintenant - duree && ts >= depuis !== others.has(id);
+}
+
+/** Whether a message has outlived its time. Those written before the window began stay. */
 export function expire(
-  { id = '', ts }: Pick<Message, 'ts'> & Partial<Message>,
+  message: Pick<Message, 'ts'> & Partial<Message>,
   settingOf: SettingOf | undefined,
   maintenant: number,
 ): boolean {
-  const fenetre = bornes(settingOf, maintenant);
-  return (fenetre !== null && ts >= fenetre.debut && ts <= fenetre.fin) || lateOver(settingOf, maintenant).has(id);
-}
-
-/** The ids of the noted messages that have outlived their time. */
-export function lateOver(settingOf: SettingOf | undefined, maintenant: number): ReadonlySet<string> {
-  const over = settingOf?.late?.filter(({ ts }) => ts + settingOf.duree <= maintenant);
-  return new Set(over?.map(({ id }) => id));
+  return overdue(settingOf, maintenant)(message);
 }
 
 /** The times, both included, of the messages that have outlived theirs; null while there can be none. */
@@ -45,18 +51,31 @@ export function bornes(settingOf: SettingOf | undefined, maintenant: number): { 
   return fin < settingOf.depuis ? null : { debut: settingOf.depuis, fin };
 }
 
-/** More than anybody writes while nobody can be reached. */
-const LATE_MAX = 500;
+/** More than are written while nobody can be reached, or in the hours by which a clock is off. */
+const MISDATED_MAX = 1000;
+
+type Name = Pick<Message, 'id' | 'ts'>;
+const nameOf = ({ id, ts }: Name): Name => ({ id, ts });
 
 /**
  * Notes a message that was written under the conversation's lifetime, as it says itself, and stands before the window here: whoever
  * sets a lifetime may be offline for long, and others hear of it with what was written meanwhile. Says whether there was one to note.
  */
-export function noteLate({ ephemere, setAt }: Chat, { id, ts }: Message, told: Received<MessageBody>): boolean {
+export function noteLate({ ephemere, setAt }: Chat, message: Message, told: Received<MessageBody>): boolean {
+  const { ts } = message;
   if (!ephemere || ts >= ephemere.depuis || told.duree !== ephemere.duree || told.setAt !== setAt?.ephemere) return false;
-  if (typeof told.depuis !== 'number' || told.depuis > ts) return false;
-  ephemere.late = [...(ephemere.late ?? []), { id, ts }].slice(-LATE_MAX);
+  const known = ephemere.misdated ?? [];
+  if (typeof told.depuis !== 'number' || told.depuis > ts || known.length >= MISDATED_MAX) return false;
+  ephemere.misdated = [...known, nameOf(message)];
   return true;
+}
+
+/** Notes messages that were written before a lifetime began, though they are dated later: clocks differ. */
+export function noteEarly(setting: NonNullable<Chat['ephemere']>, early: readonly Name[]): void {
+  const misdated = early.slice(-MISDATED_MAX).map(nameOf);
+  if (!misdated.length) return;
+  setting.misdated = misdated;
+  if (early.length > misdated.length) setting.depuis = misdated[0]!.ts; // the others stay by their date
 }
 
 export const libelle = (ms: unknown): string => NAMES[dureeValide(ms)].libelle;

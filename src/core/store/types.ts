@@ -198,8 +198,8 @@ export interface Chat {
   ephemere?: {
     duree: 86400000 | 604800000 | 7776000000;
     depuis: number;
-    /** Messages written under this lifetime that stand before its window here. */
-    late?: Pick<Message, 'id' | 'ts'>[];
+    /** Messages of which the date says the wrong thing: written under this lifetime, but dated before its window, or the reverse. */
+    misdated?: Pick<Message, 'id' | 'ts'>[];
   };
   /** When what all participants share was last set: a group's name, photo and lists, and how long messages live. */
   setAt?: { group?: number; ephemere?: number };

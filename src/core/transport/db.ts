@@ -234,16 +234,16 @@ function del(store: StoreName, key: IDBValidKey | IDBKeyRange): Promise<void> {
   return typeof key === 'string' ? telling([{ store, key }], write) : write();
 }
 
-/** Deletes the records whose index key (of no index: whose own key) matches, each handed to `onItem` first. */
+/** Deletes the records whose index key (of no index: whose own key) matches, each handed to `onItem` first: false keeps it. */
 async function deleteByIndex<S extends StoreName>(
   store: S,
   indexName: string | null,
   query: Query,
-  onItem?: (record: StoreRecords[S]) => void,
+  onItem?: (record: StoreRecords[S]) => unknown,
 ): Promise<null> {
   const deleted: Change[] = [];
   await walk(store, 'readwrite', { indexName, query }, (record, cursor) => {
-    onItem?.(record);
+    if (onItem?.(record) === false) return;
     deleted.push(changeOf(store, record));
     cursor.delete();
   });

@@ -203,7 +203,7 @@ test('a message that waited at its sender disappears in its time, and nothing el
       createEnvelope({ from: BEN, to: ANA, type: 'message', body: { iv: '', ct: '' } }),
     );
   // The page may close at any moment
-  const noted = async () => (await db.get(STORES.CHATS, chat.id))!.ephemere!.late?.length;
+  const noted = async () => (await db.get(STORES.CHATS, chat.id))!.ephemere!.misdated?.length;
   const atWriting: unknown[] = [];
   const { _appendMessage } = app;
   app._appendMessage = async (message, change) => {
@@ -225,6 +225,48 @@ test('a message that waited at its sender disappears in its time, and nothing el
     ['ancien', 'avant', 'sans'],
     ['ancien', 'avant', 'sans'],
   ]);
+});
+
+test.each<[string, () => Promise<unknown>]>([
+  ['sets', () => app.reglerEphemere(chat.id, DAY)],
+  ['hears of', () => receive({ depuis: Date.now() })],
+  ['hears from a clock that is behind of', () => receive({ depuis: Date.now() - 60 * MINUTE })],
+  ['has on a device that is ahead', () => receive({ depuis: Date.now() + 60 * MINUTE }, ANA)],
+])('whoever %s a lifetime keeps what is there already, also from a clock that is an hour ahead', async (_what, begin) => {
+  const now = Date.now();
+  await db.kvSet(PULL_COMPLETE, now);
+  await write('avant', 5 * MINUTE);
+  await write('en avance', -50 * MINUTE);
+  await begin();
+  vi.setSystemTime(now + MINUTE);
+  await write('après', 0);
+  await write('encore', -50 * MINUTE);
+  await receive({ duree: 7 * DAY, depuis: now + MINUTE / 2 }); // those two were told to go, and still do
+  app = reloadedDevice();
+  await app._loadChats();
+  await app.openChat(chat.id);
+  const opened = vi.spyOn(IDBDatabase.prototype, 'transaction');
+  for (const days of [8, 9]) {
+    opened.mockClear();
+    await app._purgerEphemeres(now + days * DAY);
+    const shown = [await db.lastMessages(chat.id), app.messagesOf(chat.id)].map(messages =>
+      messages.filter(({ system }) => !system).map(({ text }) => text),
+    );
+    expect(shown).toEqual(Array(2).fill(['avant', 'en avance']));
+  }
+  expect(opened.mock.calls.filter(([, mode]) => mode === 'readwrite')).toEqual([]); // nothing more to delete
+});
+
+test('two who change a setting at once, after someone whose clock is ahead, do not exchange theirs', async () => {
+  const setAt = Date.now() + 60 * MINUTE;
+  const dates = [];
+  for (let n = 0; n < 5; n++) {
+    await receive({ setAt });
+    await app.reglerEphemere(chat.id, 0);
+    dates.push(chat.setAt!.ephemere);
+    delete chat.setAt;
+  }
+  expect(new Set(dates).size).toBeGreaterThan(1);
 });
 
 test('a change of mind holds everywhere though one clock is three days ahead', async () => {

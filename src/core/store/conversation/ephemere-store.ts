@@ -4,7 +4,7 @@ import { type ChatId, T, type UserId } from '../../transport/protocol.ts';
 import { leaveThreads } from '../answers.ts';
 import { dateSetting, settingHolds } from '../chats.ts';
 import { PULL_COMPLETE, SKEW_MAX, WRONG_MAX } from '../clocks.ts';
-import { bornes, dureeValide, lateOver, texteChangement } from '../ephemere.ts';
+import { bornes, dureeValide, noteEarly, overdue, texteChangement } from '../ephemere.ts';
 import { deleteFiles, deleteMessages } from '../files/storage.ts';
 import { tellEveryone } from '../mail/delivery.ts';
 import { isNews } from '../mail/payloads.ts';
@@ -12,7 +12,7 @@ import { sharedChat } from '../mail/reception.ts';
 import { previewOf } from '../messages.ts';
 import { nomDe } from '../people/contacts.ts';
 import type { App } from '../store.ts';
-import type { Chat, EphemeralBody, Received } from '../types.ts';
+import type { Chat, EphemeralBody, Message, Received } from '../types.ts';
 import { pinsOf, setPins } from './pins.ts';
 
 const BACKOFF_MAX = 7 * 86_400_000;
@@ -33,10 +33,38 @@ export async function reglerEphemere(app: App, chatId: ChatId, dureeMs: number):
   return chat.ephemere ?? null;
 }
 
-async function apply(app: App, chat: Chat, duree: ReturnType<typeof dureeValide>, depuis: number | null): Promise<void> {
-  if (duree && depuis !== null) chat.ephemere = { duree, depuis };
-  else delete chat.ephemere;
+/** `isHeard`: it was set on another device, by another clock. */
+async function apply(
+  app: App,
+  chat: Chat,
+  duree: ReturnType<typeof dureeValide>,
+  depuis: number | null,
+  isHeard = false,
+): Promise<void> {
+  const former = chat.ephemere;
+  if (duree && depuis !== null) {
+    const setting: Chat['ephemere'] = { duree, depuis };
+    chat.ephemere = setting;
+    const isEarly = ({ ts }: Pick<Message, 'ts'>) => ts >= depuis && ts >= (former?.depuis ?? 0);
+    noteEarly(setting, former ? (former.misdated ?? []).filter(isEarly) : await writtenBefore(chat, setting, isHeard));
+  } else delete chat.ephemere;
   await app._persistChat(chat);
+}
+
+/**
+ * What is here when the first lifetime begins was written before it, whatever its date: nobody was told that it would go. Of one that
+ * has waited for this device only the dates can tell.
+ */
+async function writtenBefore(
+  { id }: Chat,
+  { duree, depuis }: NonNullable<Chat['ephemere']>,
+  isHeard: boolean,
+): Promise<Message[]> {
+  const range = IDBKeyRange.bound([id, Math.max(depuis, Date.now() - duree)], [id, Number.MAX_SAFE_INTEGER]);
+  const stored = await db.range(STORES.MESSAGES, 'chatTs', range);
+  const now = Date.now(); // the user's next message may be there already
+  const since = isHeard && depuis > now - 2 * SKEW_MAX ? depuis : now;
+  return stored.filter(({ ts, system }) => ts > since && !system);
 }
 
 function announce(app: App, chatId: ChatId, duree: number): void {
@@ -61,7 +89,7 @@ export async function _receiveEphemere(
   if (!change && typeof body.setAt === 'number' && body.setAt === chat.setAt?.ephemere) return;
   if (change && !app._mail.lifetimeNotes.take(fromId)) return; // nobody changes it without a word
   if (!settingHolds(chat, 'ephemere', body.setAt)) return;
-  await apply(app, chat, duree, depuis);
+  await apply(app, chat, duree, depuis, true);
   if (change) {
     const who = fromId === app.me?.id ? null : nomDe(app, fromId);
     app._systemMessage(chat, texteChangement(who, duree, isCarried), { silent: true });
@@ -90,7 +118,7 @@ function isMissed(chat: Chat | null, duree: number, at: unknown): boolean {
 async function earliestStart(app: App, fromId: UserId, depuis: unknown): Promise<number> {
   const now = Date.now();
   const debut = Number(depuis) || now;
-  if (fromId === app.me?.id) return debut;
+  if (fromId === app.me?.id) return Math.min(now, debut);
   const pull = await db.kvGet<number>(PULL_COMPLETE);
   const floorOf = pull === null ? now - BACKOFF_MAX : pull - SKEW_MAX;
   return Math.min(now, Math.max(debut, floorOf));
@@ -106,17 +134,17 @@ export async function _purgerEphemeres(app: App, now = Date.now()): Promise<numb
 
 async function purge(app: App, chat: Chat, now: number): Promise<number> {
   const setting = chat.ephemere;
+  if (!setting) return 0;
+  const { duree, misdated = [] } = setting;
+  const fin = now - duree;
+  const isOver = overdue(setting, now);
   const span = bornes(setting, now);
-  const fin = now - (setting?.duree ?? 0);
-  const late = lateOver(setting, now);
-  if (!span && !late.size) return 0;
+  const late = misdated.filter(isOver);
+  if (!span && !late.length) return 0;
   // Out of the memory first: a late receipt would write a loaded message anew.
   const messages = app.messagesOf(chat.id);
   let kept = 0;
-  for (const message of messages) {
-    const isOver = late.has(message.id) || (span && message.ts >= span.debut && message.ts <= fin);
-    if (!isOver) messages[kept++] = message;
-  }
+  for (const message of messages) if (!isOver(message)) messages[kept++] = message;
   messages.length = kept;
 
   const vanished = new Set<string>();
@@ -124,16 +152,19 @@ async function purge(app: App, chat: Chat, now: number): Promise<number> {
   const files = new Map<string, number>();
   const forget = async (...[index, query]: Parameters<typeof deleteMessages>) => {
     const lost = await deleteMessages(index, query, message => {
+      if (!isOver(message)) return false;
       vanished.add(message.id);
       if (isNews(app, message)) received += 1;
+      return true;
     });
     for (const [id, size] of lost) files.set(id, size);
   };
   const range = span && IDBKeyRange.bound([chat.id, span.debut], [chat.id, fin]);
   // Mostly there is none, and a transaction that writes holds up all others
-  if (range && (await db.range(STORES.MESSAGES, 'chatTs', range, 1)).length) await forget('chatTs', range);
-  for (const id of late) await forget(null, id);
-  if (late.size) setting!.late = setting!.late!.filter(({ id }) => !late.has(id));
+  const first = range ? await db.range(STORES.MESSAGES, 'chatTs', range, misdated.length + 1) : [];
+  if (first.some(isOver)) await forget('chatTs', range);
+  for (const { id } of late) await forget(null, id);
+  if (late.length) setting.misdated = setting.misdated!.filter(message => !late.includes(message));
   if (!vanished.size) return 0;
   leaveThreads(app.messagesOf(chat.id), vanished);
   await deleteFiles(app, files, 'pièce jointe éphémère');

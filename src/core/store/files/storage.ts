@@ -67,20 +67,21 @@ async function deleteFile(app: App, id: string, octets: number, what = 'pièce j
   return true;
 }
 
-/** Deletes stored messages, each handed to `visit` first; resolves with their files and the sizes of these. */
+/** Deletes stored messages, each handed to `visit` first: false keeps it. Resolves with their files and the sizes of these. */
 export async function deleteMessages(
   indexName: 'chat' | 'chatTs' | null,
   query: Query,
-  visit?: (message: Message) => void,
+  visit?: (message: Message) => unknown,
 ): Promise<Map<string, number>> {
   const files = new Map<string, number>();
   const dated: Message[] = [];
   await db.deleteByIndex(STORES.MESSAGES, indexName, query, message => {
-    visit?.(message);
+    if (visit?.(message) === false) return false;
     if (isDated(message)) dated.push(message);
     const { attachment, outgoing } = message;
     // Until a received file is here, its id is only what the sender says.
     if (attachment && (outgoing || !attachment.pending)) files.set(attachment.id, attachment.size || 0);
+    return true;
   });
   await forgetDated(dated);
   return files;

@@ -141,7 +141,7 @@ test('an update that comes late or again does not undo the last; who has left st
   const last = hours(-1);
   app.chats.get(GROUP)!.setAt = { group: last };
   await app.renameGroup(GROUP, 'Examens');
-  expect(sent[0]![1].setAt).toBe(last + 1);
+  expect(sent[0]![1].setAt).toBeGreaterThan(last);
 });
 
 test('a date far ahead keeps no later change out, and a departure that comes again removes nobody who is back', async () => {
