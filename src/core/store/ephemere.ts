@@ -74,7 +74,7 @@ export function noteLate({ ephemere, setAt }: Chat, message: Message, told: Rece
 export function noteEarly(setting: NonNullable<Chat['ephemere']>, early: readonly Name[]): void {
   const misdated = early.slice(-MISDATED_MAX).map(nameOf);
   if (!misdated.length) return;
-  setting.misdated = misdated;
+  setting.misdated = [...misdated, ...(setting.misdated ?? [])]; // one that is late may have come meanwhile
   if (early.length > misdated.length) setting.depuis = misdated[0]!.ts; // the others stay by their date
 }
 
