@@ -184,6 +184,7 @@ async function onReady(app: App, net: Net, frame: ServerConfig): Promise<void> {
   void withoutBlocking(() => app.refreshContactKeys());
   await withoutBlocking(() => app.pullMailbox());
   void withoutBlocking(() => app._repeatBlocks()); // another device may have changed its mind since
+  void withoutBlocking(() => app._bringPhotos());
   void withoutBlocking(() => app._recogniseAccepted());
   await withoutBlocking(() => app._flushOutbox());
   await withoutBlocking(() => app.reprendreDepots());

@@ -483,6 +483,11 @@ export class App extends TypedEvents<AppEvents> {
     return contactRequests._repeatBlocks(this);
   }
 
+  /** Fetches the photos that requests were kept without, of those who are contacts now. */
+  _bringPhotos(): Promise<void> {
+    return contactRequests._bringPhotos(this);
+  }
+
   /** Blocks or unblocks someone. */
   blockContact(id: UserId, blocked = true): Promise<void> {
     return contactRequests.blockContact(this, id, blocked);

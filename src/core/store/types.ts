@@ -126,6 +126,8 @@ export interface Contact {
   blockedAt?: number;
   /** The server has not heard of the last change of `blocked`. */
   blockUnsent?: boolean;
+  /** The photo was left out while too many waited for an answer: it comes once the person is a contact. */
+  lacksPhoto?: boolean;
 }
 export interface SecurityEntry {
   peerId: UserId;

@@ -6,7 +6,7 @@ import { dmChatId, type EnvelopeType, T, type UserId } from '../../transport/pro
 import { AHEAD_MAX, SKEW_MAX } from '../clocks.ts';
 import type { App } from '../store.ts';
 import type { Contact, ContactAcceptBody, ContactEndBody, ContactRequestBody, OwnContactBody, Received } from '../types.ts';
-import { contactWithKeys, directoryEntry } from './directory.ts';
+import { contactWithKeys, directoryEntry, readProfile } from './directory.ts';
 import { bindingProof } from './keys.ts';
 import { bearable, presentation } from './profiles.ts';
 import { serverContacts } from './server-contacts.ts';
@@ -49,6 +49,20 @@ export function pair(app: App, id: UserId): void {
   app._net().subscribePresence([...app.contacts.keys()]);
   app.peers?.warmup(id);
   app._ensureDmChat(id);
+  void bringPhoto(app, app.contacts.get(id));
+}
+
+/** A request may have been kept without its photo. Where the directory does not answer, the next connection asks again. */
+async function bringPhoto(app: App, contact?: Contact): Promise<void> {
+  if (!contact?.added || !contact.lacksPhoto) return;
+  const profile = await readProfile(app, contact.id).catch(() => null);
+  if (!profile || app.contacts.get(contact.id) !== contact) return;
+  delete contact.lacksPhoto;
+  await app._receiveProfile(contact.id, { kind: 'profile', avatar: contact.avatar ?? profile.avatar });
+}
+
+export async function _bringPhotos(app: App): Promise<void> {
+  for (const contact of [...app.contacts.values()]) await bringPhoto(app, contact);
 }
 
 export async function requestContact(app: App, id: string, message = ''): Promise<Contact | null> {
@@ -78,12 +92,6 @@ export async function requestContact(app: App, id: string, message = ''): Promis
   return contact;
 }
 
-/** A request may have been kept without its photo. */
-async function bringPhoto(app: App, id: UserId): Promise<void> {
-  const profile = await app.lookup(id).catch(() => null); // the next change of the profile brings it
-  if (profile?.avatar) await app._receiveProfile(id, { kind: 'profile', avatar: profile.avatar });
-}
-
 export async function acceptContact(app: App, id: UserId): Promise<Contact> {
   const contact = app.contacts.get(id);
   if (!contact) throw new Error('contact inconnu');
@@ -100,7 +108,6 @@ export async function acceptContact(app: App, id: UserId): Promise<Contact> {
   if (contact.blocked) void app.blockContact(id, false); // as the server takes it
   await tellServer(app, '/api/contacts', { id, action: 'accept' });
   pair(app, id);
-  if (!contact.avatar) void bringPhoto(app, id);
   app._announce('contacts');
   app._announce('chats');
   if (!added) app._toast('success', 'contact-accepted');

@@ -281,5 +281,16 @@ test('who asks under an invisible name stands there with his id, and without a p
   const [last] = app.pendingRequests().slice(-1);
   await app._receiveProfile(last!.id, { kind: 'profile', avatar });
   expect(last!.avatar).toBeNull();
+
+  // Accepted without a network, or on another device: the photo comes with the next connection
+  const lookup = vi.spyOn(app, 'lookup').mockRejectedValue(new Error('offline'));
+  await app.acceptContact(last!.id);
+  expect([last!.avatar, lookup.mock.calls.length]).toEqual([null, 1]);
+  lookup.mockResolvedValue({ id: last!.id, avatar } as DirectoryProfile);
+  await app._bringPhotos();
+  await app._bringPhotos();
+  expect([last!.avatar, lookup.mock.calls.length]).toEqual([avatar, 2]);
+  expect(await db.get(STORES.CONTACTS, last!.id)).toMatchObject({ avatar });
+  await app._deleteContact(last!.id);
   for (const { id } of app.pendingRequests()) await app._deleteContact(id);
 });

@@ -35,7 +35,9 @@ export function presentation(
 export function bearable<S extends Said>(app: App, contact: Contact, said: S): S {
   const isOneTooMany =
     !contact.added && !contact.avatar && app.pendingRequests().filter(({ id }) => id !== contact.id).length > PHOTOS_MAX;
-  return isOneTooMany ? { ...said, avatar: null } : said;
+  if (!isOneTooMany || !said.avatar) return said;
+  contact.lacksPhoto = true;
+  return { ...said, avatar: null };
 }
 
 /** Takes over what is said of someone, in the address book and over the conversation. */
