@@ -262,6 +262,12 @@ export async function _onOffer(calls: CallManager, from: UserId, detail: Signal<
 }
 
 export async function _applyOffer(calls: CallManager, from: UserId, sdp: string): Promise<void> {
+  const known = calls.peers.get(from);
+  if (known?.offered && !known.pc.remoteDescription && known.polite && calls.role !== 'caller') {
+    // A connection that takes its first offer back finds no way any more
+    calls._dropPeer(from);
+    calls.preIce.set(from, known.pendingCandidates);
+  }
   const link = calls._touchPeer(from);
   const { callId } = calls;
   if (!link || !callId) {
