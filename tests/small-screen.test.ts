@@ -53,6 +53,9 @@ test('how long messages live stands whole in the head, also while somebody types
   );
   await expect.poll(() => page.textContent('#chat-sub')).toContain('Ben est en train');
   expect(await lifetime()).toMatch(/^éphémères\s:\s24 heures true$/);
+  await page.setViewportSize({ width: 320, height: 568 });
+  expect(await lifetime()).toMatch(/^éphémères\s:\s24 heures true$/);
+  await page.setViewportSize(PHONE.viewport);
 });
 
 test('the date of a long day shows while one scrolls, and does not stay on the words', async () => {
