@@ -56,12 +56,7 @@ export class Ui {
     $('#app')!.dataset.view = this.nav;
     bind(this);
     bindApp(this);
-    this.applyTheme();
-    this.applyDensity();
-    this.applyTextScale();
-    this.applyChatBackground();
-    this.applyAccent();
-    this.applyListWidth();
+    appearance.applySettings(this);
     this.bindListResizer();
     this.renderAll();
   }
