@@ -41,7 +41,7 @@ interface Line {
 
 /** The line of a conversation without messages. */
 export function previewText(_app: App, chat: Chat): string {
-  return isGroup(chat) ? t('chat.members', { n: chat.members.length }) : '';
+  return isGroup(chat) ? `${chat.members.length} membres` : '';
 }
 
 function lineOf(app: App, chat: Chat): Line {
