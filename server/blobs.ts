@@ -184,7 +184,17 @@ function blockIndex(value: string, { blocks }: Deposit): number {
   return Number(value);
 }
 
-export function blobRoutes(app: FastifyInstance, { blobs }: House): void {
+/** How many deposits the server keeps in mind that were asked for too early. */
+const EARLY_MAX = 10_000;
+
+export function blobRoutes(app: FastifyInstance, { blobs, links }: House): void {
+  /** The message leaves before its file: who has asked for a block that was not there yet is told of the next one. */
+  const early = new Map<string, Set<UserId>>();
+  const noteEarly = (id: string, account: UserId) => {
+    const accounts = early.get(id) ?? new Set();
+    if (early.size >= EARLY_MAX) early.delete(early.keys().next().value!);
+    early.set(id, accounts.add(account));
+  };
   app.addContentTypeParser('application/octet-stream', { parseAs: 'buffer' }, (_request, body, done) => done(null, body));
 
   app.post('/blobs', async ({ body, session }) => {
@@ -207,13 +217,21 @@ export function blobRoutes(app: FastifyInstance, { blobs }: House): void {
       const deposit = blobs.find(id, session.account);
       if (!Buffer.isBuffer(body)) throw new Refusal(415, 'bad_request');
       await blobs.write(id, deposit, blockIndex(params.index, deposit), body);
+      const accounts = early.get(id) ?? [];
+      early.delete(id);
+      for (const account of accounts) links.send(account, { t: 'blob', id });
       return {};
     },
   );
 
-  app.get<{ Params: { id: string; index: string } }>('/blobs/:id/:index', async ({ params }, reply) => {
+  app.get<{ Params: { id: string; index: string } }>('/blobs/:id/:index', async ({ params, session }, reply) => {
     const id = blobId(params.id);
-    const { size, stream } = await blobs.read(id, blockIndex(params.index, blobs.find(id)));
+    const read = async () => blobs.read(id, blockIndex(params.index, blobs.find(id)));
+    const { size, stream } = await read().catch(error => {
+      if (error.status !== 404) throw error;
+      noteEarly(id, session.account);
+      return read(); // it may have come before the note
+    });
     return reply.type('application/octet-stream').header('content-length', size).send(stream);
   });
 

@@ -425,8 +425,9 @@ test('contacts see a changed profile and handle; nobody becomes a contact unaske
   expect(await contacts(bob)).toEqual([]);
 });
 
-test('a deposit goes on where it stopped, and only its owner may change it', async () => {
+test('a deposit goes on where it stopped, whoever was too early is told, and only its owner may change it', async () => {
   const [ada, bob] = [await Person.create(server), await Person.create(server)];
+  const other = await bob.connect();
   const id = randomBytes(16).toString('hex');
   const size = 8 * 1024 * 1024 + 1;
   const blocks = [randomBytes(8 * 1024 * 1024 + 16), randomBytes(17)];
@@ -441,6 +442,7 @@ test('a deposit goes on where it stopped, and only its owner may change it', asy
   expect(error(await ada.request('PUT', `/api/blobs/${id}/0`, blocks[1]))).toBe('400 bad_block');
   expect((await ada.request('PUT', `/api/blobs/${id}/0`, blocks[0])).status).toBe(200);
   expect(await held()).toBe('0,1');
+  expect(await other.next('blob')).toEqual({ t: 'blob', id });
   const read = await bob.request('GET', `/api/blobs/${id}/0`);
   expect(Buffer.compare(Buffer.from(read.body), blocks[0] as Buffer)).toBe(0);
 

@@ -56,6 +56,7 @@ export function _net(app: App): Net {
   on('profile', profile => void withoutBlocking(() => app._applyProfile(profile)));
   on('envelope', ({ env, seq }) => void withoutBlocking(() => app._onEnvelope(env, null, seq)));
   on('call-declined', frame => app._announce('call-declined', frame));
+  on('blob', ({ id }) => void withoutBlocking(() => app._continueDownloads(id)));
   on('pair-join', frame => app._announce('pair-join', frame));
   return net;
 }

@@ -1193,6 +1193,11 @@ export class App extends TypedEvents<AppEvents> {
     return deposits.reprendreDepots(this);
   }
 
+  /** Goes on with the downloads of a deposit that has a block now for which they came too early. */
+  _continueDownloads(depositId: string): Promise<void> {
+    return deposits.continueDownloads(this, depositId);
+  }
+
   /** Sends a file through the server's sealed blocks. */
   _deposerPieceJointe(chat: Chat, message: Message, blob: Blob): Promise<Message> {
     return deposits._deposerPieceJointe(this, chat, message, blob);

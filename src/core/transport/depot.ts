@@ -59,7 +59,7 @@ const blockCount = (taille: number) => Math.max(1, Math.ceil(taille / TAILLE_BLO
 const DEPOSIT_ID = 32;
 
 /** The deposit of a job. */
-const depositOf = (jobId: string) => jobId.slice(0, DEPOSIT_ID);
+export const depositOf = (jobId: string) => jobId.slice(0, DEPOSIT_ID);
 
 /** The job of a message whose deposit another message has named before: one of the two may be wrong about it. */
 export const secondJob = (depositId: string, msgId: string): string => `${depositId}~${msgId}`;

@@ -251,6 +251,9 @@ export function handleFrame(net: Net, frame: ServerFrame): void {
     case 'pair:join':
       net._announce('pair-join', frame);
       break;
+    case 'blob':
+      net._announce('blob', frame);
+      break;
     case 'envelope':
       net._announce('envelope', { env: frame.env, seq: (typeof frame.seq === 'number' && frame.seq) || null });
       break;

@@ -98,6 +98,8 @@ export interface NetEvents {
   'signal-undeliverable': object;
   'call-declined': { callId: string; from: UserId };
   'pair-join': object;
+  /** A deposit that was asked for too early has another block. */
+  blob: { id: string };
   envelope: { env: Envelope; seq: number | null };
   profile: ServerProfile;
   limited: ErrorFrame;
@@ -114,6 +116,7 @@ export type ServerFrame =
   | { t: 'signal:undeliverable' }
   | { t: 'call-declined'; callId: string; from: UserId }
   | { t: 'pair:join' }
+  | { t: 'blob'; id: string }
   | { t: 'envelope'; env: Envelope; seq?: number }
   | { t: 'profile'; profile: ServerProfile }
   | { t: 'relay:ack'; id: string; status: RelayResult }

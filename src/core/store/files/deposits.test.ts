@@ -156,6 +156,22 @@ test('failures are retried after 10, 30, 60, 120 and 300 s, then at the next con
   expect((await app.getAttachmentBlob(large))!.size).toBe(TAILLE_BLOC + 1);
 });
 
+test('a file that was asked for too early is fetched once the server tells that it is there', async () => {
+  const depot = await deposit(9);
+  const message = await announced(depot);
+  const { setTimeout } = globalThis;
+  const unlessRetry = (work: () => void, delay: number) => (delay === 10_000 ? 0 : setTimeout(work, delay));
+  vi.spyOn(globalThis, 'setTimeout').mockImplementation(unlessRetry as typeof globalThis.setTimeout);
+  const net = app._net();
+  net.brut = async () => {
+    Reflect.deleteProperty(net, 'brut');
+    net._handleFrame({ t: 'blob', id: depot.id }); // quicker than the refusal
+    throw new Error('block_unknown');
+  };
+  await app._preparerReception(chatId, message, depot);
+  await eventually(async () => expect(await attachmentOf(message)).toMatchObject({ pending: false, depot: { recu: true } }));
+});
+
 test('a file that is not the announced one is refused for good', async () => {
   const message = await announced({ ...(await deposit(9)), sha256: '0'.repeat(64) });
   await app._preparerReception(chatId, message, message.attachment!.depot!);

@@ -9,6 +9,7 @@ import {
   type DepositJob,
   type DepositManifest,
   deposerBlocs,
+  depositOf,
   depotValide,
   forgetOneWork,
   manifeste,
@@ -275,6 +276,15 @@ async function _reporterDepot(app: App, job: DepositJob, error: ApiError): Promi
 async function takeUp(app: App, id: string): Promise<void> {
   const job = await db.get(STORES.DEPOTS, id).catch(() => undefined);
   if (job && app.token) restart(app, job);
+}
+
+/** Goes on with the downloads of a deposit that has a block now for which they came too early. */
+export async function continueDownloads(app: App, depositId: string): Promise<void> {
+  for (const job of await db.getAll(STORES.DEPOTS)) {
+    if (!isDownload(job) || depositOf(job.id) !== depositId || job.etat === 'erreur' || waitsForGesture(app, job)) continue;
+    await app._depotsEnCours.get(job.id); // it may not have heard yet that it came too early
+    await takeUp(app, job.id);
+  }
 }
 
 async function _marquerDepotPret(app: App, job: DepositJob): Promise<void> {
