@@ -281,6 +281,11 @@ test('who asks under an invisible name stands there with his id, and without a p
   const [last] = app.pendingRequests().slice(-1);
   await app._receiveProfile(last!.id, { kind: 'profile', avatar });
   expect(last!.avatar).toBeNull();
+  const classmate = { id: 'kl-ABCD-2345', name: 'Dominique' } as Contact; // known by a group, and asks for nothing
+  await app._putContact(classmate);
+  await app._receiveProfile(classmate.id, { kind: 'profile', avatar });
+  expect(classmate.avatar).toBe(avatar);
+  await app._deleteContact(classmate.id);
 
   // Accepted without a network, or on another device: the photo comes with the next connection
   const lookup = vi.spyOn(app, 'lookup').mockRejectedValue(new Error('offline'));

@@ -55,7 +55,7 @@ async function present(app: App, id: UserId, profile: Said): Promise<void> {
 
 export async function _receiveProfile(app: App, fromId: UserId, body: Received<ProfileBody>): Promise<void> {
   const contact = app.findContact(fromId);
-  if (contact) await present(app, contact.id, bearable(app, contact, body));
+  if (contact) await present(app, contact.id, contact.incomingRequest ? bearable(app, contact, body) : body);
 }
 
 /** What is not named here stays as the server has it: another device may have changed it. */
