@@ -260,12 +260,16 @@ function giveWay(calls: CallManager, { from, callId, pour }: Signal<'perdu'>): v
   calls._teardown('perdu');
 }
 
-/** Whoever an admin removes from the group is out of its call. Without a signed state nobody can vouch for the lists. */
+/** Follows the lists of the group during its call: whom the invitation names may be on them later, and whoever is removed is out. */
 export function followMembers(calls: CallManager): void {
-  const { app } = calls;
+  const { app, _invitees: invitees } = calls;
   const chat = app.chats.get(calls.chatId ?? '');
-  if (!calls.active || !calls.isGroup || !chat?.state) return;
-  const gone = calls.members.filter(id => !chat.members.includes(id));
+  if (!calls.active || !calls.isGroup || !chat) return;
+  const late = invitees.filter(id => chat.members.includes(id) && !calls.members.includes(id));
+  if (late.length) letIn(calls, late);
+  // Without a signed state nobody can vouch for the lists. A version that lacks somebody's key has not heard of him yet
+  const { keys } = chat.state ?? {};
+  const gone = calls.members.filter(id => keys && Object.hasOwn(keys, id) && !chat.members.includes(id));
   if (gone.includes(app.me!.id)) return void calls.hangup();
   if (!gone.length) return;
   calls.members = calls.members.filter(id => !gone.includes(id));
@@ -273,6 +277,19 @@ export function followMembers(calls: CallManager): void {
   for (const id of gone) {
     calls._remplacants.delete(id); // no other device of his takes its place
     calls._memberGone(id, 'leave');
+  }
+}
+
+/** They may have answered long ago: nothing that they said was heard here, and they were told nothing. */
+function letIn(calls: CallManager, late: UserId[]): void {
+  const { callId, pendingPeers } = calls;
+  calls.members = [...calls.members, ...late];
+  calls._registerCallPeers(calls.members);
+  for (const id of late) {
+    if (calls._accepting) {
+      void calls._signal(id, { action: 'accept', callId: callId! });
+      calls._touchPeer(id);
+    } else pendingPeers.add(id);
   }
 }
 
@@ -344,6 +361,7 @@ export async function _onInvite(calls: CallManager, from: UserId, invitation: Si
   calls.chatId = chat.id;
   calls.groupId = isGroup ? chat.groupId! : null;
   calls.members = [...new Set([self, from, ...invited])];
+  calls._invitees = isGroup ? invitation.members : [];
   calls.video = video;
   calls._preOffreAttendue = PRE_OFFRE_ACTIVE && invitation.preOffre;
   calls.role = 'callee';

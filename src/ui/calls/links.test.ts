@@ -244,6 +244,29 @@ test.each([
   },
 );
 
+test.each([
+  ['dan', 'ben', 'after'],
+  ['ben', 'dan', 'after'],
+  ['dan', 'ben', 'before'],
+])('%s, who is new in the group, hears %s, whose list names him only %s the answer', async (newcomer, member, when) => {
+  const [ana, fresh, late] = ['ana', newcomer, member].map(id => Phone.real(id, EVERYBODY)) as [Phone, Phone, Phone];
+  const group = late.app.chats.get('grp_g')!;
+  group.members = EVERYBODY.filter(id => id !== newcomer);
+  const learn = () => {
+    group.members = EVERYBODY;
+    late.app._announce('chats');
+  };
+  void ana.callGroup();
+  await Promise.all([fresh, late].map(ring));
+  await fresh.accept();
+  await connected(ana, fresh);
+  if (when === 'before') learn();
+  await late.accept();
+  await connected(ana, late);
+  if (when === 'after') learn();
+  await expect.poll(() => received(late, fresh), { timeout: 5000 }).toEqual({ sound: true, picture: false });
+});
+
 test('two who change their media at the same moment both get through', async () => {
   const [ana, ben] = [Phone.real('ana', EVERYBODY), Phone.real('ben', EVERYBODY)];
   void ana.callFriend(ben);

@@ -13,6 +13,8 @@ export class OneCall {
   groupId: string | null = null;
   /** Everyone who was invited, the own id included. */
   members: UserId[] = [];
+  /** Whom the invitation to a group's call names. */
+  _invitees: UserId[] = [];
   /** Who invited this device. */
   invitedBy: UserId | null = null;
   peerId: UserId | null = null;

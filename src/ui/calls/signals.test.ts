@@ -290,7 +290,7 @@ test('who is removed from a group with roles is out of its call, and does not co
   await talk(ben!, cid!, dan!);
   expect(states()).toEqual(Array(4).fill('connected'));
   const learn = ({ app }: Phone, members: string[]) => {
-    Object.assign(app.chats.get('grp_g')!, { members, state: {} });
+    Object.assign(app.chats.get('grp_g')!, { members, state: { keys: { cid: '' } } });
     app._announce('chats');
   };
   for (const phone of [ana!, ben!]) {
@@ -306,6 +306,24 @@ test('who is removed from a group with roles is out of its call, and does not co
   learn(cid!, ['ana', 'ben', 'dan']);
   await pass();
   expect(states()).toEqual(['connected', 'connected', 'idle', 'connected']);
+});
+
+test('who was let in just before a group call stays in it while the changes of two admins meet', async () => {
+  const learn = (members: string[], known: string[]) => {
+    const state = { keys: Object.fromEntries(known.map(id => [id, ''])) };
+    for (const { app } of Phone.all) {
+      Object.assign(app.chats.get('grp_g')!, { members, state });
+      app._announce('chats');
+    }
+  };
+  await talk(ben!, cid!, dan!);
+  const others = ['ana', 'ben', 'cid'];
+  learn(others, others); // a version made by an admin who had not heard of Dan yet
+  await pass();
+  expect(states()).toEqual(Array(4).fill('connected'));
+  learn(others, EVERYBODY);
+  await pass();
+  expect(states()).toEqual(['connected', 'connected', 'connected', 'idle']);
 });
 
 test('a device that rings until its time is over does not end the call that another one answered', async () => {
