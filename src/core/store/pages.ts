@@ -4,7 +4,7 @@ import { type Change, onOtherPages, onPageGone, settled } from '../transport/pag
 import { placeAnswers } from './answers.ts';
 import { readChat } from './chat-records.ts';
 import { DELETED_GROUPS } from './chats.ts';
-import { renew, takeUpMessage } from './messages.ts';
+import { renew, rows, takeUpMessage } from './messages.ts';
 import { Queues } from './queues.ts';
 import { DEFAULT_SETTINGS } from './settings.ts';
 import { isSeen } from './sight.ts';
@@ -19,7 +19,7 @@ export function followPages(app: App, loading: Promise<void>): void {
       .catch(error => console.warn('[kelvo] changement d’une autre page non repris', subject, error));
   onOtherPages(async changes => {
     await loading;
-    const messages = changes.filter(({ chatId }) => chatId && app.messages.has(chatId));
+    const messages = changes.filter(({ chatId }) => chatId);
     if (messages.length) void read(STORES.MESSAGES, () => takeUpMessages(app, messages));
     for (const change of changes) {
       if (change.store !== STORES.MESSAGES) void read(`${change.store} ${change.key}`, () => takeUp(app, change));
@@ -32,7 +32,11 @@ export function followPages(app: App, loading: Promise<void>): void {
 }
 
 /** Together: an import or a deletion brings thousands, and the other page waits for the database while this one reads. */
-async function takeUpMessages(app: App, changes: Change[]): Promise<void> {
+async function takeUpMessages(app: App, all: Change[]): Promise<void> {
+  // What is being loaded may have been read before the change
+  await Promise.all([...new Set(all.map(({ chatId }) => chatId!))].map(chatId => rows.inOrder(chatId, async () => {})));
+  const changes = all.filter(({ chatId }) => app.messages.has(chatId!));
+  if (!changes.length) return;
   const ids = changes.map(({ key }) => key);
   const stored = await settled(changes, async () => {
     const messages = await db.getMany(STORES.MESSAGES, ids);
