@@ -16,6 +16,8 @@ import type { Chat, EphemeralBody, Message, Received } from '../types.ts';
 import { pinsOf, setPins } from './pins.ts';
 
 const BACKOFF_MAX = 7 * 86_400_000;
+/** How long a mailbox that cannot be read to its end holds back what has outlived its time. */
+const READING_MAX = 3_600_000;
 
 export async function reglerEphemere(app: App, chatId: ChatId, dureeMs: number): Promise<Chat['ephemere'] | null> {
   const chat = app.chats.get(chatId);
@@ -124,10 +126,11 @@ async function earliestStart(app: App, fromId: UserId, depuis: unknown): Promise
   return Math.min(now, Math.max(debut, floorOf));
 }
 
-/** Deletes what has outlived its time. Not while the mailbox is read: a lifetime set there may be taken back further on. */
+/** Deletes what has outlived its time. Not before the mailbox is read: a lifetime set there may be taken back further on. */
 export async function _purgerEphemeres(app: App, now = Date.now()): Promise<number> {
   let total = 0;
-  if (app._mail.gate && !app._mail.missedPulls) return total;
+  const { behindSince } = app._mail;
+  if (behindSince !== null && Date.now() - behindSince < READING_MAX) return total;
   for (const chat of [...app.chats.values()]) total += await purge(app, chat, now);
   return total;
 }

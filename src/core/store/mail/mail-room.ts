@@ -101,8 +101,11 @@ export class MailRoom {
   pullRequested: Promise<void> | null = null;
   pullTimer: Timer | undefined;
   missedPulls = 0;
-  /** False from each connection until all that waited is taken in: until then live numbers do not move the position. */
-  upToDate = true;
+  /** Since when, from a connection on, not all that waited is taken in: until then live numbers do not move the position. */
+  behindSince: number | null = null;
+  get upToDate(): boolean {
+    return this.behindSince === null;
+  }
   /** Numbers of live envelopes in the order of arrival. */
   places: { seq: number; done: boolean }[] = [];
   /** Closed while the mailbox is read: what arrives live comes after what waited. */

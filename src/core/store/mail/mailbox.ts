@@ -48,7 +48,7 @@ export async function _onEnvelope(
  */
 export function pullMailbox(app: App): Promise<void> {
   const mail = app._mail;
-  mail.upToDate = false;
+  mail.behindSince ??= Date.now();
   closeGate(app);
   mail.pullRequested ??= (async () => {
     await mail.pull;
@@ -86,7 +86,7 @@ async function pullAll(app: App): Promise<void> {
     if (pending > 0) resumeLater(app, NEXT_BATCH);
     else if (!mail.pullRequested) {
       const last = await db.kvGet<number>(PULL_COMPLETE, begun);
-      mail.upToDate = true;
+      mail.behindSince = null;
       openGate(app);
       app._purgerEphemeres().catch(() => {}); // what stays now is met again by the next purge
       await advancePlaces(app);
@@ -125,7 +125,7 @@ async function inTime(request: Promise<MailboxAnswer>): Promise<MailboxAnswer> {
 /** Reads the mailbox again from the position, each time after a longer wait. */
 function resumePull(app: App): void {
   const mail = app._mail;
-  mail.upToDate = false;
+  mail.behindSince ??= Date.now();
   resumeLater(app, backoff(mail.missedPulls));
   mail.missedPulls += 1;
 }

@@ -475,3 +475,24 @@ test('a contact who sends whatever it likes changes nothing of what the user and
   }
   expect(await held()).toEqual(before);
 });
+
+test('a lifetime that was taken back further on in the mailbox erases nothing, though the line is cut while that is read', async () => {
+  const DAY = 86_400_000;
+  const now = Date.now();
+  await db.kvSet(PULL_COMPLETE, now - 4 * DAY);
+  const { id } = app._ensureDmChat(noe.id);
+  const lifetime = (duree: number, setAt: number) => noe.seal(T.EPHEMERAL, { kind: 'ephemere', duree, depuis: setAt, setAt });
+  const first = [await lifetime(DAY, now - 3 * DAY), await noe.seal(T.MESSAGE, text('kept', { sentAt: now - 2 * DAY }))];
+  const last = [await lifetime(0, now - 1.5 * DAY)];
+  const pull = vi.spyOn(app.net!, 'pullMailbox').mockRejectedValue(new Error('cut'));
+  const read = async (envelopes?: Envelope[], pending = 0) => {
+    if (envelopes) pull.mockResolvedValueOnce({ envelopes, seq: 0, count: envelopes.length, pending });
+    await app.pullMailbox();
+    await app._purgerEphemeres();
+  };
+  await read();
+  await read(first, 1);
+  await read();
+  await read(last);
+  expect([app.chats.get(id)!.ephemere, conversation(noe).includes('kept')]).toEqual([undefined, true]);
+});
