@@ -101,17 +101,18 @@ function abandon(database: IDBDatabase): void {
 }
 
 /**
- * One transaction on one store. `work` issues its requests at once; resolves with the result of the request that it returns
+ * One transaction, on one store and perhaps `others`. `work` issues its requests at once; resolves with the result of the request that it returns
  * (null without one) when everything is committed. If `work` or one of its callbacks throws, nothing is written.
  */
 async function transact<T>(
   store: StoreName,
   mode: IDBTransactionMode,
   work: (records: IDBObjectStore, guard: (step: () => void) => void) => IDBRequest<T> | null,
+  ...others: StoreName[]
 ): Promise<T> {
   const database = await connection();
   return new Promise((resolve, reject) => {
-    const transaction = database.transaction(store, mode);
+    const transaction = database.transaction([store, ...others], mode);
     let request: IDBRequest<T> | null = null;
     const guard = (step: () => void) => {
       try {
@@ -328,6 +329,24 @@ function kvDel(key: string): Promise<void> {
   return del(STORES.KV, key);
 }
 
+/** Puts a record in the place of a value, unless another page has taken that away. Resolves with whether it was there. */
+async function kvMove<S extends StoreName>(key: string, store: S, record: StoreRecords[S]): Promise<boolean> {
+  let isThere = false;
+  const write = (values: IDBObjectStore, guard: (step: () => void) => void) => {
+    const reading = values.getKey(key);
+    reading.onsuccess = () =>
+      guard(() => {
+        isThere = reading.result !== undefined;
+        if (!isThere) return;
+        values.transaction.objectStore(store).put(record);
+        values.delete(key);
+      });
+    return null;
+  };
+  await telling([changeOf(store, record)], () => transact<null>(STORES.KV, 'readwrite', write, store));
+  return isThere;
+}
+
 /** The latest messages of a conversation, oldest first. */
 async function lastMessages(chatId: ChatId, limit = 40): Promise<Message[]> {
   const messages: Message[] = [];
@@ -412,6 +431,7 @@ export const db = {
   kvSet,
   kvChange,
   kvDel,
+  kvMove,
   lastMessages,
   scan,
   putFile,

@@ -51,7 +51,7 @@ export async function handOverDirectly(app: App, handover: Handover): Promise<bo
   if (!(await app._watchDelivery(peerId, envelope, handover))) return false; // it must not be with a link alone, which may be dead
   if (app.peers?.send(peerId, { t: 'env', env: envelope })) return true;
   endWatch(app, `${peerId}:${envelope.id}`);
-  if (queue) await forgetDelivery(envelope.id);
+  if (queue && !app._mail.unkept.has(envelope.id)) await forgetDelivery(envelope.id);
   return false;
 }
 

@@ -43,8 +43,8 @@ export class MailRoom {
   // Outbox
 
   waiting = new Map<string, Waiting>();
-  /** Those of them that the disk still refuses, by their ids; each is settled when it is stored. */
-  unkept = new Map<string, { entry: OutboxEntry; stored: Promise<void> }>();
+  /** Those of them that the disk still refuses, by their ids; each is settled when it is stored. Heritage has its note there. */
+  unkept = new Map<string, { entry: OutboxEntry; isHeritage: boolean; stored: Promise<void> }>();
   /** Whether a message waits for someone in memory alone: were the page closed, it would have to be sent once more. */
   readonly isUnkept = (msgId: string): boolean =>
     [...this.unkept.values()].some(({ entry: { type, refId } }) => type === T.MESSAGE && refId === msgId);
@@ -53,6 +53,8 @@ export class MailRoom {
   lastInstant = 0;
   /** The place of bodies that were noted before they were sealed: sent twice after the page has closed, they stay in order. */
   notedAt = new WeakMap<object, number>();
+  /** What has left, and waits only because the disk cannot note that. */
+  left = new Set<string>();
   flushing: Promise<void> | null = null;
   flushAsked: { peerId: UserId | null; force: boolean } | null = null;
   flushTimer: Timer | undefined;

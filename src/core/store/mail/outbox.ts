@@ -90,6 +90,7 @@ function remains(error: unknown): false {
 async function attempt(app: App, id: string, flushing: Flush): Promise<boolean> {
   const entry = await readWaiting(app, id);
   if (!entry) return true;
+  if (app._mail.left.has(id)) return settleSent(app, entry);
   const { chatId, msgId, refId = null, createdAt } = entry;
   if (!(await letEarlierPass(app, entry))) return false;
 
@@ -105,10 +106,7 @@ async function attempt(app: App, id: string, flushing: Flush): Promise<boolean> 
   const handover = { peerId: entry.peerId, envelope, chatId, msgId, refId, createdAt, queue: true };
   const direct = await handOverDirectly(app, handover);
   const status = direct || !flushing.server ? 'failed' : await app._net().relay(envelope);
-  if (direct || isHandedOver(status)) {
-    if (chatId && msgId) await app._patchMessage(chatId, msgId, { state: 'sent' });
-    return settle(app, entry);
-  }
+  if (direct || isHandedOver(status)) return settleSent(app, entry);
   if (status === 'recipient_deleted') return giveUp(app, entry);
   if (!app.net?.isOnline) {
     flushing.server = false; // nobody refused anything: the next connection tries again at once
@@ -164,6 +162,16 @@ export async function _giveUpWaiting(app: App): Promise<void> {
     await removeWaiting(app, id);
   }
   await countWaiting(app);
+}
+
+/** Where the disk refuses it, the next run does this again, and sends nothing twice. */
+async function settleSent(app: App, entry: OutboxEntry): Promise<true> {
+  const { id, chatId, msgId } = entry;
+  app._mail.left.add(id);
+  if (chatId && msgId) await app._patchMessage(chatId, msgId, { state: 'sent' });
+  await settle(app, entry);
+  app._mail.left.delete(id);
+  return true;
 }
 
 /** Nothing more is tried, and the user is no longer told to wait. */

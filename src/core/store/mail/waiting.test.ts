@@ -7,6 +7,7 @@ import { db, STORES } from '../../transport/db.ts';
 import { App } from '../store.ts';
 import type { Chat, Message } from '../types.ts';
 import { MailRoom } from './mail-room.ts';
+import { adoptHeritage } from './waiting.ts';
 
 const app = new App();
 let noe: Correspondent;
@@ -130,4 +131,50 @@ test('what the disk does not note goes to the account’s other devices first, a
   await app.sendAttachment(chat.id, photo());
   expect(relay.mock.calls.map(([{ to }]) => to)).toEqual([app.me!.id, noe.id]);
   expect(last()).toMatchObject({ state: 'sent', via: 'mailbox' });
+});
+
+test.each(['has room', 'takes no second copy'])(
+  'what is deleted in one page no longer leaves from another that has found it waiting, on a disk that %s',
+  async disk => {
+    vi.spyOn(app._net(), 'relay').mockReturnValue(new Promise(() => {}));
+    app.sendAttachment(chat.id, photo()).catch(() => {});
+    await eventually(async () => expect(await notes()).toHaveLength(2));
+    const { id } = last();
+
+    const other = Object.assign(new App(), { me: app.me, token: app.token });
+    Object.assign(other._net(), { token: app.token, id: app.me!.id });
+    await other._loadContacts();
+    await other._loadChats();
+    const erase = () => app._forgetSending({ msgId: id });
+    if (disk === 'has room') {
+      // Right after the other page has read what there is
+      const { getAll } = db;
+      vi.spyOn(db, 'getAll').mockImplementationOnce(async (...query) => {
+        const found = await getAll(...query);
+        await erase();
+        return found as never;
+      });
+      await adoptHeritage(other);
+    } else {
+      refuseWrites(isLarge, 'QuotaExceededError');
+      await adoptHeritage(other);
+      await erase();
+    }
+    await other._flushOutbox(null, { force: true });
+    expect(await told()).not.toContain(`image ${id}`);
+    expect(other.outboxCount).toBe(0);
+  },
+);
+
+test('a photo leaves once although a full disk cannot note that it has', async () => {
+  const relay = vi.spyOn(app._net(), 'relay').mockResolvedValue('failed');
+  await app.sendAttachment(chat.id, photo());
+  relay.mockReset().mockResolvedValue('mailbox');
+  const accept = refuseWrites(() => true, 'QuotaExceededError');
+  for (let run = 0; run < 3; run++) await app._flushOutbox(null, { force: true });
+  const left = () => relay.mock.calls.map(([{ to }]) => (to === noe.id ? 'Noé' : 'own')).toSorted();
+  expect(left()).toEqual(['Noé', 'own']);
+  accept();
+  await app._flushOutbox(null, { force: true });
+  expect([left(), await stateOnDisk(last()), app.outboxCount]).toEqual([['Noé', 'own'], 'sent', 0]);
 });

@@ -118,11 +118,15 @@ export async function keepWaiting(app: App, entry: OutboxEntry, corps?: object):
   await countWaiting(app);
 }
 
-async function keep(app: App, entry: OutboxEntry, corps?: object): Promise<void> {
+/** Puts an entry into the outbox. One that a former page had noted comes from there, unless another page has sent or deleted it since. */
+const store = (entry: OutboxEntry, isHeritage: boolean) =>
+  isHeritage ? db.kvMove(DELIVERY + entry.id, STORES.OUTBOX, entry) : db.put(STORES.OUTBOX, entry);
+
+async function keep(app: App, entry: OutboxEntry, corps?: object, isHeritage = false): Promise<void> {
   const { id } = entry;
   know(app, entry);
   try {
-    await db.put(STORES.OUTBOX, entry);
+    await store(entry, isHeritage);
     await forgetDelivery(id);
   } catch (error) {
     console.warn('[kelvo] envoi pas encore enregistré', id, error);
@@ -130,6 +134,7 @@ async function keep(app: App, entry: OutboxEntry, corps?: object): Promise<void>
     const write = () => keepAtLast(app, id);
     unkept.set(id, {
       entry: corps ? { ...entry, envelope: undefined, corps } : entry,
+      isHeritage,
       stored: insist(write, () => unkept.has(id)),
     });
   }
@@ -137,8 +142,8 @@ async function keep(app: App, entry: OutboxEntry, corps?: object): Promise<void>
 
 async function keepAtLast(app: App, id: string): Promise<void> {
   const { unkept } = app._mail;
-  const { entry } = unkept.get(id)!;
-  await db.put(STORES.OUTBOX, entry);
+  const { entry, isHeritage } = unkept.get(id)!;
+  await store(entry, isHeritage);
   if (!unkept.delete(id)) return; // it has left meanwhile
   await forgetUnwatched(app, id);
   const { chatId, refId } = entry;
@@ -162,8 +167,12 @@ export async function forgetWhenKept(app: App, noted: OutboxEntry): Promise<void
 }
 
 /** What waits under an id, as it is on the disk or, where that refuses it, in memory. */
-export const readWaiting = async (app: App, id: string): Promise<OutboxEntry | undefined> =>
-  app._mail.unkept.get(id)?.entry ?? db.get(STORES.OUTBOX, id);
+export async function readWaiting(app: App, id: string): Promise<OutboxEntry | undefined> {
+  const { unkept } = app._mail;
+  const isGone = unkept.get(id)?.isHeritage && !(await db.kvGet(DELIVERY + id));
+  if (isGone) unkept.delete(id); // by another page
+  return unkept.get(id)?.entry ?? db.get(STORES.OUTBOX, id);
+}
 
 /** All that waits, without its contents, in the order in which it was made. */
 export async function allWaiting(app: App): Promise<Omit<OutboxEntry, 'envelope' | 'corps'>[]> {
@@ -218,7 +227,7 @@ export function adoptHeritage(app: App): Promise<void> {
         }
         entry.corps = bodies.get(row) ?? undefined;
       }
-      if (entry.envelope || entry.corps) await keep(app, entry);
+      if (entry.envelope || entry.corps) await keep(app, entry, undefined, true);
       else await forgetDelivery(entry.id);
     }
     await db.scan(STORES.OUTBOX, entry => know(app, entry));
