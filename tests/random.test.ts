@@ -483,10 +483,8 @@ test.each(SEEDS.flatMap(seed => CONVERSATIONS.map(who => [seed, who] as const)))
     /** The latest cards: older ones are drawn when they come into sight. */
     const cardsOn = async ({ visitor: { page } }: Device) => {
       // What stands on the disk is drawn when the page has heard that it does, as it has before it can read there again
-      await page.evaluate(async () => {
-        await kelvo.app.search('nothing of the kind');
-        await new Promise(resolve => requestAnimationFrame(() => requestAnimationFrame(resolve)));
-      });
+      await page.evaluate(() => kelvo.app.search('nothing of the kind'));
+      await page.waitForFunction(() => !kelvo.ui!.chat!.renderScheduled); // after a drawing the list rests, for seconds on a busy machine
       return (await page.locator('#messages .card').allTextContents())
         .slice(-8)
         .map(text => text.replace(/Encore \d+ min|dans( \d+ (j|h|min))+|Mise à jour interrompue/, ''));
