@@ -41,6 +41,15 @@ async function closePage(): Promise<void> {
   await app.openChat(chat.id);
 }
 
+/** Another page of the browser. */
+async function openPage(): Promise<App> {
+  const other = Object.assign(new App(), { me: app.me, token: app.token });
+  Object.assign(other._net(), { token: app.token, id: app.me!.id });
+  await other._loadContacts();
+  await other._loadChats();
+  return other;
+}
+
 test('after a restart a photo that waits leaves, and holds up nobody, where the disk takes no second copy of it', async () => {
   vi.spyOn(app._net(), 'relay').mockReturnValue(new Promise(() => {}));
   app.sendAttachment(chat.id, photo()).catch(() => {});
@@ -133,6 +142,19 @@ test('what the disk does not note goes to the account’s other devices first, a
   expect(last()).toMatchObject({ state: 'sent', via: 'mailbox' });
 });
 
+test('a second page leaves a photo to the one that is sending it, until that is gone', async () => {
+  vi.spyOn(app._net(), 'relay').mockReturnValue(new Promise(() => {}));
+  app.sendAttachment(chat.id, photo()).catch(() => {});
+  await eventually(async () => expect(await notes()).toHaveLength(2));
+  const sent = `image ${last().id}`;
+  const other = await openPage();
+  await other._flushOutbox(null, { force: true });
+  expect(await told()).not.toContain(sent);
+  await loseLocks();
+  await other._takeOver();
+  expect((await told()).filter(one => one === sent)).toHaveLength(1);
+});
+
 test.each(['has room', 'takes no second copy'])(
   'what is deleted in one page no longer leaves from another that has found it waiting, on a disk that %s',
   async disk => {
@@ -141,10 +163,8 @@ test.each(['has room', 'takes no second copy'])(
     await eventually(async () => expect(await notes()).toHaveLength(2));
     const { id } = last();
 
-    const other = Object.assign(new App(), { me: app.me, token: app.token });
-    Object.assign(other._net(), { token: app.token, id: app.me!.id });
-    await other._loadContacts();
-    await other._loadChats();
+    await loseLocks(); // a third page, which was sending it, is gone
+    const other = await openPage();
     const erase = () => app._forgetSending({ msgId: id });
     if (disk === 'has room') {
       // Right after the other page has read what there is

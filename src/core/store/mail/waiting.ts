@@ -4,6 +4,7 @@
  */
 import { db, STORES } from '../../transport/db.ts';
 import { type ChatId, T, type UserId } from '../../transport/protocol.ts';
+import { isBeingSent } from '../files/attachments.ts';
 import { insist } from '../insist.ts';
 import { changeMessage } from '../messages.ts';
 import type { App } from '../store.ts';
@@ -219,6 +220,7 @@ export function adoptHeritage(app: App): Promise<void> {
     const bodies = new Map<string, object | null>();
     for (const { corpsDe: row, ...entry } of noted) {
       if (own.has(entry.id)) continue;
+      if (entry.type === T.MESSAGE && entry.refId && (await isBeingSent(entry.refId))) continue; // by a page that is open
       if (row) {
         if (!bodies.has(row)) {
           bodies.set(row, await db.kvGet<object>(row));
