@@ -19,6 +19,8 @@ const NEED_OFFER_MAX = 3;
 const ANSWER_PAUSE = 2000;
 /** How long a link may take once two devices of one person have answered: by then the caller has chosen. */
 const CHOICE_AWAITED = 3000;
+/** How long a person who has left may take to answer from the other device. */
+const SUCCESSOR_AWAITED = 8000;
 
 export async function onSignal(calls: CallManager, detail: unknown): Promise<void> {
   const signal = readSignal(detail);
@@ -198,7 +200,8 @@ function isFromCarrier(calls: CallManager, signal: Signal<'accept' | 'offer' | '
   }
   const link = calls.peers.get(from);
   const isLinked = !!link?.pc.remoteDescription;
-  if (link && link.state !== 'connected') calls._scheduleWatchdog(from, link, CHOICE_AWAITED);
+  // One that stood before is only interrupted
+  if (link?.state === 'connecting') calls._scheduleWatchdog(from, link, CHOICE_AWAITED);
   if (action === 'accept' || isLinked) calls._remplacants.set(from, appareil);
   else {
     calls._remplacants.set(from, calls._repondants.get(from)!);
@@ -295,6 +298,10 @@ function letIn(calls: CallManager, late: UserId[]): void {
 
 export function _memberGone(calls: CallManager, from: UserId, how: 'reject' | 'busy' | 'leave'): void {
   if (takeOver(calls, from)) {
+    const link = calls.peers.get(from);
+    // That device may have gone before, without a word
+    const isSilent = () => link && calls.peers.get(from) === link && link.state !== 'connected' && !link.pc.remoteDescription;
+    setTimeout(() => isSilent() && calls._memberGone(from, how), SUCCESSOR_AWAITED);
     calls._render();
     return;
   }

@@ -286,6 +286,33 @@ test('in a group the device that lost the call gives way though it has been look
   expect([ana!.state, cid!.state, laptop.state]).toEqual(['connected', 'connected', 'idle']);
 });
 
+test('in a group a device that answered and went silent gives way to the other one after three seconds', async () => {
+  void ana!.callGroup();
+  await pass();
+  await ben!.accept();
+  const accept = { action: 'accept', callId: ana!.callId, from: 'cid', appareil: 'cid-laptop' };
+  await ben!.hear(accept);
+  void cid!.accept();
+  await pass(2.5);
+  expect(ben!.peers.get('cid')?.state).toBe('connecting');
+  await pass(1);
+  expect([ben!, cid!].map(({ state }) => state)).toEqual(['connected', 'connected']);
+  expect(ben!.peers.get('cid')?.state).toBe('connected');
+});
+
+test('in a group a device that answers late takes no line that is interrupted, and holds nobody in the call who hangs up', async () => {
+  await talk(ben!, cid!);
+  const link = ben!.peers.get('cid')!;
+  link.state = 'reconnecting';
+  await ben!.hear({ action: 'accept', callId: ana!.callId, from: 'cid', appareil: 'cid-laptop' });
+  await pass(5);
+  expect(ben!.peers.get('cid')).toBe(link);
+  link.state = 'connected';
+  void cid!.hangup();
+  await pass(9);
+  expect([...ben!.peers.keys()]).toEqual(['ana']);
+});
+
 test('who is removed from a group with roles is out of its call, and does not come back into it', async () => {
   await talk(ben!, cid!, dan!);
   expect(states()).toEqual(Array(4).fill('connected'));
