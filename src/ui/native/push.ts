@@ -7,6 +7,7 @@ import { demanderNotifications, jetonPush, nativeDisponible } from '../../core/n
 import type { App } from '../../core/store/store.ts';
 import { answered } from '../../core/transport/net-traffic.ts';
 import { fromB64url } from '../../core/transport/octets.ts';
+import { t } from '../../i18n/first.ts';
 import { toast } from '../kit/dom.ts';
 
 export type PushOutcome = 'ok' | 'unsupported' | 'denied' | 'nokey' | 'error';
@@ -59,7 +60,7 @@ export const urlBase64ToUint8Array = fromB64url;
 /** The background worker once it is ready; fails after `time`. */
 export function workerReady(time: number): Promise<ServiceWorkerRegistration> {
   return new Promise((resolve, reject) => {
-    const late = new DOMException('Le service d’arrière-plan ne répond pas.', 'TimeoutError');
+    const late = new DOMException(t('conn.workerLate'), 'TimeoutError');
     const timer = setTimeout(reject, time, late);
     navigator.serviceWorker.ready.then(resolve, reject).finally(() => clearTimeout(timer));
   });

@@ -105,7 +105,6 @@ function verdict(facts: Facts, subscribed: boolean | null, isWoken = false): HTM
 const ADVICE = [
   'Android\u00a0: installez Kelvo depuis le menu du navigateur («\u00a0Ajouter à l’écran d’accueil\u00a0»), puis autorisez les notifications. Dans les réglages du téléphone, retirez Chrome (ou Kelvo) de l’optimisation de la batterie, sinon le système coupe les notifications en arrière-plan.',
   'iPhone\u00a0: les notifications exigent iOS 16.4 ou plus et l’ajout à l’écran d’accueil — dans un onglet Safari, l’abonnement est refusé par le système.',
-  'Ordinateur\u00a0: gardez la fenêtre Kelvo ouverte.',
 ];
 
 const advice = (): HTMLElement[] => [
@@ -120,7 +119,7 @@ const advice = (): HTMLElement[] => [
     el(
       'ul',
       { className: 'diag-list soft' },
-      ADVICE.map(text => el('li', { text })),
+      [...ADVICE, t('settings.reachabilityComputer')].map(text => el('li', { text })),
     ),
   ),
 ];

@@ -100,6 +100,7 @@ function renderVersionBanner(ui: Ui, build: string | null, serverBehind: boolean
   ui._bannerKey = key;
   $('#version-banner')?.remove();
   if (!build) return;
+  const isSameNumber = build === APP_BUILD;
   // A reload changes nothing as long as the server's own process is the old one
   const [text, label, className, onClick] = serverBehind
     ? ([
@@ -109,8 +110,10 @@ function renderVersionBanner(ui: Ui, build: string | null, serverBehind: boolean
         () => ui.recheckServerBuild(),
       ] as const)
     : ([
-        `${build === APP_BUILD ? '' : `Cette page tourne en v${APP_BUILD}, le serveur en v${build}. `}Des correctifs ne sont pas actifs.`,
-        'Recharger',
+        isSameNumber
+          ? t('conn.newVersion')
+          : `Cette page tourne en v${APP_BUILD}, le serveur en v${build}. Des correctifs ne sont pas actifs.`,
+        isSameNumber ? t('conn.reload') : 'Recharger',
         'btn btn--small btn--primary',
         ({ currentTarget }: Event) => {
           (currentTarget as HTMLButtonElement).disabled = true; // on a slow line the new files take their time
@@ -119,7 +122,7 @@ function renderVersionBanner(ui: Ui, build: string | null, serverBehind: boolean
       ] as const);
   const banner = el(
     'div',
-    { id: 'version-banner', className: 'version-banner', role: 'status', lang: 'fr' },
+    { id: 'version-banner', className: 'version-banner', role: 'status', lang: isSameNumber ? undefined : 'fr' },
     icon('refresh'),
     el('p', { text }),
     el('button', { type: 'button', className, text: label, on: { click: onClick } }),
