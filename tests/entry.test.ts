@@ -238,6 +238,9 @@ test('whoever is signed in when a server loses its data, and now wants an invita
     await club.stop();
     later = await TestServer.start({ KELVA_INVITES: 'club' }, club.port);
     await page.waitForSelector('.modal [name=invite]');
+    await page.keyboard.press('Escape');
+    await page.waitForSelector('.modal', { state: 'detached' });
+    await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange'))); // back with the code
     await page.fill('.modal [name=invite]', 'clubs');
     await page.keyboard.press('Enter');
     await says(page, 'code d’invitation valide');

@@ -7,7 +7,7 @@ import { el, focusSoon, openModal, toast } from '../kit/dom.ts';
 /** The server repeats its refusal at every attempt. */
 let isAsked = false;
 
-/** Asks for a code, once a page. */
+/** Asks for a code; whoever has closed the question, perhaps to fetch one, meets it again on coming back to the page. */
 export function askForInvite(app: App): void {
   if (isAsked) return;
   isAsked = true;
@@ -29,6 +29,7 @@ export function askForInvite(app: App): void {
   const { close } = openModal({
     title: t('onboarding.invite'),
     body: form,
+    onClose: () => document.addEventListener('visibilitychange', () => (isAsked = false), { once: true }),
     actions: [
       { label: t('modal.cancel'), className: 'btn--ghost' },
       { label: t('modal.confirm'), className: 'btn--primary', keepOpen: true, onClick: () => form.requestSubmit() },
