@@ -282,6 +282,28 @@ test('an update comes to a page whose start fails, and may mend it', async () =>
   await becomes(page, 'next');
 });
 
+test('a dialog that nobody has touched for an hour keeps no other page from an update, and stays open', async () => {
+  const { page } = await settle('Ana');
+  const forgotten = await page.context().newPage();
+  await forgotten.clock.install();
+  await forgotten.goto(site.url);
+  await forgotten.click('.rail [data-nav=settings]');
+  await forgotten.click('[data-key="settings.logout"]');
+  await forgotten.waitForSelector('.modal');
+  site.serve(folders.next);
+  await tryUpdate(page);
+  await comeBack(page);
+  await page.waitForTimeout(1000);
+  expect(await page.evaluate(() => builds.app)).toBe('old');
+  await forgotten.clock.fastForward(3_600_000);
+  await forgotten.waitForTimeout(1000);
+  await comeBack(page);
+  await becomes(page, 'next');
+  expect([await forgotten.evaluate(() => builds.app), await forgotten.isVisible('.modal')]).toEqual(['old', true]);
+  await forgotten.keyboard.press('Escape');
+  await becomes(forgotten, 'next');
+});
+
 test('an invitation that is opened while an update waits is not lost', async () => {
   const { page } = await settle('Ana');
   await letUpdateWait(page);

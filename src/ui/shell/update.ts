@@ -18,6 +18,8 @@ const FREE_MIN = 400;
 const INSTALL_HINT = 6000;
 /** Whoever has typed nothing for so long is no longer in the middle of a sentence. */
 const TYPING_PAUSE = 5000;
+/** A page that is busy, but that nobody has touched for so long, no longer keeps the others from an update. It stays as it is. */
+const FORGOTTEN = 3_600_000;
 const OPEN_CHAT = 'kelvo-conversation';
 
 let registration: ServiceWorkerRegistration | undefined;
@@ -30,6 +32,8 @@ let isWanted = false;
 /** Lets go of the locks that this page holds. */
 const ends = new Map<string, () => Promise<unknown>>();
 
+let isForgotten = false;
+
 const isInCall = () => document.body.classList.contains('in-call');
 const isHeld = () => isInCall() || (!isWanted && document.body.classList.contains('is-busy'));
 
@@ -40,6 +44,8 @@ export function followUpdates(): void {
   navigator.serviceWorker.addEventListener('controllerchange', onTakeOver);
   new MutationObserver(onFreedom).observe(document.body, { attributeFilter: ['class'] });
   addEventListener('input', holdForTyping, { capture: true });
+  for (const touch of ['pointerdown', 'keydown']) addEventListener(touch, onTouch, { capture: true });
+  onTouch();
 }
 
 /** Registers the worker, and has its new versions take over. */
@@ -96,14 +102,14 @@ function onTakeOver(): void {
 
 /** Follows the body's classes: they tell of calls and of what holds the page. */
 async function onFreedom(): Promise<void> {
-  const { classList } = document.body;
+  const isNeeded = (name: string) => document.body.classList.contains(name) && (name === 'in-call' || !isForgotten);
   for (const [name, lock] of Object.entries(LOCKS)) {
-    if (classList.contains(name) && !ends.has(lock)) ends.set(lock, hold(lock));
+    if (isNeeded(name) && !ends.has(lock)) ends.set(lock, hold(lock));
   }
   // One dialog often leads to the next
   if (!isHeld()) await new Promise(resolve => setTimeout(resolve, FREE_MIN));
   for (const [name, lock] of Object.entries(LOCKS)) {
-    if (classList.contains(name)) continue;
+    if (isNeeded(name)) continue;
     const end = ends.get(lock);
     ends.delete(lock);
     await end?.();
@@ -111,6 +117,19 @@ async function onFreedom(): Promise<void> {
   if (isHeld()) return;
   if (rechargementDiffere) reload();
   else await activate();
+}
+
+let touchTimer: ReturnType<typeof setTimeout> | undefined;
+
+function onTouch(): void {
+  const mark = (forgotten: boolean) => {
+    if (isForgotten === forgotten) return;
+    isForgotten = forgotten;
+    void onFreedom();
+  };
+  mark(false);
+  clearTimeout(touchTimer);
+  touchTimer = setTimeout(mark, FORGOTTEN, true);
 }
 
 let typingTimer: ReturnType<typeof setTimeout> | undefined;
