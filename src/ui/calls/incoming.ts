@@ -263,12 +263,14 @@ function giveWay(calls: CallManager, { from, callId, pour }: Signal<'perdu'>): v
   calls._teardown('perdu');
 }
 
-/** Follows the lists of the group during its call: whom the invitation names may be on them later, and whoever is removed is out. */
+/** Follows the lists of the group during its call: they may come after the invitation, and whoever is removed is out. */
 export function followMembers(calls: CallManager): void {
-  const { app, _invitees: invitees } = calls;
+  const { app, _invitation: invitation } = calls;
+  const group = invitation && groupOf(calls, invitation);
+  if (group && !calls.isGroup) Object.assign(calls, { chatId: group.id, groupId: group.groupId });
   const chat = app.chats.get(calls.chatId ?? '');
   if (!calls.active || !calls.isGroup || !chat) return;
-  const late = invitees.filter(id => chat.members.includes(id) && !calls.members.includes(id));
+  const late = (invitation?.members ?? []).filter(id => chat.members.includes(id) && !calls.members.includes(id));
   if (late.length) letIn(calls, late);
   // Without a signed state nobody can vouch for the lists. A version that lacks somebody's key has not heard of him yet
   const { keys } = chat.state ?? {};
@@ -294,6 +296,7 @@ function letIn(calls: CallManager, late: UserId[]): void {
       calls._touchPeer(id);
     } else pendingPeers.add(id);
   }
+  calls._render();
 }
 
 export function _memberGone(calls: CallManager, from: UserId, how: 'reject' | 'busy' | 'leave'): void {
@@ -368,7 +371,7 @@ export async function _onInvite(calls: CallManager, from: UserId, invitation: Si
   calls.chatId = chat.id;
   calls.groupId = isGroup ? chat.groupId! : null;
   calls.members = [...new Set([self, from, ...invited])];
-  calls._invitees = isGroup ? invitation.members : [];
+  calls._invitation = invitation;
   calls.video = video;
   calls._preOffreAttendue = PRE_OFFRE_ACTIVE && invitation.preOffre;
   calls.role = 'callee';

@@ -245,26 +245,29 @@ test.each([
 );
 
 test.each([
-  ['dan', 'ben', 'after'],
-  ['ben', 'dan', 'after'],
-  ['dan', 'ben', 'before'],
-])('%s, who is new in the group, hears %s, whose list names him only %s the answer', async (newcomer, member, when) => {
-  const [ana, fresh, late] = ['ana', newcomer, member].map(id => Phone.real(id, EVERYBODY)) as [Phone, Phone, Phone];
+  ['dan', 'ben', 'the newcomer', 'after', ['ana', 'ben', 'cid']],
+  ['ben', 'dan', 'the newcomer', 'after', ['ana', 'cid', 'dan']],
+  ['dan', 'ben', 'the newcomer', 'before', ['ana', 'ben', 'cid']],
+  ['ben', 'dan', 'anybody', 'after', []],
+  ['ben', 'dan', 'anybody', 'before', []],
+])('in a group’s call %s is heard by %s, whose list names %s only %s the answer', async (first, second, _who, when, members) => {
+  const [ana, early, late] = ['ana', first, second].map(id => Phone.real(id, EVERYBODY)) as [Phone, Phone, Phone];
   const group = late.app.chats.get('grp_g')!;
-  group.members = EVERYBODY.filter(id => id !== newcomer);
+  group.members = members;
   const learn = () => {
     group.members = EVERYBODY;
     late.app._announce('chats');
   };
   void ana.callGroup();
-  await Promise.all([fresh, late].map(ring));
-  await fresh.accept();
-  await connected(ana, fresh);
+  await Promise.all([early, late].map(ring));
+  await early.accept();
+  await connected(ana, early);
   if (when === 'before') learn();
   await late.accept();
   await connected(ana, late);
   if (when === 'after') learn();
-  await expect.poll(() => received(late, fresh), { timeout: 5000 }).toEqual({ sound: true, picture: false });
+  await expect.poll(() => received(late, early), { timeout: 5000 }).toEqual({ sound: true, picture: false });
+  expect(late.chatId).toBe(group.id);
 });
 
 test('two who change their media at the same moment both get through', async () => {

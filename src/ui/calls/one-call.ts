@@ -1,4 +1,5 @@
 // What belongs to one call, with the values that each begins with.
+import type { Signal } from '../../core/calls/types.ts';
 import type { Subscription } from '../../core/native/plugin.ts';
 import type { ChatId, UserId } from '../../core/transport/protocol.ts';
 import type { CallLink, CallNodes, CallState, LatencyMark, LinkQuality, NativeScreen, RemoteMedia, Timer } from './types.ts';
@@ -13,10 +14,9 @@ export class OneCall {
   groupId: string | null = null;
   /** Everyone who was invited, the own id included. */
   members: UserId[] = [];
-  /** Whom the invitation to a group's call names. */
-  _invitees: UserId[] = [];
   /** Who invited this device. */
   invitedBy: UserId | null = null;
+  _invitation: Signal<'invite'> | null = null;
   peerId: UserId | null = null;
   startedAt: number | null = null;
   /** The person has answered; the state stays "ringing" until the media are open. */
