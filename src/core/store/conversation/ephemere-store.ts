@@ -121,7 +121,8 @@ async function earliestStart(app: App, fromId: UserId, depuis: unknown): Promise
   const now = Date.now();
   const debut = Number(depuis) || now;
   if (fromId === app.me?.id) return Math.min(now, debut);
-  const pull = await db.kvGet<number>(PULL_COMPLETE);
+  const isCurrent = app.net?.isOnline && app._mail.upToDate;
+  const pull = isCurrent ? now : await db.kvGet<number>(PULL_COMPLETE);
   const floorOf = pull === null ? now - BACKOFF_MAX : pull - SKEW_MAX;
   return Math.min(now, Math.max(debut, floorOf));
 }

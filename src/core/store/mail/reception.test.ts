@@ -436,7 +436,17 @@ test('however long the connection has stood, a contact makes nothing disappear t
   await live(T.MESSAGE, text('kept', { sentAt: daysAgo(2) }));
   await live(T.EPHEMERAL, { kind: 'ephemere', duree: 86_400_000, depuis: daysAgo(5) });
   expect(conversation(noe)).toContain('kept');
-  delete app._ensureDmChat(noe.id).ephemere;
+
+  // Since then this device has only written, and his clock is an hour behind
+  const chat = app._ensureDmChat(noe.id);
+  delete chat.ephemere;
+  await db.kvSet(PULL_COMPLETE, daysAgo(1));
+  vi.spyOn(app._net(), 'isOnline', 'get').mockReturnValue(true);
+  await app._appendMessage({ ...(await app.sendText(chat.id, 'mine'))!, ts: daysAgo(1 / 48) });
+  await live(T.EPHEMERAL, { kind: 'ephemere', duree: 86_400_000, depuis: daysAgo(1 / 24) });
+  await app._purgerEphemeres(Date.now() + 86_400_000);
+  expect(conversation(noe)).toContain('mine');
+  delete chat.ephemere;
 });
 
 test('a contact who sends whatever it likes changes nothing of what the user and others have written', async () => {
