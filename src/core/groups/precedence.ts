@@ -17,7 +17,9 @@ const rankOf = (role: GroupRole | null): number => (role ? RANK[role] : 0);
 /** 0 for whoever is no member. */
 export const rankIn = (state: GroupState, id: string): number => rankOf(roleIn(state, id));
 
-export const loweredAt = ({ lowered = {} }: GroupState, id: string): number => own(lowered, id) ?? 0;
+/** Nobody can put the founder lower: whoever writes that he did would keep his versions from those who have not read it. */
+export const loweredAt = ({ lowered = {}, owner }: GroupState, id: string): number =>
+  id === owner ? 0 : (own(lowered, id) ?? 0);
 
 type Signed = Standing & { signature?: string | null };
 

@@ -149,6 +149,21 @@ test('an admin who writes into his last version that he has been forgiven is gon
   await agreed(group, rest, ({ name, members }) => expect([name, members.toSorted()]).toEqual(['Classe', ids(rest)]));
 });
 
+test('an admin who writes that the founder has been removed keeps nobody who was away from him', async () => {
+  const group = await signedGroup(5);
+  const { people, village, chatId, founder, stateOn } = group;
+  const [, , rogue, absent] = people as [App, App, App, App];
+  await founder.setRole(chatId, idOf(rogue), 'admin');
+  await village.quiet();
+  hideFrom(rogue, absent);
+  const held = stateOn(rogue);
+  const etat = await forge(rogue, held, { reign: held.reign! + 1, lowered: { [idOf(founder)]: 1 } });
+  for (const app of people) if (app !== rogue) await rogue._envoyerEtat(rogue.chats.get(chatId)!, idOf(app), etat);
+  await village.quiet();
+  await founder.removeGroupMember(chatId, idOf(rogue));
+  await agreed(group, [founder, people[4]!, absent], ({ members }) => expect(members).not.toContain(idOf(rogue)));
+});
+
 test('when two admins remove each other in the same moment, the others still come to one state', async () => {
   const group = await signedGroup(6);
   const { people, village, chatId, founder } = group;
