@@ -19,6 +19,8 @@ const NEED_OFFER_MAX = 3;
 const ANSWER_PAUSE = 2000;
 /** How long a link may take once two devices of one person have answered: by then the caller has chosen. */
 const CHOICE_AWAITED = 3000;
+/** How long the other one may still take the call over. */
+const CHOICE_SETTLED = 30_000;
 /** How long a person who has left may take to answer from the other device. */
 const SUCCESSOR_AWAITED = 8000;
 
@@ -202,11 +204,14 @@ function isFromCarrier(calls: CallManager, signal: Signal<'accept' | 'offer' | '
   const isLinked = !!link?.pc.remoteDescription;
   // One that stood before is only interrupted
   if (link?.state === 'connecting') calls._scheduleWatchdog(from, link, CHOICE_AWAITED);
-  if (action === 'accept' || isLinked) calls._remplacants.set(from, appareil);
-  else {
-    calls._remplacants.set(from, calls._repondants.get(from)!);
-    calls._repondants.set(from, appareil); // its goodbye counts from now on
-  }
+  const keeps = action === 'accept' || isLinked;
+  const other = keeps ? appareil : calls._repondants.get(from)!;
+  if (!keeps) calls._repondants.set(from, appareil); // its goodbye counts from now on
+  calls._remplacants.set(from, other);
+  // By then one of them has given way. A former version of it tells only the caller
+  setTimeout(() => {
+    if (calls.callId === callId && calls._remplacants.get(from) === other) calls._remplacants.delete(from);
+  }, CHOICE_SETTLED);
   return action === 'accept' || !isLinked;
 }
 

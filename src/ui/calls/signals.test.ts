@@ -313,6 +313,22 @@ test('in a group a device that answers late takes no line that is interrupted, a
   expect([...ben!.peers.keys()]).toEqual(['ana']);
 });
 
+test('in a group whoever answered on two devices and hangs up is gone, though the one that gave way told nobody', async () => {
+  const laptop = Phone.of('cid', EVERYBODY, 'cid-laptop');
+  laptop._onOwnDeviceSignal = () => {};
+  laptop.carry = async (_, { action }) => (action === 'leave' ? 'failed' : 'delivered'); // as its former version does
+  void ana!.callGroup();
+  await pass();
+  await ben!.accept();
+  void cid!.accept();
+  void laptop.accept();
+  await pass(31);
+  expect([ben!.peers.get('cid')?.state, laptop.state]).toEqual(['connected', 'idle']);
+  await cid!.hangup();
+  await pass();
+  expect([ana!, ben!].map(({ peers }) => [...peers.keys()])).toEqual([['ben'], ['ana']]);
+});
+
 test('who is removed from a group with roles is out of its call, and does not come back into it', async () => {
   await talk(ben!, cid!, dan!);
   expect(states()).toEqual(Array(4).fill('connected'));
