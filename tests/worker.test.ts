@@ -193,7 +193,11 @@ test('a page that comes up white is whole again after a reload, though another o
   for (const white of [page, other]) await white.goto(site.url);
   expect(await other.evaluate(() => globalThis.builds)).toBeUndefined();
   site.serve(folders.next);
-  const reloaded = () => page.reload().then(() => page.evaluate(() => globalThis.builds?.app));
+  // The page may reload by itself in the same moment, which ends the one that was asked for
+  const reloaded = async () => {
+    await page.reload({ timeout: 5000 }).catch(() => {});
+    return page.evaluate(() => globalThis.builds?.app).catch(() => {});
+  };
   await expect.poll(reloaded, { interval: 2000 }).toBe('next');
 });
 
