@@ -1,9 +1,10 @@
 import { expect, test, vi } from 'vitest';
-import { BEN, emptyDevice } from '../../../tests/support/empty-device.ts';
+import { ANA, BEN, emptyDevice } from '../../../tests/support/empty-device.ts';
 import { eventually } from '../../../tests/support/eventually.ts';
 import { db, STORES } from '../transport/db.ts';
+import { createEnvelope } from '../transport/protocol.ts';
 import { followPages } from './pages.ts';
-import type { Message } from './types.ts';
+import type { Message, MessageBody } from './types.ts';
 
 test('what another page writes while a conversation is being loaded here is shown here too', async () => {
   const app = await emptyDevice();
@@ -25,4 +26,22 @@ test('what another page writes while a conversation is being loaded here is show
   await app.openChat(chatId);
   await eventually(() => expect(app.messagesOf(chatId).map(({ id }) => id)).toEqual(['first', 'answer', 'meanwhile']));
   otherPage.close();
+});
+
+test('what another page stored and could not tell of before it was closed is shown when it arrives here', async () => {
+  const app = await emptyDevice();
+  app._sendReceipt = async () => {};
+  const { id: chatId } = app._ensureDmChat(BEN);
+  const arrive = (msgId: string, sentAt: number) =>
+    app._receiveMessage(
+      BEN,
+      { kind: 'text', msgId, text: msgId, sentAt } as MessageBody,
+      createEnvelope({ from: BEN, to: ANA, type: 'message', body: { iv: '', ct: '' } }),
+    );
+  await arrive('first', 1000);
+  const stored = { ...app.messagesOf(chatId)[0]!, id: 'second', text: 'second', ts: 2000 };
+  await db.put(STORES.MESSAGES, stored);
+  await arrive('third', 3000);
+  await arrive('second', 2000);
+  expect(app.messagesOf(chatId).map(({ id }) => id)).toEqual(['first', 'second', 'third']);
 });

@@ -22,7 +22,7 @@ import { AHEAD_MAX } from '../clocks.ts';
 import { expire, noteLate } from '../ephemere.ts';
 import { keepFile } from '../files/storage.ts';
 import { ID_MAX, QUOTE_MAX } from '../limits.ts';
-import { ASIDE, findMessage, isMadeBy } from '../messages.ts';
+import { ASIDE, findMessage, isMadeBy, takeUpMessage } from '../messages.ts';
 import { nomDe } from '../people/contacts.ts';
 import { isSeen, isVisible } from '../sight.ts';
 import type { App } from '../store.ts';
@@ -59,6 +59,11 @@ export async function _receiveMessage(app: App, fromId: UserId, body: Received<M
     known = (await findMessage(app, chatId, id)) ?? null;
   }
   if (known && known.chatId !== chatId) return;
+  // Stored by another page of the browser, which may have been closed before it could tell
+  if (known && !messages.includes(known)) {
+    await placeAnswers([known], messages);
+    if (!messages.some(message => message.id === id)) takeUpMessage(app, chatId, id, known);
+  }
   // Another device of the account has nothing to add to it but the file, where that was not to be had before.
   if (known && own && !(known.attachment?.pending && !known.attachment.depot)) return;
   if (!own && row.allowed && !row.allowed(chat()!, fromId)) return;
