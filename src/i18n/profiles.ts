@@ -199,7 +199,7 @@ export const fr = {
   'settings.deviceFailed': 'Retrait impossible : {msg}',
   'settings.pairDevice': 'Lier un appareil',
   'settings.pairLead':
-    'Scannez ce code avec l’autre appareil, depuis Kelvo → « Lier cet appareil (QR code ou lien) ». Rien ne part avant votre confirmation ici. Il recevra vos clés, vos contacts et vos conversations — sans fichier, sans code, sans mot de passe.',
+    'Scannez ce code avec l’autre appareil, depuis Kelvo → « Lier cet appareil (QR code ou lien) ». Rien ne part avant votre confirmation ici. Il recevra vos clés, vos contacts et vos conversations — sans fichier, sans mot de passe.',
   'settings.pairStarting': 'Ouverture de la session d’appairage…',
   'settings.pairWaiting': 'En attente du scan… le code est valable deux minutes.',
   'settings.pairJoined': 'Un appareil demande à être lié.',
@@ -521,7 +521,7 @@ export const en: Record<keyof typeof fr, string> = {
   'settings.deviceFailed': 'Removal failed: {msg}',
   'settings.pairDevice': 'Link a device',
   'settings.pairLead':
-    'Scan this code with the other device, from Kelvo → “Link this device (QR code or link)”. Nothing leaves until you confirm here. It will receive your keys, contacts and chats — no file, no code, no password.',
+    'Scan this code with the other device, from Kelvo → “Link this device (QR code or link)”. Nothing leaves until you confirm here. It will receive your keys, contacts and chats — no file, no password.',
   'settings.pairStarting': 'Opening the pairing session…',
   'settings.pairWaiting': 'Waiting for the scan… the code is valid for two minutes.',
   'settings.pairJoined': 'A device is asking to be linked.',
