@@ -35,8 +35,8 @@ interface Pairing {
   told: boolean;
   /** By which the two agree on what nobody else can read. The first that each names counts. */
   keys: { host?: string; guest?: string };
-  /** The waiting device has been told the other's key. */
-  toldKey: boolean;
+  /** When each of the two was last heard of. */
+  seen: { host: number; guest: number };
   /** Ends the held requests. */
   waiting: Set<() => void>;
   /** The answers that are carrying the archive. */
@@ -47,9 +47,9 @@ const MARK = /^[\w-]{21}$/;
 
 const KEY = /^[\w-]{87}$/;
 
-/** Whether there is something that the new device does not know yet. */
-const hasNews = ({ etat, told, keys, toldKey }: Pairing) =>
-  etat === 'depose' || etat === 'refuse' || (etat === 'autorise' && !told) || (!!keys.host && !toldKey);
+/** Whether there is something that the new device does not know yet. It names its own key once it has heard the other's. */
+const hasNews = ({ etat, told, keys }: Pairing, key?: string) =>
+  etat === 'depose' || etat === 'refuse' || (etat === 'autorise' && !told) || (!!keys.host && !key);
 
 /**
  * Hands an archive from a signed-in device to a new one; nothing of it outlives the few minutes that this takes.
@@ -95,6 +95,14 @@ export function pairingRoutes(app: FastifyInstance, { links, turns }: House): vo
     pairing.etat = etat;
     pairing.expireAt = Date.now() + life;
     wake(pairing);
+  };
+
+  /** Once the two have met, people read, walk over and type at their own pace: it lasts for as long as both devices are there. */
+  const hear = (pairing: Pairing, from: 'host' | 'guest'): void => {
+    const { etat, keys, seen } = pairing;
+    seen[from] = Date.now();
+    if (keys.host && keys.guest && (etat === 'attente' || etat === 'rejoint'))
+      pairing.expireAt = Math.max(pairing.expireAt, Math.min(seen.host, seen.guest) + START_LIFE);
   };
 
   /** Nobody gets anything any more, nor the rest of what is on its way. */
@@ -148,7 +156,8 @@ export function pairingRoutes(app: FastifyInstance, { links, turns }: House): vo
         throw new Refusal(410, 'pairing_shared');
       }
       requireOpen(taken);
-      if (taken.etat !== 'attente') throw new Refusal(409, 'pairing_used');
+      // Two devices of the account may have scanned it
+      if (taken.etat !== 'attente' || taken.keys.host !== keyOf(body)) throw new Refusal(409, 'pairing_used');
       taken.expireAt = expireAt; // the first answer got lost
       return { expireAt };
     }
@@ -165,7 +174,7 @@ export function pairingRoutes(app: FastifyInstance, { links, turns }: House): vo
       answer: null,
       told: false,
       keys: { host: keyOf(body) },
-      toldKey: false,
+      seen: { host: 0, guest: 0 },
       waiting: new Set(),
       carrying: new Set(),
     });
@@ -197,7 +206,8 @@ export function pairingRoutes(app: FastifyInstance, { links, turns }: House): vo
       held.keys.guest = key;
       tell(held);
     }
-    if (isItsOwn && !hasNews(held)) {
+    if (isItsOwn) hear(held, 'guest');
+    if (isItsOwn && !hasNews(held, key)) {
       if (held.waiting.size >= RUNNING_MAX) wake(held);
       await new Promise<void>(resolve => {
         const end = () => {
@@ -215,7 +225,6 @@ export function pairingRoutes(app: FastifyInstance, { links, turns }: House): vo
     const { etat, expireAt, answer } = pairing ?? {};
     if (!isGuest || (etat === 'depose' && !answer)) return { etat: 'inconnu' };
     if (etat === 'autorise') pairing.told = true;
-    pairing.toldKey = !!pairing.keys.host;
     if (!answer) return { etat, expireAt, key: pairing.keys.host };
     await turns.take('vast', pairing.account, request, reply);
     if (pairing.answer !== answer) return { etat: 'attente' }; // it ended or was sent anew while this one waited for its turn
@@ -227,11 +236,13 @@ export function pairingRoutes(app: FastifyInstance, { links, turns }: House): vo
     const key = keyOf(body);
     const pairing = find(codeOf(body));
     if (pairing?.account !== account) return { etat: 'inconnu' };
-    const { etat, expireAt, partage, recu, keys } = pairing;
+    const { keys } = pairing;
     if (key && !keys.host) {
       keys.host = key;
       wake(pairing);
     }
+    hear(pairing, 'host');
+    const { etat, expireAt, partage, recu } = pairing;
     return { etat, expireAt, partage, recu, key: keys.guest };
   });
 

@@ -607,6 +607,27 @@ describe('pairing', () => {
     expect((await late.fresh('wait')).body.blob).toBeTruthy();
     expect(error(await late.old('start', { guest }))).toBe('410 pairing_shared');
   });
+
+  test('two devices that agree on keys hear of a lost one at once, and have time for as long as both are there', async () => {
+    const [host, guest, other] = ['h', 'g', 'o'].map(letter => letter.repeat(87));
+    const { old, fresh } = await parties();
+    await old('start', { key: host });
+    // A second device of the account has scanned the same code
+    expect(error(await old('start', { key: other }))).toBe('409 pairing_used');
+    expect((await old('start', { key: host })).status).toBe(200);
+    for (const _ of ['lost', 'heard']) {
+      const answer = fresh('wait');
+      expect(await isHeld(answer)).toBe(false);
+      expect((await answer).body.key).toBe(host);
+    }
+    expect(await isHeld(fresh('wait', { key: guest }))).toBe(true);
+    const end = async () => (await old('state')).body.expireAt;
+    const first = await end();
+    await isHeld(fresh('wait', { key: guest }));
+    const second = await end();
+    expect(second).toBeGreaterThan(first);
+    expect(await end()).toBe(second); // only one of them has been heard of since
+  });
 });
 
 test('the vault opens with its recovery code alone, and keeps it until a new one comes', async () => {

@@ -157,7 +157,8 @@ export const annulerAppairage = (app: App, code: string): Promise<unknown> => po
 export async function rejoindreAppairage(app: App, secret: string, options: PairingOptions = {}): Promise<PairingResult> {
   const place = await newPlace(secret, await newPairingKeys(), false);
   options.onEtape?.('join');
-  const joined = await joindre(app, place);
+  const giveUp = Date.now() + JOINED_WITHIN;
+  const joined = await joindre(app, place, () => Date.now() >= giveUp);
   // The server's clock may not be this device's: only how far it moves the end is taken from it.
   let end = Date.now() + SESSION_LIFE;
   let serverEnd = Number(joined.expireAt) || 0;
@@ -210,13 +211,12 @@ const newPlace = async (secret: string, keys: PairingKeys, isShownHere: boolean)
 });
 
 /** Joins; the server answers one ticket always alike, so that a join whose answer got lost is sent again. */
-async function joindre(app: App, { code, ticket, keys }: Place): Promise<{ expireAt?: number }> {
-  const end = Date.now() + JOINED_WITHIN;
+async function joindre(app: App, { code, ticket, keys }: Place, isOver: () => boolean): Promise<{ expireAt?: number }> {
   for (;;) {
     try {
       return await post(app, 'join', { code, ticket, key: keys.publicKey });
     } catch (error) {
-      if (!(error as ApiError).offline || Date.now() >= end) return explain(JOIN_REFUSALS)(error as ApiError);
+      if (!(error as ApiError).offline || isOver()) return explain(JOIN_REFUSALS)(error as ApiError);
       await pause(AFTER_FAILURE);
     }
   }
@@ -267,7 +267,7 @@ async function attendre(app: App, place: Place, options: PairingOptions, window:
       // The other device sends nothing before that
       if (isShownHere)
         void Promise.resolve(confirmed)
-          .then(() => joindre(app, place))
+          .then(() => joindre(app, place, () => window.isOver() || !!doitArreter?.()))
           .catch(() => {}); // the next answer says why
     }
     // A code without a mark is that of a device of an earlier version
