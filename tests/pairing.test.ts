@@ -213,6 +213,7 @@ async function askedByLink(desk?: Visitor): Promise<{ laptop: Visitor; desk: Vis
 test.each<[string, (laptop: Page) => Promise<unknown>, string | null, string]>([
   ['refused', page => page.click('text=Refuser'), 'rien n’a été envoyé', 'annulé sur l’autre appareil'],
   ['abandoned', page => page.keyboard.press('Escape'), null, 'annulé sur l’autre appareil'],
+  ['left with its page', page => page.reload(), null, 'annulé sur l’autre appareil'],
   ['forgotten by the server', () => server.kill().then(() => server.start()), 'Ce code a expiré', 'inconnu ou expiré'],
 ])('a pairing that is %s gives nothing away, and both people read why', async (_, end, here, there) => {
   const { laptop, desk } = await askedByLink();

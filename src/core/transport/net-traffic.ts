@@ -27,11 +27,12 @@ export interface BinaryRequest {
   silence?: number;
 }
 
-export async function api(net: Net, path: string, { method = 'GET', body, token, answerWithin }: ApiRequest): Promise<any> {
+export async function api(net: Net, path: string, options: ApiRequest): Promise<any> {
+  const { method = 'GET', body, token, answerWithin, keepalive } = options;
   const text = body === undefined ? undefined : JSON.stringify(body);
   const headers = { 'content-type': 'application/json', ...authorization(net, token) };
   const size = text ? utf8(text).length : 0;
-  const response = await request(net, path, { method, headers, body: text }, size, answerWithin, PATIENCE);
+  const response = await request(net, path, { method, headers, body: text, keepalive }, size, answerWithin, PATIENCE);
   const answer = parse(
     await unlessSilent(response)
       .text()

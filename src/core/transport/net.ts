@@ -54,6 +54,8 @@ export interface ApiRequest {
   token?: string | null;
   /** Milliseconds, beside those that its body takes, after which a request without an answer has failed; else 30 s. */
   answerWithin?: number;
+  /** It is small, and still sent when the page is being closed. */
+  keepalive?: boolean;
 }
 type LinkStatus = 'idle' | 'connecting' | 'online' | 'offline';
 /**

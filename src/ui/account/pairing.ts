@@ -1,4 +1,5 @@
 // Linking another device to the account of this one. Nothing is prepared or sent before the person has agreed here.
+import { annulerAppairage } from '../../core/store/people/appairage.ts';
 import type { App } from '../../core/store/store.ts';
 import type { PairingSession, PairingState } from '../../core/store/types.ts';
 import type { ApiError } from '../../core/transport/net.ts';
@@ -21,20 +22,26 @@ const steps = (first: 'scanRecu' | 'qrLu') =>
 
 const failed = (error: unknown) => pairingFailure(error, 'settings.pairFailed');
 
-const cancel = (app: App, { code }: PairingSession) => app.cancelPairing(code).catch(() => {}); // else it expires by itself
+/** By the function itself, since a page that is being closed loads nothing any more. */
+const cancel = (app: App, { code }: PairingSession) => annulerAppairage(app, code).catch(() => {}); // else it expires by itself
 
-/** Asks where a pairing stands, and at once when the server says that it has moved; until the returned function is called. */
-function watch(app: App, { code }: PairingSession, onState: (state: PairingState) => void): () => void {
+/**
+ * Asks where a pairing stands, and at once when the server says that it has moved; until the returned function is called. A page that is
+ * closed or loaded anew leaves it as a closed dialog does, or the other device would wait for minutes.
+ */
+function watch(app: App, { code }: PairingSession, onState: (state: PairingState) => void, leave: () => unknown): () => void {
   let isOver = false;
   const look = async () => {
     const answer = await app.pairState(code).catch(() => null); // the next look tells
     if (answer && !isOver) onState(answer);
   };
   app.addEventListener('pair-join', look);
+  addEventListener('pagehide', leave);
   const timer = setInterval(look, POLL);
   return () => {
     isOver = true;
     clearInterval(timer);
+    removeEventListener('pagehide', leave);
     app.removeEventListener('pair-join', look);
   };
 }
@@ -222,17 +229,18 @@ export function openPairDeviceModal(ui: Ui): ModalHandle {
     else if (etat === 'autorise' && state === 'asked' && resumes-- > 0) void transfer();
   };
 
+  const leave = () => {
+    if (isClosed) return;
+    isClosed = true;
+    const abandoned = state !== 'over' && state !== 'sent';
+    end();
+    if (session && abandoned) void cancel(app, session);
+  };
   const dialog = openModal({
     title: t('settings.pairDevice'),
     body: el('div', { className: 'pairing' }, lead, offer, reverse, line, consent, tracker.racine),
     actions: [{ label: t('modal.close'), className: 'btn--ghost' }],
-    onClose: () => {
-      if (isClosed) return;
-      isClosed = true;
-      const abandoned = state !== 'over' && state !== 'sent';
-      end();
-      if (session && abandoned) void cancel(app, session);
-    },
+    onClose: leave,
   });
   show(consent, false);
   show(tracker.racine, false);
@@ -249,7 +257,7 @@ export function openPairDeviceModal(ui: Ui): ModalHandle {
     offer.append(pairLink(session.secret, t('settings.pairQrLabel'), true), note);
     show(offer, true);
     say(t('settings.pairWaiting'));
-    unwatch = watch(app, session, onState);
+    unwatch = watch(app, session, onState, leave);
   };
   void open();
   return dialog;
@@ -324,6 +332,11 @@ export function openPairInverseModal(ui: Ui, secret: string): ModalHandle {
       allow(true);
     }
   };
+  const leave = () => {
+    const abandoned = state !== 'over';
+    end();
+    if (session && abandoned) void cancel(app, session);
+  };
   const dialog = openModal({
     title: t('settings.pairReverseTitle'),
     body: el('div', { className: 'pairing' }, question, tracker.racine),
@@ -331,11 +344,7 @@ export function openPairInverseModal(ui: Ui, secret: string): ModalHandle {
       { label: t('modal.cancel'), className: 'btn--ghost' },
       { label: t('settings.pairAuthorize'), className: 'btn--primary', keepOpen: true, onClick: agree },
     ],
-    onClose: () => {
-      const abandoned = state !== 'over';
-      end();
-      if (session && abandoned) void cancel(app, session);
-    },
+    onClose: leave,
   });
   const authorize = $<HTMLButtonElement>('.btn--primary', dialog.modal)!;
   authorize.disabled = true;
@@ -349,7 +358,8 @@ export function openPairInverseModal(ui: Ui, secret: string): ModalHandle {
       return;
     }
     if (state === 'over') return cancel(app, session);
-    unwatch = watch(app, session, onState);
+    // What was handed over arrives without this page
+    unwatch = watch(app, session, onState, () => state !== 'sent' && leave());
   };
   void open();
   return dialog;

@@ -149,7 +149,8 @@ export async function deposerAppairage(app: App, code: string, blob: PairingSeal
   answered(await answer.json().catch(() => null));
 }
 
-export const annulerAppairage = (app: App, code: string): Promise<unknown> => post(app, 'cancel', { code });
+export const annulerAppairage = (app: App, code: string): Promise<unknown> =>
+  app._net().api('/api/pair/cancel', { method: 'POST', body: { code }, token: app.token, answerWithin: ANSWER, keepalive: true });
 
 // The new device
 
