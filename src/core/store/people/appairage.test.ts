@@ -52,6 +52,24 @@ test('a device whose line dies on the answer joins once more as the same one, an
   expect(new Set(tickets)).toEqual(new Set([expect.stringMatching(/^[\w-]{43}$/)]));
 });
 
+test('who has typed the digits while the line was dead for a minute is heard once it is back', async () => {
+  const app = new App();
+  const [keys, { publicKey }] = await Promise.all([newPairingKeys(), newPairingKeys()]);
+  let joins = 0;
+  vi.spyOn(app._net(), 'api').mockImplementation(async path => {
+    if (path.endsWith('/join')) {
+      joins += 1;
+      if (joins > 1) return {};
+      vi.setSystemTime(Date.now() + MINUTE);
+      throw Object.assign(new Error('serveur injoignable'), { offline: true });
+    }
+    await new Promise(resolve => setTimeout(resolve, 50));
+    vi.setSystemTime(Date.now() + 1000);
+    return joins > 1 ? { etat: 'refuse' } : { etat: 'attente', key: publicKey };
+  });
+  await expect(app.receivePairing(await newShownSecret(keys), { keys })).rejects.toThrow('annulé sur l’autre appareil');
+});
+
 test('whoever gives up while a request is held gets nothing that it brings', async () => {
   let hasGivenUp = false;
   const { app, api } = device(1, { etat: 'inconnu' });
