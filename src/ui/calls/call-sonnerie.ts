@@ -28,7 +28,8 @@ const PLAYING_KNOWN = 600;
 function audioContext(calls: CallManager): AudioContext | null {
   if (!calls.ringCtx && 'AudioContext' in window) {
     try {
-      calls.ringCtx = new AudioContext();
+      // It also measures all through a call: rendered in larger pieces, that takes half the work
+      calls.ringCtx = new AudioContext({ latencyHint: 'playback' });
     } catch {
       return null; // too many are open: vibration and the screen remain
     }
