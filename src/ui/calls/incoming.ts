@@ -221,7 +221,8 @@ function mayApply(calls: CallManager, signal: Signal<'offer' | 'answer'>): boole
   const link = calls.peers.get(from);
   const known = lineOf(link?.pc.remoteDescription, 'a=fingerprint:');
   if (!known || known === lineOf(signal, 'a=fingerprint:')) return true;
-  if (link!.state === 'connected') return false;
+  // The inviter has one device in the call: a new connection of his replaces the former one
+  if (link!.state === 'connected' && (from !== calls.invitedBy || action === 'answer')) return false;
   if (action === 'offer') calls._dropPeer(from);
   return true;
 }

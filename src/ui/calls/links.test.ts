@@ -212,6 +212,19 @@ test('an encryption that began with the wrong device begins anew although the ca
   await connected(ana, ben);
 });
 
+test('a caller who begins the connection anew just when it stands does not lose the other one', async () => {
+  const [ana, ben] = [Phone.real('ana', EVERYBODY), Phone.real('ben', EVERYBODY)];
+  void ana.callFriend(ben);
+  await ring(ben);
+  await ben.accept();
+  await connected(ana, ben);
+  const former = ben.peers.get('ana');
+  ana._dropPeer('ben');
+  ana._touchPeer('ben');
+  await expect.poll(() => ben.peers.get('ana')).not.toBe(former);
+  await expect.poll(() => received(ben, ana)).toEqual({ sound: true, picture: false });
+});
+
 test.each([
   ['cid', 'ben', 'phone'],
   ['cid', 'ben', 'laptop'],

@@ -15,6 +15,9 @@ const CANDIDATE_BATCH = 200;
 /** What has not connected by then is treated as broken. */
 const CONNECTION_AWAITED = 20_000;
 const TILES_EVERY = 1500;
+/** So long after the first sound the caller has no doubts any more about which device he talks to. */
+const CHOICE_OVER = 10_000;
+const NEW_LINK_AWAITED = 3000;
 const SERVER_UNREACHABLE = 700;
 
 export function _prepareIce(calls: CallManager): Promise<RTCIceServer[]> {
@@ -398,7 +401,12 @@ function watchForGoodbye(calls: CallManager, peerId: UserId, link: CallLink): vo
   transport.onstatechange = () => {
     // Whoever is told that this side leaves closes too; that is no leave of theirs
     const isOver = calls.callId === calls._leftCall;
-    if (transport.state === 'closed' && calls.peers.get(peerId) === link && !isOver) calls._memberGone(peerId, 'leave');
+    if (transport.state !== 'closed' || calls.peers.get(peerId) !== link || isOver) return;
+    if (peerId !== calls.invitedBy || Date.now() - calls.startedAt! > CHOICE_OVER) return calls._memberGone(peerId, 'leave');
+    // Whoever hears two devices answer may begin the connection anew: the offer for it is on its way
+    link.state = 'reconnecting';
+    calls._render();
+    setTimeout(() => calls.peers.get(peerId) === link && calls._memberGone(peerId, 'leave'), NEW_LINK_AWAITED);
   };
 }
 
