@@ -2,6 +2,7 @@
  * One direct link to one person: its connection, its two channels, the way back after a break, and the proof of who holds the
  * other end.
  */
+import { closeConnection } from './closing.ts';
 import type { IceServerEntry, Net } from './net.ts';
 import type { UserId } from './protocol.ts';
 import type { LinkControlMessage, LinkIdentity, LinkSignal, LinkState } from './rtc.ts';
@@ -245,7 +246,7 @@ export class PeerLink extends TypedEvents<PeerLinkEvents> {
     this.makingOffer = this.ignoreOffer = false;
     ctl?.close();
     bulk?.close();
-    pc?.close();
+    if (pc) closeConnection(pc);
     this.setState('closed');
   }
 

@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { eventually } from '../../../tests/support/eventually.ts';
+import { isFreed, lag } from '../../../tests/support/memory.ts';
 import { next, Signalling } from '../../../tests/support/signalling.ts';
 import { generateIdentity, type IdentityKeys, sign, verify } from './crypto.ts';
 import {
@@ -161,6 +162,16 @@ test.each([
   await bothOpen(after, other);
   await speak(after, other);
   await speak(other, after);
+});
+
+test('a link that is closed while it is being made leaves no connection in memory', async () => {
+  const anne = manager(new Signalling(), ANNE);
+  anne.warmup(BRUNO);
+  await new Promise(resolve => anne.link(BRUNO)!.pc!.addEventListener('signalingstatechange', resolve, { once: true }));
+  await lag();
+  const connection = new WeakRef(anne.link(BRUNO)!.pc!);
+  anne.close(BRUNO);
+  await isFreed('the connection', connection);
 });
 
 test('a second device of the peer does not take a standing link away', async () => {

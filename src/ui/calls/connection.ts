@@ -1,4 +1,5 @@
 // Waits for a connection and closes it, whatever the browser leaves open.
+import { closeConnection } from '../../core/transport/closing.ts';
 import type { UserId } from '../../core/transport/protocol.ts';
 import type { CallManager } from './call.ts';
 import type { CallLink } from './types.ts';
@@ -36,7 +37,7 @@ export function closeLink(link: CallLink): void {
   for (const timer of [link.watchdog, link.iceTimer, link.budgetTimer]) clearTimeout(timer!);
   link.niveauWatch?.stop();
   link.pendingLocal = []; // nothing may leave any more
-  link.pc.close();
+  closeConnection(link.pc);
   link.tellClosed();
 }
 

@@ -89,6 +89,7 @@ export function _closeWithPage(calls: CallManager): void {
   for (const [peerId, sayGoodbye] of calls._goodbyes) {
     if (calls.peers.get(peerId)?.state !== 'connected') sayGoodbye();
   }
+  for (const { pc } of calls.peers.values()) pc.close(); // there is no later
   calls._teardown('local');
 }
 

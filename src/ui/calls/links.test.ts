@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { isFreed, lag } from '../../../tests/support/memory.ts';
 import { Phone } from '../../../tests/support/phones.ts';
 import { el } from '../kit/dom.ts';
 
@@ -422,4 +423,19 @@ test('a camera that opens while the call ends can be switched on in the next one
     await ben.hangup();
   }
   await expect.poll(() => received(ben, ana)).toEqual({ sound: true, picture: true });
+});
+
+test('a call that is hung up while it is being connected leaves no connection in memory', async () => {
+  const [ana, ben] = [Phone.real('ana', EVERYBODY), Phone.real('ben', EVERYBODY)];
+  const connection = new Promise<WeakRef<object>>(resolve => {
+    ana.carry = async (_, { action }) => {
+      if (action !== 'offer') return 'delivered';
+      await lag();
+      resolve(new WeakRef((ana.peers.get('ben') ?? ana._preOffres.get('ben'))!.pc));
+      ana._teardown('local');
+      return 'failed';
+    };
+  });
+  void ana.callFriend(ben);
+  await isFreed('the connection', await connection);
 });

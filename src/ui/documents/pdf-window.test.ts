@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { cdp, page, userEvent } from 'vitest/browser';
+import { page, userEvent } from 'vitest/browser';
 import { eventually } from '../../../tests/support/eventually.ts';
+import { isFreed } from '../../../tests/support/memory.ts';
 import { pdf, repeated, textPage } from '../../../tests/support/pdf.ts';
 import { $, $$, closeTopModal } from '../kit/dom.ts';
 import { DELAIS } from './pdf-engine.ts';
@@ -125,13 +126,6 @@ test('the text to mark is as wide as the letters that are seen', async () => {
 
 test('no page that was left stays in memory, nor a window that was closed in the middle of a search', async () => {
   const refTo = (selector: string) => new WeakRef($(selector)!);
-  const isGone = async (what: string, ref: WeakRef<object>) => {
-    for (let tries = 0; ref.deref(); tries++) {
-      expect(tries, `${what} is still there`).toBeLessThan(50);
-      await (cdp() as unknown as { send: (method: string) => Promise<unknown> }).send('HeapProfiler.collectGarbage');
-      await new Promise(resolve => setTimeout(resolve, 100));
-    }
-  };
   const endless = { content: '/X Do '.repeat(10_000), resources: '/XObject << /X 10 0 R >>' };
   const form = await repeated('BT /F 9 Tf ( ) Tj ET\n', 20_000, FORM);
   open(pdf([textPage('Un'), textPage('Deux'), endless], [form]));
@@ -139,12 +133,12 @@ test('no page that was left stays in memory, nor a window that was closed in the
   const first = refTo('.apercu-pdf canvas');
   action('page-suivante').click();
   await shown(2);
-  await isGone('the page', first);
+  await isFreed('the page', first);
 
   const window = refTo('.apercu-document');
   await userEvent.keyboard('/trois');
   await eventually(() => expect($('.apercu-pdf__recherche output')!.textContent).toBe('Recherche…'));
   await new Promise(resolve => setTimeout(resolve, 500));
   closeTopModal();
-  await isGone('the window', window);
+  await isFreed('the window', window);
 });
