@@ -74,6 +74,8 @@ export class CallManager extends OneCall {
   readonly _busyNotices = new Allowance(3, 60_000);
   /** How often a member's offers are read: each costs the page as much as a new connection. */
   readonly _offersRead = new Allowance(30, 60_000);
+  /** How often a member's camera is said to be on or off, with a sound. */
+  readonly _cameraNotices = new Allowance(10, 60_000);
   /** How the latest calls ended here: their invitations are repeated for a while. */
   _pastCalls = new Map<string, TeardownReason>();
   /** The call that this device has said goodbye to. */

@@ -108,3 +108,16 @@ test('another camera that does not open gives the former one back as it was', as
   expect([ana.video, ana.cameraOff, camera!.readyState, camera!.enabled]).toEqual([true, true, 'live', false]);
   expect(toasts().at(-1)).toMatch(/^Caméra inaccessible : le caméra est déjà utilisé .* — l’image précédente est conservée\.$/);
 });
+
+test('whoever turns the camera on and off without end is announced a few times, and shown as it is', () => {
+  const beep = vi.spyOn(ana, '_bip').mockImplementation(() => {});
+  const say = (cameraOff: boolean) =>
+    CallManager.prototype._onRemoteMedia.call(ana, 'ben', {
+      ...{ action: 'media', callId: 'c', from: 'ben', muted: false, screen: false, speaking: false },
+      cameraOff,
+    });
+  for (let times = 0; times < 100; times++) for (const isOff of [true, false]) say(isOff);
+  expect(beep.mock.calls.length).toBe(5);
+  say(true);
+  expect(ana.remoteMedia.get('ben')!.cameraOff).toBe(true);
+});

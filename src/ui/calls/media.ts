@@ -196,10 +196,12 @@ export function _broadcastMedia(calls: CallManager, to: UserId[]): void {
 export function _onRemoteMedia(calls: CallManager, from: UserId, { muted, cameraOff, screen }: Signal<'media'>): void {
   const before = calls.remoteMedia.get(from);
   calls.remoteMedia.set(from, { muted, cameraOff, screen });
-  if (before?.cameraOff && !cameraOff) {
+  const isNews = before && before.cameraOff !== cameraOff && calls._cameraNotices.take(from);
+  if (isNews && cameraOff) toast(`${calls._nomDe(from)} a coupé sa caméra`, 'info', 4000);
+  else if (isNews) {
     calls._bip();
     toast(`${calls._nomDe(from)} a activé sa caméra`, 'info', 5000);
-  } else if (before && !before.cameraOff && cameraOff) toast(`${calls._nomDe(from)} a coupé sa caméra`, 'info', 4000);
+  }
   calls._renderTiles();
 }
 
