@@ -36,6 +36,8 @@ export class GroupRoom {
   predecessors = new Map<ChatId, GroupState>();
   /** When this device puts a group's state right. */
   amending = new Map<ChatId, ReturnType<typeof setTimeout>>();
+  /** When this device tells a founder of the version that it holds, if nobody else has. */
+  telling = new Map<ChatId, ReturnType<typeof setTimeout>>();
   /** How often a group's state is published once more because of somebody who no longer leads it. */
   reassertions = new Allowance(3, 60_000);
   /** The same where its signer is nobody whom the founder knows to have led it: others can invent such versions. */
@@ -74,7 +76,9 @@ export class GroupRoom {
   stop(): void {
     for (const { timer } of this.pursuits.values()) clearTimeout(timer);
     this.pursuits.clear();
-    for (const timer of this.amending.values()) clearTimeout(timer);
-    this.amending.clear();
+    for (const timers of [this.amending, this.telling]) {
+      for (const timer of timers.values()) clearTimeout(timer);
+      timers.clear();
+    }
   }
 }

@@ -164,6 +164,22 @@ test('an admin who writes that the founder has been removed keeps nobody who was
   await agreed(group, [founder, people[4]!, absent], ({ members }) => expect(members).not.toContain(idOf(rogue)));
 });
 
+test('an admin who gave one member alone a version far ahead is gone for him too when the founder removes him', async () => {
+  const group = await signedGroup(20);
+  const { people, village, chatId, founder, stateOn } = group;
+  const [, , rogue, victim] = people as [App, App, App, App];
+  await founder.setRole(chatId, idOf(rogue), 'admin');
+  await village.quiet();
+  const held = stateOn(rogue);
+  const etat = await forge(rogue, held, { reign: held.reign! + 50 }, held.version + 50);
+  await rogue._envoyerEtat(rogue.chats.get(chatId)!, idOf(victim), etat);
+  await village.quiet();
+  hideFrom(rogue, ...people);
+  await founder.removeGroupMember(chatId, idOf(rogue));
+  const rest = people.filter(app => app !== rogue);
+  await agreed(group, rest, ({ members }) => expect(members).not.toContain(idOf(rogue)));
+});
+
 test('when two admins remove each other in the same moment, the others still come to one state', async () => {
   const group = await signedGroup(6);
   const { people, village, chatId, founder } = group;

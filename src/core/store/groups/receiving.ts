@@ -20,6 +20,7 @@ import { groupIdValide } from '../../groups/names.ts';
 import {
   holdsOver,
   isAdmin,
+  isContested,
   isDeposed,
   isMember,
   isSelfPardoned,
@@ -47,6 +48,8 @@ import { adding, adopt, greet, inTurn, publishBehind } from './publishing.ts';
 const AHEAD_MAX = 10_000;
 /** How far the founder may be: he climbs over what others have counted, and who was away has not seen the steps. */
 const FURTHEST = 2 ** 52;
+/** By then what a few have told the founder has led to his next version. */
+const LATER = 10_000;
 
 export async function _receiveGroupSync(app: App, fromId: UserId, body: Received<GroupSyncBody>): Promise<void> {
   if (body.kind !== 'group-sync' || !groupIdValide(body.groupId)) return;
@@ -274,6 +277,8 @@ export async function _recevoirEtat(app: App, chat: Chat, fromId: UserId, etat: 
       held !== undefined && (await reconcile(app, chat, fromId, etat, key, (isLater || isRival(app, chat, etat)) && usurps()));
     if (held && !isLater) {
       if (!settled && tells(held, self, fromId, etat)) bringUpToDate(app, chat, fromId);
+      else if (!settled && etat.signer === held.owner && isContested(etat, held) && (await isGenuine(app, chat, etat, key)))
+        tellLater(app, chat, held);
       return endPursuit(app, chat, fromId);
     }
     if (listed) lookFurther(app, chat, fromId, etat);
@@ -291,6 +296,21 @@ function tells(held: GroupState, self: UserId, fromId: UserId, { signer, signatu
   if (!isAdmin(held, signer)) return false;
   const others = held.members.filter(id => id !== held.signer && id !== fromId);
   return isTeller(others, signature!, self);
+}
+
+/**
+ * Whom the founder has just removed may have given this account alone the version held: then nobody else tells him. Where others do, a new
+ * one has come meanwhile.
+ */
+function tellLater(app: App, { id }: Chat, { signature, owner }: GroupState): void {
+  const { telling } = app._groups;
+  if (telling.has(id)) return;
+  const tell = () => {
+    telling.delete(id);
+    const chat = app.chats.get(id);
+    if (chat?.state?.signature === signature) bringUpToDate(app, chat, owner);
+  };
+  telling.set(id, setTimeout(tell, LATER * (1 + Math.random())));
 }
 
 /** Those, with their keys, who are missing in a version and have not said themselves that they leave. */
