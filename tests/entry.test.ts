@@ -176,7 +176,7 @@ test('a page that is closed during a restore opens on the entry screen, and the 
     let piles = 0;
     return new Promise<void>(resolve => {
       IDBDatabase.prototype.transaction = function (stores, mode) {
-        if (stores !== 'messages' || mode !== 'readwrite' || ++piles < 3) return transaction.call(this, stores, mode);
+        if (String(stores) !== 'messages' || mode !== 'readwrite' || ++piles < 3) return transaction.call(this, stores, mode);
         resolve();
         return { objectStore: () => ({ put() {} }) } as unknown as IDBTransaction;
       };

@@ -23,6 +23,7 @@ async function otherDevice({ page }: Visitor): Promise<Visitor> {
   await page.click('text=Lier un appareil');
   const { pathname, hash } = new URL(await page.innerText('.pair-link__text'));
   const device = await Visitor.arrive(browser, server, {}, pathname + hash);
+  await page.fill('input.pair-digits__code', await device.page.innerText('strong.pair-digits__code'));
   await page.click('text=Autoriser');
   await device.online();
   return device;
