@@ -301,7 +301,7 @@ test('a dialog that nobody has touched for an hour keeps no other page from an u
   expect(await page.evaluate(() => builds.app)).toBe('old');
   await forgotten.clock.fastForward(3_600_000);
   await forgotten.waitForTimeout(1000);
-  await comeBack(page);
+  await comeBack(page).catch(() => {}); // unless it is loading anew already
   await becomes(page, 'next');
   expect([await forgotten.evaluate(() => builds.app), await forgotten.isVisible('.modal')]).toEqual(['old', true]);
   await forgotten.keyboard.press('Escape');
