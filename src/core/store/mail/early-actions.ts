@@ -33,8 +33,11 @@ interface EarlyAction {
   size: number;
 }
 
-/** What memory knows of those that wait, oldest first, by their keys on the disk. */
-export type EarlyActions = Map<string, { from: UserId; targetId: string }>;
+/**
+ * Those that wait, oldest first, by their keys on the disk. Memory holds them whole: another page of the browser may have taken one in
+ * and erased it, before this one writes the message that it is about over what the other has stored.
+ */
+export type EarlyActions = Map<string, EarlyAction>;
 
 /** What makes room in a full list: the oldest of whoever has the most there, so that nobody can push out what others sent. */
 export function surplus<A>(waiting: Iterable<A>, authorOf: (one: A) => UserId): A {
@@ -74,7 +77,7 @@ async function readWaiting(app: App): Promise<EarlyActions> {
   const waiting: EarlyActions = new Map();
   for (const { k, v } of rows.sort((a, b) => a.v.at - b.v.at)) {
     if (v.at < instant(app) - KEPT) await db.kvDel(k);
-    else waiting.set(k, { from: v.from, targetId: v.body.targetId });
+    else waiting.set(k, v);
   }
   return waiting;
 }
@@ -99,7 +102,7 @@ export async function actOnMessage(app: App, action: EarlyAction): Promise<void>
     const waiting = await waitingActions(app);
     const key = `${KEY}${from} ${envId}`;
     await db.kvSet(key, { ...action, at: instant(app) });
-    waiting.set(key, { from, targetId });
+    waiting.set(key, action);
     if (waiting.size > WAITING_MAX) await forget(waiting, surplus(waiting, ([, one]) => one.from)[0]);
   });
 }
@@ -108,12 +111,11 @@ export async function actOnMessage(app: App, action: EarlyAction): Promise<void>
 export function adopt(app: App, msgId: string): Promise<void> {
   return app._mail.targets.inOrder(msgId, async () => {
     const waiting = await waitingActions(app);
-    for (const [key, { targetId }] of [...waiting]) {
-      if (targetId !== msgId) continue;
-      const action = await db.kvGet<EarlyAction>(key);
-      const target = action && (await targetOf(app, action));
-      if (action && !target) continue; // the message that has come under this id is somebody else's
-      if (target) await apply(app, action, target.id);
+    for (const [key, action] of [...waiting]) {
+      if (action.body.targetId !== msgId) continue;
+      const target = await targetOf(app, action);
+      if (!target) continue; // the message that has come under this id is somebody else's
+      await apply(app, action, target.id);
       await forget(waiting, key);
     }
   });

@@ -143,6 +143,15 @@ test('what members have answered to a message that is not here speaks of no othe
   expect([depouiller(app.messagesOf(GROUP), id)!.total, (await stored(id))!.reactions]).toEqual([2, { '👍': [DAN] }]);
 });
 
+test('a reaction that came before its message counts also when another page has taken both in, and this one writes the message over that', async () => {
+  const reaction = { kind: 'reaction', targetId: 'm_1', emoji: '👍', op: 'add', sentAt: Date.now() };
+  await actOnMessage(app, { envId: 'env_1', from: BEN, type: 'reaction', body: reaction, size: 1 });
+  await db.kvDel(`orpheline:${BEN} env_1`); // the other page is done with it
+  await receive(BEN, text('m_1', 'vrai'));
+  await adopt(app, 'm_1');
+  expect((await stored('m_1'))!.reactions).toEqual({ '👍': [BEN] });
+});
+
 test('what was edited or deleted here does not come back with its envelope', async () => {
   await receive(BEN, text('m_1', 'secret', { contact: { id: CLEO, name: 'Cléo' } }));
   await app._patchMessage(CHAT, 'm_1', { deleted: true, text: '', contact: null });
