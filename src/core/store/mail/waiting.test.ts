@@ -124,9 +124,11 @@ test('a deletion that could not be noted for everyone, or not be made here, happ
       throw new DOMException('refused', 'UnknownError');
     });
     await expect(app.deleteMessage(chat.id, id, true)).rejects.toThrow('refused');
+    const left = await notes();
     erase.mockRestore();
     accept();
     await eventually(async () => expect(await notes()).toEqual([]));
+    await db.putMany(STORES.KV, left); // as when the page was closed before the disk gave them up
     await closePage();
     await app._flushOutbox();
     expect([last().text, (await told()).includes(`delete ${id}`)]).toEqual(['by mistake', false]);

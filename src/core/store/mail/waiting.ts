@@ -8,7 +8,7 @@ import { isBeingSent } from '../files/attachments.ts';
 import { insist } from '../insist.ts';
 import { changeMessage } from '../messages.ts';
 import type { App } from '../store.ts';
-import type { DeliveryWatch, Message, OutboxEntry } from '../types.ts';
+import type { DeliveryWatch, EditBody, Message, OutboxEntry } from '../types.ts';
 
 /** Envelopes on their way that the server has not taken yet, in the key-value store: each a ready entry of the outbox. */
 const DELIVERY = 'livraison:';
@@ -210,6 +210,14 @@ function planFlush(app: App): void {
   }, INTERVAL);
 }
 
+/** Whether the disk refused a deletion or an edit of the user's here, and then also to forget the note: he was told that it failed. */
+async function wasRefused({ type, refId, corps }: OutboxEntry): Promise<boolean> {
+  if (!refId || !corps || (type !== T.DELETE && type !== T.EDIT)) return false;
+  const message = await db.get(STORES.MESSAGES, refId);
+  if (!message || message.deleted) return false;
+  return type === T.DELETE || (message.editedAt ?? 0) < ((corps as EditBody).sentAt ?? 0);
+}
+
 /** Makes what a former page left behind known: its outbox, and what was on its way to the server. */
 export function adoptHeritage(app: App): Promise<void> {
   const mail = app._mail;
@@ -229,7 +237,8 @@ export function adoptHeritage(app: App): Promise<void> {
         }
         entry.corps = bodies.get(row) ?? undefined;
       }
-      if (entry.envelope || entry.corps) await keep(app, entry, undefined, true);
+      const isSendable = entry.envelope || (entry.corps && !(await wasRefused(entry)));
+      if (isSendable) await keep(app, entry, undefined, true);
       else await forgetDelivery(entry.id);
     }
     await db.scan(STORES.OUTBOX, entry => know(app, entry));
