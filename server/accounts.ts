@@ -15,6 +15,7 @@ import type { UserId } from '../src/core/transport/protocol.ts';
 import { Challenges, canonicalId, type Fields, fieldsOf, hashOf, Refusal, secret, text } from './border.ts';
 import { type Database, STEP } from './database.ts';
 import type { House } from './house.ts';
+import { log } from './trouble.ts';
 
 const ID_ALPHABET = '23456789ABCDEFGHJKMNPQRSTUVWXYZ';
 export const AVATAR_MAX = 400_000;
@@ -118,11 +119,11 @@ function renewTokens({ db, links, wake }: House, { account, token }: Session, me
 
 /**
  * Deletes everything but the line that keeps the id from being given to someone else; nobody can ask for the files from then on, which
- * are removed one after the other. Answers whether there was an account.
+ * are removed one after the other: there can be a million, and whoever has asked for this does not wait for them. Answers whether there
+ * was an account.
  */
 export async function deleteAccount({ db, blobs }: Pick<House, 'db' | 'blobs'>, account: UserId): Promise<boolean> {
-  const deposits = await blobs.disown(account);
-  const tables = db.tablesWith('account');
+  const tables = db.tablesWith('account').filter(table => table !== 'blobs');
   // What is more than one step can take goes before; an account that is interrupted here is still one
   for (const table of tables) {
     const rows = `SELECT rowid FROM ${table} WHERE account = ? LIMIT ${STEP} OFFSET ${STEP}`;
@@ -140,8 +141,8 @@ export async function deleteAccount({ db, blobs }: Pick<House, 'db' | 'blobs'>, 
       ...[Date.now(), account],
     );
   });
+  void blobs.removeAll(account).catch(log); // the next sweep goes on
   db.emptyJournal();
-  void blobs.clear(deposits);
   return deleted > 0;
 }
 

@@ -45,19 +45,30 @@ test('while folders are removed others have their turn, and what they open then 
   }
 });
 
-test('while an account with thousands of empty deposits and letters is deleted others have their turn', async () => {
+test('an account with thousands of empty deposits and letters is deleted in steps, and the deposits are gone for everybody before', async () => {
   const numbers = 'WITH RECURSIVE numbers (n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM numbers WHERE n < 5000)';
   db.run("INSERT INTO accounts (id, thumbprint, created) VALUES (?, '', 0)", ADA);
   db.run(`${numbers} INSERT INTO blobs SELECT printf('%032x', n), ?, 0, 1, 'depot', 1e15 FROM numbers`, ADA);
   db.run(`${numbers} INSERT INTO mailbox SELECT n, ?, '', n, 0, '' FROM numbers`, ADA);
+  const last = (5000).toString(16).padStart(32, '0');
+  mkdirSync(join(folder, 'blobs', last), { recursive: true });
+  const blobs = new Blobs(db, folder);
+  expect(blobs.find(last)).toMatchObject({ account: ADA });
   let turns = 0;
   let isOver = false;
-  const over = deleteAccount({ db, blobs: new Blobs(db, folder) }, ADA).then(deleted => {
+  const over = deleteAccount({ db, blobs }, ADA).then(deleted => {
     isOver = true;
     return deleted;
   });
   for (; !isOver; turns++) await turn();
   expect(await over).toBe(true);
-  expect(turns).toBeGreaterThan(40);
-  for (const table of ['blobs', 'mailbox']) expect(db.get(`SELECT 1 FROM ${table}`)).toBeUndefined();
+  expect(turns).toBeGreaterThan(20);
+  const left = (table: string) => db.get<{ n: number }>(`SELECT count(*) AS n FROM ${table}`)!.n;
+  expect([left('mailbox'), left('blobs') > 4000]).toEqual([0, true]);
+  expect(() => blobs.find(last)).toThrow('blob_unknown');
+
+  db.close(); // the server ends here
+  db = new Database(folder);
+  await new Blobs(db, folder).sweep();
+  expect([left('blobs'), existsSync(join(folder, 'blobs', last))]).toEqual([0, false]);
 });

@@ -25,6 +25,11 @@ const CLASSES = new Map<string, { kept: number; quota: number }>([
   [CLASSE_BIBLIOTHEQUE, { kept: 365 * DAY, quota: LIB_QUOTA_COMPTE }],
 ]);
 
+/** What a deleted account has left is gone for everybody, though removing it takes its time. */
+const IS_OWNED = 'NOT EXISTS (SELECT 1 FROM accounts WHERE accounts.id = blobs.account AND deleted IS NOT NULL)';
+const DELETED_HOLDERS =
+  'SELECT id FROM accounts WHERE deleted IS NOT NULL AND EXISTS (SELECT 1 FROM blobs WHERE blobs.account = accounts.id)';
+
 interface Deposit {
   account: UserId;
   size: number;
@@ -53,12 +58,14 @@ export class Blobs {
       if (!this.db.isOpen) return;
       this.tidy(id, now);
     }
-    await this.strike('expires < ?', now); // after their files: a full disk has room for this only now
+    // After their files: a full disk has room for this only now
+    await this.strike('expires < ?', now);
+    for (const { id } of this.db.all<{ id: UserId }>(DELETED_HOLDERS)) await this.strike('account = ?', id);
   }
 
-  /** Takes an account's deposits from the database, so that nobody can ask for them; answers their ids, for `clear`. */
-  disown(account: UserId): Promise<string[]> {
-    return this.strike('account = ?', account);
+  /** Removes what a deleted account has left, the first of it before this returns. If it is interrupted, `sweep` does the rest. */
+  async removeAll(account: UserId): Promise<void> {
+    await this.clear(await this.strike('account = ?', account));
   }
 
   /** One account can have hundreds of thousands, as empty ones count against no quota. */
@@ -87,7 +94,7 @@ export class Blobs {
   private tidy(id: string, now: number): void {
     const folder = join(this.folder, id);
     try {
-      if (!this.db.get('SELECT 1 FROM blobs WHERE id = ? AND expires >= ?', id, now)) {
+      if (!this.db.get(`SELECT 1 FROM blobs WHERE id = ? AND expires >= ? AND ${IS_OWNED}`, id, now)) {
         rmSync(folder, { recursive: true, force: true });
         return;
       }
@@ -125,7 +132,7 @@ export class Blobs {
 
   /** The deposit of a well-formed id; with an account, only when it is that account's own. */
   find(id: string, owner?: UserId): Deposit {
-    const deposit = this.db.get<Deposit>('SELECT account, size, blocks FROM blobs WHERE id = ?', id);
+    const deposit = this.db.get<Deposit>(`SELECT account, size, blocks FROM blobs WHERE id = ? AND ${IS_OWNED}`, id);
     if (!deposit) throw new Refusal(404, 'blob_unknown');
     if (owner && deposit.account !== owner) throw new Refusal(403, 'not_owner');
     return deposit;
