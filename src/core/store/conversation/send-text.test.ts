@@ -70,8 +70,8 @@ test('slow mode holds texts back, but neither contact cards nor admins', async (
   expect(wait(0)).toBe(0);
 });
 
-test('an answer starts no pause', async () => {
+test.each(['vote', 'call'] as const)('the slow mode counts no %s as a message', async kind => {
   Object.assign(group, { state: { owner: BEN, roles: {} }, permissions: { slowModeSeconds: 30 } });
-  app.messages.set(group.id, [{ id: 'm_1', senderId: ANA, kind: 'vote', ts: Date.now() } as Message]);
+  app.messages.set(group.id, [{ id: 'm_1', senderId: ANA, kind, ts: Date.now() } as Message]);
   expect(app.secondesAvantEnvoi(group.id)).toBe(0);
 });

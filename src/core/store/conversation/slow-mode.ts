@@ -14,12 +14,13 @@ export function secondesAvantEnvoi(app: App, chatId: ChatId): number {
   return last ? Math.max(0, Math.ceil((pause * 1000 - (Date.now() - last.ts)) / 1000)) : 0;
 }
 
-/** The last message with which the user has spoken: votes and other answers are none. */
+/** The last message with which the user has spoken: votes, other answers and the entries of calls are none. */
 const lastOwn = (app: App, chatId: ChatId) =>
   app
     .messagesOf(chatId)
     .findLast(
-      ({ senderId, kind, deleted }) => senderId === app.me!.id && kind !== 'system' && !deleted && !kindRow(kind).answers,
+      ({ senderId, kind, deleted }) =>
+        senderId === app.me!.id && kind !== 'system' && kind !== 'call' && !deleted && !kindRow(kind).answers,
     );
 
 /** The pieces of one album count as one message. */
