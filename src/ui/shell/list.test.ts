@@ -65,6 +65,8 @@ test('a row says what happened last: typing before a draft, a draft before the l
     ['[Capsule]', 'sealed', {}, { kind: 'capsule', text: 'secret', capsule: { texte: 'secret', openAt: Date.now() + DAY } }],
     ['Bravo', 'open', {}, { kind: 'capsule', capsule: { texte: 'Bravo', openAt: Date.now() - DAY } }],
     ['<b>gras</b>', 'markup', {}, { text: '<b>gras</b>' }],
+    ['Préparer le devis', 'task', {}, { kind: 'tache', text: 'Préparer le devis' }],
+    ['Tâches', 'nameless task', {}, { kind: 'tache' }],
     [
       'Vous\u00a0: Contact partagé · Ben',
       'card',
