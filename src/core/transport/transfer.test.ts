@@ -181,17 +181,17 @@ const text = (value: string) => new TextEncoder().encode(value);
 const helloDigest = 'a'.repeat(64);
 
 test.each<[string, (TransferFrame | Uint8Array<ArrayBuffer>)[], object | string]>([
-  ['one byte short', [begin({}), text('abc'), end], { reason: 'taille_reçue_différente', recu: 3, expected: 4 }],
+  ['one byte short', [begin({}), text('abc'), end], { reason: 'taille_reçue_différente', recu: 3, attendu: 4 }],
   [
     'longer than announced',
     [begin({}), text('abcd'), text('ef'), end],
-    { reason: 'taille_reçue_différente', recu: 6, expected: 4 },
+    { reason: 'taille_reçue_différente', recu: 6, attendu: 4 },
   ],
-  ['longer than nothing', [begin({ size: 0 }), text('a'), end], { reason: 'taille_reçue_différente', recu: 1, expected: 0 }],
+  ['longer than nothing', [begin({ size: 0 }), text('a'), end], { reason: 'taille_reçue_différente', recu: 1, attendu: 0 }],
   [
     'of another content',
     [begin({ sha256: helloDigest }), text('abcd'), end],
-    { reason: 'empreinte_différente', expected: helloDigest },
+    { reason: 'empreinte_différente', attendu: helloDigest },
   ],
   ['without a digest', [text('early'), begin({}), text('abcd'), end], 'abcd'],
   ['after one that was given up', [begin({ id: 'old' }), text('ab'), begin({}), text('abcd'), end], 'abcd'],

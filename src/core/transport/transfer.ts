@@ -31,7 +31,7 @@ export interface TransferEvents {
   complete: { id: string; peerId: UserId; blob: Blob; meta: TransferBegin };
   /** The peer says that it keeps a file it was sent. */
   stored: { id: string; peerId: UserId };
-  error: { id: string; peerId: UserId; reason: string; recu?: number | string; expected?: number | string; meta?: object };
+  error: { id: string; peerId: UserId; reason: string; recu?: number | string; attendu?: number | string; meta?: object };
 }
 
 /** Queued bytes above which sending pauses, and to which the queue must fall before it goes on. */
@@ -268,13 +268,13 @@ export class TransferManager extends TypedEvents<TransferEvents> {
   private async finish(peerId: UserId, { meta, chunks, received }: IncomingTransfer): Promise<void> {
     const { id } = meta;
     if (received !== meta.size || received > MAX_FILE_SIZE) {
-      this._announce('error', { id, peerId, reason: 'taille_reçue_différente', recu: received, expected: meta.size, meta });
+      this._announce('error', { id, peerId, reason: 'taille_reçue_différente', recu: received, attendu: meta.size, meta });
       return;
     }
     const blob = new Blob(chunks, { type: meta.mime || 'application/octet-stream' });
     const recu = meta.sha256 ? await empreinteBlob(blob) : null;
     if (recu && recu !== meta.sha256) {
-      this._announce('error', { id, peerId, reason: 'empreinte_différente', recu, expected: meta.sha256!, meta });
+      this._announce('error', { id, peerId, reason: 'empreinte_différente', recu, attendu: meta.sha256!, meta });
       return;
     }
     this._announce('complete', { id, peerId, blob, meta });
