@@ -25,6 +25,8 @@ export interface DevicePickerOptions {
   actif?: string;
   couperLabel?: string | null;
   coupe?: boolean;
+  /** Asked once the devices are listed, which may take a while: whether the dialog still has its place. */
+  isWanted?: () => boolean;
 }
 
 export interface LevelOptions {
@@ -155,8 +157,9 @@ export async function applySink(elements: Iterable<HTMLMediaElement>, deviceId: 
 
 /** Lets a device be chosen; null when nothing was. */
 export async function openDevicePicker(options: DevicePickerOptions): Promise<DeviceChoice | null> {
-  const { kind, titre, actif = '', couperLabel = null, coupe = false } = options;
+  const { kind, titre, actif = '', couperLabel = null, coupe = false, isWanted = () => true } = options;
   const list = await listDevices();
+  if (!isWanted()) return null;
   const devices = list[KINDS[kind].list];
   return new Promise(resolve => {
     const row = (label: string, isActive: boolean, choice: DeviceChoice, hint = '') =>

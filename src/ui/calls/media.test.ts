@@ -121,3 +121,30 @@ test('whoever turns the camera on and off without end is announced a few times, 
   say(true);
   expect(ana.remoteMedia.get('ben')!.cameraOff).toBe(true);
 });
+
+test.each([
+  ['the devices of a call', () => ana._openCallOptions()],
+  ['its microphones', () => ana._openDeviceMenu('audioinput')],
+])('%s are not shown once the call is folded away or over while they are being listed', async (_, open) => {
+  const dialogs = () => $$('.modal').length;
+  await ana.callFriend(ben);
+  let list = () => {};
+  vi.spyOn(mediaDevices, 'enumerateDevices').mockImplementation(
+    () =>
+      new Promise(resolve => {
+        list = () => resolve([]);
+      }),
+  );
+  const opened = async (meanwhile: () => unknown) => {
+    const opening = open();
+    await meanwhile();
+    list();
+    await Promise.race([opening, expect.poll(dialogs).toBe(1)]);
+    return dialogs();
+  };
+  expect(await opened(() => ana._basculerReduction())).toBe(0);
+  ana._basculerReduction();
+  expect(await opened(() => ana.hangup())).toBe(0);
+  await ana.callFriend(ben);
+  expect(await opened(() => {})).toBe(1);
+});

@@ -16,6 +16,9 @@ export const isNarrow = (): boolean => matchMedia(NARROW).matches;
 /** It rings here, and nobody has answered yet. */
 const isRinging = ({ state, _accepting }: CallManager) => state === 'ringing' && !_accepting;
 
+/** It is in front of everything else: neither over nor folded away to write. */
+export const isInFront = ({ active, reduit }: CallManager): boolean => active && !reduit;
+
 /** Of two: as long as sound comes, the time beside the name says enough. */
 const isPair = ({ peers }: CallManager) => peers.size === 1;
 
@@ -58,7 +61,7 @@ export function _render(calls: CallManager): void {
 }
 
 export function _followCover(calls: CallManager): void {
-  const covers = calls.active && !calls.reduit;
+  const covers = isInFront(calls);
   if (covers === (calls._releaseFocus !== null)) return;
   calls._releaseFocus?.();
   calls._releaseFocus = covers ? coverPage(calls.root) : null;
@@ -375,7 +378,7 @@ export function _callButton(_calls: CallManager, options: CallButtonOptions): HT
 export async function _openCallOptions(calls: CallManager): Promise<void> {
   const { callId } = calls;
   const lists = await listDevices().catch(() => null);
-  if (calls.callId !== callId || !calls.active) return;
+  if (calls.callId !== callId || !isInFront(calls)) return;
   const inUse = (devices: { deviceId: string; label: string }[] = [], chosen: string) => {
     const byDefault = devices.find(({ deviceId }) => deviceId === 'default') ?? devices[0];
     const device = chosen ? devices.find(({ deviceId }) => deviceId === chosen) : byDefault;

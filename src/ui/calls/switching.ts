@@ -6,6 +6,7 @@ import type { CallManager } from './call.ts';
 import { CallOver, capture, sameCall, stopTracks } from './capture.ts';
 import { DEFAULT_DEVICE, listDevices, openDevicePicker } from './devices.ts';
 import { awaitsCamera, loseCamera, takeCamera } from './media.ts';
+import { isInFront } from './screen.ts';
 import type { DeviceKind } from './types.ts';
 
 /** Keeps the chosen device for the next call. */
@@ -25,7 +26,7 @@ export async function _openDeviceMenu(calls: CallManager, kind: DeviceKind): Pro
     },
     audiooutput: { titre: 'Haut-parleurs', actif: calls.outputDeviceId },
   };
-  const choice = await openDevicePicker({ kind, ...menus[kind] });
+  const choice = await openDevicePicker({ kind, ...menus[kind], isWanted: () => isCurrent() && isInFront(calls) });
   if (!choice || !isCurrent()) return;
   const sorties = kind === 'audiooutput' ? (await listDevices()).audioOutputs.length : 0;
   logCall('choix de périphérique', { genre: kind, choix: choice, sorties });
