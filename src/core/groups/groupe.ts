@@ -31,6 +31,12 @@ const MEMBERS_MAX = 500;
 const PINS_MAX = 50;
 /** Characters of one pin: with more, the next version would be too long for everybody. */
 const PIN_MAX = 300;
+/** The same of what an admin says of who leads the group. */
+const CHARTER_MAX = 20_000;
+/** Bytes of a state that an envelope carries. */
+const STATE_MAX = 780_000;
+/** More than any group needs. Only the founder may take the rest, or whoever fills a state could be removed by nobody. */
+const FULL = 600_000;
 export const SLOW_MODE_MAX = 3600;
 export const GROUP_ID_MAX = 64;
 
@@ -173,7 +179,41 @@ export function validerEtat(state: unknown): string[] {
   return [...errors];
 }
 
-export const isState = (value: unknown): value is GroupState => !validerEtat(value).length;
+export const isState = (value: unknown): value is GroupState => !validerEtat(value).length && leavesRoom(value as GroupState);
+
+function sizeOf(value: unknown): number {
+  try {
+    return new TextEncoder().encode(JSON.stringify(value)).length;
+  } catch {
+    return Number.POSITIVE_INFINITY; // nested more deeply than anything can be written
+  }
+}
+
+/** Whether a version can be sent, and the next one as well. */
+export const leavesRoom = (state: GroupState): boolean =>
+  sizeOf(state) <= STATE_MAX && (state.signer === state.owner || sizeOf(essential(state)) <= FULL);
+
+/** Takes out of a long state what somebody may have filled it with; what later applications add to others stays. */
+export const unburdened = (state: GroupState): GroupState => (sizeOf(state) > FULL / 2 ? essential(state) : state);
+
+function essential(state: GroupState): GroupState {
+  const { v, groupId, version, owner, name, avatar, members, roles, permissions, pins = [], inviteEpoch } = state;
+  const { genesis, genesisHash, keys, reign, lowered, charters, updatedAt, updatedBy, signer, signature } = state;
+  const { slowModeSeconds, requireApproval, libraryRoles, pinRoles, inviteRoles } = permissions;
+  const among = (list: GroupRole[]) => ROLES.filter(role => list.includes(role));
+  const led = Object.entries(charters ?? {}).filter(([id, one]) => members.includes(id) && sizeOf(one) <= CHARTER_MAX);
+  return {
+    ...{ v, groupId, version, owner, name, avatar, members, roles, inviteEpoch, genesis, genesisHash, reign, lowered },
+    ...{ updatedAt, updatedBy, signer, signature },
+    permissions: {
+      ...{ slowModeSeconds, requireApproval },
+      ...{ libraryRoles: among(libraryRoles), pinRoles: among(pinRoles), inviteRoles: among(inviteRoles) },
+    },
+    pins: pins.filter(pin => sizeOf(pin) <= PIN_MAX),
+    keys: Object.fromEntries(Object.entries(keys).filter(([id, key]) => isId(id) && isThumbprint(key))),
+    charters: Object.fromEntries(led),
+  };
+}
 
 export function creerEtatGenesis({
   groupId,
@@ -308,7 +348,8 @@ function mayMake(state: GroupState, next: GroupState, id: UserId): boolean {
     pins: () => holds('pin') && (next.pins ?? []).every(pin => JSON.stringify(pin).length <= PIN_MAX),
   };
   const changes = differing(state, next);
-  return changes.length > 0 && keepsRecords(state, next) && changes.every(field => own(rules, field)?.() ?? false);
+  const isNew = added.length + gone.length > 0 || changes.includes('permissions') || changes.includes('pins');
+  return isNew && keepsRecords(state, next) && changes.every(field => own(rules, field)?.() ?? false);
 }
 
 /**

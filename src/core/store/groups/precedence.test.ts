@@ -180,6 +180,50 @@ test('an admin who gave one member alone a version far ahead is gone for him too
   await agreed(group, rest, ({ members }) => expect(members).not.toContain(idOf(rogue)));
 });
 
+test.each<[string, (size: number, state: GroupState) => object]>([
+  ['a text', size => ({ more: 'x'.repeat(size) })],
+  [
+    'people who never were members',
+    (size, { keys }) => {
+      const invented = Array.from({ length: size / 90 }, (_, n) => [`kl-ZZZZ-${1000 + n}`, 'a'.repeat(64)]);
+      return { keys: { ...keys, ...Object.fromEntries(invented) } };
+    },
+  ],
+])('an admin who fills the state with %s can still be removed', async (_what, filling) => {
+  const group = await signedGroup(4);
+  const { people, village, chatId, founder, stateOn } = group;
+  const rogue = people[2]!;
+  await founder.setRole(chatId, idOf(rogue), 'admin');
+  await village.quiet();
+  const { charters: _, ...held } = stateOn(rogue);
+  const sizeOf = (state: GroupState) => JSON.stringify(state).length;
+  for (const [n, size] of [600_000, 785_900].entries()) {
+    const changes = { reign: held.reign! + 1 + n, ...filling(size - sizeOf(held) - 300, held) };
+    const fill = (rest: string) => forge(rogue, held, { ...changes, rest } as object, held.version + 1 + n);
+    const etat = await fill('x'.repeat(size - sizeOf(await fill(''))));
+    for (const app of people) if (app !== rogue) await rogue._envoyerEtat(rogue.chats.get(chatId)!, idOf(app), etat);
+  }
+  await village.quiet();
+  await founder.removeGroupMember(chatId, idOf(rogue));
+  const rest = people.filter(app => app !== rogue);
+  const state = await agreed(group, rest, ({ members }) => expect(members).toEqual(rest.map(idOf)));
+  expect(sizeOf(state)).toBeLessThan(780_000); // more does not fit into an envelope
+});
+
+test('a plain member who lists the same people in another order takes nothing back', async () => {
+  const { people, village, chatId, moderator, stateOn } = await signedGroup(4);
+  const member = people[3]!;
+  const former = stateOn(member);
+  await moderator.setSlowMode(chatId, 30);
+  await village.quiet();
+  let etat: GroupState;
+  do etat = await forge(member, former, { members: former.members.toReversed() });
+  while (etat.signature! < stateOn(moderator).signature!);
+  for (const app of people) if (app !== member) await member._envoyerEtat(member.chats.get(chatId)!, idOf(app), etat);
+  await village.quiet();
+  expect(people.map(app => stateOn(app).permissions.slowModeSeconds)).toEqual([30, 30, 30, 30]);
+});
+
 test('when two admins remove each other in the same moment, the others still come to one state', async () => {
   const group = await signedGroup(6);
   const { people, village, chatId, founder } = group;

@@ -10,11 +10,13 @@ import {
   differing,
   empreinteGenesis,
   etatSuivant,
+  leavesRoom,
   permissionsDe,
   peut,
   resumeChangements,
   signerBibliotheque,
   signerEtat,
+  unburdened,
   validerEtat,
 } from '../../groups/groupe.ts';
 import { groupNameValide } from '../../groups/names.ts';
@@ -226,13 +228,15 @@ async function nextVersion(
     if (!fields) return null;
     const leads = isAdmin(held, id);
     const base = leads && above ? { ...held, ...highest(held, above) } : held;
-    const next = etatSuivant(base, fields, { par: id, genesis: chat.genesis });
+    let next = etatSuivant(base, fields, { par: id, genesis: chat.genesis });
     if (base === held && !differing(held, next).length) return null;
     if (leads) {
       Object.assign(next, reigning(base, next));
       next.charters = await chartersWith(next, id, identity.sign.private);
+      next = unburdened(next);
     }
     const details = validerEtat({ ...next, signature: UNSIGNED });
+    if (!details.length && !leavesRoom(next)) details.push('etat_trop_gros');
     if (details.length) throw Object.assign(refusal('etat_invalide'), { details });
     const signed = await signerEtat(next, identity.sign.private, id);
     if (chat.state === held) return signed; // else another page of this browser was quicker
