@@ -236,6 +236,10 @@ export interface ReplyQuote {
   id: string;
   text: string;
   senderId: UserId;
+  /** What is quoted, where it has no words. */
+  kind?: Kind;
+  /** This device did not have the message when it was quoted: the words are those of whoever quotes. */
+  isTold?: true;
 }
 export type MessageState = 'sending' | 'sent' | 'queued' | 'failed' | 'delivered' | 'read';
 export interface Attachment {

@@ -5,6 +5,7 @@ import { t } from '../../i18n/index.ts';
 import { holdPage, toast, toldToWait } from '../kit/dom.ts';
 import type { ChatView } from './chat.ts';
 import { DELAI_BROUILLON } from './constants.ts';
+import { quotedText } from './lines.ts';
 import { takesKey } from './mentions.ts';
 import { authorOf } from './message.ts';
 
@@ -62,10 +63,8 @@ export async function sendCurrent(view: ChatView): Promise<void> {
   // A click on the button took it, and with it the keyboard of a phone
   if (document.activeElement === nodes.send) nodes.input.focus({ preventScroll: true });
   view.scrollToBottom({ instant: true }); // from there the list follows the new message
-  // A status is gone at its end: no quote keeps its words
-  const quoteOf = (msg: Message) => (msg.kind === 'statut' ? t('statut.menu') : view._quoteText(msg));
   try {
-    await app.sendText(chatId, text, { replyTo: replyTo && { ...replyTo, text: quoteOf(replyTo) } });
+    await app.sendText(chatId, text, { replyTo: replyTo && { ...replyTo, text: quotedText(view, replyTo) } });
   } catch (error) {
     giveBack(view, chatId, text);
     const { code, message } = error as StoreError;

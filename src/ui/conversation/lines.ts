@@ -19,6 +19,10 @@ export function _quoteText(_view: ChatView, msg: Message): string {
   }
 }
 
+/** What an answer quotes of it. A status is gone at its end: no quote keeps its words. */
+export const quotedText = (view: ChatView, msg: Message): string =>
+  msg.kind === 'statut' ? t('statut.menu') : view._quoteText(msg);
+
 const STATES: Record<MessageState, { pictogram: string; className?: string; label: string }> = {
   sending: { pictogram: 'clock', label: 'envoi…' },
   queued: { pictogram: 'clock', label: 'en file' },

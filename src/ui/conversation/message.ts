@@ -9,7 +9,7 @@ import { cites, words } from './bubble.ts';
 import type { ChatView } from './chat.ts';
 import { ouvrirFil } from './fil.ts';
 import { rowOf } from './kinds.ts';
-import { withPath } from './lines.ts';
+import { quotedText, withPath } from './lines.ts';
 import { messageElement } from './place.ts';
 import { reactToAll, selectable } from './selection.ts';
 import type { MessageAction } from './types.ts';
@@ -151,13 +151,19 @@ function bubble(view: ChatView, msg: Message): HTMLElement {
   return element;
 }
 
-function quote(view: ChatView, { replyTo }: Message): HTMLElement | null {
+function quote(view: ChatView, { replyTo, senderId }: Message): HTMLElement | null {
   if (!replyTo) return null;
+  const isTold = replyTo.isTold && ![view.app.me?.id, replyTo.senderId].includes(senderId); // not by the one who said it
   return el(
     'div',
     { className: 'reply-quote' },
-    el('strong', { dir: 'auto', text: authorOf(view, replyTo.senderId) }),
-    el('span', { dir: 'auto', text: unbroken(replyTo.text || t('chat.voice')) }),
+    el(
+      'div',
+      {},
+      el('strong', { dir: 'auto', text: authorOf(view, replyTo.senderId) }),
+      isTold && el('small', { text: t('chat.quoteTold', { nom: nameOf(view, senderId) }) }),
+    ),
+    el('span', { dir: 'auto', text: unbroken(replyTo.text || quotedText(view, replyTo as unknown as Message)) }),
   );
 }
 

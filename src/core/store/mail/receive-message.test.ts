@@ -214,6 +214,26 @@ test('whatever its length, a message keeps no more than people write', async () 
   });
 });
 
+test('an answer quotes the words that stand here; where there are none, the quote is marked as told by its sender', async () => {
+  const answer = (msgId: string, id: string, senderId = ANA) =>
+    receive(BEN, text(msgId, 'Ah ?', { replyTo: { id, text: 'Je démissionne', senderId } }));
+  const quoted = async (id: string) => (await stored(id))!.replyTo;
+  const told = { text: 'Je démissionne', isTold: true };
+
+  await receive(ANA, text('m_1', 'Je descends', { chatId: CHAT }));
+  await receive(ANA, { ...text('m_2', ''), kind: 'image', chatId: CHAT });
+  await answer('m_3', 'm_1');
+  await answer('m_4', 'm_2');
+  await answer('m_5', 'm_1', BEN);
+  await answer('m_6', 'm_7', BEN);
+  expect(await quoted('m_3')).toEqual({ id: 'm_1', senderId: ANA, kind: 'text', text: 'Je descends' });
+  expect(await quoted('m_4')).toEqual({ id: 'm_2', senderId: ANA, kind: 'image', text: '' });
+  expect([await quoted('m_5'), await quoted('m_6')]).toMatchObject([told, told]);
+
+  await receive(BEN, text('m_7', 'Quicker than this'));
+  expect(await quoted('m_6')).toEqual({ id: 'm_7', senderId: BEN, kind: 'text', text: 'Quicker than this' });
+});
+
 test('mentions are kept when they name people', async () => {
   const mentions = [{ id: ANA, nom: ' Ana ', cle: 'x' }, { id: 'nobody', nom: 'Ana' }, 5];
   await receive(BEN, text('m_1', '@Ana', { groupId: 'g_1', chatName: 'Révisions', mentions }));

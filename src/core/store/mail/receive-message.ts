@@ -3,6 +3,7 @@
  * its sender.
  */
 import { doitNotifierMention, mentionsValide } from '../../conversation/mentions.ts';
+import { texteOuvert } from '../../extras/capsule.ts';
 import { groupIdValide, groupNameValide } from '../../groups/names.ts';
 import { fileNameOf } from '../../media/attachment-kinds.ts';
 import { notifierMention } from '../../native/native.ts';
@@ -10,19 +11,22 @@ import { db, STORES } from '../../transport/db.ts';
 import { depotValide } from '../../transport/depot.ts';
 import {
   b64ToBytes,
+  type ChatId,
   chatIdForGroup,
   type Envelope,
+  KIND,
   type Kind,
   peerFromDmChat,
   randomId,
   type UserId,
 } from '../../transport/protocol.ts';
+import { beginningOf } from '../../transport/reading.ts';
 import { placeAnswers } from '../answers.ts';
 import { AHEAD_MAX } from '../clocks.ts';
 import { expire, noteLate } from '../ephemere.ts';
 import { keepFile } from '../files/storage.ts';
 import { ID_MAX, QUOTE_MAX } from '../limits.ts';
-import { ASIDE, findMessage, isMadeBy, takeUpMessage } from '../messages.ts';
+import { ASIDE, findMessage, isMadeBy, messageBy, takeUpMessage } from '../messages.ts';
 import { nomDe } from '../people/contacts.ts';
 import { isSeen, isVisible } from '../sight.ts';
 import type { App } from '../store.ts';
@@ -108,6 +112,7 @@ export async function _receiveMessage(app: App, fromId: UserId, body: Received<M
     }
     acknowledge(app, held, message, !known, active());
   }
+  if (!known) await completeQuotes(app, message);
   const depot = message.attachment?.depot;
   if (depot && !known?.attachment?.depot && !(isOver && !(await db.get(STORES.MESSAGES, id)))) {
     await app._preparerReception(chatId, message, depot, known ? DIRECT_LEAD : 0);
@@ -137,7 +142,7 @@ async function recordOf(
     ...payloads,
     mentions: body.mentions ? mentionsValide(body.mentions) : [],
     threadId: isText(body.threadId, ID_MAX) ? body.threadId : null,
-    replyTo: quoteOf(body.replyTo),
+    replyTo: await quoteOf(app, origin.chatId, body.replyTo),
     reactions: {},
     receipts: {},
     state: own ? 'sent' : 'delivered',
@@ -200,10 +205,27 @@ function chatOf(app: App, fromId: UserId, { chatId, groupId, chatName }: Receive
   return peerId && peerId !== self ? app._ensureDmChat(peerId) : null;
 }
 
-function quoteOf(value: unknown): ReplyQuote | null {
+/** What a message quotes: the words that stand here, or else those that its sender says were written. */
+async function quoteOf(app: App, chatId: ChatId, value: unknown): Promise<ReplyQuote | null> {
   const { id, text, senderId } = (value ?? {}) as Record<keyof ReplyQuote, unknown>;
   if (!isText(id, ID_MAX) || typeof text !== 'string' || !isText(senderId, ID_MAX)) return null;
-  return { id, text: text.slice(0, QUOTE_MAX), senderId };
+  const original = await messageBy(app, senderId, id);
+  if (original?.chatId === chatId && !original.deleted) return quoteFrom(original, id);
+  return { id, text: text.slice(0, QUOTE_MAX), senderId, isTold: true };
+}
+
+function quoteFrom({ senderId, kind, text, capsule, attachment }: Message, id: string): ReplyQuote {
+  const name = kind === KIND.FILE || kind === KIND.DEVOIR_RENDU ? attachment?.name : '';
+  const words = kind === KIND.STATUT ? '' : text || texteOuvert(capsule) || name || ''; // a status is gone at its end
+  return { id, text: beginningOf(words, QUOTE_MAX), senderId, kind };
+}
+
+/** An answer can be quicker than what it quotes. */
+async function completeQuotes(app: App, message: Message): Promise<void> {
+  for (const { id, chatId, replyTo } of app.messagesOf(message.chatId)) {
+    if (!replyTo?.isTold || replyTo.id !== message.id || replyTo.senderId !== message.senderId) continue;
+    await app._patchMessage(chatId, id, { replyTo: quoteFrom(message, message.id) }).catch(() => {}); // it stays as it was told
+  }
 }
 
 /** The attachment as this device keeps it, its bytes stored when they came along. What is here or under way already stays. */
