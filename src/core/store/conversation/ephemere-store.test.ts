@@ -257,6 +257,15 @@ test.each<[string, () => Promise<unknown>]>([
   expect(opened.mock.calls.filter(([, mode]) => mode === 'readwrite')).toEqual([]); // nothing more to delete
 });
 
+test('what was written offline after a lifetime began goes here as with those who get it only now', async () => {
+  await db.kvSet(PULL_COMPLETE, Date.now());
+  await write('parti', 5 * MINUTE, { senderId: ANA, state: 'sent' });
+  await write('en attente', 5 * MINUTE, { senderId: ANA, state: 'queued' });
+  await receive({ depuis: Date.now() - 8 * MINUTE });
+  await app._purgerEphemeres(Date.now() + 2 * DAY);
+  expect((await db.lastMessages(chat.id)).filter(({ system }) => !system).map(({ text }) => text)).toEqual(['parti']);
+});
+
 test('two who change a setting at once, after someone whose clock is ahead, do not exchange theirs', async () => {
   const setAt = Date.now() + 60 * MINUTE;
   const dates = [];

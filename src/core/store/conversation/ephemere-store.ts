@@ -55,7 +55,7 @@ async function apply(
 
 /**
  * What is here when the first lifetime begins was written before it, whatever its date: nobody was told that it would go. Of one that
- * has waited for this device only the dates can tell.
+ * has waited for this device only the dates can tell, as they do of what has not left yet with those who will get it.
  */
 async function writtenBefore(
   { id }: Chat,
@@ -66,7 +66,8 @@ async function writtenBefore(
   const stored = await db.range(STORES.MESSAGES, 'chatTs', range);
   const now = Date.now(); // the user's next message may be there already
   const since = isHeard && depuis > now - 2 * SKEW_MAX ? depuis : now;
-  return stored.filter(({ ts, system }) => ts > since && !system);
+  const isHere = ({ state }: Message) => !isHeard || !['sending', 'queued', 'failed'].includes(state);
+  return stored.filter(message => message.ts > since && !message.system && isHere(message));
 }
 
 function announce(app: App, chatId: ChatId, duree: number): void {
