@@ -32,7 +32,7 @@ const othersOf = ({ app, members }: CallManager): UserId[] => members.filter(id 
 
 export async function accept(calls: CallManager): Promise<void> {
   const { callId, invitedBy } = calls;
-  if (calls.state !== 'ringing' || calls._accepting || !callId) return;
+  if (calls.state !== 'ringing' || calls._accepting || !callId || calls._leftCall === callId) return;
   calls._accepting = true;
   calls._accepteAt = maintenant();
   calls._reponseDiteAt = maintenant();

@@ -425,6 +425,22 @@ test('a camera that opens while the call ends can be switched on in the next one
   await expect.poll(() => received(ben, ana)).toEqual({ sound: true, picture: true });
 });
 
+test('who hangs up is silent at once, and does not come back into the group’s call on a slow line', async () => {
+  const [ana, ben, cid] = ['ana', 'ben', 'cid'].map(id => Phone.real(id, EVERYBODY)) as [Phone, Phone, Phone];
+  void ana.callGroup();
+  await Promise.all([ben, cid].map(ring));
+  await cid.accept();
+  await connected(ana, cid);
+  for (const phone of [ben, cid]) phone.carry = async to => (to === 'dan' ? new Promise(() => {}) : 'delivered');
+  void ben.accept();
+  void ben.hangup();
+  await expect.poll(() => ben.state, { timeout: 3000 }).toBe('idle');
+  expect(ben.said.slice(-3)).toEqual(['leave to ana', 'leave to cid', 'leave to dan']);
+  expect([...cid.peers.keys()]).toEqual(['ana']);
+  void cid.hangup();
+  expect(cid.localStream!.getTracks().map(({ enabled }) => enabled)).toEqual([false]);
+});
+
 test('a call that is hung up while it is being connected leaves no connection in memory', async () => {
   const [ana, ben] = [Phone.real('ana', EVERYBODY), Phone.real('ben', EVERYBODY)];
   const connection = new Promise<WeakRef<object>>(resolve => {

@@ -407,6 +407,18 @@ test('in a group that still rings, one who answers and cannot be reached ends no
   expect([ana!.state, cid!.state]).toEqual(['connected', 'connected']);
 });
 
+test('who has declined can no longer answer while the others are told', async () => {
+  void ana!.callGroup();
+  await pass();
+  cid!.carry = () => new Promise(() => {});
+  cid!.openMedia = vi.fn(async () => true);
+  void cid!.reject();
+  await cid!.accept();
+  await pass(2);
+  expect([cid!.state, cid!.said]).toEqual(['idle', ['reject to ana', 'reject to ben', 'reject to dan']]);
+  expect(cid!.openMedia).not.toHaveBeenCalled();
+});
+
 test('a group call that everybody declines ends, and one that is over rings for nobody', async () => {
   void ana!.callGroup();
   await pass();

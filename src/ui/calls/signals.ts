@@ -12,7 +12,9 @@ const TRACE_MAX = 120;
 const KEPT_FOR_LATER: ReadonlySet<string> = new Set(['leave', 'reject', 'busy']);
 
 export async function _signal(calls: CallManager, peerId: UserId, payload: CallPayload): Promise<EmitResult> {
-  const { action } = payload;
+  const { action, callId } = payload;
+  // Any other word would bring this device back into a call that it has said goodbye to
+  if (callId === calls._leftCall && !KEPT_FOR_LATER.has(action)) return 'failed';
   const named = { ...payload, appareil: calls._monAppareil() };
   const status = await calls.app.sendCall(peerId, named, { queue: KEPT_FOR_LATER.has(action), mirror: action !== 'ice' });
   calls._trace('out', peerId, action, status);
@@ -50,6 +52,9 @@ export async function _prevenirMesAppareils(
 
 export function _announceLeave(calls: CallManager, callId: string): Promise<void> {
   calls._leftCall = callId;
+  // Nobody hears or sees this side while the others are told
+  const tracks = [calls.localStream, calls.screenStream].flatMap(stream => stream?.getTracks() ?? []);
+  for (const track of tracks) track.enabled = false;
   return settledWithin(calls._peerIds().map(peerId => sayLeave(calls, peerId, callId)));
 }
 
