@@ -441,6 +441,26 @@ test('who hangs up is silent at once, and does not come back into the group’s 
   expect(cid.localStream!.getTracks().map(({ enabled }) => enabled)).toEqual([false]);
 });
 
+test('in a group nobody waits until the caller’s device has acknowledged an answer', async () => {
+  const [ana, ben, cid] = ['ana', 'ben', 'cid'].map(id => Phone.real(id, EVERYBODY)) as [Phone, Phone, Phone];
+  void ana.callGroup();
+  await Promise.all([ben, cid].map(ring));
+  await expect.poll(() => cid._preOffres.get('ana')?.reponsePrete).toBe(true);
+  await ben.accept();
+  await connected(ana, ben);
+  const { _signal: signal, _preparerMediaPourDecrochage: prepare } = cid;
+  cid._signal = async (to, payload) => {
+    await signal.call(cid, to, payload);
+    return payload.action === 'answer' && to === 'ana' ? new Promise(() => {}) : 'delivered';
+  };
+  cid._preparerMediaPourDecrochage = async () => {
+    await expect.poll(() => cid.pendingOffers.has('ben')).toBe(true);
+    return prepare.call(cid);
+  };
+  void cid.accept();
+  await expect.poll(() => cid.peers.get('ben')?.state, { timeout: 10_000 }).toBe('connected');
+});
+
 test('a call that is hung up while it is being connected leaves no connection in memory', async () => {
   const [ana, ben] = [Phone.real('ana', EVERYBODY), Phone.real('ben', EVERYBODY)];
   const connection = new Promise<WeakRef<object>>(resolve => {

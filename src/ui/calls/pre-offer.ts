@@ -162,13 +162,12 @@ export async function _envoyerReponsesAnticipees(calls: CallManager): Promise<vo
   for (const [peerId, link] of [...calls.peers]) {
     if (!link.reponsePrete || calls.callId !== callId || !callId) continue;
     link.reponsePrete = false;
-    const sending = sendAnswer(calls, peerId, link);
+    void sendAnswer(calls, peerId, link); // the others of a group would wait for its acknowledgement
     calls.marquerLatence('reponseEnvoyee');
     calls._libererCandidats(peerId);
     await addCandidates(link, link.pendingCandidates.splice(0));
     const ms = Math.round(maintenant() - calls._accepteAt);
     logCall('réponse SDP précalculée envoyée au décrochage', { a: peerId, ms });
-    await sending;
   }
 }
 
