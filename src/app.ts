@@ -92,13 +92,17 @@ async function start(): Promise<void> {
 
 async function openApplication(): Promise<void> {
   await app.init();
-  const { language, theme } = app.settings;
-  setLanguage(language || navigator.language.slice(0, 2));
+  setLanguage(app.settings.language || navigator.language.slice(0, 2));
   const shell = await loadShell();
   await Promise.all([languageReady(), app.isReady && loadLock(), shell?.endFormerCall()]);
   applyI18n();
-  const prefersDark = theme === 'system' && matchMedia('(prefers-color-scheme: dark)').matches;
-  document.documentElement.dataset.theme = theme === 'dark' || prefersDark ? 'dark' : 'light';
+  const system = matchMedia('(prefers-color-scheme: dark)');
+  const applyTheme = () => {
+    const { theme } = app.settings;
+    document.documentElement.dataset.theme = theme === 'dark' || (theme === 'system' && system.matches) ? 'dark' : 'light';
+  };
+  applyTheme();
+  system.addEventListener('change', applyTheme); // the entry screen follows it, too
   if (app.isReady) await boot();
   else await openEntryScreen();
   void shell?.journaliserPlateforme(app); // it may ask the person something

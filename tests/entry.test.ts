@@ -256,9 +256,11 @@ test('whoever is signed in when a server loses its data, and now wants an invita
 
 test('the keyboard alone is enough, and a checker finds nothing serious in either theme', async () => {
   for (const colorScheme of ['light', 'dark'] as const) {
-    const ana = await arrive({ colorScheme });
+    const ana = await arrive({ colorScheme: colorScheme === 'dark' ? 'light' : 'dark' });
     const { page } = ana;
     await page.waitForSelector('#server-state[data-state=ok]');
+    await page.emulateMedia({ colorScheme }); // the system changes it in the evening
+    await page.waitForSelector(`[data-theme=${colorScheme}]`);
     expect(await ana.flaws()).toEqual([]);
     await page.press('[data-tab=restore]', 'Enter');
     expect(await ana.flaws()).toEqual([]);
