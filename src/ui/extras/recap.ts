@@ -49,7 +49,9 @@ export function creerBandeRecap(ui: Ui, chatId: ChatId, firstUnreadId: string): 
       'div',
       { className: 'recap-band__text' },
       el('strong', { text: t('recap.titre', { n: total }) }),
-      el('span', { text: summary.join(' · ') || t('recap.aucunDetail') }),
+      summary.length
+        ? el('span', { text: summary.join(' · ') })
+        : el('span', { className: 'recap-band__hint', text: t('recap.aucunDetail') }),
     ),
     el('button', {
       type: 'button',

@@ -217,7 +217,7 @@ export const SECTIONS: readonly { title: string; rows: readonly Row[] }[] = [
   {
     title: 'settings.account',
     rows: [
-      ui => row({ icon: 'contacts', label: 'settings.myId', hint: ui.app.me!.id }, () => ui.copyMyId()),
+      ui => row({ icon: 'contacts', label: 'settings.myId', hint: ui.app.me!.id.toUpperCase() }, () => ui.copyMyId()),
       ui => row({ icon: 'logout', label: 'settings.logout', danger: true }, () => ui.logout()),
       ui => row({ icon: 'trash', label: 'settings.wipe', danger: true }, () => ui.wipeAll()),
     ],

@@ -122,7 +122,7 @@ export function ouvrirPlanningModal({ app, chat }: Around, chatId: ChatId): Moda
   void agendaMessages(app, chatId)
     .catch(() => app.messagesOf(chatId)) // what the disk refuses to tell is missing
     .then(messages => {
-      if (!paint(messages)) week.append(el('p', { className: 'soft', text: t('planning.none') }));
+      if (!paint(messages)) next.textContent = t('planning.none');
       week.ariaBusy = null;
     });
   return handle;
