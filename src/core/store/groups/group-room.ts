@@ -5,8 +5,10 @@ import { Allowance } from '../limits.ts';
 import { Queues } from '../queues.ts';
 import type { Chat, DirectoryProfile } from '../types.ts';
 
-/** The same version is not sent to the same person again within this time. */
+/** The same version is not sent to the same person again within this time; after a few times, within twice as long each time. */
 const ANSWERED = 5000;
+const ANSWERED_MAX = 3_600_000;
+const FEW = 5;
 /** How long whoever made a conversation on this device may also say how it is ruled, and whose its documents are. */
 const FOUNDING = 60_000;
 
@@ -45,7 +47,7 @@ export class GroupRoom {
   /** Groups whose founder's device has asked since its start what it may have forgotten. */
   surveyed = new Set<ChatId>();
   /** The version that each person was last sent in answer, by group and person. */
-  answers = new Map<string, { signature: string | null; at: number }>();
+  answers = new Map<string, { signature: string | null; at: number; times: number }>();
   /** Searches that each person may set off. */
   searches = new Allowance(10, 60_000);
   /** Libraries sent to someone who has an older one. */
@@ -67,8 +69,9 @@ export class GroupRoom {
     const key = `${chatId} ${id}`;
     const [signature, now] = [state?.signature ?? null, Date.now()];
     const last = this.answers.get(key);
-    if (last?.signature === signature && now - last.at < ANSWERED) return false;
-    this.answers.set(key, { signature, at: now });
+    const times = last?.signature === signature ? last.times : 0;
+    if (times && now - last!.at < Math.min(ANSWERED_MAX, ANSWERED * 2 ** Math.max(0, times - FEW))) return false;
+    this.answers.set(key, { signature, at: now, times: times + 1 });
     return true;
   }
 

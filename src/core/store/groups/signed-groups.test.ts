@@ -375,6 +375,18 @@ test('a member who asks again and again to be let in is sent the group once', as
   expect(village.sent.filter(({ from, body }) => from === idOf(founder) && body.action === 'state')).toHaveLength(1);
 });
 
+test('a member who asks for the group every few seconds is sent it ever less often', async () => {
+  const { people, village, groupId, founder } = await signedGroup(3);
+  village.sent.length = 0;
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() });
+  for (let times = 0; times < 100; times++) {
+    vi.setSystemTime(Date.now() + 6000);
+    await founder._receiveGroupSync(idOf(people[2]!), { kind: 'group-sync', action: 'state-request', groupId });
+  }
+  vi.useRealTimers();
+  expect(village.sent.filter(({ from, body }) => from === idOf(founder) && body.action === 'state').length).toBeLessThan(12);
+});
+
 test('another device of the account, and one that had deleted the conversation, have the group as it is', async () => {
   const { people, village, chatId, groupId, founder, stateOn } = await signedGroup(3);
   const member = people[2]!;
