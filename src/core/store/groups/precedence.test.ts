@@ -210,6 +210,24 @@ test.each<[string, (size: number, state: GroupState) => object]>([
   expect(sizeOf(state)).toBeLessThan(780_000); // more does not fit into an envelope
 });
 
+test('the library, the pins and the links that an admin took from everybody are back once he is removed', async () => {
+  const { people, village, chatId, founder, stateOn } = await signedGroup(4);
+  const rogue = people[2]!;
+  await founder.setRole(chatId, idOf(rogue), 'admin');
+  await village.quiet();
+  const held = stateOn(rogue);
+  const permissions = { ...held.permissions, slowModeSeconds: 9, libraryRoles: [], pinRoles: [], inviteRoles: [] };
+  await rogue._envoyerEtat(
+    rogue.chats.get(chatId)!,
+    idOf(founder),
+    await forge(rogue, held, { permissions, reign: held.reign! + 1 }),
+  );
+  await village.quiet();
+  expect(founder.peutGerer(chatId, 'library')).toBe(false);
+  await founder.removeGroupMember(chatId, idOf(rogue));
+  expect(stateOn(founder).permissions).toEqual({ ...held.permissions, slowModeSeconds: 9 });
+});
+
 test('a plain member who lists the same people in another order takes nothing back', async () => {
   const { people, village, chatId, moderator, stateOn } = await signedGroup(4);
   const member = people[3]!;

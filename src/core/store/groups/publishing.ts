@@ -12,6 +12,7 @@ import {
   etatSuivant,
   leavesRoom,
   permissionsDe,
+  permissionsDefaut,
   peut,
   resumeChangements,
   signerBibliotheque,
@@ -232,6 +233,10 @@ async function nextVersion(
     if (base === held && !differing(held, next).length) return null;
     if (leads) {
       Object.assign(next, reigning(base, next));
+      // Whoever leads no longer may have shut everybody out of the library, and no screen opens it again
+      if (adminsDe(held).some(admin => !isAdmin(next, admin))) {
+        next.permissions = { ...permissionsDefaut(), slowModeSeconds: permissionsDe(next).slowModeSeconds };
+      }
       next.charters = await chartersWith(next, id, identity.sign.private);
       next = unburdened(next);
     }
