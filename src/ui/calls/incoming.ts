@@ -220,10 +220,15 @@ function mayApply(calls: CallManager, signal: Signal<'offer' | 'answer'>): boole
   const { from, action } = signal;
   const link = calls.peers.get(from);
   const known = lineOf(link?.pc.remoteDescription, 'a=fingerprint:');
-  if (!known || known === lineOf(signal, 'a=fingerprint:')) return true;
+  const given = lineOf(signal, 'a=fingerprint:');
+  if (!known || known === given) return true;
   // The inviter has one device in the call: a new connection of his replaces the former one
   if (link!.state === 'connected' && (from !== calls.invitedBy || action === 'answer')) return false;
-  if (action === 'offer') calls._dropPeer(from);
+  if (action === 'offer') {
+    if (given && calls._formerLinks.has(given)) return false; // it was said again, and overtaken
+    if (from === calls.invitedBy) calls._formerLinks.add(known);
+    calls._dropPeer(from);
+  }
   return true;
 }
 

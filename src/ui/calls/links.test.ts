@@ -219,11 +219,15 @@ test('a caller who begins the connection anew just when it stands does not lose 
   await ring(ben);
   await ben.accept();
   await connected(ana, ben);
-  const former = ben.peers.get('ana');
+  const former = ben.peers.get('ana')!;
+  const { sdp } = former.pc.remoteDescription!;
   ana._dropPeer('ben');
   ana._touchPeer('ben');
   await expect.poll(() => ben.peers.get('ana')).not.toBe(former);
   await expect.poll(() => received(ben, ana)).toEqual({ sound: true, picture: false });
+  const link = ben.peers.get('ana');
+  await ben.hear({ action: 'offer', callId: ana.callId, from: 'ana', sdp }); // the former one, said again and overtaken
+  expect(ben.peers.get('ana')).toBe(link);
 });
 
 test.each([

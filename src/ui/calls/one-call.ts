@@ -53,6 +53,8 @@ export class OneCall {
   _remplacants = new Map<UserId, string>();
   /** Devices that were told that another one was faster, as "call id|user id|device id". */
   _perdants = new Map<string, number>();
+  /** Connections of the inviter that he has replaced, by their fingerprints. */
+  _formerLinks = new Set<string>();
   _preparationIce: Promise<RTCIceServer[]> | null = null;
 
   // Own media
