@@ -140,7 +140,7 @@ test('changes at one time to a message that is not loaded are all kept, also whi
   }
 });
 
-test('search finds names, texts, files, people and places, newest first, up to its limit', async () => {
+test('search finds names, texts, files, people, places and open capsules, newest first, up to its limit', async () => {
   app._ensureDmChat(BEN).name = 'Gare centrale';
   await db.putMany(STORES.MESSAGES, [
     message('m_1', 1, { text: 'à la GARE' }),
@@ -149,11 +149,13 @@ test('search finds names, texts, files, people and places, newest first, up to i
     message('m_4', 4, { position: { label: 'Gare du Nord' } as any }),
     message('m_5', 5, { chatId: 'dm_gone', text: 'gare' }),
     message('m_6', 6, { kind: 'vote', text: 'La gare ?' }), // the words of its question
+    message('m_7', 7, { kind: 'capsule', capsule: { texte: 'Sous la gare', openAt: Date.now() - 1 } as any }),
+    message('m_8', 8, { kind: 'capsule', capsule: { texte: 'Sous la gare', openAt: Date.now() + 60_000 } as any }),
   ]);
   const found = async (query: string, limit?: number) =>
     (await app.search(query, limit)).map(({ message: one }) => one?.id ?? 'name').join(' ');
-  expect(await found(' gare ')).toBe('name m_4 m_2 m_1');
-  expect(await found('gar', 3)).toBe('name m_4 m_3');
+  expect(await found(' gare ')).toBe('name m_7 m_4 m_2 m_1');
+  expect(await found('gar', 3)).toBe('name m_7 m_4');
   expect(await found('  ')).toBe('');
 });
 
