@@ -7,6 +7,8 @@ export const WRONG_MAX = 31 * 24 * 3_600_000;
 
 /** The kv value that tells until when this device had read its whole mailbox: nothing that comes later has waited for longer. */
 export const PULL_COMPLETE = 'mailboxReleve';
+/** The kv value that tells when it last began to take in what waited there: later than that, it has not come to the end. */
+export const PULL_BEGUN = 'mailboxEntamee';
 /** How long the server keeps an envelope. */
 export const MAILBOX_KEPT = 7 * 24 * 3_600_000;
 /** The kv value that says that an archive has brought records which may be older than that. */

@@ -1,6 +1,7 @@
 /** The beginning and the end of an account's time on this device. */
 import { appareil } from '../native/device.ts';
 import { db } from '../transport/db.ts';
+import { PULL_BEGUN, PULL_COMPLETE } from './clocks.ts';
 import { ACCESS_ENDED } from './connection.ts';
 import { recountUnread } from './history.ts';
 import { followPages } from './pages.ts';
@@ -30,6 +31,8 @@ async function load(app: App): Promise<void> {
   app.device = await appareil().catch(() => null);
   app.pendingInviteCode = (await db.kvGet<string>('inviteCode')) || '';
   app.mailboxSeq = Number(await db.kvGet('mailboxSeq')) || 0;
+  const isHalfRead = (await db.kvGet<number>(PULL_BEGUN, 0)) > (await db.kvGet<number>(PULL_COMPLETE, 0));
+  if (isHalfRead) app._mail.behindSince = performance.now();
   const account = await db.kvGet<Account>('identity');
   if (account?.id) {
     app.me = account;

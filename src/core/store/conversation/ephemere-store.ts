@@ -16,7 +16,7 @@ import type { Chat, EphemeralBody, Message, Received } from '../types.ts';
 import { pinsOf, setPins } from './pins.ts';
 
 const BACKOFF_MAX = 7 * 86_400_000;
-/** How long a mailbox that cannot be read to its end holds back what has outlived its time. */
+/** How long a mailbox that cannot be read to its end holds back what has outlived its time. While the device sleeps no clock runs. */
 const READING_MAX = 3_600_000;
 
 export async function reglerEphemere(app: App, chatId: ChatId, dureeMs: number): Promise<Chat['ephemere'] | null> {
@@ -132,7 +132,7 @@ async function earliestStart(app: App, fromId: UserId, depuis: unknown): Promise
 export async function _purgerEphemeres(app: App, now = Date.now()): Promise<number> {
   let total = 0;
   const { behindSince } = app._mail;
-  if (behindSince !== null && Date.now() - behindSince < READING_MAX) return total;
+  if (behindSince !== null && performance.now() - behindSince < READING_MAX) return total;
   for (const chat of [...app.chats.values()]) total += await purge(app, chat, now);
   return total;
 }

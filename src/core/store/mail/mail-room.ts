@@ -103,7 +103,7 @@ export class MailRoom {
   pullRequested: Promise<void> | null = null;
   pullTimer: Timer | undefined;
   missedPulls = 0;
-  /** Since when, from a connection on, not all that waited is taken in: until then live numbers do not move the position. */
+  /** Since when, in `performance.now()`, not all that waited is taken in: until then live numbers do not move the position. */
   behindSince: number | null = null;
   get upToDate(): boolean {
     return this.behindSince === null;

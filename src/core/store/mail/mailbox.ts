@@ -6,7 +6,7 @@ import { db } from '../../transport/db.ts';
 import type { MailboxAnswer } from '../../transport/net.ts';
 import { answered } from '../../transport/net-traffic.ts';
 import type { Envelope, UserId } from '../../transport/protocol.ts';
-import { ARCHIVE_READ, MAILBOX_KEPT, PULL_COMPLETE } from '../clocks.ts';
+import { ARCHIVE_READ, MAILBOX_KEPT, PULL_BEGUN, PULL_COMPLETE } from '../clocks.ts';
 import { catchUpBlocks } from '../people/contact-requests.ts';
 import { askWithoutPause } from '../people/server-contacts.ts';
 import type { App } from '../store.ts';
@@ -48,7 +48,7 @@ export async function _onEnvelope(
  */
 export function pullMailbox(app: App): Promise<void> {
   const mail = app._mail;
-  mail.behindSince ??= Date.now();
+  mail.behindSince ??= performance.now();
   closeGate(app);
   mail.pullRequested ??= (async () => {
     await mail.pull;
@@ -72,6 +72,7 @@ async function pullAll(app: App): Promise<void> {
     const { envelopes, seq, count, pending } = answered(await inTime(net.pullMailbox(app.mailboxSeq)));
     const arrival = Date.now();
     askWithoutPause(app);
+    if (envelopes.length) await note(PULL_BEGUN, begun);
     for (const envelope of envelopes) {
       if (!current()) return openGate(app);
       await app._traiterEnveloppe(envelope, null, arrival).catch(error => {
@@ -125,7 +126,7 @@ async function inTime(request: Promise<MailboxAnswer>): Promise<MailboxAnswer> {
 /** Reads the mailbox again from the position, each time after a longer wait. */
 function resumePull(app: App): void {
   const mail = app._mail;
-  mail.behindSince ??= Date.now();
+  mail.behindSince ??= performance.now();
   resumeLater(app, backoff(mail.missedPulls));
   mail.missedPulls += 1;
 }

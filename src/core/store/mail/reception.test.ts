@@ -486,7 +486,7 @@ test('a contact who sends whatever it likes changes nothing of what the user and
   expect(await held()).toEqual(before);
 });
 
-test('a lifetime that was taken back further on in the mailbox erases nothing, though the line is cut while that is read', async () => {
+test('a lifetime that was taken back further on in the mailbox erases nothing, though the line is cut or the page closed while that is read', async () => {
   const DAY = 86_400_000;
   const now = Date.now();
   await db.kvSet(PULL_COMPLETE, now - 4 * DAY);
@@ -503,6 +503,10 @@ test('a lifetime that was taken back further on in the mailbox erases nothing, t
   await read();
   await read(first, 1);
   await read();
+  const next = new App();
+  await next.init();
+  clearInterval(next._minuteurEphemeres);
+  expect((await db.lastMessages(id)).map(({ text }) => text)).toContain('kept');
   await read(last);
   expect([app.chats.get(id)!.ephemere, conversation(noe).includes('kept')]).toEqual([undefined, true]);
 });
