@@ -81,6 +81,10 @@ function keepCandidates({ preIce }: CallManager, { from, candidates = [] }: Sign
 function answerToAnother(calls: CallManager, invitation: Signal<'invite'>): 'busy' | 'mine' | 'ring' {
   const { app, peers, state } = calls;
   const { from } = invitation;
+  if (calls.callId === calls._leftCall) {
+    calls._teardown('local'); // it is over here; the others are still being told
+    return 'ring';
+  }
   if (peers.size || calls.pendingOffers.size || calls.pendingPeers.size) {
     // The other one's page has gone and calls again: what is left of the former call only stands in the way
     if (calls.isGroup || peers.get(from)?.state !== 'reconnecting') return 'busy';

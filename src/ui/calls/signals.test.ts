@@ -407,6 +407,26 @@ test('in a group that still rings, one who answers and cannot be reached ends no
   expect([ana!.state, cid!.state]).toEqual(['connected', 'connected']);
 });
 
+test.each([
+  ['hung up', async () => ben!.accept(), () => ben!.hangup()],
+  ['declined', async () => {}, () => ben!.reject()],
+])(
+  'whoever has just %s is reached by the next caller though the line is slow, and not by that call again',
+  async (_, begin, end) => {
+    void ana!.callFriend(ben!);
+    await pass();
+    await begin();
+    ben!.carry = () => new Promise(() => {});
+    void end();
+    void cid!.callFriend(ben!);
+    await pass();
+    expect([ben!.state, ben!.invitedBy]).toEqual(['ringing', 'cid']);
+    await cid!.hangup();
+    await pass(5);
+    expect(ben!.state).toBe('idle');
+  },
+);
+
 test('who has declined can no longer answer while the others are told', async () => {
   void ana!.callGroup();
   await pass();
