@@ -26,9 +26,14 @@ export function estEmojiSeul(texte?: string | null): boolean {
   return visibleOnes.length === 1 && estEmojiSegment(visibleOnes[0]);
 }
 
-/** Whether a text can be a reaction: one emoji. Where nobody can count characters, at least no words. */
+/** What belongs to an emoji though it is a letter or a mark by itself. */
+const PARTS = /\p{Extended_Pictographic}|[\uFE0E\uFE0F]|\u20E3/gu;
+
+/** Whether a text can be a reaction: one emoji, without letters above it. Where nobody can count characters, at least no words. */
 export const isReaction = (texte: string): boolean =>
-  estEmojiSegment(texte) && (SEGMENTER ? graphemes(texte).length === 1 : !/[\p{L}\p{N}\s]{2}/u.test(texte));
+  estEmojiSegment(texte) &&
+  !/[\p{L}\p{M}]/u.test(texte.replace(PARTS, '')) &&
+  (SEGMENTER ? graphemes(texte).length === 1 : !/[\p{N}\s]{2}/u.test(texte));
 
 /** Cuts a text around its emoji; the pieces joined are the text. */
 export function decouperTexteEmojis(texte?: string | null): Stretch[] {

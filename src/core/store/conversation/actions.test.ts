@@ -71,6 +71,7 @@ test.each([
   ['an unknown operation', BEN, { emoji: '👍', op: 'toggle' }],
   ['no emoji', BEN, { emoji: { a: 1 }, op: 'add' }],
   ['words that would stand under another one’s', BEN, { emoji: '❌ annulé par le professeur', op: 'add' }],
+  ['letters that stand above an emoji', BEN, { emoji: '👍\u036b\u0364\u036c\u0369\u0364', op: 'add' }],
 ])('a received reaction changes nothing when it comes from %s', async (_what, from, fields) => {
   app._ensureDmChat(BEN);
   await app._receiveReaction(from, about('m_ana', fields));
