@@ -4,6 +4,9 @@ import type { UserId } from '../../core/transport/protocol.ts';
 import type { CallManager } from './call.ts';
 import type { CallLink } from './types.ts';
 
+/** So many a connection takes for one description; a call has ten to thirty. */
+const CANDIDATES_TRIED = 300;
+
 /** A link was closed while something was awaited of its connection. Nobody hears of it. */
 class LinkClosed extends Error {}
 
@@ -23,9 +26,15 @@ export function closing(): Pick<CallLink, 'closed' | 'tellClosed'> {
  */
 export const whileOpen = <Result>({ closed }: CallLink, work: Promise<Result>): Promise<Result> => Promise.race([work, closed]);
 
+/**
+ * Gives the connection what fits beside the candidates it has: each costs more than the one before, and a thousand hold up the page for
+ * seconds. The browser forgets them when a new path is sought, so that a long call on bad lines never runs out.
+ */
 export async function addCandidates(link: CallLink, candidates: RTCIceCandidateInit[]): Promise<void> {
+  const known = (link.pc.remoteDescription?.sdp.split('\na=candidate:').length ?? 1) - 1;
+  const fitting = candidates.slice(0, Math.max(0, CANDIDATES_TRIED - known));
   // One that is refused belongs to a description that was replaced
-  await Promise.all(candidates.map(candidate => whileOpen(link, link.pc.addIceCandidate(candidate)).catch(() => {})));
+  await Promise.all(fitting.map(candidate => whileOpen(link, link.pc.addIceCandidate(candidate)).catch(() => {})));
 }
 
 /** Names the connection that a description was made by, on both sides alike. */

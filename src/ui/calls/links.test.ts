@@ -479,3 +479,33 @@ test('a call that is hung up while it is being connected leaves no connection in
   void ana.callFriend(ben);
   await isFreed('the connection', await connection);
 });
+
+test('a link takes as many candidates as a call can use, and others after its path was sought anew', async () => {
+  const [ana, ben] = [Phone.real('ana', EVERYBODY), Phone.real('ben', EVERYBODY)];
+  void ana.callFriend(ben);
+  await ring(ben);
+  await ben.accept();
+  await connected(ana, ben);
+  const { pc } = ben.peers.get('ana')!;
+  const known = () => pc.remoteDescription!.sdp.match(/^a=candidate:/gm)?.length ?? 0;
+  const name = () => /^a=ice-ufrag:(\S+)/m.exec(pc.remoteDescription!.sdp)![1]!;
+  const flood = async () => {
+    for (const host of ['127.0.1.1', '127.0.2.1']) {
+      const candidates = Array.from({ length: 200 }, (_, at) => ({
+        candidate: `candidate:${at} 1 udp 2122260223 ${host} ${2000 + at} typ host ufrag ${name()}`,
+        sdpMid: '0',
+      }));
+      await ben.hear({ action: 'ice', callId: ana.callId, from: 'ana', candidates });
+    }
+  };
+  await flood();
+  expect(known()).toBe(300);
+
+  const former = name();
+  ana.peers.get('ben')!.pc.restartIce();
+  await ana._negotiate('ben');
+  await expect.poll(name).not.toBe(former);
+  expect(known()).toBeLessThan(100);
+  await flood();
+  expect(known()).toBe(300);
+});
