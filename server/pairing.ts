@@ -183,8 +183,10 @@ export function pairingRoutes(app: FastifyInstance, { links, turns }: House): vo
 
   app.post('/pair/join', open, async ({ body }) => {
     const pairing = running(body);
-    if (!admits(pairing, guestOf(body))) requireOpen(pairing);
-    if (pairing.recu) throw new Refusal(409, 'pairing_used');
+    const isItsOwn = admits(pairing, guestOf(body));
+    if (!isItsOwn) requireOpen(pairing);
+    // Its page may have been loaded anew before the archive was installed
+    if (pairing.recu && !(isItsOwn && pairing.answer)) throw new Refusal(409, 'pairing_used');
     pairing.keys.guest ??= keyOf(body);
     if (pairing.etat === 'attente') {
       // Whoever scans at the last moment still has time to read the question.

@@ -562,6 +562,7 @@ describe('pairing', () => {
     expect((await fresh('wait')).body.blob).toBeTruthy();
     expect((await thief('wait')).body).toEqual({ etat: 'inconnu' });
     expect(error(await thief('join'))).toBe('409 pairing_used');
+    expect((await fresh('join')).status).toBe(200); // its page was loaded anew
     expect((await fresh('wait')).body.blob).toBeTruthy();
   });
 

@@ -119,6 +119,11 @@ async function openEntryScreen(): Promise<void> {
   const secret = secretAppairage(location.hash);
   if (secret) cleanAddress();
   showOnboarding(secret ?? undefined);
+  // A pairing link pasted into the address bar above this screen loads no page
+  addEventListener('hashchange', () => {
+    const isFree = !app.me && !document.querySelector('#btn-pair-scan:disabled');
+    if (isFree && secretAppairage(location.hash)) location.reload();
+  });
 }
 
 /** Starts the signed-in application: once a page, from `start` or from the entry screen. */

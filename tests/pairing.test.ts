@@ -196,18 +196,15 @@ test('who photographs a new device’s code and scans it first cannot hand it an
 });
 
 /** A laptop that is signed in and shows its code, and a new device that has opened the link: the question stands on the laptop. */
-async function askedByLink(desk?: Visitor): Promise<{ laptop: Visitor; desk: Visitor; id: string }> {
+async function askedByLink(desk?: Visitor): Promise<{ laptop: Visitor; desk: Visitor; id: string; link: string }> {
   const laptop = await arrive();
   const id = await laptop.signUp('Ana');
   const link = await showCode(laptop.page);
-  if (desk) {
-    await desk.page.goto(link);
-    await desk.page.reload(); // only the fragment has changed
-  }
+  if (desk) await desk.page.goto(link); // only the fragment has changed
   const joined = desk ?? (await arrive(new URL(link).pathname + new URL(link).hash));
   await laptop.page.waitForSelector('.pairing__consent:not(.hidden)');
   expect(new URL(joined.page.url()).hash).toBe('');
-  return { laptop, desk: joined, id };
+  return { laptop, desk: joined, id, link };
 }
 
 test.each<[string, (laptop: Page) => Promise<unknown>, string | null, string]>([
@@ -224,6 +221,45 @@ test.each<[string, (laptop: Page) => Promise<unknown>, string | null, string]>([
   expect(await desk.page.innerText('#pair-status')).toContain(there);
   await desk.page.waitForSelector('#btn-pair-scan:enabled');
   expect(await desk.page.evaluate(() => typeof kelvo)).toBe('undefined');
+});
+
+test('a new device that is loaded anew after it has read the code, or opens the link in a second tab, is still one device', async () => {
+  const shown = 'strong.pair-digits__code';
+  const { laptop, desk, id, link } = await askedByLink();
+  const digits = await desk.page.innerText(shown);
+  await desk.page.reload();
+  expect(await desk.page.innerText(shown)).toBe(digits);
+  const tab = await desk.page.context().newPage();
+  await tab.goto(link);
+  await tab.waitForSelector('#pair-status:has-text("Un autre onglet")');
+  // Also where the person has given the dialog up, and then opens the link again
+  await desk.page.keyboard.press('Escape');
+  await desk.page.reload();
+  await desk.page.click('[data-tab=restore]');
+  expect(await desk.page.isVisible(shown)).toBe(false);
+  await desk.page.goto(link);
+  expect(await desk.page.innerText(shown)).toBe(digits);
+  await authorize(laptop.page, desk.page);
+  expect(await desk.online()).toBe(id);
+});
+
+test('a new device that is loaded anew goes on showing its code, and asks once for the digits', async () => {
+  const [laptop, phone] = await Promise.all([arrive(), arrive()]);
+  const id = await laptop.signUp('Ana');
+  await phone.page.click('[data-tab=restore]');
+  await phone.page.click('#btn-pair-show');
+  const link = await phone.page.innerText('.pair-link__text');
+  await phone.page.reload();
+  expect(await phone.page.innerText('.pair-link__text')).toBe(link);
+  await scan(laptop.page, link);
+  await laptop.page.click('.modal .btn--primary:enabled');
+  await phone.page.waitForSelector('input.pair-digits__code');
+  await phone.page.reload();
+  await phone.page.route('**/api/pair/join', route => route.abort());
+  await carryDigits(laptop.page, phone.page);
+  await phone.page.unroute('**/api/pair/join');
+  await phone.page.reload(); // it has been told the digits already
+  expect(await phone.online()).toBe(id);
 });
 
 test('a deposit goes on when the network is back, is sent once, and waits for the person where it was refused', async () => {
@@ -306,6 +342,7 @@ test('another account’s records give way only with consent', async () => {
     await kelvo.app.createGroupChat({ name: 'Les voisins', memberIds: [] });
     await kelvo.app.logout();
   });
+  await desk.page.reload();
   for (const agrees of [false, true]) {
     const { laptop, id } = await askedByLink(desk);
     await authorize(laptop.page, desk.page);

@@ -31,6 +31,7 @@ export const fr = {
     'L’autre appareil a une version plus ancienne de Kelva. Rechargez-la là-bas, puis recommencez avec un nouveau QR code.',
   'pairProgress.tapezCode': 'Tapez ce code sur l’autre appareil :',
   'pairProgress.codeAffiche': 'Code affiché sur l’autre appareil',
+  'pairProgress.codeApresAccord': 'L’autre appareil affiche ce code dès que vous y appuyez sur « Autoriser ».',
   'pairProgress.mauvaisCode':
     'Ce n’est pas le bon code. Si votre autre appareil n’en affiche aucun, arrêtez ici : quelqu’un d’autre a lu le QR code.',
   'pairProgress.etapeConnexion': 'Connexion',
@@ -178,6 +179,7 @@ export const fr = {
   'onboarding.pairEtape.restauration': 'Appairage : restauration des conversations…',
   'onboarding.pairDone': 'Appairage terminé — {n} messages restaurés.',
   'onboarding.pairFailed': 'Appairage impossible : {msg}',
+  'onboarding.pairElsewhere': 'Un autre onglet est déjà en train de lier cet appareil : continuez là-bas.',
   'onboarding.otherAccountTitle': 'Un autre compte a laissé ses données ici',
   'onboarding.otherAccountText':
     'Les conversations, les fichiers et les contacts d’un autre compte sont encore enregistrés sur cet appareil. Pour continuer, ils doivent en être effacés ; sans sauvegarde, ils seront perdus.',
@@ -230,6 +232,7 @@ export const en: Record<keyof typeof fr, string> = {
     'The other device has an earlier version of Kelva. Reload it there, then start again with a new QR code.',
   'pairProgress.tapezCode': 'Type this code on the other device:',
   'pairProgress.codeAffiche': 'Code shown on the other device',
+  'pairProgress.codeApresAccord': 'The other device shows this code once you press “Authorise” there.',
   'pairProgress.mauvaisCode':
     'That is not the right code. If your other device shows none, stop here: somebody else has read the QR code.',
   'pairProgress.etapeConnexion': 'Connecting',
@@ -374,6 +377,7 @@ export const en: Record<keyof typeof fr, string> = {
   'onboarding.pairEtape.restauration': 'Pairing: restoring conversations…',
   'onboarding.pairDone': 'Pairing complete — {n} messages restored.',
   'onboarding.pairFailed': 'Pairing failed: {msg}',
+  'onboarding.pairElsewhere': 'Another tab is already linking this device: go on there.',
   'onboarding.otherAccountTitle': 'Another account left its data here',
   'onboarding.otherAccountText':
     'The conversations, files and contacts of another account are still stored on this device. To continue, they must be erased from it; without a backup, they will be lost.',

@@ -616,7 +616,7 @@ export interface PairingOptions {
   /** Whether the user has given up; nothing is installed after that. */
   doitArreter?: () => boolean;
   dureeMax?: number;
-  /** Those that the secret names which the new device shows. */
+  /** Of the new device: those that the secret names which it shows, or with which it has read the secret before. */
   keys?: PairingKeys;
   /**
    * Told the digits that both devices know. Where the new device shows the secret, the account comes once the person has typed them there,

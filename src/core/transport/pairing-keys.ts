@@ -13,9 +13,10 @@ const SECRET_PREFIX = 'kelvo/pair-secret/v1:';
 const DIGITS_PREFIX = 'kelvo/pair-digits/v1:';
 const DIGITS = 6;
 
+/** Made for one pairing alone. As text they outlive a page that is loaded anew. */
 export interface PairingKeys {
   publicKey: string;
-  privateKey: CryptoKey;
+  privateKey: JsonWebKey;
 }
 
 export interface Accord {
@@ -25,8 +26,11 @@ export interface Accord {
 }
 
 export async function newPairingKeys(): Promise<PairingKeys> {
-  const { publicKey, privateKey } = await crypto.subtle.generateKey(AGREEMENT, false, ['deriveBits']);
-  return { publicKey: b64url(await crypto.subtle.exportKey('raw', publicKey)), privateKey };
+  const { publicKey, privateKey } = await crypto.subtle.generateKey(AGREEMENT, true, ['deriveBits']);
+  return {
+    publicKey: b64url(await crypto.subtle.exportKey('raw', publicKey)),
+    privateKey: await crypto.subtle.exportKey('jwk', privateKey),
+  };
 }
 
 const digest = async (text: string) => b64url(await sha256(text));
@@ -48,7 +52,8 @@ export async function agree(keys: PairingKeys, other: string, secret: string, is
   if (!isShownHere && (await markOfKey(other)) !== markOf(secret)) return null;
   const publicKey = await crypto.subtle.importKey('raw', fromB64url(other), AGREEMENT, false, []).catch(() => null);
   if (!publicKey) return null;
-  const shared = await crypto.subtle.deriveBits({ name: 'ECDH', public: publicKey }, keys.privateKey, 256);
+  const privateKey = await crypto.subtle.importKey('jwk', keys.privateKey, AGREEMENT, false, ['deriveBits']);
+  const shared = await crypto.subtle.deriveBits({ name: 'ECDH', public: publicKey }, privateKey, 256);
   const exchange = [secret.trim(), ...(isShownHere ? [keys.publicKey, other] : [other, keys.publicKey])].join('.');
   const { buffer } = await sha256(DIGITS_PREFIX + exchange);
   return {

@@ -8,7 +8,7 @@ import { setPublicOrigin } from '../shell/origin.ts';
 import type { ApkInfo, PublicConfig } from '../shell/types.ts';
 import { context } from './context.ts';
 import { cablerLiensLegaux, ligneVersionLegale } from './legal.ts';
-import { errorText, installWithConsent, OFFLINE, whileBusy } from './operation.ts';
+import { errorText, installWithConsent, LINKING, OFFLINE, whileBusy } from './operation.ts';
 import { describeRestoreFile, wireRestore } from './restore.ts';
 import { revealIdentity } from './reveal.ts';
 
@@ -41,7 +41,8 @@ export function showOnboarding(secretAppairage = ''): void {
     void create();
   });
   wireRestore();
-  if (secretAppairage) void import('./pair-entry.ts').then(({ appairerDepuisSecret }) => appairerDepuisSecret(secretAppairage));
+  if (secretAppairage || sessionStorage.getItem(LINKING))
+    void import('./pair-entry.ts').then(({ continuerAppairage }) => continuerAppairage(secretAppairage));
 }
 
 function showTab(active: Tab): void {

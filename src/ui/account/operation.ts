@@ -11,6 +11,9 @@ const PAIRING_FAILURES: Record<string, string> = {
   version_ancienne: 'pairProgress.versionAncienne',
 };
 
+/** Where a tab notes by which pairing it is being linked, and the lock of the one that is. */
+export const LINKING = 'kelvo.linking';
+
 /** Why a pairing failed, on either device. */
 export function pairingFailure(error: unknown, key: string): string {
   const known = PAIRING_FAILURES[(error as { code?: string }).code ?? ''];

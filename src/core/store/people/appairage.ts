@@ -156,7 +156,7 @@ export const annulerAppairage = (app: App, code: string): Promise<unknown> =>
 
 /** Joins the pairing whose secret another device shows, and takes the account over. */
 export async function rejoindreAppairage(app: App, secret: string, options: PairingOptions = {}): Promise<PairingResult> {
-  const place = await newPlace(secret, await newPairingKeys(), false);
+  const place = await newPlace(secret, options.keys ?? (await newPairingKeys()), false);
   options.onEtape?.('join');
   const giveUp = Date.now() + JOINED_WITHIN;
   const joined = await joindre(app, place, () => Date.now() >= giveUp);
