@@ -99,6 +99,11 @@ export function openContactPicker(view: ChatView): void {
   };
   openActionSheet({
     title: t('chat.contactPick'),
-    items: contacts.map(({ id, name }) => ({ icon: 'contacts', label: name || id, hint: id, onSelect: () => send(id) })),
+    items: contacts.map(({ id, name }) => ({
+      icon: 'contacts',
+      label: name || id,
+      hint: id.toUpperCase(),
+      onSelect: () => send(id),
+    })),
   });
 }

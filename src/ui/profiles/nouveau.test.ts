@@ -44,7 +44,7 @@ test.each([
   ['@Camille', 'Poignée reconnue : @camille', 'success'],
   ['kl abco 2345', "Attention : l'alphabet Kelvo n'utilise ni 0, ni O, ni 1, ni I, ni L.", 'warning'],
   ['kl 7k2', 'Identifiant incomplet — 8 caractères attendus après « KL ».', 'neutral'],
-  [' ', 'Format\u00a0: kl-XXXX-XXXX — 8 caractères après «\u00a0kl\u00a0».', 'neutral'],
+  [' ', 'Format\u00a0: KL-XXXX-XXXX — 8 caractères après «\u00a0KL\u00a0».', 'neutral'],
 ])('while "%s" is typed, the hint says what it is', (text, hint, look) => {
   openNewChatModal(asUi);
   idField().value = text;
