@@ -54,6 +54,10 @@ test('an avatar shows a picture that came with the profile, and fetches no addre
     for (const span of drawn) expect(span.outerHTML).not.toContain('peer.example');
     expect(drawn[0]!.textContent).toBe('NO');
   }
+  // A drawing can calculate for minutes
+  expect(
+    avatar({ id: 'abc', name: 'night owl', avatar: 'data:image/svg+xml,<svg xmlns="http://www.w3.org/2000/svg"/>' }).textContent,
+  ).toBe('NO');
 });
 
 test('an avatar whose picture cannot be decoded ends as initials', async () => {

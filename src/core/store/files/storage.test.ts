@@ -54,7 +54,7 @@ test('only files that no message and no library needs go, and only after a while
 });
 
 test('room that another page of the browser has made is found before a file is refused, and shown', async () => {
-  await keep('att_0', 1000);
+  await keep('att_0', 1); // too new to be tidied away
   app._octetsFichiers = 2 ** 31;
   expect((await app.storageInfo()).fileBytes).toBe(5);
   app._octetsFichiers = 2 ** 31;
