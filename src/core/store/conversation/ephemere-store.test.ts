@@ -159,7 +159,7 @@ test('a lifetime that comes with a message counts only where it was missed, and 
   vi.setSystemTime(now + 60 * MINUTE);
   await db.kvSet(PULL_COMPLETE, Date.now());
   await carried(DAY, 20);
-  await carried(7 * DAY, 10);
+  for (let n = 0; n < 250; n++) await carried(7 * DAY, 10); // written before the change, which still counts after them
   await carried(7 * DAY);
   expect(chat.ephemere).toEqual({ duree: DAY, depuis: now }); // its window goes on
   await carried(0, 30);
