@@ -237,6 +237,10 @@ test('a new device that is loaded anew after it has read the code, or opens the 
   await desk.page.reload();
   await desk.page.click('[data-tab=restore]');
   expect(await desk.page.isVisible(shown)).toBe(false);
+  // ... or it has failed for the new device alone
+  await desk.page.route('**/api/pair/wait', route => route.fulfill({ json: { etat: 'inconnu' } }), { times: 1 });
+  await desk.page.goto(link);
+  await desk.page.waitForSelector('.suivi__line:has-text("inconnu ou expiré")');
   await desk.page.goto(link);
   expect(await desk.page.innerText(shown)).toBe(digits);
   await authorize(laptop.page, desk.page);

@@ -112,7 +112,7 @@ export async function appairerDepuisSecret(secret: string): Promise<void> {
       tracker.fermer();
       await apresRestauration();
     } catch (error) {
-      forget();
+      note({ ...linking, until: 0 }); // whoever tries the same code again is still the same device
       console.warn('[kelvo] appairage impossible', error);
       const text = pairingFailure(error, 'onboarding.pairFailed');
       withdraw();
