@@ -89,7 +89,7 @@ function profile(ui: Ui): HTMLElement {
       dataset: { key: 'profile', search: `${me.name} ${hint}`.toLowerCase() },
       on: { click: () => openOwnSheet(ui) },
     },
-    avatar(me, 'avatar--lg'),
+    el('span', { className: 'settings-profile__avatar' }, avatar(me, 'avatar--lg'), icon('edit')),
     el(
       'span',
       { className: 'settings-profile__text' },
