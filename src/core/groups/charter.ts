@@ -14,17 +14,20 @@ const PREFIXE_CHARTE = 'kelvo/v1/charter:';
 
 /** Charters that a version carries beside its author's own and the founder's. */
 const OTHERS_MAX = 8;
+/** More would make it longer than others pass on. */
+const REMOVED_MAX = 300;
 
 type Word = Omit<Charter, 'signature'>;
 
-const signedForm = (groupId: string, { since, reign, version, roles }: Word): string =>
-  PREFIXE_CHARTE + canonicalJson({ groupId, since, reign, version, roles });
+const signedForm = (groupId: string, { since, reign, version, roles, removed, restoredAt }: Word): string =>
+  PREFIXE_CHARTE + canonicalJson({ groupId, since, reign, version, roles, removed, restoredAt });
 
 const isCharter = (value: unknown): value is Charter =>
   isRecord(value) &&
   [value.since, value.reign, value.version].every(Number.isSafeInteger) &&
   isRecord(value.roles) &&
   Object.values(value.roles).every(role => ROLES.includes(role as GroupRole)) &&
+  Array.isArray(value.removed ?? []) &&
   typeof value.signature === 'string';
 
 /** The charters that the next version of an admin brings: his own, and the latest of the others who lead the group. */
@@ -32,11 +35,15 @@ export async function chartersWith(
   state: GroupState,
   id: UserId,
   key: Parameters<typeof sign>[0],
+  restoredAt?: number,
 ): Promise<Record<UserId, Charter>> {
-  const { groupId, owner, reign = 0, version, members, charters = {} } = state;
+  const { groupId, owner, reign = 0, version, members, lowered = {}, charters = {} } = state;
   const raised = members.filter(member => roleDe(state, member) !== 'member');
   const since = hasCharter(state, id) ? charters[id]!.since : reign;
-  const word: Word = { since, reign, version, roles: Object.fromEntries(raised.map(member => [member, roleDe(state, member)])) };
+  const roles = Object.fromEntries(raised.map(member => [member, roleDe(state, member)]));
+  const gone = Object.keys(lowered).filter(member => !isMember(state, member));
+  const removed = gone.toSorted((a, b) => lowered[b]! - lowered[a]!).slice(0, REMOVED_MAX);
+  const word: Word = { since, reign, version, roles, removed, ...(restoredAt && { restoredAt }) };
   const age = (admin: UserId) => (admin === owner ? 0 : reign - charters[admin]!.reign);
   const others = adminsDe(state)
     .filter(admin => admin !== id && hasCharter(state, admin))
@@ -59,14 +66,15 @@ export async function charterOf(state: GroupState, id: UserId, key: PublicJwk): 
 
 /**
  * Whether a founder who has missed a charter may take the version that brings it, though no admin answers for it: none has changed
- * anything since, somebody else than its signer passes it on, and nobody has another role in it.
+ * anything since, somebody else than its signer passes it on, nobody has another role in it, and who was removed is not back.
  */
-export function isUnchangedSince({ reign, roles }: Charter, etat: GroupState, fromId: UserId): boolean {
+export function isUnchangedSince({ reign, roles, removed = [] }: Charter, etat: GroupState, fromId: UserId): boolean {
   const { signer, members } = etat;
   return (
     etat.reign === reign &&
     (fromId !== signer || members.length < 3) &&
     members.every(id => roleDe(etat, id) === (own(roles, id) ?? 'member')) &&
-    Object.keys(roles).every(id => roles[id] !== 'admin' || isMember(etat, id))
+    Object.keys(roles).every(id => roles[id] !== 'admin' || isMember(etat, id)) &&
+    !removed.some(id => isMember(etat, id))
   );
 }

@@ -2,7 +2,7 @@
  * Two versions of a group's state that know nothing of each other: which of them holds, and what was decided in the other one and
  * must not be lost. People whom an admin removed stay outside, whoever was quicker.
  */
-import { adminsDe, own, peut, roleDe } from './groupe.ts';
+import { adminsDe, differing, own, peut, roleDe } from './groupe.ts';
 import type { Amends, GroupKeys, GroupRole, GroupState, Standing } from './types.ts';
 
 const RANK = { member: 1, moderator: 2, admin: 3 };
@@ -181,6 +181,24 @@ export const puttingRight =
       keys: Object.fromEntries(added.map(id => [id, admitted[id]!])),
       ...(isOpen && { inviteEpoch }),
       ...(isBehind && { lowered: latest(state.lowered ?? {}, Object.fromEntries(known)) }),
+    };
+  };
+
+/** What somebody changed when he made `next` of `state`, on another version. */
+export const repeating =
+  (state: GroupState, next: GroupState) =>
+  (other: GroupState): Partial<GroupState> => {
+    const added = next.members.filter(id => !isMember(state, id));
+    const gone = new Set(state.members.filter(id => !isMember(next, id)));
+    const members = [...new Set([...other.members.filter(id => !gone.has(id)), ...added])];
+    const roleNow = (id: string) => (roleIn(next, id) === roleIn(state, id) ? roleDe(other, id) : roleDe(next, id));
+    const fields = (['name', 'avatar', 'permissions', 'pins'] as const).filter(field => differing(state, next).includes(field));
+    return {
+      ...Object.fromEntries(fields.map(field => [field, next[field]])),
+      members,
+      roles: Object.fromEntries(members.map(id => [id, roleNow(id)])),
+      keys: Object.fromEntries(added.map(id => [id, next.keys[id]!])),
+      inviteEpoch: other.inviteEpoch + Number(next.inviteEpoch > state.inviteEpoch),
     };
   };
 

@@ -62,6 +62,10 @@ export interface Charter {
   version: number;
   /** Whoever is more than a plain member. */
   roles: Record<UserId, GroupRole>;
+  /** Whom admins had removed. */
+  removed?: UserId[];
+  /** The founder's: when the device that made it had restored an archive. */
+  restoredAt?: number;
   signature: string;
 }
 /** The fields to replace, or how to work them out on the state as it is when the change has its turn. */
@@ -83,6 +87,13 @@ export interface Amends {
   claimant?: UserId;
   /** How many others' devices may put it right before this one. */
   turn: number;
+}
+/** The founder's device has restored an archive: what he decided after `reign` it may have forgotten. */
+export interface Restored {
+  at: number;
+  reign: number;
+  /** It has heard enough of others to set what it holds above their versions. */
+  isHeard?: true;
 }
 /** What differs between two versions. */
 export interface GroupEvolution {
@@ -196,6 +207,8 @@ export interface Holdings extends Standing {
   setAt?: number;
   /** The number of the library, and how much it lists and has removed. */
   library: [number, number, number];
+  /** From a founder who has restored an archive: the `reign` until which he knows what he decided. */
+  decided?: number;
 }
 
 /** What the members of a group tell each other about its signed documents. */

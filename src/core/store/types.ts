@@ -10,6 +10,7 @@ import type {
   GroupState,
   JoinRequest,
   LibraryManifest,
+  Restored,
 } from '../groups/types.ts';
 import type { Live, Position } from '../media/types.ts';
 import type { Devoir, Echeance, Paquet, Planning, Quiz } from '../study/types.ts';
@@ -218,8 +219,7 @@ export interface Chat {
   knownSince?: number;
   /** What this device has still to put right in the group's state. */
   amends?: Amends;
-  /** The founder's device may have forgotten what he decided after this `reign`, until others have been heard. */
-  sureUntil?: number;
+  restored?: Restored;
   roles?: Record<UserId, GroupRole>;
   permissions?: GroupPermissions;
   caps?: Record<UserId, number>;

@@ -3,6 +3,7 @@
  * mailbox keeps anything, and nothing shows it.
  */
 
+import { hasCharter } from '../../groups/charter.ts';
 import { roleDe } from '../../groups/groupe.ts';
 import { holdsOver } from '../../groups/precedence.ts';
 import type { GroupState, GroupSyncBody, Holdings, Standing } from '../../groups/types.ts';
@@ -23,20 +24,25 @@ const PAUSE_MAX = 3_600_000;
 const ATTEMPTS_MAX = 16;
 /** People who must have nothing newer: the first may have been away as well. */
 const ENOUGH = 2;
+/** People whom a founder who has restored an archive asks beside them: those may have led him astray. */
+const OTHERS = 8;
+/** The last of them reads the question after one such time, and the founder the answer after another. */
+const ANSWERED = 2 * MAILBOX_KEPT;
 
 // Answering
 
-function holdingsOf({ state, setAt, library }: Chat): Holdings {
+function holdingsOf({ state, setAt, library, restored }: Chat): Holdings {
   const { reign, version, signature } = state ?? { ...ANY, signature: null };
   const { version: number = 0, entries = [], removed = [] } = library ?? {};
-  return { reign, version, signature, setAt: setAt?.group, library: [number, entries.length, removed.length] };
+  const lists: Holdings['library'] = [number, entries.length, removed.length];
+  return { reign, version, signature, setAt: setAt?.group, library: lists, decided: restored?.reign };
 }
 
 function holdingsValides(value: unknown): Holdings | null {
-  const { reign = 0, version, signature, setAt = 0, library } = (value ?? {}) as Record<keyof Holdings, unknown>;
-  const numbers = [reign, version, setAt, ...(Array.isArray(library) ? library.slice(0, 3) : [])];
-  if (numbers.length < 6 || !numbers.every(Number.isFinite)) return null;
-  return { reign, version, signature, setAt, library } as Holdings;
+  const { reign = 0, version, signature, setAt = 0, library, decided } = (value ?? {}) as Record<keyof Holdings, unknown>;
+  const numbers = [reign, version, setAt, decided ?? 0, ...(Array.isArray(library) ? library.slice(0, 3) : [])];
+  if (numbers.length < 7 || !numbers.every(Number.isFinite)) return null;
+  return { reign, version, signature, setAt, library, decided } as Holdings;
 }
 
 export function answerRequest(app: App, chat: Chat, fromId: UserId, held?: unknown): void {
@@ -52,11 +58,15 @@ async function handOver(app: App, chat: Chat, id: UserId): Promise<void> {
   await handOverLibrary(app, chat, [id]);
 }
 
+/** Whether a founder who has restored an archive lacks what he has decided since, whatever he has been told. */
+const hasForgotten = (state: GroupState, id: UserId, { decided = Infinity }: Holdings): boolean =>
+  id === state.owner && hasCharter(state, id) && state.charters![id]!.reign > decided;
+
 /** After the holidays hundreds of people ask on the same morning: whoever has nothing newer says so in a few bytes. */
 async function handOverNews(app: App, chat: Chat, id: UserId, known: Holdings): Promise<void> {
   const { state } = chat;
   const { setAt, library } = holdingsOf(chat);
-  if (state && holdsOver(state, known)) await app._envoyerEtat(chat, id, state);
+  if (state && (holdsOver(state, known) || hasForgotten(state, id, known))) await app._envoyerEtat(chat, id, state);
   else if (!state && !known.version && !(setAt && setAt <= (known.setAt ?? 0))) {
     await app._emit(id, T.GROUP_UPDATE, app._etatLegacy(chat));
   } else {
@@ -103,9 +113,10 @@ export async function _catchUpGroups(app: App, unread: number): Promise<void> {
     if (isOld && chat.amends?.claimant) chat.amends = { ...chat.amends, above: null, claimant: undefined };
     if (isRestored && chat.state?.owner === self) await doubt(app, chat, chat.state);
     planAmends(app, chat);
-    const isDoubted = chat.sureUntil !== undefined && !surveyed.has(chat.id);
+    if (chat.restored && Date.now() - chat.restored.at > ANSWERED) delete chat.restored;
+    const isDoubted = isUnheard(chat) && !surveyed.has(chat.id);
     if (!(isOld || isDoubted) || pursuits.has(chat.id)) continue;
-    surveyed.add(chat.id);
+    surveyed.set(chat.id, chat.members);
     begin(app, chat, { wanted: chat.state ?? ANY, asked: new Set(), agreed: new Set(), attempts: 0 });
   }
   if (isRestored) await db.kvDel(ARCHIVE_READ);
@@ -113,7 +124,7 @@ export async function _catchUpGroups(app: App, unread: number): Promise<void> {
 
 /** Until others have been heard, the founder's device does not set what it holds above their versions. */
 async function doubt(app: App, chat: Chat, { reign = 0 }: GroupState): Promise<void> {
-  chat.sureUntil ??= reign;
+  chat.restored = isUnheard(chat) ? chat.restored : { at: Date.now(), reign };
   await keepChat(app, chat);
 }
 
@@ -133,10 +144,10 @@ export function _demanderEtat(app: App, chat: Chat, firstId: UserId = '', wanted
   begin(app, chat, { wanted: running?.wanted ?? wanted, asked: new Set(), attempts: 0 }, first);
 }
 
-function begin(app: App, { id, sureUntil }: Chat, pursuit: Pursuit, first?: UserId[]): void {
-  if (sureUntil !== undefined) pursuit.agreed ??= new Set();
-  app._groups.pursuits.set(id, pursuit);
-  askNext(app, id, pursuit, first);
+function begin(app: App, chat: Chat, pursuit: Pursuit, first?: UserId[]): void {
+  if (isUnheard(chat)) pursuit.agreed ??= new Set();
+  app._groups.pursuits.set(chat.id, pursuit);
+  askNext(app, chat.id, pursuit, first);
 }
 
 /**
@@ -172,26 +183,33 @@ function askNext(app: App, chatId: ChatId, pursuit: Pursuit, first: UserId[] = [
     return;
   }
   pursuit.asked.add(next);
-  const request: GroupSyncBody = {
-    kind: 'group-sync',
-    action: 'state-request',
-    groupId: chat!.groupId!,
-    held: holdingsOf(chat!),
-  };
-  void app._emit(next, T.GROUP_SYNC, request);
+  ask(app, chat!, next);
   const pause = Math.min(PAUSE_MAX, FIRST_PAUSE * 2 ** pursuit.attempts);
   pursuit.attempts += 1;
   pursuit.timer = setTimeout(() => askNext(app, chatId, pursuit), pause);
+}
+
+function ask(app: App, chat: Chat, id: UserId): void {
+  const request: GroupSyncBody = {
+    kind: 'group-sync',
+    action: 'state-request',
+    groupId: chat.groupId!,
+    held: holdingsOf(chat),
+  };
+  void app._emit(id, T.GROUP_SYNC, request);
 }
 
 const isReached = ({ wanted }: Pursuit, { state }: Chat) => (state ? !holdsOver(wanted, state) : !wanted.version);
 
 const isEnough = ({ agreed }: Pursuit, { members }: Chat) => !agreed || agreed.size >= Math.min(ENOUGH, members.length - 1);
 
+/** Whether this is a founder's device that knows nothing but an old archive yet. */
+export const isUnheard = ({ restored }: Chat): boolean => restored !== undefined && !restored.isHeard;
+
 /** Whether this device may lack what others know, and has not heard enough of them. */
 export function isInDoubt(app: App, chat: Chat): boolean {
   const pursuit = app._groups.pursuits.get(chat.id);
-  return chat.sureUntil !== undefined || (pursuit !== undefined && !isEnough(pursuit, chat));
+  return isUnheard(chat) || (pursuit !== undefined && !isEnough(pursuit, chat));
 }
 
 /** Someone has nothing newer than this device, or nothing newer of its user's. */
@@ -199,12 +217,20 @@ export function agree(app: App, chat: Chat, id: UserId): void {
   const pursuit = app._groups.pursuits.get(chat.id);
   if (!pursuit?.asked.has(id)) return;
   pursuit.agreed?.add(id);
-  if (chat.sureUntil !== undefined && isEnough(pursuit, chat)) {
-    delete chat.sureUntil;
+  if (chat.restored && isUnheard(chat) && isEnough(pursuit, chat)) {
+    chat.restored = { ...chat.restored, isHeard: true };
     void keepChat(app, chat);
+    askOthers(app, chat, pursuit);
   }
   if (isEnough(pursuit, chat) && isReached(pursuit, chat)) forgetPursuit(app, chat.id);
   else if (pursuit.agreed) askNext(app, chat.id, pursuit);
+}
+
+/** Nobody can choose whom a restored founder asks of those who were members in his archive. */
+function askOthers(app: App, chat: Chat, { asked }: Pursuit): void {
+  const others = (app._groups.surveyed.get(chat.id) ?? chat.members).filter(id => id !== app.me!.id && !asked.has(id));
+  const order = new Map(others.map(id => [id, Math.random()]));
+  for (const id of others.toSorted((a, b) => order.get(a)! - order.get(b)!).slice(0, OTHERS)) ask(app, chat, id);
 }
 
 /** Ends the search when this device has what it looked for. `isNews`: `fromId` has brought it a later version. */

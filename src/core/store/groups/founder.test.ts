@@ -3,6 +3,7 @@ import { eventually } from '../../../../tests/support/eventually.ts';
 import { agreed, forge, hideFrom, idOf, ids, signedGroup } from '../../../../tests/support/village.ts';
 import type { GroupState } from '../../groups/types.ts';
 import { db } from '../../transport/db.ts';
+import { T } from '../../transport/protocol.ts';
 import { ARCHIVE_READ } from '../clocks.ts';
 import type { App } from '../store.ts';
 import { planAmends } from './amends.ts';
@@ -232,4 +233,78 @@ test('a founder back from his holidays takes over what an admin did meanwhile, t
   await founder._catchUpGroups(8 * 86_400_000);
   await agreed(group, [founder, other], ({ members }) => expect(members).toHaveLength(5));
   expect(stateOn(founder).members).not.toContain(idOf(removed));
+});
+
+/** They answer everybody who asks with this version alone, and say that nothing is newer; the others but the founder are away. */
+async function mislead({ people, village, founder, groupId }: Group, liars: App[], etat: GroupState): Promise<App[]> {
+  for (const app of liars) {
+    app._groups.stop();
+    app._receiveGroupSync = async (from, { action }) => {
+      if (action !== 'state-request') return;
+      await app._emit(from, T.GROUP_SYNC, { kind: 'group-sync', action: 'state', groupId, etat });
+      await app._emit(from, T.GROUP_SYNC, { kind: 'group-sync', action: 'hello', groupId, current: true });
+    };
+  }
+  const others = people.filter(app => app !== founder && !liars.includes(app));
+  for (const app of others) village.leave(app);
+  founder.isOnline = id => ids(liars).includes(id);
+  return others;
+}
+
+test.each([
+  ['changes nothing', false],
+  ['changes the group', true],
+])(
+  'a removed admin who is in again by an old archive goes when the others are back, and the founder %s',
+  async (_what, isChanged) => {
+    const group = await signedGroup(7);
+    const { people, village, chatId, founder, stateOn } = group;
+    const [, , removed, admin, liar] = people as App[] as [App, App, App, App, App];
+    await founder.setRole(chatId, idOf(removed), 'admin');
+    await village.quiet();
+    const archived = structuredClone(founder.chats.get(chatId)!);
+    const old = stateOn(removed);
+    await founder.removeGroupMember(chatId, idOf(removed));
+    await founder.setRole(chatId, idOf(admin), 'admin');
+    await village.quiet();
+    await admin.renameGroup(chatId, 'Examens');
+    await village.quiet();
+    const members = old.members.filter(id => id !== idOf(admin));
+    const roles = { [idOf(removed)]: 'admin', [idOf(liar)]: 'admin' } as const;
+    const others = await mislead(
+      group,
+      [removed, liar],
+      await forge(removed, old, { name: 'Pris', reign: 9000, members, roles }),
+    );
+    await restore(group, archived);
+    await eventually(() => expect([stateOn(founder).name, founder.chats.get(chatId)!.restored?.isHeard]).toEqual(['Pris', true]));
+    if (isChanged) await founder.setSlowMode(chatId, 9);
+    for (const app of others) await village.comeBack(app);
+    await agreed(group, [founder, ...others], state => {
+      const { name, permissions } = state;
+      expect([name, permissions.slowModeSeconds]).toEqual(['Examens', isChanged ? 9 : 0]);
+      expect(state.members.toSorted()).toEqual(ids([founder, liar, ...others]));
+    });
+  },
+);
+
+test('two members who answer a founder with an old archive bring back nobody whom he has removed', async () => {
+  const group = await signedGroup(7);
+  const { people, village, chatId, founder, stateOn } = group;
+  const [, , removed, signer, liar] = people as App[] as [App, App, App, App, App];
+  const archived = structuredClone(founder.chats.get(chatId)!);
+  await founder.removeGroupMember(chatId, idOf(removed));
+  await village.quiet();
+  const held = stateOn(founder);
+  const etat = await forge(signer, held, { members: [...held.members, idOf(removed)], lowered: {} });
+  const others = await mislead(group, [signer, liar], etat);
+  await restore(group, archived);
+  await eventually(() => expect(village.sent.some(({ from, body }) => from === idOf(liar) && body.current)).toBe(true));
+  await village.quiet();
+  for (const app of others) await village.comeBack(app);
+  await founder.setSlowMode(chatId, 9);
+  const rest = [founder, ...others.filter(app => app !== removed)];
+  await agreed(group, rest, ({ permissions, members }) =>
+    expect([permissions.slowModeSeconds, members]).toEqual([9, held.members]),
+  );
 });

@@ -1,13 +1,13 @@
 /** What the founder's device decides by itself: nobody stands above him who could tell it which version of the group holds. */
 import { charterOf, hasCharter, isUnchangedSince } from '../../groups/charter.ts';
 import { adminsDe } from '../../groups/groupe.ts';
-import { isAdmin, isContested, loweredAt, objection } from '../../groups/precedence.ts';
-import type { Charter, GroupState, Standing } from '../../groups/types.ts';
+import { isAdmin, isContested, loweredAt, objection, puttingRight, repeating } from '../../groups/precedence.ts';
+import type { Amends, Charter, GroupState, Restored, Standing } from '../../groups/types.ts';
 import type { UserId } from '../../transport/protocol.ts';
 import type { App } from '../store.ts';
 import type { Chat } from '../types.ts';
 import { noteLoss } from './amends.ts';
-import { agree, isInDoubt } from './catching-up.ts';
+import { agree, isInDoubt, isUnheard } from './catching-up.ts';
 
 /** How far the founder climbs at once: as high as others can have counted without him, and there is room for ages of it. */
 const CLIMB = 2 ** 36;
@@ -26,36 +26,62 @@ export interface Findings {
   charter: Charter | null;
   /** This device lacks what he has decided in it. */
   isForgotten: boolean;
+  /** Somebody who led the group by then has signed the version, or passes it on. */
+  isSure: boolean;
   /** The last change by an admin is of somebody who leads the group. */
   isLed: boolean;
   /** He may take it, whoever answers for it. */
   isGood: boolean;
 }
-const NOTHING: Findings = { charter: null, isForgotten: false, isLed: false, isGood: false };
+const NOTHING: Findings = { charter: null, isForgotten: false, isSure: false, isLed: false, isGood: false };
 
 export async function examine(app: App, chat: Chat, fromId: UserId, etat: GroupState): Promise<Findings> {
-  const { state: held, sureUntil } = chat;
+  const { state: held, restored } = chat;
   const { id: self, identity } = app.me!;
   const { owner, signer, reign = 0 } = etat;
   const isKnown = signer === self || (held && isAdmin(held, signer));
-  if (owner !== self || (isKnown && sureUntil === undefined)) return NOTHING;
+  if (owner !== self || (isKnown && !restored)) return NOTHING;
   const key = identity.sign.public;
-  const known = sureUntil ?? (held && (await charterOf(held, self, key)))?.reign ?? 0;
+  const known = restored?.reign ?? (held && (await charterOf(held, self, key)))?.reign ?? 0;
   const charter = await charterOf(etat, self, key);
-  const isForgotten = charter !== null && charter.reign > known;
+  const isOfThisDevice = restored !== undefined && charter?.restoredAt === restored.at;
+  const isForgotten = charter !== null && !isOfThisDevice && charter.reign > known;
   const admins = isForgotten ? Object.keys(charter.roles).filter(id => charter.roles[id] === 'admin') : adminsDe(held);
-  const { leading, last } = await leadership(app, etat, held, admins);
-  const isMissing = isInDoubt(app, chat) && reign > (sureUntil ?? held?.reign ?? 0);
+  const { leading, last } = await leadership(app, etat, held, admins, charter?.reign);
+  const isMissing = isInDoubt(app, chat) && reign > ((isUnheard(chat) ? restored : held)?.reign ?? 0);
   const isGood = leading.has(signer) || (isMissing && last !== null && isUnchangedSince(last, etat, fromId));
-  return { charter, isForgotten, isLed: last !== null, isGood };
+  const isSure = isGood || leading.has(fromId);
+  return { charter, isForgotten, isSure, isLed: last !== null, isGood };
 }
 
-/** Whom these admins have raised, and so on; and the charter of the last change by an admin, when it is of one of them. */
+/** What a device that has restored an archive knows once it has taken a version, when that brings what he decided later. */
+export function recalled({ restored }: Chat, { charter, isForgotten, isSure }: Findings): Restored | null {
+  if (!restored || !isForgotten || !isSure || charter!.reign <= restored.reign) return null;
+  return { ...restored, reign: charter!.reign };
+}
+
+/** Whether it has published on what it holds, so that others follow. */
+export const hasSpoken = ({ state, restored }: Chat): boolean =>
+  restored !== undefined && state?.charters?.[state.owner]?.restoredAt === restored.at;
+
+/** Sets what it has been reminded of above all that it has published by mistake, with the last change that its user made. */
+export const correcting =
+  (amends: Amends, self: UserId, wrong: GroupState, base: GroupState | undefined) =>
+  (state: GroupState): Partial<GroupState> => ({
+    ...puttingRight(amends, self)(state),
+    ...(base && wrong.signer === self && repeating(base, wrong)(state)),
+  });
+
+/**
+ * Whom these admins have raised, and so on, but for what they signed before `since`, when the founder said who leads the group; and the
+ * charter of the last change by an admin, when it is of one of them.
+ */
 async function leadership(
   app: App,
   etat: GroupState,
   held: GroupState | undefined,
   admins: UserId[],
+  since = 0,
 ): Promise<{ leading: Set<UserId>; last: Charter | null }> {
   const leading = new Set(admins);
   let last: Charter | null = null;
@@ -64,7 +90,7 @@ async function leadership(
     if (!hasCharter(etat, id) || ++read > READ_MAX) continue;
     const key = await app._clePubliqueDe(id);
     const charter = key && (await charterOf(etat, id, key));
-    if (!charter) continue;
+    if (!charter || charter.reign < since) continue;
     if (charter.reign === etat.reign) last = charter;
     for (const other of Object.keys(charter.roles)) {
       const isLowered = held !== undefined && loweredAt(held, other) >= charter.reign;

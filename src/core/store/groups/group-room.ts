@@ -44,8 +44,8 @@ export class GroupRoom {
   reassertions = new Allowance(3, 60_000);
   /** The same where its signer is nobody whom the founder knows to have led it: others can invent such versions. */
   objections = new Allowance(3, 3_600_000);
-  /** Groups whose founder's device has asked since its start what it may have forgotten. */
-  surveyed = new Set<ChatId>();
+  /** Groups whose founder's device has asked since its start what it may have forgotten, and who was a member then. */
+  surveyed = new Map<ChatId, readonly UserId[]>();
   /** The version that each person was last sent in answer, by group and person. */
   answers = new Map<string, { signature: string | null; at: number; times: number }>();
   /** Searches that each person may set off. */

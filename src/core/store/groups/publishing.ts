@@ -171,7 +171,7 @@ export async function adopt(
   { silent = false, anew }: { silent?: boolean; anew?: Partial<Chat> } = {},
 ): Promise<GroupEvolution> {
   const { genesis, genesisHash, name, avatar, members, admins, roles, permissions, pins, pinnedMessageId, joinRequests } = chat;
-  const { amends, library, knownSince, sureUntil } = chat;
+  const { amends, library, knownSince, restored } = chat;
   const former = { state: chat.state, amends, genesis, genesisHash, name, avatar, members, admins, roles, permissions };
   Object.assign(chat, anew);
   const replaced = chat.state;
@@ -192,7 +192,7 @@ export async function adopt(
   try {
     await app._persistChat(chat);
   } catch (error) {
-    Object.assign(chat, former, { pins, pinnedMessageId, joinRequests, library, knownSince, sureUntil });
+    Object.assign(chat, former, { pins, pinnedMessageId, joinRequests, library, knownSince, restored });
     predecessors.delete(chat.id);
     throw error;
   }
@@ -237,7 +237,7 @@ async function nextVersion(
       if (adminsDe(held).some(admin => !isAdmin(next, admin))) {
         next.permissions = { ...permissionsDefaut(), slowModeSeconds: permissionsDe(next).slowModeSeconds };
       }
-      next.charters = await chartersWith(next, id, identity.sign.private);
+      next.charters = await chartersWith(next, id, identity.sign.private, chat.restored?.at);
       next = unburdened(next);
     }
     const details = validerEtat({ ...next, signature: UNSIGNED });

@@ -39,8 +39,8 @@ import { welcome } from '../mail/early-actions.ts';
 import type { App } from '../store.ts';
 import type { Chat, GroupUpdateBody, Received } from '../types.ts';
 import { noteLoss, planAmends } from './amends.ts';
-import { ANY, agree, answerRequest, endPursuit, isInDoubt } from './catching-up.ts';
-import { climbing, examine, object } from './founder.ts';
+import { ANY, agree, answerRequest, endPursuit, isInDoubt, isUnheard } from './catching-up.ts';
+import { climbing, correcting, examine, hasSpoken, object, recalled } from './founder.ts';
 import { bringAnswers, bringRequests, receiveDenial } from './invitations.ts';
 import { adding, adopt, greet, inTurn, publishBehind } from './publishing.ts';
 
@@ -227,7 +227,7 @@ export async function _recevoirEtat(app: App, chat: Chat, fromId: UserId, etat: 
   const self = app.me!.id;
   const witnesses = [fromId, etat.signer];
   const findings = await examine(app, chat, fromId, etat);
-  const { charter, isGood } = findings;
+  const { isGood } = findings;
   // What a moderator may not do himself needs somebody else's word, where there is anybody else.
   const confirmed = () => fromId !== etat.signer || chat.members.length < 3 || leavesRights(chat.state!, etat);
   const informed = () => witnesses.some(id => informsAdmin(app, chat, id, etat)) && confirmed();
@@ -249,7 +249,8 @@ export async function _recevoirEtat(app: App, chat: Chat, fromId: UserId, etat: 
     if (app.chats.get(chat.id) !== chat) return false; // deleted meanwhile
     const held = chat.state;
     // Whom he has removed since may have brought him another one first, with any number.
-    const isRemembered = isGood && charter !== null && charter.reign > (chat.sureUntil ?? Infinity);
+    const restored = recalled(chat, findings);
+    const isRemembered = restored !== null && isGood && (fromId !== self || isUnheard(chat));
     const isHigher = !held || holdsOver(etat, held);
     const isLater = isHigher || isRemembered;
     const isFounders = held && witnesses.includes(held.owner);
@@ -261,17 +262,24 @@ export async function _recevoirEtat(app: App, chat: Chat, fromId: UserId, etat: 
       const thrownOut = !follows?.ok && held && !answered() ? unexplained(chat, etat) : {};
       if (!isMember(etat, etat.signer)) hasLeftBefore(chat, etat.signer, etat.updatedAt);
       const { joinRequests = [] } = chat;
+      const isFollowed = held !== undefined && !isHigher && hasSpoken(chat);
       const anew = {
-        ...(isRemembered && { sureUntil: charter.reign }),
-        ...(!isHigher && { state: undefined, amends: undefined }),
+        ...(restored && { restored }),
+        ...(!isHigher && { state: undefined, amends: isFollowed ? reassertion(held, held) : undefined }),
       };
+      const base = app._groups.predecessors.get(chat.id);
       await adopt(app, chat, etat, { anew });
+      if (isFollowed) publishBehind(app, chat, correcting(chat.amends!, self, held, base));
       bringAnswers(app, chat, joinRequests);
       bringRequests(app, chat, held);
       afterAdoption(app, chat, held);
       if (Object.keys(thrownOut).length) publishBehind(app, chat, adding(thrownOut, held?.roles));
       endPursuit(app, chat, fromId, true);
       return true;
+    }
+    if (restored && fromId === self) {
+      chat.restored = restored;
+      void keepChat(app, chat);
     }
     const settled =
       held !== undefined && (await reconcile(app, chat, fromId, etat, key, (isLater || isRival(app, chat, etat)) && usurps()));
