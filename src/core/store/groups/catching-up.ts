@@ -174,7 +174,7 @@ function askNext(app: App, chatId: ChatId, pursuit: Pursuit, first: UserId[] = [
   clearTimeout(pursuit.timer);
   const candidates = chat ? [...first, ...informants(app, chat, pursuit)] : [];
   let next = candidates.find(id => !pursuit.asked.has(id));
-  if (!next && !pursuit.agreed) {
+  if (!next && chat && (!pursuit.agreed || isUnheard(chat))) {
     pursuit.asked.clear();
     next = candidates[0];
   }
