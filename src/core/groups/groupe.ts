@@ -36,7 +36,7 @@ const CHARTER_MAX = 20_000;
 /** Bytes of a state that an envelope carries. */
 const STATE_MAX = 780_000;
 /** More than any group needs. Only the founder may take the rest, or whoever fills a state could be removed by nobody. */
-const FULL = 600_000;
+const FULL = 650_000;
 export const SLOW_MODE_MAX = 3600;
 export const GROUP_ID_MAX = 64;
 
