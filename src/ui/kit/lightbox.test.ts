@@ -1,7 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { eventually } from '../../../tests/support/eventually.ts';
-import { $, closeTopModal, openLightbox, openModal } from './dom.ts';
+import { fermerSiPossible } from '../shell/navigation.ts';
+import type { Ui } from '../shell/ui.ts';
+import { $, closeTopModal, isDialogOpen, openLightbox, openModal } from './dom.ts';
 
 const photo = (n: number) => `data:image/svg+xml,<svg xmlns="http://www.w3.org/2000/svg" id="p${n}"/>`;
 const gallery = [1, 2, 3, 4, 5].map(n => ({ url: photo(n), alt: `Photo ${n}`, n }));
@@ -89,4 +91,16 @@ test('opened above a dialog it takes the one Escape, and leaves everything as it
   await userEvent.keyboard('{Escape}');
   expect($('.modal')).toBeNull();
   closeTopModal();
+});
+
+test('the back key of a phone closes the photo first, then what lies beneath it', () => {
+  const ui = { app: { isLocked: false }, calls: { covers: false }, selectionMode: false, pane: 'chat', showPane: vi.fn() };
+  const back = () => [fermerSiPossible(ui as unknown as Ui), isOpen(), isDialogOpen(), ui.showPane.mock.calls.length];
+  openModal({ title: 'Galerie' });
+  openLightbox(photo(1));
+  expect([back(), back(), back()]).toEqual([
+    [true, false, true, 0],
+    [true, false, false, 0],
+    [true, false, false, 1],
+  ]);
 });
