@@ -81,6 +81,17 @@ test('a row says what happened last: typing before a draft, a draft before the l
   expect(cases.map(([, id]) => row(id).querySelector('.row__line')!.textContent!.trim())).toEqual(cases.map(([line]) => line));
 });
 
+test('a row tells how far the user’s own last message has come: a clock until it has left', () => {
+  const signs = { sending: 'clock', queued: 'clock', sent: 'check', delivered: 'checks', read: 'checks', failed: 'close' };
+  for (const state of Object.keys(signs) as (keyof typeof signs)[]) chat(state, {}, { senderId: ME, text: 'Salut', state });
+  chat('peer', {}, { text: 'Salut', state: 'queued' });
+  chat('call', {}, { senderId: ME, kind: 'call', text: 'Appel', state: 'sent' });
+  ui.renderList();
+  const sign = (id: string) => row(id).querySelector('.row__flags use')?.getAttribute('href');
+  expect(Object.keys(signs).map(sign)).toEqual(Object.values(signs).map(name => `#i-${name}`));
+  expect(['peer', 'call'].map(sign)).toEqual([undefined, undefined]);
+});
+
 test('the badge tells a mute, a missed call and a mention from ordinary messages', () => {
   const mention = { mentions: [{ id: ME.toUpperCase(), nom: 'Ana' }] };
   chat('plain', { unread: 250 }, {});
