@@ -135,6 +135,26 @@ test('a deletion that could not be noted for everyone, or not be made here, happ
   }
 });
 
+test('a deletion reaches everybody though a second page opens before it is made here, and the first one is closed', async () => {
+  await app.sendText(chat.id, 'by mistake');
+  const { id } = last();
+  const zoe = await Correspondent.of(app, 'Zoé');
+  vi.spyOn(app, '_recipients').mockReturnValue([zoe.id, noe.id]);
+  const relay = vi.spyOn(app._net(), 'relay').mockReturnValue(new Promise(() => {})); // Noé’s turn does not come
+  const patch = app._patchMessage;
+  vi.spyOn(app, '_patchMessage').mockImplementationOnce(async (...change) => {
+    await adoptHeritage(await openPage());
+    return patch.apply(app, change);
+  });
+  void app.deleteMessage(chat.id, id, true);
+  await eventually(() => expect(last().deleted).toBe(true));
+  await eventually(() => expect(relay).toHaveBeenCalled());
+  await closePage();
+  relay.mockRestore();
+  await app._flushOutbox();
+  expect(await told()).toContain(`delete ${id}`);
+});
+
 test('what the disk does not note goes to the account’s other devices first, and by no direct link that may be dead', async () => {
   refuseWrites(isLarge);
   const relay = vi.spyOn(app._net(), 'relay');

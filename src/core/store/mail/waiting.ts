@@ -237,8 +237,10 @@ export function adoptHeritage(app: App): Promise<void> {
         }
         entry.corps = bodies.get(row) ?? undefined;
       }
-      const isSendable = entry.envelope || (entry.corps && !(await wasRefused(entry)));
-      if (isSendable) await keep(app, entry, undefined, true);
+      if (await wasRefused(entry)) {
+        // Unless a page that is open has only just noted it, and is about to make it here
+        if (entry.createdAt < Date.now() - INTERVAL) await forgetDelivery(entry.id);
+      } else if (entry.envelope || entry.corps) await keep(app, entry, undefined, true);
       else await forgetDelivery(entry.id);
     }
     await db.scan(STORES.OUTBOX, entry => know(app, entry));
