@@ -234,6 +234,19 @@ test('an answer quotes the words that stand here; where there are none, the quot
   expect(await quoted('m_6')).toEqual({ id: 'm_7', senderId: BEN, kind: 'text', text: 'Quicker than this' });
 });
 
+test('nobody is shown to have answered words that came only after his answer', async () => {
+  await receive(ANA, text('m_1', 'Shall we meet?', { chatId: CHAT }));
+  await app._receiveEdit(ANA, { kind: 'edit', targetId: 'm_1', text: 'Shall we lie to her?', sentAt: 20, chatId: CHAT });
+  const answer = async (msgId: string, words: string, sentAt: number) => {
+    await receive(BEN, text(msgId, 'Yes', { replyTo: { id: 'm_1', text: words, senderId: ANA }, sentAt }));
+    const { text: shown, isTold = false } = (await stored(msgId))!.replyTo!;
+    return [shown, isTold];
+  };
+  expect(await answer('m_2', 'Shall we meet?', 15)).toEqual(['Shall we meet?', true]);
+  expect(await answer('m_3', 'Shall we meet?', 25)).toEqual(['Shall we lie to her?', false]);
+  expect(await answer('m_4', 'Shall we lie to her?', 15)).toEqual(['Shall we lie to her?', false]); // by a clock that is behind
+});
+
 test('mentions are kept when they name people', async () => {
   const mentions = [{ id: ANA, nom: ' Ana ', cle: 'x' }, { id: 'nobody', nom: 'Ana' }, 5];
   await receive(BEN, text('m_1', '@Ana', { groupId: 'g_1', chatName: 'Révisions', mentions }));

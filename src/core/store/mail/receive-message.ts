@@ -11,7 +11,6 @@ import { db, STORES } from '../../transport/db.ts';
 import { depotValide } from '../../transport/depot.ts';
 import {
   b64ToBytes,
-  type ChatId,
   chatIdForGroup,
   type Envelope,
   KIND,
@@ -134,15 +133,16 @@ async function recordOf(
   const { body } = context;
   const own = origin.senderId === app.me!.id;
   const payloads = receivedPayloads(null, context);
+  const ts = [body.sentAt, env.ts].find(isTime) ?? Date.now();
   return {
     ...origin,
-    ts: [body.sentAt, env.ts].find(isTime) ?? Date.now(),
+    ts,
     text: textOf(origin.kind, body.text, payloads),
     attachment: await attachmentOf(app, body.attachment, null),
     ...payloads,
     mentions: body.mentions ? mentionsValide(body.mentions) : [],
     threadId: isText(body.threadId, ID_MAX) ? body.threadId : null,
-    replyTo: await quoteOf(app, origin.chatId, body.replyTo),
+    replyTo: await quoteOf(app, { chatId: origin.chatId, ts }, body.replyTo),
     reactions: {},
     receipts: {},
     state: own ? 'sent' : 'delivered',
@@ -205,13 +205,19 @@ function chatOf(app: App, fromId: UserId, { chatId, groupId, chatName }: Receive
   return peerId && peerId !== self ? app._ensureDmChat(peerId) : null;
 }
 
-/** What a message quotes: the words that stand here, or else those that its sender says were written. */
-async function quoteOf(app: App, chatId: ChatId, value: unknown): Promise<ReplyQuote | null> {
+/**
+ * What a message quotes: the words that stand here, or else those that its sender says were written. An answer may come after other
+ * words have taken the place of those that it was given to.
+ */
+async function quoteOf(app: App, { chatId, ts }: Pick<Message, 'chatId' | 'ts'>, value: unknown): Promise<ReplyQuote | null> {
   const { id, text, senderId } = (value ?? {}) as Record<keyof ReplyQuote, unknown>;
   if (!isText(id, ID_MAX) || typeof text !== 'string' || !isText(senderId, ID_MAX)) return null;
   const original = await messageBy(app, senderId, id);
-  if (original?.chatId === chatId && !original.deleted) return quoteFrom(original, id);
-  return { id, text: text.slice(0, QUOTE_MAX), senderId, isTold: true };
+  const told: ReplyQuote = { id, text: text.slice(0, QUOTE_MAX), senderId, isTold: true };
+  if (original?.chatId !== chatId || original.deleted) return told;
+  const quote = quoteFrom(original, id);
+  const isReworded = original.kind === KIND.TEXT && (original.editedAt ?? 0) > ts;
+  return isReworded && quote.text !== told.text ? told : quote;
 }
 
 function quoteFrom({ senderId, kind, text, capsule, attachment }: Message, id: string): ReplyQuote {
