@@ -76,9 +76,21 @@ test('two people call, hear each other, switch the camera on, write meanwhile an
 
 test('a screen is shared in place of the camera, and the call folds away to write', async () => {
   await bo.page.evaluate(id => kelvo.ui!.openChatWithContact(id), await ana.online());
+  const mirror = bo.page.evaluate(async () => {
+    const places = new Set<string>();
+    const frame = () => new Promise(requestAnimationFrame);
+    const own = () => document.querySelector('.is-inviting-video .is-self')?.getBoundingClientRect();
+    while (!own()) await frame();
+    for (let box = own(); box; box = own()) {
+      places.add([box.x, box.y, box.width, box.height].join(' '));
+      await frame();
+    }
+    return [...places];
+  });
   await bo.page.tap('#btn-video');
   await button(ana.page, 'Accepter').click();
   await Promise.all([ana, bo].map(({ page }) => isSeen(page)));
+  expect(await mirror).toEqual(['0 0 390 844']); // also while the one who has answered is being connected
   await ana.page.locator('.call-tile.is-self.is-pip').click();
   await ana.page.locator('.call-tile.is-self:not(.is-pip)').waitFor();
   expect(await ana.page.locator('#call-root.controls-hidden').count()).toBe(1); // a swap moves no bars
