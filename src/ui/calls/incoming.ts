@@ -12,7 +12,10 @@ import { stopTracks } from './capture.ts';
 import { maintenant } from './clock.ts';
 import { sessionOf } from './connection.ts';
 import { replaceSpoilt, takeOver } from './recovery.ts';
+import type { TeardownReason } from './types.ts';
 
+/** Ends of a call that this device was in: whoever was away, and answers only now, would wait for it. */
+const HAS_LEFT: ReadonlySet<TeardownReason | undefined> = new Set(['local', 'remote', 'network']);
 const EARLY_LEAVES_MAX = 50;
 const NEED_OFFER_PAUSE = 2000;
 const NEED_OFFER_MAX = 3;
@@ -115,8 +118,10 @@ function mayRing(calls: CallManager, invitation: Signal<'invite'>): boolean {
 }
 
 function outsideOfCalls(calls: CallManager, { from, action, callId }: CallSignal): void {
-  if (action === 'accept') calls.pendingAccepts.set(from, callId);
-  else if (action === 'busy') {
+  if (action === 'accept') {
+    if (!HAS_LEFT.has(calls._pastCalls.get(callId))) calls.pendingAccepts.set(from, callId);
+    else if (calls._farewells.take(from)) void calls._signal(from, { action: 'leave', callId });
+  } else if (action === 'busy') {
     if (calls._busyNotices.take(from)) toast(t('toast.callBusy'), 'info', 5000);
   } else {
     // It may have overtaken its invitation, which is still being read from the mailbox

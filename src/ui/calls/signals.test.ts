@@ -439,6 +439,22 @@ test('who has declined can no longer answer while the others are told', async ()
   expect(cid!.openMedia).not.toHaveBeenCalled();
 });
 
+test('whoever answered without a network and comes back to a group’s call that is over hears so', async () => {
+  void ana!.callGroup();
+  await pass();
+  ben!.carry = async () => 'failed';
+  void ben!.accept();
+  await cid!.accept();
+  await pass();
+  await ana!.hangup();
+  await pass();
+  expect([cid!.state, ben!.active, [...ben!.peers.keys()]]).toEqual(['idle', true, ['cid']]);
+  ben!.carry = async () => 'delivered';
+  ben!._repeterReponse(['cid']);
+  await pass();
+  expect(ben!.state).toBe('idle');
+});
+
 test('a group call that everybody declines ends, and one that is over rings for nobody', async () => {
   void ana!.callGroup();
   await pass();
