@@ -196,7 +196,7 @@ export const leavesRoom = (state: GroupState): boolean =>
 /** Takes out of a long state what somebody may have filled it with; what later applications add to others stays. */
 export const unburdened = (state: GroupState): GroupState => (sizeOf(state) > FULL / 2 ? essential(state) : state);
 
-function essential(state: GroupState): GroupState {
+function essential(state: GroupState): { [field in keyof Required<GroupState>]: GroupState[field] } {
   const { v, groupId, version, owner, name, avatar, members, roles, permissions, pins = [], inviteEpoch } = state;
   const { genesis, genesisHash, keys, reign, lowered, charters, updatedAt, updatedBy, signer, signature } = state;
   const { slowModeSeconds, requireApproval, libraryRoles, pinRoles, inviteRoles } = permissions;
