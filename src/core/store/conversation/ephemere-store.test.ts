@@ -260,10 +260,12 @@ test.each<[string, () => Promise<unknown>]>([
 test('what was written offline after a lifetime began goes here as with those who get it only now', async () => {
   await db.kvSet(PULL_COMPLETE, Date.now());
   await write('parti', 5 * MINUTE, { senderId: ANA, state: 'sent' });
-  await write('en attente', 5 * MINUTE, { senderId: ANA, state: 'queued' });
+  await write('pas encore chez tous', 4 * MINUTE, { senderId: ANA, state: 'queued', receipts: { [BEN]: 'delivered' } });
+  await write('en attente', 3 * MINUTE, { senderId: ANA, state: 'queued', receipts: {} });
   await receive({ depuis: Date.now() - 8 * MINUTE });
   await app._purgerEphemeres(Date.now() + 2 * DAY);
-  expect((await db.lastMessages(chat.id)).filter(({ system }) => !system).map(({ text }) => text)).toEqual(['parti']);
+  const kept = (await db.lastMessages(chat.id)).filter(({ system }) => !system).map(({ text }) => text);
+  expect(kept).toEqual(['parti', 'pas encore chez tous']);
 });
 
 test('two who change a setting at once, after someone whose clock is ahead, do not exchange theirs', async () => {

@@ -66,8 +66,10 @@ async function writtenBefore(
   const stored = await db.range(STORES.MESSAGES, 'chatTs', range);
   const now = Date.now(); // the user's next message may be there already
   const since = isHeard && depuis > now - 2 * SKEW_MAX ? depuis : now;
-  const isHere = ({ state }: Message) => !isHeard || !['sending', 'queued', 'failed'].includes(state);
-  return stored.filter(message => message.ts > since && !message.system && isHere(message));
+  // In a group it may wait for one member alone
+  const hasLeft = ({ state, receipts }: Message) =>
+    !['sending', 'queued', 'failed'].includes(state) || Object.keys(receipts ?? {}).length > 0;
+  return stored.filter(message => message.ts > since && !message.system && (!isHeard || hasLeft(message)));
 }
 
 function announce(app: App, chatId: ChatId, duree: number): void {
