@@ -316,7 +316,7 @@ export function accountRoutes(app: FastifyInstance, house: House): void {
     // Any device of the account can sign in again by itself, so this one is also kept in mind.
     const token = renewTokens(house, session, () => {
       db.run('DELETE FROM devices WHERE account = ? AND id = ?', session.account, device);
-      pushes.remove(session.account, device);
+      pushes.removeUnlisted(session.account);
       db.run('INSERT OR IGNORE INTO removed_devices (account, id) VALUES (?, ?)', session.account, device);
     });
     return { token, devices: devices(session.account) };

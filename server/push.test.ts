@@ -98,7 +98,7 @@ test('the standby request is held until someone calls, and ends with the token o
   expect((await held).body).toEqual({ type: 'call', callId: expect.stringMatching(/^c\d/), heldMs: expect.any(Number) });
 
   await bob.request('GET', '/api/me'); // by now the last call has rung
-  await subscribe(bob, 'phone');
+  for (const name of ['phone', 'a name that it gave itself']) await subscribe(bob, name);
   const next = bob.request('GET', '/api/veille?appareil=tablet');
   const { body } = await bob.request('POST', '/api/me/devices/remove', { deviceId: 'phone' });
   expect(['none', undefined]).toContain((await next).body.type);

@@ -90,6 +90,14 @@ export class Pushes {
     this.db.run('DELETE FROM pushes WHERE account = ? AND device = ?', account, device);
   }
 
+  /** Whoever has a device in hand can register it under any name: only the devices that the account lists go on being woken. */
+  removeUnlisted(account: UserId): void {
+    this.db.run(
+      'DELETE FROM pushes WHERE account = ? AND device NOT IN (SELECT id FROM devices WHERE account = ?)',
+      ...[account, account],
+    );
+  }
+
   devices(account: UserId): string[] {
     if (!this.key) return [];
     return this.db.all<{ device: string }>('SELECT device FROM pushes WHERE account = ?', account).map(({ device }) => device);
