@@ -152,7 +152,7 @@ test('an acceptance of what another device of the account asked counts here too'
   await becomes(laptop, dominique, 'contact');
 });
 
-test('a request accepted on one device is accepted on the others, when the person writes or they next connect', async () => {
+test('a request accepted on one device is accepted on the others, at once or when they next connect', async () => {
   const phone = await Someone.join(lab, 'Camille');
   const laptop = await phone.otherDevice();
   const tablet = await phone.otherDevice();
@@ -161,9 +161,8 @@ test('a request accepted on one device is accepted on the others, when the perso
   for (const device of [phone, laptop, tablet]) await becomes(device, dominique, 'asks');
   await tablet.page.evaluate(() => app.net!.disconnect());
   await phone.page.evaluate(id => app.acceptContact(id), dominique.id);
-  await becomes(dominique, phone, 'contact');
-  await dominique.send(phone, 'Merci !');
   await becomes(laptop, dominique, 'contact');
+  await becomes(dominique, phone, 'contact');
   await tablet.reload();
   await becomes(tablet, dominique, 'contact');
 });

@@ -373,10 +373,12 @@ export interface ContactEndBody extends Partial<BodyCommon> {
 /** From another device of the account: it has blocked or freed someone, or else parted with him. */
 export interface OwnContactBody extends Partial<BodyCommon> {
   kind: 'contact-remove';
-  /** Nobody, when it asks who is blocked. */
+  /** Nobody, when it asks who is blocked or has accepted somebody. */
   who?: UserId;
   /** It was away for longer than the server keeps what it was told. */
   wasAway?: true;
+  /** It has accepted a request: the server's list says whose. */
+  hasAccepted?: true;
   blocked?: boolean;
   /** The request that was refused: a later one still stands. */
   requestedAt?: number;

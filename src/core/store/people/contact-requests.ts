@@ -110,7 +110,10 @@ export async function acceptContact(app: App, id: UserId): Promise<Contact> {
   pair(app, id);
   app._announce('contacts');
   app._announce('chats');
-  if (!added) app._toast('success', 'contact-accepted');
+  if (!added) {
+    app._toast('success', 'contact-accepted');
+    void tellOwnDevices(app, { hasAccepted: true });
+  }
   return contact;
 }
 
@@ -281,10 +284,11 @@ export async function receiveEnd(app: App, fromId: UserId, body: Received<Contac
 
 /** Does here what another device of the account has done: the person and the server have heard of it. */
 async function followOwnDevice(app: App, body: Received<OwnContactBody>): Promise<void> {
-  const { who, blocked, requestedAt, wasAway, sentAt = Date.now() } = body;
+  const { who, blocked, requestedAt, wasAway, hasAccepted, sentAt = Date.now() } = body;
   // What follows in the mailbox does not wait for it
   if (wasAway === true && app._mail.relationAnswers.take(app.me!.id))
     void tellAllBlocks(app).catch(error => console.warn('[kelvo] blocages non transmis', error));
+  if (hasAccepted === true) app._recogniseAccepted().catch(error => console.warn('[kelvo] demande non vérifiée', error));
   if (typeof who !== 'string') return;
   const held = app.contacts.get(who);
   if (typeof blocked !== 'boolean') {
