@@ -376,10 +376,15 @@ export async function findMessage(app: App, chatId: ChatId | null, msgId: string
 /** Parts the id of a message from its author's, where another author's had taken the id: all members of a group know it. */
 export const ASIDE = '~';
 
-/** The message that its author calls `msgId`. */
-export async function messageBy(app: App, authorId: UserId, msgId: string): Promise<Message | undefined> {
-  const message = await findMessage(app, null, msgId);
-  return message && message.senderId !== authorId ? findMessage(app, null, msgId + ASIDE + authorId) : message;
+/** The message that its author calls `msgId`; its conversation as for `findMessage`. */
+export async function messageBy(
+  app: App,
+  authorId: UserId,
+  msgId: string,
+  chatId: ChatId | null = null,
+): Promise<Message | undefined> {
+  const message = await findMessage(app, chatId, msgId);
+  return message && message.senderId !== authorId ? findMessage(app, chatId, msgId + ASIDE + authorId) : message;
 }
 
 /** Changes a message after reading it, one change after the other: what two of them add is never lost. */

@@ -212,7 +212,7 @@ function chatOf(app: App, fromId: UserId, { chatId, groupId, chatName }: Receive
 async function quoteOf(app: App, { chatId, ts }: Pick<Message, 'chatId' | 'ts'>, value: unknown): Promise<ReplyQuote | null> {
   const { id, text, senderId } = (value ?? {}) as Record<keyof ReplyQuote, unknown>;
   if (!isText(id, ID_MAX) || typeof text !== 'string' || !isText(senderId, ID_MAX)) return null;
-  const original = await messageBy(app, senderId, id);
+  const original = await messageBy(app, senderId, id, chatId);
   const told: ReplyQuote = { id, text: text.slice(0, QUOTE_MAX), senderId, isTold: true };
   if (original?.chatId !== chatId || original.deleted) return told;
   const quote = quoteFrom(original, id);
