@@ -63,6 +63,14 @@ test('a new key is shown with the old number, and is in force once accepted', as
   await eventually(() => expect(app.contacts.get(id)).toMatchObject({ ecdhPub: next.ecdh.public, keyChange: null }));
 });
 
+test('the way from the sheet to the media ends at no sheet: a film there leads to its message', async () => {
+  app._ensureDmChat(id);
+  await open();
+  await userEvent.click($('.modal [title="Médias et liens"]')!);
+  await eventually(() => expect($('.modal--gallery')).not.toBeNull());
+  expect($$('.modal').length).toBe(1);
+});
+
 test('a directory that does not answer keeps the sheet a second, and further taps open no other', async () => {
   vi.mocked(app._verifyKeys).mockReturnValue(new Promise(() => {}));
   await app._putContact({ id, name: 'Zoé', ecdhPub: ecdh.public } as Contact);

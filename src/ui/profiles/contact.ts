@@ -64,10 +64,10 @@ function openSheet(ui: Ui, contact: Contact, security: SecurityEntry | undefined
         { icon: 'video', label: t('profile.video'), run: leaveTo(() => startDmCall(ui, id, true)) },
         { icon: 'chat', label: t('profile.message'), run: leaveTo(() => ui.openChatWithContact(id)) },
         { icon: 'search', label: t('profile.search'), run: leaveTo(() => searchIn(ui, id)) },
-        app.chats.has(dmChatIdFor(app, id)) && {
+        app.chats.has(chatId) && {
           icon: 'image',
           label: t('galerie.menu'),
-          run: () => openGallery(ui, dmChatIdFor(app, id)),
+          run: leaveTo(() => openGallery(ui, chatId)),
         },
       ]),
       photos?.section,
