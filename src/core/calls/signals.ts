@@ -61,11 +61,12 @@ const READERS: { [Action in CallSignal['action']]: (detail: Fields) => object | 
     const candidates = readCandidates(detail);
     return candidates.length ? { candidates } : null;
   },
-  media: ({ muted, cameraOff, screen }) => ({
+  media: ({ muted, cameraOff, screen, at }) => ({
     muted: muted === true,
     cameraOff: cameraOff === true,
     screen: screen === true,
     speaking: false,
+    ...(Number.isFinite(at) && { at }),
   }),
   perdu: ({ pour }) => (isId(pour) ? { pour } : null),
   taken: readNotice,

@@ -29,7 +29,8 @@ export type CallPayload = { callId: string } & (
   /** `offerId` names the connection that made the offer: all devices of a person hear the answer to one of them. */
   | { action: 'answer'; sdp: string; offerId?: string }
   | { action: 'ice'; candidate?: RTCIceCandidateInit; candidates?: RTCIceCandidateInit[] }
-  | { action: 'media'; muted: boolean; cameraOff: boolean; screen: boolean; speaking: false }
+  /** `at` is the time on the clock of the page that speaks: on a bad line one word overtakes another. Earlier versions lack it. */
+  | { action: 'media'; muted: boolean; cameraOff: boolean; screen: boolean; speaking: false; at?: number }
   | { action: 'perdu'; pour: string }
 );
 

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { Phone } from '../../../tests/support/phones.ts';
 import { $$, el } from '../kit/dom.ts';
 import { CallManager } from './call.ts';
+import { pause } from './clock.ts';
 
 const EVERYBODY = ['ana', 'ben'];
 const REAL = ['_openMedia', '_preparerMediaPourDecrochage', '_startMicWatch'] as const;
@@ -120,6 +121,25 @@ test('whoever turns the camera on and off without end is announced a few times, 
   expect(beep.mock.calls.length).toBe(5);
   say(true);
   expect(ana.remoteMedia.get('ben')!.cameraOff).toBe(true);
+});
+
+test('what somebody says last of his microphone and camera holds, though an earlier word arrives after it', async () => {
+  ana._onRemoteMedia = CallManager.prototype._onRemoteMedia;
+  ben._broadcastMedia = CallManager.prototype._broadcastMedia;
+  await ana.callFriend(ben);
+  await expect.poll(() => ben.state).toBe('ringing');
+  await ben.accept();
+  await expect.poll(() => ana.state).toBe('connected');
+  const words: object[] = [];
+  ben.carry = async (_, signal) => {
+    words.unshift({ ...signal, from: 'ben' });
+    return 'failed';
+  };
+  ben.toggleMute();
+  await pause(2);
+  ben.toggleMute();
+  for (const word of words) await ana.hear(word);
+  expect([words.length, ana.remoteMedia.get('ben')!.muted]).toEqual([2, false]);
 });
 
 test.each([

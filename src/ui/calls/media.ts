@@ -5,6 +5,7 @@ import type { UserId } from '../../core/transport/protocol.ts';
 import { toast } from '../kit/dom.ts';
 import type { CallManager } from './call.ts';
 import { CallOver, capture, sameCall, stopTracks } from './capture.ts';
+import { maintenant } from './clock.ts';
 import { mediaReason } from './devices.ts';
 
 /** Errors after which another wish may succeed; a refusal or a busy device stays what it is. */
@@ -188,14 +189,17 @@ export function _broadcastMedia(calls: CallManager, to: UserId[]): void {
   const { callId, muted, screenSharing: screen } = calls;
   if (!callId) return;
   const cameraOff = calls.cameraOff || !calls.video;
+  const at = maintenant();
   for (const peerId of to) {
-    void calls._signal(peerId, { action: 'media', callId, muted, cameraOff, screen, speaking: false });
+    void calls._signal(peerId, { action: 'media', callId, muted, cameraOff, screen, speaking: false, at });
   }
 }
 
-export function _onRemoteMedia(calls: CallManager, from: UserId, { muted, cameraOff, screen }: Signal<'media'>): void {
+export function _onRemoteMedia(calls: CallManager, from: UserId, signal: Signal<'media'>): void {
+  const { muted, cameraOff, screen, appareil, at = 0 } = signal;
   const before = calls.remoteMedia.get(from);
-  calls.remoteMedia.set(from, { muted, cameraOff, screen });
+  if (before && before.appareil === appareil && at < before.at) return; // overtaken by what holds now
+  calls.remoteMedia.set(from, { muted, cameraOff, screen, appareil, at });
   const isNews = before && before.cameraOff !== cameraOff && calls._cameraNotices.take(from);
   if (isNews && cameraOff) toast(`${calls._nomDe(from)} a coupé sa caméra`, 'info', 4000);
   else if (isNews) {

@@ -94,6 +94,9 @@ export interface RemoteMedia {
   muted: boolean;
   cameraOff: boolean;
   screen: boolean;
+  /** The device that said so, and when, on its own clock. */
+  appareil: string | undefined;
+  at: number;
 }
 
 /** The elements of the call screen, built once a call. */
