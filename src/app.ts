@@ -77,6 +77,7 @@ start().catch(error => {
 
 async function start(): Promise<void> {
   if (!isSecureContext || !crypto?.subtle) {
+    followTheme();
     showInsecureContext();
     return;
   }
@@ -90,19 +91,24 @@ async function start(): Promise<void> {
   }
 }
 
+/** The screens before the application follow the system, too, when it turns dark or light. */
+function followTheme(): void {
+  const system = matchMedia('(prefers-color-scheme: dark)');
+  const apply = () => {
+    const { theme } = app.settings;
+    document.documentElement.dataset.theme = theme === 'dark' || (theme === 'system' && system.matches) ? 'dark' : 'light';
+  };
+  apply();
+  system.addEventListener('change', apply);
+}
+
 async function openApplication(): Promise<void> {
   await app.init();
   setLanguage(app.settings.language || navigator.language.slice(0, 2));
   const shell = await loadShell();
   await Promise.all([languageReady(), app.isReady && loadLock(), shell?.endFormerCall()]);
   applyI18n();
-  const system = matchMedia('(prefers-color-scheme: dark)');
-  const applyTheme = () => {
-    const { theme } = app.settings;
-    document.documentElement.dataset.theme = theme === 'dark' || (theme === 'system' && system.matches) ? 'dark' : 'light';
-  };
-  applyTheme();
-  system.addEventListener('change', applyTheme); // the entry screen follows it, too
+  followTheme();
   if (app.isReady) await boot();
   else await openEntryScreen();
   void shell?.journaliserPlateforme(app); // it may ask the person something

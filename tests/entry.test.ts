@@ -254,6 +254,15 @@ test('whoever is signed in when a server loses its data, and now wants an invita
   }
 });
 
+test('who comes by an insecure address reads why nothing starts, in the theme of the system', async () => {
+  const ana = await arrive({ colorScheme: 'dark' });
+  const { page } = ana;
+  await page.addInitScript(() => Object.defineProperty(globalThis, 'isSecureContext', { value: false }));
+  await page.reload();
+  await page.waitForSelector('[data-theme=dark] h2:text("Origine non sécurisée")');
+  expect(await ana.flaws()).toEqual([]);
+});
+
 test('the keyboard alone is enough, and a checker finds nothing serious in either theme', async () => {
   for (const colorScheme of ['light', 'dark'] as const) {
     const ana = await arrive({ colorScheme: colorScheme === 'dark' ? 'light' : 'dark' });
