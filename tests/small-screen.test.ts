@@ -60,12 +60,20 @@ test('how long messages live stands whole in the head, also while somebody types
 
 test('the date of a long day shows while one scrolls, and does not stay on the words', async () => {
   const { page } = ana;
-  await page.evaluate(
-    async id => {
-      for (let n = 0; n < 60; n++) await kelvo.app.sendText(id, `Exercice ${n}`);
-    },
-    await openChat(ana),
-  );
+  const chatId = await openChat(ana);
+  await page.evaluate(async id => {
+    for (let n = 0; n < 60; n++) await kelvo.app.sendText(id, `Exercice ${n}`);
+  }, chatId);
+  await page.reload();
+  await ana.online();
+  const atFirst = await page.evaluate(async id => {
+    kelvo.ui!.openChat(id);
+    const list = document.querySelector('#messages')!;
+    const frame = () => new Promise(requestAnimationFrame);
+    while (!list.scrollTop) await frame();
+    return getComputedStyle(list.querySelector('.day-group:last-of-type .day-sep')!).opacity;
+  }, chatId);
+  expect(atFirst).toBe('0'); // it opens at its end, and nobody has scrolled yet
   await page.locator('.msg', { hasText: 'Exercice 59' }).waitFor();
   const opacity = () =>
     page.evaluate(() => getComputedStyle(document.querySelector('.day-group:last-of-type .day-sep')!).opacity);

@@ -65,23 +65,29 @@ export function _onScroll(view: ChatView): void {
 
 /**
  * The date of the day one is in lies on its messages: it shows while the reader scrolls. In its own place between them it always
- * stands, and a list that only follows a new message brings none back.
+ * stands, and a list that opens at its end, or only follows a new message, brings none back.
  */
 function showDay(view: ChatView): void {
   const { _drawing: drawing } = view;
   const list = view.nodes.messages;
-  if (drawing.isDragged || Date.now() - view._scrollUtilisateur < GESTURE) {
-    list.querySelector('.is-under-way')?.classList.remove('is-under-way');
-  }
-  clearTimeout(drawing.dayTimer);
-  drawing.dayTimer = setTimeout(() => {
+  const isRead = drawing.isDragged || Date.now() - view._scrollUtilisateur < GESTURE;
+  if (isRead) list.querySelector('.is-under-way')?.classList.remove('is-under-way');
+  const hide = () => {
     if (view._drawing !== drawing) return;
     const { top } = list.getBoundingClientRect();
     for (const day of list.querySelectorAll('.day-group')) {
       const box = day.getBoundingClientRect();
       day.classList.toggle('is-under-way', box.top < top - DAY_MARGIN && box.bottom > top);
     }
-  }, DAY_SHOWN);
+  };
+  if (!isRead && !drawing.dayTimer) {
+    hide();
+    for (const day of list.querySelectorAll('.is-under-way > .day-sep')) {
+      for (const fading of day.getAnimations()) fading.finish();
+    }
+  }
+  clearTimeout(drawing.dayTimer);
+  drawing.dayTimer = setTimeout(hide, DAY_SHOWN);
 }
 
 /** Shows the button back to the end, with what has arrived since the reader left it. */
