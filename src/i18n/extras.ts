@@ -1,5 +1,5 @@
 export const fr = {
-  'recap.titre': 'Pendant votre absence : {n} messages',
+  'recap.titre': 'Pendant votre absence : {n}\u00a0messages',
   'recap.mentions': '{n} mention(s)',
   'recap.fichiers': '{n} fichier(s)',
   'recap.echeances': '{n} échéance(s)',
@@ -164,7 +164,7 @@ export const fr = {
 };
 
 export const en: Record<keyof typeof fr, string> = {
-  'recap.titre': 'While you were away: {n} messages',
+  'recap.titre': 'While you were away: {n}\u00a0messages',
   'recap.mentions': '{n} mention(s)',
   'recap.fichiers': '{n} file(s)',
   'recap.echeances': '{n} deadline(s)',

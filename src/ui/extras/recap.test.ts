@@ -15,7 +15,7 @@ test('the recap of what was missed stands above the list until it is closed or a
   say({ text: '@Ana ?', mentions: [{ id: ME, nom: 'Ana' }] });
   app.chats.get('dm')!.unread = 3;
   await view.open('dm');
-  expect(band()!.textContent).toMatch(/absence\s: 2 messages1 mention\(s\) · 1 échéance\(s\)/);
+  expect(band()!.textContent).toMatch(/absence\s: 2\smessages1 mention\(s\) · 1 échéance\(s\)/);
 
   say({ text: 'plus tard' });
   draw();
