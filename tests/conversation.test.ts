@@ -261,3 +261,15 @@ test('of two conversations opened at once, the later one has the header, the lis
   );
   expect(ana.complaints).toEqual([]);
 });
+
+test('the list of messages is framed for whoever comes to it by the keyboard, not after a click and Escape', async () => {
+  const frame = () => page.evaluate(() => getComputedStyle(document.getElementById('messages')!).outlineStyle);
+  await page.evaluate(id => kelvo.ui!.openChat(id), chatId);
+  await page.click('#messages', { position: { x: 14, y: 100 } });
+  await page.keyboard.press('Escape');
+  expect(await page.evaluate(() => document.activeElement?.id)).toBe('messages');
+  expect(await frame()).toBe('none');
+  await page.keyboard.press('Tab');
+  await ana.tabTo('#messages', 'Shift+Tab');
+  expect(await frame()).toBe('solid');
+});

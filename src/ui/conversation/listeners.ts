@@ -139,13 +139,16 @@ function bindMentions(view: ChatView): void {
 }
 
 function bindList(view: ChatView): void {
-  const { messages: list, scrollDown } = view.nodes;
+  const { chat, messages: list, scrollDown } = view.nodes;
   const noteGesture = () => {
     view._scrollUtilisateur = Date.now();
   };
   for (const gesture of ['wheel', 'touchstart', 'touchmove', 'keydown']) {
     list.addEventListener(gesture, noteGesture, { passive: true });
   }
+  // After a click any key, even the one that closes a menu, would have the browser frame the whole list
+  list.addEventListener('pointerdown', () => list.classList.add('is-clicked'));
+  chat.addEventListener('keydown', ({ key }) => key === 'Tab' && list.classList.remove('is-clicked'));
   // The scrollbar is no element of its own
   list.addEventListener('pointerdown', ({ target }) => (view._drawing.isDragged = target === list));
   addEventListener('pointerup', () => (view._drawing.isDragged = false));
