@@ -9,9 +9,9 @@ const CHANGE_AWAITED = 2000;
  * at that moment no other one waits.
  */
 export function closeConnection(pc: RTCPeerConnection): void {
-  const { connectionState, iceGatheringState, localDescription } = pc;
+  const { connectionState, localDescription } = pc;
   if (connectionState === 'closed') return;
-  if (connectionState === 'connected' ? iceGatheringState === 'complete' : !localDescription) {
+  if (connectionState === 'connected' ? isSettled(pc) : !localDescription) {
     pc.close();
     return;
   }
@@ -24,4 +24,12 @@ export function closeConnection(pc: RTCPeerConnection): void {
   };
   const limit = setTimeout(close, CHANGE_AWAITED);
   pc.onicegatheringstatechange = pc.onconnectionstatechange = close;
+}
+
+/** Whether a connection that stands has told all: its path breaks, or is sought anew, before the connection itself says so. */
+function isSettled(pc: RTCPeerConnection): boolean {
+  const { iceGatheringState, iceConnectionState } = pc;
+  const { transport } = [pc.sctp, ...pc.getSenders()].find(one => one?.transport) ?? {};
+  const hasPath = iceConnectionState === 'connected' || iceConnectionState === 'completed';
+  return hasPath && iceGatheringState === 'complete' && transport?.iceTransport.gatheringState !== 'gathering';
 }
