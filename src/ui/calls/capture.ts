@@ -8,10 +8,10 @@ export function stopTracks(stream: MediaStream | null | undefined): void {
   for (const track of stream?.getTracks() ?? []) track.stop();
 }
 
-/** Answers later whether the call, or the placing of one, is still the same. */
+/** Answers later whether the call, or the placing of one, is still the same, and this side has not hung up. */
 export function sameCall(calls: CallManager): () => boolean {
   const { callId, _placing } = calls;
-  return () => calls.callId === callId && calls._placing === _placing;
+  return () => calls.callId === callId && calls._placing === _placing && (!callId || calls._leftCall !== callId);
 }
 
 /**

@@ -110,6 +110,26 @@ test('another camera that does not open gives the former one back as it was', as
   expect(toasts().at(-1)).toMatch(/^Caméra inaccessible : le caméra est déjà utilisé .* — l’image précédente est conservée\.$/);
 });
 
+test('a camera that opens after one has hung up shows nothing, though the others are still being told', async () => {
+  await ana.callFriend(ben);
+  await expect.poll(() => ben.state).toBe('ringing');
+  await ben.accept();
+  await expect.poll(() => ana.state).toBe('connected');
+  let allow = () => {};
+  devices(async (_, open) => {
+    await new Promise<void>(resolve => {
+      allow = resolve;
+    });
+    return open();
+  });
+  const opened = ana.toggleCamera();
+  ana.carry = () => new Promise(() => {});
+  void ana.hangup();
+  allow();
+  await opened;
+  expect([ana.state, ana.localStream!.getVideoTracks()]).toEqual(['connected', []]);
+});
+
 test('whoever turns the camera on and off without end is announced a few times, and shown as it is', () => {
   const beep = vi.spyOn(ana, '_bip').mockImplementation(() => {});
   const say = (cameraOff: boolean) =>
