@@ -119,7 +119,8 @@ function mayRing(calls: CallManager, invitation: Signal<'invite'>): boolean {
 
 function outsideOfCalls(calls: CallManager, { from, action, callId }: CallSignal): void {
   if (action === 'accept') {
-    if (!HAS_LEFT.has(calls._pastCalls.get(callId))) calls.pendingAccepts.set(from, callId);
+    const isOver = HAS_LEFT.has(calls._pastCalls.get(callId)) && calls._traiteAilleurs(callId) !== 'taken';
+    if (!isOver) calls.pendingAccepts.set(from, callId);
     else if (calls._farewells.take(from)) void calls._signal(from, { action: 'leave', callId });
   } else if (action === 'busy') {
     if (calls._busyNotices.take(from)) toast(t('toast.callBusy'), 'info', 5000);

@@ -455,6 +455,32 @@ test('whoever answered without a network and comes back to a group’s call that
   expect(ben!.state).toBe('idle');
 });
 
+test('a device that has given the call up says no goodbye for the other one that is in it', async () => {
+  const laptop = Phone.of('cid', EVERYBODY, 'cid-laptop');
+  laptop.carry = async () => 'failed';
+  laptop.app.notifyMyDevices = async () => 'queued';
+  const { hear } = ben!;
+  ben!.hear = async () => {}; // his page is being opened
+  void ana!.callGroup();
+  await pass();
+  void laptop.accept();
+  void laptop.hangup();
+  await pass(2);
+  await cid!.accept();
+  await pass();
+  expect([laptop.state, cid!.state]).toEqual(['idle', 'connected']);
+  laptop.carry = async () => 'delivered';
+  ben!.hear = hear;
+  const { callId } = ana!;
+  await ben!.hear({ action: 'accept', callId, from: 'cid', appareil: cid!._monAppareil() }); // overtakes the invitation
+  await pass(4);
+  expect(ben!.state).toBe('ringing');
+  await ben!.accept();
+  await pass();
+  expect([...ben!.peers.keys()]).toEqual(['ana', 'cid']);
+  expect(laptop.said.filter(one => one === 'leave to ben')).toHaveLength(1);
+});
+
 test('a group call that everybody declines ends, and one that is over rings for nobody', async () => {
   void ana!.callGroup();
   await pass();
