@@ -1,6 +1,6 @@
 /** The messages of a conversation: the loaded ones in memory, all of them on disk. */
 import { texteOuvert } from '../extras/capsule.ts';
-import { db, STORES } from '../transport/db.ts';
+import { db, STORES, type Value } from '../transport/db.ts';
 import { type ChatId, randomId, type UserId } from '../transport/protocol.ts';
 import { joinThread, leaveThreads, placeAnswers } from './answers.ts';
 import { keepChat, keepChatSoon } from './chats.ts';
@@ -237,24 +237,31 @@ export async function _appendMessage(app: App, message: Message, change?: (chat:
 /** A preview names its message by time alone; of several at one instant it shows the last. */
 const isLastOfItsInstant = (list: Message[], message: Message) => list[placeOf(list, message)]?.ts !== message.ts;
 
-export async function _patchMessage(app: App, chatId: ChatId, msgId: string, patch: Partial<Message>): Promise<Message | null> {
+/** `notes` are written with the change, or neither is. */
+export async function _patchMessage(
+  app: App,
+  chatId: ChatId,
+  msgId: string,
+  patch: Partial<Message>,
+  notes?: readonly Value[],
+): Promise<Message | null> {
   const loaded = () => messagesOf(app, chatId).findLast(({ id }) => id === msgId);
   const held = loaded();
-  if (held) return patchLoaded(app, held, patch);
+  if (held) return patchLoaded(app, held, patch, notes);
   return rows.inOrder(chatId, async () => {
     const stored = loaded() ? undefined : await db.get(STORES.MESSAGES, msgId);
     const arrived = loaded();
-    if (arrived) return patchLoaded(app, arrived, patch);
+    if (arrived) return patchLoaded(app, arrived, patch, notes);
     if (stored?.chatId !== chatId) return null;
-    await write(app, stored, patch);
+    await write(app, stored, patch, notes);
     if ('text' in patch) app._announce('message-update', { chatId, message: stored }); // a search may show it
     return stored;
   });
 }
 
-async function patchLoaded(app: App, message: Message, patch: Partial<Message>): Promise<Message> {
+async function patchLoaded(app: App, message: Message, patch: Partial<Message>, notes?: readonly Value[]): Promise<Message> {
   try {
-    await write(app, message, patch);
+    await write(app, message, patch, notes);
   } finally {
     app._announce('message-update', { chatId: message.chatId, message }); // a screen may have shown what was refused
   }
@@ -288,10 +295,10 @@ const asKept = (app: App, message: Message): Message =>
   message.state === 'queued' && app._mail.isUnkept(message.id) ? { ...message, state: 'sending' } : message;
 
 /** What cannot be written has not happened: who asked for it, or sent it, comes again. */
-async function write(app: App, message: Message, patch: Partial<Message>): Promise<void> {
+async function write(app: App, message: Message, patch: Partial<Message>, notes?: readonly Value[]): Promise<void> {
   const undo = change(message, patch);
   try {
-    await db.put(STORES.MESSAGES, asKept(app, message));
+    await db.put(STORES.MESSAGES, asKept(app, message), notes);
   } catch (error) {
     undo();
     throw error;
@@ -387,16 +394,17 @@ export async function messageBy(
   return message && message.senderId !== authorId ? findMessage(app, chatId, msgId + ASIDE + authorId) : message;
 }
 
-/** Changes a message after reading it, one change after the other: what two of them add is never lost. */
+/** Changes a message after reading it, one change after the other: what two of them add is never lost. `notes` as for `_patchMessage`. */
 export function changeMessage(
   app: App,
   chatId: ChatId | null,
   msgId: string,
   change: (message: Message) => Partial<Message> | null,
+  notes?: readonly Value[],
 ): Promise<void> {
   return app._mail.states.inOrder(msgId, async () => {
     const message = await findMessage(app, chatId, msgId);
     const patch = message && change(message);
-    if (patch) await app._patchMessage(message.chatId, msgId, patch);
+    if (patch) await app._patchMessage(message.chatId, msgId, patch, notes);
   });
 }

@@ -17,6 +17,7 @@ import type {
 } from '../groups/types.ts';
 import type { Devoir, Echeance, Paquet, Planning, Quiz } from '../study/types.ts';
 import type { HistoryArchive, PairingSeal, PublicJwk, SealedBackup } from '../transport/crypto.ts';
+import type { Value } from '../transport/db.ts';
 import type { DepositManifest } from '../transport/depot.ts';
 import type { Net } from '../transport/net.ts';
 import { passkeySupport } from '../transport/passkey.ts';
@@ -417,8 +418,8 @@ export class App extends TypedEvents<AppEvents> {
   }
 
   /** Changes fields of a stored message. */
-  _patchMessage(chatId: ChatId, msgId: string, patch: Partial<Message>): Promise<Message | null> {
-    return messages._patchMessage(this, chatId, msgId, patch);
+  _patchMessage(chatId: ChatId, msgId: string, patch: Partial<Message>, notes?: readonly Value[]): Promise<Message | null> {
+    return messages._patchMessage(this, chatId, msgId, patch, notes);
   }
 
   /** Writes a local note into a conversation. */

@@ -28,9 +28,15 @@ export interface StoredFile {
   at: number;
 }
 
+/** A record of the key-value store. */
+export interface Value {
+  k: string;
+  v: any;
+}
+
 /** What each store holds. */
 interface StoreRecords {
-  kv: { k: string; v: any };
+  kv: Value;
   contacts: Contact;
   chats: Chat;
   messages: Message;
@@ -192,16 +198,22 @@ function withBlob<R>(record: R): R {
   return (blob as unknown) instanceof ArrayBuffer ? { ...record, blob: new Blob([blob!], { type }) } : record;
 }
 
-/** Inserts or replaces a record; resolves with its key. */
-function put<S extends StoreName>(store: S, value: StoreRecords[S]): Promise<IDBValidKey> {
+/** Inserts or replaces a record, and `notes` with it: all of that or nothing. Resolves with its key. */
+function put<S extends StoreName>(store: S, value: StoreRecords[S], notes: readonly Value[] = []): Promise<IDBValidKey> {
   const isLate = holdsBlob(value);
   const write = (value: StoreRecords[S]) =>
-    transact(store, 'readwrite', records => {
-      const request = records.put(value);
-      // A page that is closing waits for no answer. A Blob may be refused later, and what was committed would end without the record
-      if (!isLate) records.transaction.commit();
-      return request;
-    });
+    transact(
+      store,
+      'readwrite',
+      records => {
+        const request = records.put(value);
+        for (const note of notes) records.transaction.objectStore(STORES.KV).put(note);
+        // A page that is closing waits for no answer. A Blob may be refused later, and what was committed would end without the record
+        if (!isLate) records.transaction.commit();
+        return request;
+      },
+      ...(notes.length ? [STORES.KV] : []),
+    );
   const writeBlob = () =>
     write(value).catch(async error => {
       if (error?.name === 'QuotaExceededError') throw error;

@@ -1,6 +1,7 @@
 /** What people do to a message that is there: react, edit, delete and forward, here and as it comes from others. */
 import { isReaction } from '../../media/emoji-texte.ts';
 import { liveValide } from '../../media/position.ts';
+import type { Value } from '../../transport/db.ts';
 import { oublierDepot } from '../../transport/depot.ts';
 import { type ChatId, KIND, T, type UserId } from '../../transport/protocol.ts';
 import { targetChat } from '../chats.ts';
@@ -31,15 +32,16 @@ export async function react(app: App, chatId: ChatId, msgId: string, emoji: stri
   const chat = app.chats.get(chatId);
   const self = app.me!.id;
   if (!chat || !app.messagesOf(chatId).some(({ id }) => id === msgId)) return;
-  let op: ReactionBody['op'] = 'add';
-  await changeMessage(app, chatId, msgId, message => {
-    op = reactionsOf(message).get(emoji)?.includes(self) ? 'remove' : 'add';
-    return withReaction(message, self, emoji, op);
-  });
-  const former = app._mail.reactedAt.get(pressKey(self, msgId, emoji))?.sentAt ?? 0;
-  const body: ReactionBody = { kind: 'reaction', emoji, op, sentAt: Math.max(instant(app), former + 1), ...about(chat, msgId) };
-  isLast(app, self, body);
-  await tellEveryone(app, chat, T.REACTION, body);
+  const body: ReactionBody = { kind: 'reaction', emoji, op: 'add', ...about(chat, msgId) };
+  // What a press does is known when the one before it is written
+  const press = (message: Message) => {
+    if (reactionsOf(message).get(emoji)?.includes(self)) body.op = 'remove';
+    const former = app._mail.reactedAt.get(pressKey(self, msgId, emoji))?.sentAt ?? 0;
+    body.sentAt = Math.max(instant(app), former + 1);
+    isLast(app, self, body);
+    return withReaction(message, self, emoji, body.op);
+  };
+  await tellEveryone(app, chat, T.REACTION, body, notes => changeMessage(app, chatId, msgId, press, notes));
 }
 
 const pressKey = (userId: UserId, msgId: string, emoji: string) => JSON.stringify([userId, msgId, emoji]);
@@ -99,9 +101,8 @@ export async function editMessage(app: App, chatId: ChatId, msgId: string, text:
   // Later than the last edit, even when the clock of the device that made it is ahead.
   const editedAt = Math.max(Date.now(), (message.editedAt ?? 0) + 1);
   const body: EditBody = { kind: 'edit', text: clean, sentAt: editedAt, ...about(chat, msgId) };
-  await tellEveryone(app, chat, T.EDIT, body, () =>
-    changeMessage(app, chatId, msgId, ({ deleted }) => (deleted ? null : { text: clean, editedAt })),
-  );
+  const reword = ({ deleted }: Message) => (deleted ? null : { text: clean, editedAt });
+  await tellEveryone(app, chat, T.EDIT, body, notes => changeMessage(app, chatId, msgId, reword, notes));
   return message;
 }
 
@@ -136,15 +137,15 @@ export async function _receiveEdit(app: App, fromId: UserId, body: Received<Edit
 export async function deleteMessage(app: App, chatId: ChatId, msgId: string, forEveryone = false): Promise<void> {
   const depot = app.messagesOf(chatId).find(({ id }) => id === msgId)?.attachment?.depot;
   const chat = app.chats.get(chatId);
-  const deleteHere = async () => {
+  const deleteHere = async (notes?: readonly Value[]) => {
     // One that waited to be sent waits no more
-    await app._patchMessage(chatId, msgId, { ...deletedContent(), ...(forEveryone && { state: 'sent' }) });
+    await app._patchMessage(chatId, msgId, { ...deletedContent(), ...(forEveryone && { state: 'sent' }) }, notes);
     await app._oublierTravauxDeMessage(msgId);
   };
   if (!forEveryone || !chat) return deleteHere();
   const body: DeleteBody = { kind: 'delete', ...about(chat, msgId) };
-  await tellEveryone(app, chat, T.DELETE, body, async () => {
-    await deleteHere();
+  await tellEveryone(app, chat, T.DELETE, body, async notes => {
+    await deleteHere(notes);
     if (depot) void oublierDepot(app, depot.id);
     // Whoever has not got it yet need not; where it can't be taken back, its deletion follows it
     await app._forgetSending({ msgId }).catch(error => console.warn('[kelvo] envoi non retiré', error));

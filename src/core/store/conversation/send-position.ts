@@ -107,9 +107,8 @@ async function change(
   const former = message.live;
   if (isStop) message.live = live!;
   try {
-    await tellEveryone(app, chat, T.EDIT, body, () =>
-      changeMessage(app, chat.id, id, held => (isStop || (held.live?.actif && !held.deleted) ? { ...change, editedAt } : null)),
-    );
+    const move = (held: Message) => (isStop || (held.live?.actif && !held.deleted) ? { ...change, editedAt } : null);
+    await tellEveryone(app, chat, T.EDIT, body, notes => changeMessage(app, chat.id, id, move, notes));
   } catch (error) {
     if (message.live === live) message.live = former; // nobody has heard of it
     throw error;

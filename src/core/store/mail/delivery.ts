@@ -2,6 +2,7 @@
  * Sending: a body becomes one sealed envelope for each person. `handover.ts` gives it to a direct link or to the server,
  * `waiting.ts` keeps what cannot leave yet, and `outbox.ts` tries that again.
  */
+import type { Value } from '../../transport/db.ts';
 import type { ApiError } from '../../transport/net.ts';
 import { type ChatId, type EnvelopeType, randomId, T, type UserId } from '../../transport/protocol.ts';
 import { showChange } from '../messages.ts';
@@ -21,17 +22,7 @@ import {
 } from './handover.ts';
 import { textMaxOf } from './payloads.ts';
 import { seal } from './sealing.ts';
-import {
-  adoptHeritage,
-  forgetDelivery,
-  forgetWhenKept,
-  inLane,
-  instant,
-  keepWaiting,
-  noteDelivery,
-  noteOrFail,
-  stillWaits,
-} from './waiting.ts';
+import { adoptHeritage, forgetWhenKept, inLane, instant, keepWaiting, noteDelivery, notesOf, stillWaits } from './waiting.ts';
 
 /** What the account's other devices get a copy of. */
 export const TYPES_SYNCHRONISES: ReadonlySet<EnvelopeType> = new Set([
@@ -317,30 +308,23 @@ async function noteCopy(app: App, chatId: ChatId, corps: Partial<MessageBody>): 
 /**
  * Sends a body to everyone in a conversation, one after the other, and a copy to the account's other devices. What is sent later
  * about the same message stays behind it, and whoever is not served yet when the page is closed is served by the next one.
- * `applyHere` is what the body does on this device: it begins when nobody can be left out any more, and if it fails nobody is told.
- * Without it that is done already, and whatever the disk refuses to note is sent all the same.
+ * `applyHere` does on this device what the body says, and writes the notes with it, so that nobody is left out whenever the page is
+ * closed; if it fails nobody is told. Without it that is done already, and whatever the disk refuses to note is sent all the same.
  */
 export async function tellEveryone(
   app: App,
   chat: Chat,
   type: EnvelopeType,
   body: object,
-  applyHere?: () => Promise<unknown>,
+  applyHere?: (notes: readonly Value[]) => Promise<unknown>,
 ): Promise<void> {
   await adoptHeritage(app);
   const sending = { type, corps: body, refId: subjectOf(type, body), options: ORDINARY };
   app._mail.notedAt.set(body, instant(app));
   const entries = app._recipients(chat).map(peerId => toSeal(app, { ...sending, peerId }));
   const copy = toSeal(app, { ...sending, peerId: app.me!.id });
-  if (applyHere) {
-    await noteOrFail([...entries, copy]);
-    try {
-      await applyHere();
-    } catch (error) {
-      for (const { id } of [...entries, copy]) await forgetDelivery(id);
-      throw error;
-    }
-  } else await noteDelivery(...entries, copy);
+  if (applyHere) await applyHere(notesOf([...entries, copy]));
+  else await noteDelivery(...entries, copy);
   for (const entry of entries) {
     await app._emit(entry.peerId, type, body);
     void forgetWhenKept(app, entry);

@@ -143,7 +143,7 @@ test('what leaves by a direct link that nobody answers on is given to the server
   expect((await noe.received()).slice(-2).map(({ kind }) => kind)).toEqual(['text', 'edit']);
 });
 
-test.each(['_patchMessage', '_emit'] as const)(
+test.each(['_oublierTravauxDeMessage', '_emit'] as const)(
   'a deletion reaches everyone although the page is closed in the middle (of %s)',
   async step => {
     const chat = group(noe.id, lou.id);

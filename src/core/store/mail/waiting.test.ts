@@ -41,6 +41,21 @@ async function closePage(): Promise<void> {
   await app.openChat(chat.id);
 }
 
+/** Resolves when the page wants to write once more than so often: it has been closed by then. */
+function endAfter(writes: number): Promise<void> {
+  let left = writes;
+  return new Promise(end => {
+    for (const name of ['put', 'putMany', 'del', 'kvDel', 'kvMove'] as const) {
+      const write = db[name] as (...values: unknown[]) => Promise<any>;
+      vi.spyOn(db, name).mockImplementation((...values: unknown[]) => {
+        if (values[0] === STORES.CHATS || left-- > 0) return write(...values);
+        end();
+        return new Promise(() => {});
+      });
+    }
+  });
+}
+
 /** Another page of the browser. */
 async function openPage(): Promise<App> {
   const other = Object.assign(new App(), { me: app.me, token: app.token });
@@ -153,6 +168,25 @@ test('a deletion reaches everybody though a second page opens before it is made 
   relay.mockRestore();
   await app._flushOutbox();
   expect(await told()).toContain(`delete ${id}`);
+});
+
+test.each([
+  ['a reaction', 'reaction', () => app.react(chat.id, last().id, '👍'), ({ reactions }: Message) => !!reactions!['👍']],
+  ['an edit', 'edit', () => app.editMessage(chat.id, last().id, 'better'), ({ text }: Message) => text === 'better'],
+  ['a deletion', 'delete', () => app.deleteMessage(chat.id, last().id, true), ({ deleted }: Message) => !!deleted],
+  ['the end of a live position', 'edit', () => app.stopLivePosition(chat.id, last().id), ({ live }: Message) => !live!.actif],
+])('%s is made here and told once anything of it is written, wherever the page is closed', async (what, kind, act, isMade) => {
+  for (let writes = 0, isOver = false; !isOver; writes += 1) {
+    if (what.includes('position')) await app.startLivePosition(chat.id, { lat: 48, lon: 2 });
+    else await app.sendText(chat.id, 'hello');
+    await eventually(async () => expect([await stateOnDisk(last()), await notes()]).toEqual(['sent', []]));
+    const { id } = last();
+    isOver = await Promise.race([endAfter(writes).then(() => false), act().then(() => true)]);
+    vi.restoreAllMocks();
+    await closePage();
+    await app._flushOutbox();
+    expect([writes, isMade(last()), (await told()).includes(`${kind} ${id}`)]).toEqual([writes, writes > 0, writes > 0]);
+  }
 });
 
 test('what the disk does not note goes to the account’s other devices first, and by no direct link that may be dead', async () => {

@@ -2,13 +2,13 @@
  * What has not reached the server yet, on the disk and in memory. Whatever one person gets about one message stays in order: it
  * has a lane of its own.
  */
-import { db, STORES } from '../../transport/db.ts';
+import { db, STORES, type Value } from '../../transport/db.ts';
 import { type ChatId, T, type UserId } from '../../transport/protocol.ts';
 import { isBeingSent } from '../files/attachments.ts';
 import { insist } from '../insist.ts';
 import { changeMessage } from '../messages.ts';
 import type { App } from '../store.ts';
-import type { DeliveryWatch, EditBody, Message, OutboxEntry } from '../types.ts';
+import type { DeliveryWatch, Message, OutboxEntry } from '../types.ts';
 
 /** Envelopes on their way that the server has not taken yet, in the key-value store: each a ready entry of the outbox. */
 const DELIVERY = 'livraison:';
@@ -43,15 +43,15 @@ const sharers = new Map<string, { row: string; left: Set<string> }>();
 /** Notes whose deletion was refused: it is tried until it succeeds, unless the same envelope is noted anew. */
 const undeleted = new Set<string>();
 
-/** Keeps what is on its way on the disk, in case the page is closed. Fails where the disk refuses it. */
-export async function noteOrFail(entries: readonly OutboxEntry[]): Promise<void> {
+/** How the disk keeps what is on its way, in case the page is closed. */
+export function notesOf(entries: readonly OutboxEntry[]): Value[] {
   const byBody = new Map<object | undefined, OutboxEntry[]>();
   for (const entry of entries) {
     const theirs = byBody.get(entry.corps);
     if (theirs) theirs.push(entry);
     else byBody.set(entry.corps, [entry]);
   }
-  const rows: { k: string; v: unknown }[] = [];
+  const rows: Value[] = [];
   for (const [corps, theirs] of byBody) {
     const row = SHARED_BODY + theirs[0]!.id;
     const shared = corps && theirs.length > 1;
@@ -63,13 +63,13 @@ export async function noteOrFail(entries: readonly OutboxEntry[]): Promise<void>
       rows.push({ k: DELIVERY + entry.id, v: shared ? ({ ...entry, corps: undefined, corpsDe: row } satisfies Noted) : entry });
     }
   }
-  await db.putMany(STORES.KV, rows);
+  return rows;
 }
 
-/** The same where the sending goes on in any case. Resolves with whether the disk has it. */
+/** Notes what is sent in any case. Resolves with whether the disk has it. */
 export async function noteDelivery(...entries: OutboxEntry[]): Promise<boolean> {
   try {
-    await noteOrFail(entries);
+    await db.putMany(STORES.KV, notesOf(entries));
     return true;
   } catch (error) {
     console.warn('[kelvo] suivi d’envoi non enregistré', error);
@@ -210,14 +210,6 @@ function planFlush(app: App): void {
   }, INTERVAL);
 }
 
-/** Whether the disk refused a deletion or an edit of the user's here, and then also to forget the note: he was told that it failed. */
-async function wasRefused({ type, refId, corps }: OutboxEntry): Promise<boolean> {
-  if (!refId || !corps || (type !== T.DELETE && type !== T.EDIT)) return false;
-  const message = await db.get(STORES.MESSAGES, refId);
-  if (!message || message.deleted) return false;
-  return type === T.DELETE || (message.editedAt ?? 0) < ((corps as EditBody).sentAt ?? 0);
-}
-
 /** Makes what a former page left behind known: its outbox, and what was on its way to the server. */
 export function adoptHeritage(app: App): Promise<void> {
   const mail = app._mail;
@@ -237,10 +229,7 @@ export function adoptHeritage(app: App): Promise<void> {
         }
         entry.corps = bodies.get(row) ?? undefined;
       }
-      if (await wasRefused(entry)) {
-        // Unless a page that is open has only just noted it, and is about to make it here
-        if (entry.createdAt < Date.now() - INTERVAL) await forgetDelivery(entry.id);
-      } else if (entry.envelope || entry.corps) await keep(app, entry, undefined, true);
+      if (entry.envelope || entry.corps) await keep(app, entry, undefined, true);
       else await forgetDelivery(entry.id);
     }
     await db.scan(STORES.OUTBOX, entry => know(app, entry));
