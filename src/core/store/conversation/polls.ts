@@ -11,10 +11,12 @@ import {
   voteValide,
 } from '../../coordination/sondage.ts';
 import { type ChatId, KIND, T, type UserId } from '../../transport/protocol.ts';
-import { targetChat } from '../chats.ts';
+import { keepChat, targetChat } from '../chats.ts';
 import { refusal } from '../errors.ts';
+import { noteForEach } from '../mail/delivery.ts';
 import { isHandedOver } from '../mail/handover.ts';
 import { mayWrite } from '../mail/receive-message.ts';
+import { forgetWhenKept } from '../mail/waiting.ts';
 import { findMessage } from '../messages.ts';
 import { Queues } from '../queues.ts';
 import type { App } from '../store.ts';
@@ -101,9 +103,13 @@ export async function _voterSondageAnonyme(
     publishSoon(app, chat, creation);
     return { id: `prive:${id}`, state: 'sent' };
   }
-  await app._persistChat(chat);
+  // Noted before the choice is kept: what this device goes on showing must count, even if the page is closed now
+  const copy = { ...body, chatId: chat.id };
+  const noted = await noteForEach(app, [senderId, self], id => [{ type: T.MESSAGE, body: id === self ? copy : body }]);
+  await keepChat(app, chat);
   // Each device of the author counts, and a direct link reaches one
   const state = await app._emit(senderId, T.MESSAGE, body, { chatId: chat.id, mirror: true });
+  void Promise.resolve(app._mail.copies.get(body)).then(() => noted.flat().map(entry => forgetWhenKept(app, entry)));
   if (state === 'p2p' || state === 'queued' || isHandedOver(state)) return { id: `prive:${id}`, state };
   // Nothing has left: the former choice still counts, unless the user has pressed again since
   if (entryOf(chat.votesPrives, id) === chosen) {

@@ -189,6 +189,23 @@ test.each([
   }
 });
 
+test('a choice in an anonymous poll counts although the page is closed as soon as it shows it', async () => {
+  const sondage = { question: 'Who?', options: ['A', 'B'], multiple: false, anonyme: true };
+  const poll = { kind: 'sondage', msgId: 'm_poll', text: 'Who?', sondage };
+  await app._receiveMessage(noe.id, poll as never, await noe.seal('message', poll));
+  const emit = vi.spyOn(app, '_emit').mockReturnValue(new Promise(() => {}));
+  void app.voterSondage(chat.id, 'm_poll', ['o2']);
+  await eventually(() => expect(emit).toHaveBeenCalled());
+  emit.mockRestore();
+  await closePage();
+  const relay = vi.spyOn(app._net(), 'relay');
+  await app._flushOutbox();
+  expect(relay.mock.calls.map(([{ to }]) => to)).toEqual([noe.id, app.me!.id]);
+  expect(await noe.received()).toContainEqual(
+    expect.objectContaining({ kind: 'vote-prive', sondageId: 'm_poll', choix: ['o2'] }),
+  );
+});
+
 test('what the disk does not note goes to the account’s other devices first, and by no direct link that may be dead', async () => {
   refuseWrites(isLarge);
   const relay = vi.spyOn(app._net(), 'relay');
