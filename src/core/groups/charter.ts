@@ -15,19 +15,21 @@ const PREFIXE_CHARTE = 'kelvo/v1/charter:';
 /** Charters that a version carries beside its author's own and the founder's. */
 const OTHERS_MAX = 8;
 /** More would make it longer than others pass on. */
-const REMOVED_MAX = 300;
+const REMOVED_MAX = 250;
 
 type Word = Omit<Charter, 'signature'>;
 
-const signedForm = (groupId: string, { since, reign, version, roles, removed, restoredAt }: Word): string =>
-  PREFIXE_CHARTE + canonicalJson({ groupId, since, reign, version, roles, removed, restoredAt });
+// Nor do these fields: former applications could not verify one more, and a founder with one would overrule whom he has missed.
+const signedForm = (groupId: string, { since, reign, version, roles }: Word): string =>
+  PREFIXE_CHARTE + canonicalJson({ groupId, since, reign, version, roles });
+
+const restoration = (at: number) => `restored ${at}`;
 
 const isCharter = (value: unknown): value is Charter =>
   isRecord(value) &&
   [value.since, value.reign, value.version].every(Number.isSafeInteger) &&
   isRecord(value.roles) &&
   Object.values(value.roles).every(role => ROLES.includes(role as GroupRole)) &&
-  Array.isArray(value.removed ?? []) &&
   typeof value.signature === 'string';
 
 /** The charters that the next version of an admin brings: his own, and the latest of the others who lead the group. */
@@ -40,10 +42,11 @@ export async function chartersWith(
   const { groupId, owner, reign = 0, version, members, lowered = {}, charters = {} } = state;
   const raised = members.filter(member => roleDe(state, member) !== 'member');
   const since = hasCharter(state, id) ? charters[id]!.since : reign;
-  const roles = Object.fromEntries(raised.map(member => [member, roleDe(state, member)]));
   const gone = Object.keys(lowered).filter(member => !isMember(state, member));
   const removed = gone.toSorted((a, b) => lowered[b]! - lowered[a]!).slice(0, REMOVED_MAX);
-  const word: Word = { since, reign, version, roles, removed, ...(restoredAt && { restoredAt }) };
+  const noted = [...removed, ...(restoredAt ? [restoration(restoredAt)] : [])];
+  const roles = Object.fromEntries([...raised, ...noted].map(member => [member, roleDe(state, member)]));
+  const word: Word = { since, reign, version, roles };
   const age = (admin: UserId) => (admin === owner ? 0 : reign - charters[admin]!.reign);
   const others = adminsDe(state)
     .filter(admin => admin !== id && hasCharter(state, admin))
@@ -57,6 +60,10 @@ export async function chartersWith(
 
 export const hasCharter = ({ charters }: GroupState, id: UserId): boolean => isRecord(charters) && isCharter(own(charters, id));
 
+/** Whether the founder's charter is of the device that restored an archive at that time, and was made since. */
+export const isMadeSince = (state: GroupState, restoredAt: number): boolean =>
+  hasCharter(state, state.owner) && Object.hasOwn(state.charters![state.owner]!.roles, restoration(restoredAt));
+
 /** Somebody's charter in a version, when it is his own. */
 export async function charterOf(state: GroupState, id: UserId, key: PublicJwk): Promise<Charter | null> {
   if (!hasCharter(state, id)) return null;
@@ -68,13 +75,12 @@ export async function charterOf(state: GroupState, id: UserId, key: PublicJwk): 
  * Whether a founder who has missed a charter may take the version that brings it, though no admin answers for it: none has changed
  * anything since, somebody else than its signer passes it on, nobody has another role in it, and who was removed is not back.
  */
-export function isUnchangedSince({ reign, roles, removed = [] }: Charter, etat: GroupState, fromId: UserId): boolean {
+export function isUnchangedSince({ reign, roles }: Charter, etat: GroupState, fromId: UserId): boolean {
   const { signer, members } = etat;
   return (
     etat.reign === reign &&
     (fromId !== signer || members.length < 3) &&
     members.every(id => roleDe(etat, id) === (own(roles, id) ?? 'member')) &&
-    Object.keys(roles).every(id => roles[id] !== 'admin' || isMember(etat, id)) &&
-    !removed.some(id => isMember(etat, id))
+    Object.keys(roles).every(id => roles[id] === 'moderator' || isMember(etat, id) === (roles[id] === 'admin'))
   );
 }

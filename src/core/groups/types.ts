@@ -60,12 +60,8 @@ export interface Charter {
   /** Those of that version. */
   reign: number;
   version: number;
-  /** Whoever is more than a plain member. */
-  roles: Record<UserId, GroupRole>;
-  /** Whom admins had removed. */
-  removed?: UserId[];
-  /** The founder's: when the device that made it had restored an archive. */
-  restoredAt?: number;
+  /** Whoever is more than a plain member, and as `member` whom admins had removed, and when the founder's device restored an archive. */
+  roles: Record<string, GroupRole>;
   signature: string;
 }
 /** The fields to replace, or how to work them out on the state as it is when the change has its turn. */

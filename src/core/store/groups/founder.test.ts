@@ -1,7 +1,9 @@
 import { expect, test, vi } from 'vitest';
 import { eventually } from '../../../../tests/support/eventually.ts';
 import { agreed, forge, hideFrom, idOf, ids, signedGroup } from '../../../../tests/support/village.ts';
+import { canonicalJson } from '../../groups/groupe.ts';
 import type { GroupState } from '../../groups/types.ts';
+import { verify } from '../../transport/crypto.ts';
 import { db } from '../../transport/db.ts';
 import { T } from '../../transport/protocol.ts';
 import { ARCHIVE_READ } from '../clocks.ts';
@@ -307,4 +309,15 @@ test('two members who answer a founder with an old archive bring back nobody who
   await agreed(group, rest, ({ permissions, members }) =>
     expect([permissions.slowModeSeconds, members]).toEqual([9, held.members]),
   );
+});
+
+test('former applications can verify who leads the group, also after a removal by a founder who has restored an archive', async () => {
+  const group = await signedGroup(4);
+  const { people, chatId, founder, stateOn } = group;
+  await restore(group, founder.chats.get(chatId)!);
+  await founder.removeGroupMember(chatId, idOf(people[3]!));
+  const { groupId, charters } = stateOn(founder);
+  const { since, reign, version, roles, signature } = charters![idOf(founder)]!;
+  const text = `kelvo/v1/charter:${canonicalJson({ groupId, since, reign, version, roles })}`;
+  expect(await verify(founder.me!.identity.sign.public, text, signature)).toBe(true);
 });

@@ -1,5 +1,5 @@
 /** What the founder's device decides by itself: nobody stands above him who could tell it which version of the group holds. */
-import { charterOf, hasCharter, isUnchangedSince } from '../../groups/charter.ts';
+import { charterOf, hasCharter, isMadeSince, isUnchangedSince } from '../../groups/charter.ts';
 import { adminsDe } from '../../groups/groupe.ts';
 import { isAdmin, isContested, loweredAt, objection, puttingRight, repeating } from '../../groups/precedence.ts';
 import type { Amends, Charter, GroupState, Restored, Standing } from '../../groups/types.ts';
@@ -44,7 +44,7 @@ export async function examine(app: App, chat: Chat, fromId: UserId, etat: GroupS
   const key = identity.sign.public;
   const known = restored?.reign ?? (held && (await charterOf(held, self, key)))?.reign ?? 0;
   const charter = await charterOf(etat, self, key);
-  const isOfThisDevice = restored !== undefined && charter?.restoredAt === restored.at;
+  const isOfThisDevice = restored !== undefined && isMadeSince(etat, restored.at);
   const isForgotten = charter !== null && !isOfThisDevice && charter.reign > known;
   const admins = isForgotten ? Object.keys(charter.roles).filter(id => charter.roles[id] === 'admin') : adminsDe(held);
   const { leading, last } = await leadership(app, etat, held, admins, charter?.reign);
@@ -62,7 +62,7 @@ export function recalled({ restored }: Chat, { charter, isForgotten, isSure }: F
 
 /** Whether it has published on what it holds, so that others follow. */
 export const hasSpoken = ({ state, restored }: Chat): boolean =>
-  restored !== undefined && state?.charters?.[state.owner]?.restoredAt === restored.at;
+  restored !== undefined && state !== undefined && isMadeSince(state, restored.at);
 
 /** Sets what it has been reminded of above all that it has published by mistake, with the last change that its user made. */
 export const correcting =
