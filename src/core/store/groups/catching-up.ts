@@ -59,8 +59,8 @@ async function handOver(app: App, chat: Chat, id: UserId): Promise<void> {
 }
 
 /** Whether a founder who has restored an archive lacks what he has decided since, whatever he has been told. */
-const hasForgotten = (state: GroupState, id: UserId, { decided = Infinity }: Holdings): boolean =>
-  id === state.owner && hasCharter(state, id) && state.charters![id]!.reign > decided;
+const hasForgotten = (state: GroupState, id: UserId, { signature, decided = Infinity }: Holdings): boolean =>
+  id === state.owner && signature !== state.signature && hasCharter(state, id) && state.charters![id]!.reign > decided;
 
 /** After the holidays hundreds of people ask on the same morning: whoever has nothing newer says so in a few bytes. */
 async function handOverNews(app: App, chat: Chat, id: UserId, known: Holdings): Promise<void> {

@@ -321,3 +321,16 @@ test('former applications can verify who leads the group, also after a removal b
   const text = `kelvo/v1/charter:${canonicalJson({ groupId, since, reign, version, roles })}`;
   expect(await verify(founder.me!.identity.sign.public, text, signature)).toBe(true);
 });
+
+test('a founder who has restored an archive is not sent the version that he made since and still holds', async () => {
+  const group = await signedGroup(4);
+  const { village, chatId, founder } = group;
+  await restore(group, founder.chats.get(chatId)!);
+  await eventually(() => expect(founder.chats.get(chatId)!.restored?.isHeard).toBe(true));
+  await founder.setSlowMode(chatId, 9);
+  await village.quiet();
+  village.sent.length = 0;
+  await founder._catchUpGroups(8 * 86_400_000);
+  await eventually(() => expect(village.sent.filter(({ body }) => body.current)).toHaveLength(2));
+  expect(village.sent.filter(({ body }) => body.action === 'state')).toEqual([]);
+});
