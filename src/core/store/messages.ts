@@ -1,7 +1,7 @@
 /** The messages of a conversation: the loaded ones in memory, all of them on disk. */
 import { texteOuvert } from '../extras/capsule.ts';
 import { db, STORES, type Value } from '../transport/db.ts';
-import { type ChatId, randomId, type UserId } from '../transport/protocol.ts';
+import { type ChatId, markOf, randomId, type UserId } from '../transport/protocol.ts';
 import { joinThread, leaveThreads, placeAnswers } from './answers.ts';
 import { keepChat, keepChatSoon } from './chats.ts';
 import { isDated, nameDated } from './dated.ts';
@@ -138,11 +138,7 @@ export function holds({ text, capsule, attachment, contact, position }: Message,
 const ID_SIGN = 6;
 
 /** What an id ends in when this author has made it. */
-function signOf(start: string, authorId: UserId): string {
-  let hash = 0x811c9dc5;
-  for (const letter of start + authorId) hash = Math.imul(hash ^ letter.charCodeAt(0), 0x01000193);
-  return (hash >>> 0).toString(36).padStart(ID_SIGN, '0').slice(-ID_SIGN);
-}
+const signOf = (start: string, authorId: UserId): string => markOf(start + authorId, ID_SIGN);
 
 /**
  * The id of a new message. It tells its author from others: everybody in a group knows the ids, and whoever sends a message under that

@@ -142,6 +142,13 @@ export function randomId(prefix = ''): string {
   return id;
 }
 
+/** A short text that another one hardly ever gives. Not for secrets: whoever may choose freely finds one that does. */
+export function markOf(text: string, length: number): string {
+  let hash = 0x811c9dc5;
+  for (const letter of text) hash = Math.imul(hash ^ letter.charCodeAt(0), 0x01000193);
+  return (hash >>> 0).toString(36).padStart(length, '0').slice(-length);
+}
+
 /** A version 4 identifier, also where the platform keeps its generator to secure pages. */
 export function uuid(): string {
   if (typeof crypto.randomUUID === 'function') return crypto.randomUUID();

@@ -3,8 +3,8 @@
  * update.
  */
 import { GROUP_AVATAR_MAX } from '../../groups/groupe.ts';
-import { groupIdValide, groupNameValide } from '../../groups/names.ts';
-import { type ChatId, canonicalId, chatIdForGroup, randomId, T, type UserId } from '../../transport/protocol.ts';
+import { groupIdValide, groupNameValide, newGroupId } from '../../groups/names.ts';
+import { type ChatId, canonicalId, chatIdForGroup, T, type UserId } from '../../transport/protocol.ts';
 import { beginChat, dateSetting, keepChat, settingHolds } from '../chats.ts';
 import { refusal } from '../errors.ts';
 import { tellEveryone } from '../mail/delivery.ts';
@@ -28,8 +28,8 @@ export function createGroupChat(
   app: App,
   { name, memberIds, avatar = null }: { name?: string; memberIds: UserId[]; avatar?: string | null },
 ): Chat {
-  const groupId = randomId('g');
   const self = app.me!.id;
+  const groupId = newGroupId(self);
   const chat = beginChat(app, {
     id: chatIdForGroup(groupId),
     type: 'group',

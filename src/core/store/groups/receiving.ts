@@ -16,7 +16,7 @@ import {
   roleDe,
   verifierEtat,
 } from '../../groups/groupe.ts';
-import { groupIdValide } from '../../groups/names.ts';
+import { groupIdValide, isFoundedBy } from '../../groups/names.ts';
 import {
   holdsOver,
   isAdmin,
@@ -69,7 +69,8 @@ export async function _receiveGroupSync(app: App, fromId: UserId, body: Received
       if (member) answerRequest(app, chat, fromId, body.held);
       return;
     case 'state':
-      if (!(own && (await settleGenesis(app, chat, body)))) await app._recevoirEtat(chat, fromId, body.etat);
+      if (own && (await settleGenesis(app, chat, body))) return;
+      if (!(await settleFounder(app, chat, fromId, body.etat))) await app._recevoirEtat(chat, fromId, body.etat);
       return;
     case 'library-update':
       await app._recevoirBibliotheque(chat, fromId, body.manifest);
@@ -115,10 +116,10 @@ function letLeave(app: App, chat: Chat, id: UserId): void {
 // A version
 
 /** Who may say how the group is ruled, where the version itself cannot be checked against its predecessor. */
-function answersFor(app: App, { id: chatId, state, owner, admins = [], members }: Chat, id: UserId): boolean {
+function answersFor(app: App, { id: chatId, groupId, state, owner, admins = [], members }: Chat, id: UserId): boolean {
   if (id === app.me!.id) return true;
   if (state) return isAdmin(state, id);
-  if (app._groups.isFounding(chatId, id)) return true;
+  if (app._groups.isFounding(chatId, id) || isFoundedBy(groupId!, id)) return true;
   return owner || admins.length ? owner === id || admins.includes(id) : members.includes(id);
 }
 
@@ -183,17 +184,43 @@ async function settleGenesis(app: App, chat: Chat, { etat, createdAt }: Received
   if (typeof createdAt !== 'number' || !isState(etat) || etat.groupId !== chat.groupId || !isForeign(chat, etat)) {
     return false;
   }
-  const since = chat.knownSince ?? chat.createdAt;
+  const isRight = isUsurped({ ...chat, state: etat }, chat.state!);
+  const since = isRight ? 0 : isUsurped(chat, etat) ? Number.POSITIVE_INFINITY : (chat.knownSince ?? chat.createdAt);
   if (createdAt > since) answerRequest(app, chat, app.me!.id);
   if (createdAt >= since) return true;
+  await beginAnew(app, chat, etat, createdAt);
+  return true;
+}
+
+/** Takes a group in the place of another one of the same id. */
+async function beginAnew(app: App, chat: Chat, etat: GroupState, knownSince?: number): Promise<void> {
   const key = await app._clePubliqueDe(etat.signer);
   await inTurn(app, chat.id, async () => {
-    const anew = { state: undefined, amends: undefined, library: manifesteVide(chat.groupId), knownSince: createdAt };
+    const anew = { state: undefined, amends: undefined, library: manifesteVide(chat.groupId), ...(knownSince && { knownSince }) };
     if (app.chats.get(chat.id) !== chat || !(await isGenuine(app, { ...chat, ...anew }, etat, key))) return;
     await adopt(app, chat, etat, { silent: true, anew });
     afterAdoption(app, chat, undefined);
   });
-  return true;
+}
+
+/** Whether the group's id tells that the founder of `etat` is the right one, and not that of the state held. */
+const isUsurped = ({ groupId, state }: Pick<Chat, 'groupId' | 'state'>, { owner }: GroupState): boolean =>
+  state !== undefined && state.owner !== owner && isFoundedBy(groupId!, owner);
+
+/**
+ * The same where somebody was quicker than the group itself to tell this account of it: the founder whom its id tells is believed, and
+ * asked when others name him. Returns whether that was the question.
+ */
+async function settleFounder(app: App, chat: Chat, fromId: UserId, etat: unknown): Promise<boolean> {
+  const { state, groupId, admins = [] } = chat;
+  const { owner } = (etat ?? {}) as Partial<GroupState>;
+  if (!owner || (state ? state.owner === owner : admins.includes(owner)) || !isState(etat)) return false;
+  if (etat.groupId !== groupId || !isFoundedBy(groupId, owner)) return false;
+  if (fromId !== owner) {
+    const request: GroupSyncBody = { kind: 'group-sync', action: 'state-request', groupId };
+    if (app._groups.searches.take(fromId)) void app._emit(owner, T.GROUP_SYNC, request);
+  } else if (state) await beginAnew(app, chat, etat);
+  return state !== undefined;
 }
 
 /** Whether a version was made in the same moment as the one held, by somebody who led the group until then. */

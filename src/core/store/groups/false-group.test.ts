@@ -1,0 +1,75 @@
+import { expect, test, vi } from 'vitest';
+import { eventually } from '../../../../tests/support/eventually.ts';
+import { groupOn, hideFrom, idOf, ids, signedGroup, Village } from '../../../../tests/support/village.ts';
+import { creerEtatGenesis, signerEtat } from '../../groups/groupe.ts';
+import type { App } from '../store.ts';
+import type { Chat } from '../types.ts';
+import { thumbprintsOf } from './publishing.ts';
+
+vi.spyOn(console, 'warn').mockImplementation(() => {});
+
+const update = (by: App, groupId: string, members: string[]) =>
+  ({ kind: 'group-update', action: 'create', groupId, name: 'Classe', members, admins: [idOf(by)], setAt: Date.now() }) as never;
+
+/** Somebody founds a group of his own under the id of another one, for one device. */
+async function feign(by: App, groupId: string, members: string[], victim: App): Promise<void> {
+  const { id: self, identity } = by.me!;
+  await victim._receiveGroupUpdate(self, update(by, groupId, members));
+  const first = creerEtatGenesis({ groupId, owner: self, members, keys: await thumbprintsOf(by, members), name: 'Classe' });
+  const etat = await signerEtat(first, identity.sign.private, self);
+  await victim._receiveGroupSync(self, { kind: 'group-sync', action: 'state', groupId, etat });
+}
+
+async function withSomebodyRemoved() {
+  const made = await signedGroup(5, { outsiders: 1 });
+  const { people, village, chatId, founder } = made;
+  const [removed, newcomer] = [people[3]!, people[5]!];
+  await founder.removeGroupMember(chatId, idOf(removed));
+  await village.quiet();
+  hideFrom(removed, newcomer);
+  const letIn = (by: App) => by._ajouterMembres(by.chats.get(chatId)!, [idOf(newcomer)], { capacite: 'approve' });
+  return { ...made, removed, newcomer, letIn };
+}
+
+test.each([
+  ['the founder', 'group', 0],
+  ['a moderator', 'group', 1],
+  ['a moderator', 'conversation', 1],
+])(
+  'whom %s lets in is in the group itself, though somebody removed has told him of a false %s before',
+  async (_who, kind, at) => {
+    const { people, groupId, founder, membersOn, stateOn, removed, newcomer, letIn } = await withSomebodyRemoved();
+    if (kind === 'group') await feign(removed, groupId, ids(people), newcomer);
+    else await newcomer._receiveGroupUpdate(idOf(removed), update(removed, groupId, ids(people)));
+    newcomer._groups.founders.clear(); // a minute later
+    await letIn(people[at]!);
+    await eventually(() => expect(stateOn(newcomer)).toEqual(stateOn(founder)));
+    expect(membersOn(newcomer)).toEqual(ids(people.filter(app => app !== removed)));
+    await feign(removed, groupId, ids(people), newcomer);
+    expect(stateOn(newcomer)).toEqual(stateOn(founder));
+  },
+);
+
+test('a device that has known a false group for longer than the account has known the real one takes that', async () => {
+  const { people, village, groupId, founder, stateOn, removed, newcomer, letIn } = await withSomebodyRemoved();
+  await letIn(founder);
+  await village.quiet();
+  const laptop = village.otherDevice(newcomer);
+  village.leave(laptop);
+  await feign(removed, groupId, ids(people), laptop);
+  groupOn(laptop, groupId).createdAt = 1;
+  await village.comeBack(laptop);
+  await eventually(() => expect(stateOn(laptop)).toEqual(stateOn(founder)));
+  expect(stateOn(newcomer)).toEqual(stateOn(founder));
+});
+
+test('a member who tells another one of a new group before its founder does leads it for nobody', async () => {
+  const { people, village } = await Village.of(4);
+  const [founder, rogue, victim] = people as [App, App, App];
+  hideFrom(rogue, victim);
+  const { id, groupId }: Chat = founder.createGroupChat({ name: 'Classe', memberIds: ids(people) });
+  await victim._receiveGroupUpdate(idOf(rogue), update(rogue, groupId!, ids(people)));
+  await village.quiet();
+  await founder.activerEtatV2(id);
+  await eventually(() => expect(groupOn(victim, groupId!).state?.owner).toBe(idOf(founder)));
+});
