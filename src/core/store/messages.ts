@@ -256,10 +256,13 @@ export async function _patchMessage(
 }
 
 async function patchLoaded(app: App, message: Message, patch: Partial<Message>, notes?: readonly Value[]): Promise<Message> {
+  const show = () => app._announce('message-update', { chatId: message.chatId, message });
   try {
-    await write(app, message, patch, notes);
+    const writing = write(app, message, patch, notes);
+    if (notes && patch.reactions) show(); // a press is answered at once: the notes for a large group take the disk a while
+    await writing;
   } finally {
-    app._announce('message-update', { chatId: message.chatId, message }); // a screen may have shown what was refused
+    show(); // a screen may have shown what was refused
   }
   return message;
 }

@@ -1,5 +1,6 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { ANA, BEN, CLEO, emptyDevice } from '../../../../tests/support/empty-device.ts';
+import { eventually } from '../../../../tests/support/eventually.ts';
 import { refuseWrites } from '../../../../tests/support/refuse-writes.ts';
 import { db, STORES } from '../../transport/db.ts';
 import type { App } from '../store.ts';
@@ -41,6 +42,17 @@ test('a reaction is added, then taken back, beside those of the others', async (
   for (const emoji of ['👍', '🎉']) await app.react(group.id, 'm_ben', emoji);
   expect((await stored('m_ben')).reactions).toEqual({ '👍': [BEN] });
   expect(steps).toEqual(['add', 'add', 'remove', 'remove'].map(op => `reaction ${op} ${BEN}`));
+});
+
+test('a reaction shows at once, however long the disk takes to note it for everyone', async () => {
+  await app.openChat(group.id);
+  const shown: Message['reactions'][] = [];
+  app.addEventListener('message-update', ({ detail: { message } }) => shown.push(message.reactions));
+  const put = vi.spyOn(db, 'put').mockReturnValue(new Promise(() => {}));
+  void app.react(group.id, 'm_ben', '👍');
+  await eventually(() => expect(put).toHaveBeenCalled());
+  put.mockRestore();
+  expect(shown).toEqual([{ '👍': [ANA] }]);
 });
 
 test('what the user does to a message takes place nowhere when it can’t be written', async () => {
