@@ -47,3 +47,11 @@ test.each<[string, Change]>([
 ])('a connection that is closed just when it %s does not stay in memory', async (_, change) => {
   await isFreed('the connection', await closedAfter(change));
 });
+
+test('a connection also closes at once where the browser does not tell of its path', async () => {
+  let closed!: RTCPeerConnection;
+  await closedAfter(async own => {
+    closed = Object.defineProperty(own, 'sctp', { value: { transport: {} } });
+  });
+  expect(closed.connectionState).toBe('closed');
+});

@@ -31,5 +31,5 @@ function isSettled(pc: RTCPeerConnection): boolean {
   const { iceGatheringState, iceConnectionState } = pc;
   const { transport } = [pc.sctp, ...pc.getSenders()].find(one => one?.transport) ?? {};
   const hasPath = iceConnectionState === 'connected' || iceConnectionState === 'completed';
-  return hasPath && iceGatheringState === 'complete' && transport?.iceTransport.gatheringState !== 'gathering';
+  return hasPath && iceGatheringState === 'complete' && transport?.iceTransport?.gatheringState !== 'gathering';
 }

@@ -145,6 +145,7 @@ async function dispatch(calls: CallManager, signal: CallSignal): Promise<void> {
   const { from, callId, action } = signal;
   /** Nobody has answered here: nothing that comes now may open a connection or send anything. */
   const onlyRings = calls.state === 'ringing' && !calls._accepting;
+  const isElsewhere = () => !arbitrerAppareilRepondant(calls._repondants.get(from), signal.appareil).retenu;
   switch (signal.action) {
     case 'accept':
       if (!isFromCarrier(calls, signal)) return;
@@ -164,7 +165,7 @@ async function dispatch(calls: CallManager, signal: CallSignal): Promise<void> {
     case 'busy':
     case 'leave':
       // One that gave up while another device took the call
-      if (!arbitrerAppareilRepondant(calls._repondants.get(from), signal.appareil).retenu) {
+      if (isElsewhere()) {
         if (calls._remplacants.get(from) === signal.appareil) {
           calls._remplacants.delete(from);
           replaceSpoilt(calls, from);
@@ -192,6 +193,8 @@ async function dispatch(calls: CallManager, signal: CallSignal): Promise<void> {
     case 'ice':
       return calls._onIce(from, signal);
     case 'media':
+      // It may also come from the device that carried the call before
+      if (isElsewhere()) return calls._trace('ignore', from, action, 'autre appareil');
       return calls._onRemoteMedia(from, signal);
     default:
       calls._trace('ignore', from, action, `inattendu dans l’appel ${callId}`);

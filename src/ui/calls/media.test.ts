@@ -162,6 +162,23 @@ test('what somebody says last of his microphone and camera holds, though an earl
   expect([words.length, ana.remoteMedia.get('ben')!.muted]).toEqual([2, false]);
 });
 
+test('the microphone and camera of a person are those of the device in the call, whatever another one says', async () => {
+  ana._onRemoteMedia = CallManager.prototype._onRemoteMedia;
+  const laptop = Phone.of('ben', EVERYBODY, 'ben-laptop');
+  laptop._broadcastMedia = ben._broadcastMedia = CallManager.prototype._broadcastMedia;
+  laptop.app.notifyMyDevices = ben.app.notifyMyDevices = async () => 'queued';
+  await ana.callFriend(ben);
+  await expect.poll(() => [ben.state, laptop.state]).toEqual(['ringing', 'ringing']);
+  await ben.accept();
+  await expect.poll(() => ana.state).toBe('connected');
+  ben.toggleMute();
+  await expect.poll(() => ana.remoteMedia.get('ben')?.muted).toBe(true);
+  laptop._broadcastMedia(['ana']); // it has answered, too, and has not heard yet that it came second
+  await expect.poll(() => laptop.said).toContain('media to ana');
+  await ana.hear({}); // all that was said before has been heard
+  expect(ana.remoteMedia.get('ben')!.muted).toBe(true);
+});
+
 test.each([
   ['the devices of a call', () => ana._openCallOptions()],
   ['its microphones', () => ana._openDeviceMenu('audioinput')],
