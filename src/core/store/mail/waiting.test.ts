@@ -189,21 +189,35 @@ test.each([
   }
 });
 
-test('a choice in an anonymous poll counts although the page is closed as soon as it shows it', async () => {
+/** Chooses in an anonymous poll, and closes the page before that has left. */
+async function chooseAndClose(msgId: string): Promise<void> {
   const sondage = { question: 'Who?', options: ['A', 'B'], multiple: false, anonyme: true };
-  const poll = { kind: 'sondage', msgId: 'm_poll', text: 'Who?', sondage };
+  const poll = { kind: 'sondage', msgId, text: 'Who?', sondage };
   await app._receiveMessage(noe.id, poll as never, await noe.seal('message', poll));
   const emit = vi.spyOn(app, '_emit').mockReturnValue(new Promise(() => {}));
-  void app.voterSondage(chat.id, 'm_poll', ['o2']);
+  void app.voterSondage(chat.id, msgId, ['o2']);
   await eventually(() => expect(emit).toHaveBeenCalled());
   emit.mockRestore();
   await closePage();
+}
+
+test('a choice in an anonymous poll counts although the page is closed as soon as it shows it', async () => {
+  await chooseAndClose('m_poll');
   const relay = vi.spyOn(app._net(), 'relay');
   await app._flushOutbox();
   expect(relay.mock.calls.map(([{ to }]) => to)).toEqual([noe.id, app.me!.id]);
   expect(await noe.received()).toContainEqual(
     expect.objectContaining({ kind: 'vote-prive', sondageId: 'm_poll', choix: ['o2'] }),
   );
+});
+
+test('such a choice does not come after another one that was made on another device since', async () => {
+  await chooseAndClose('m_poll_again');
+  const ballot = { kind: 'vote-prive', sondageId: 'm_poll_again', choix: ['o1'] };
+  await app._recevoirBulletinPrive(chat, app.me!.id, ballot as never);
+  const relay = vi.spyOn(app._net(), 'relay');
+  await app._flushOutbox();
+  expect([relay.mock.calls, app.outboxCount, await notes()]).toEqual([[], 0, []]);
 });
 
 test('what the disk does not note goes to the account’s other devices first, and by no direct link that may be dead', async () => {
