@@ -21,6 +21,7 @@ async function closedAfter(change: Change): Promise<WeakRef<object>> {
   await other.setRemoteDescription(own.localDescription!);
   while (own.connectionState !== 'connected') await next(own, 'connectionstatechange');
   while (own.iceGatheringState !== 'complete') await next(own, 'icegatheringstatechange');
+  other.onicecandidate = null; // the other one may stay in memory, and must not hold this one
   await change(own, other);
   await lag();
   expect([own.connectionState, own.iceGatheringState]).toEqual(['connected', 'complete']); // as far as it has told
