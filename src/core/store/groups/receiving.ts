@@ -12,6 +12,7 @@ import {
   empreinteGenesis,
   isState,
   keepsRecords,
+  own,
   permissionsDe,
   roleDe,
   verifierEtat,
@@ -254,9 +255,12 @@ export async function _recevoirEtat(app: App, chat: Chat, fromId: UserId, etat: 
   const self = app.me!.id;
   const witnesses = [fromId, etat.signer];
   const findings = await examine(app, chat, fromId, etat);
-  const { isGood } = findings;
-  // What a moderator may not do himself needs somebody else's word, where there is anybody else.
-  const confirmed = () => fromId !== etat.signer || chat.members.length < 3 || leavesRights(chat.state!, etat);
+  const { isGood, isForgotten } = findings;
+  // What a moderator may not do himself can only be the only admin's own, of another device: this one has to lack something, and
+  // somebody else to say so, where there is anybody else.
+  const confirmed = () =>
+    leavesRights(chat.state!, etat) ||
+    ((isForgotten || isInDoubt(app, chat)) && (fromId !== etat.signer || chat.members.length < 3));
   const informed = () => witnesses.some(id => informsAdmin(app, chat, id, etat)) && confirmed();
   const pardoned = () => !!chat.state && etat.signer !== self && isSelfPardoned(chat.state, etat);
   const answered = () => isGood || witnesses.some(id => answersFor(app, chat, id) && !(id === etat.signer && pardoned()));
@@ -348,9 +352,10 @@ function tellLater(app: App, { id }: Chat, { signature, owner }: GroupState): vo
   telling.set(id, setTimeout(tell, LATER * (1 + Math.random())));
 }
 
-/** Those, with their keys, who are missing in a version and have not said themselves that they leave. */
-function unexplained({ state, leftAt }: Chat, etat: GroupState): Record<UserId, string> {
-  const gone = state!.members.filter(id => !isMember(etat, id) && !leftAt?.[id]);
+/** Those, with their keys, who are missing in a version that they have not left by themselves, and whom this device was to keep. */
+function unexplained({ state, amends }: Chat, etat: GroupState): Record<UserId, string> {
+  const isGoing = (id: UserId) => id === etat.signer || own(amends?.lowered ?? {}, id)?.role === null;
+  const gone = state!.members.filter(id => !isMember(etat, id) && !isGoing(id));
   return Object.fromEntries(gone.map(id => [id, state!.keys[id]!]));
 }
 

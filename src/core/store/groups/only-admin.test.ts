@@ -1,0 +1,82 @@
+import { expect, test, vi } from 'vitest';
+import { forge, idOf, ids, signedGroup } from '../../../../tests/support/village.ts';
+import { removing } from './publishing.ts';
+
+vi.spyOn(console, 'warn').mockImplementation(() => {});
+
+test('a moderator and a member who passes on his version rename nothing and demote nobody for the only admin', async () => {
+  const { people, village, chatId, groupId, founder, moderator, stateOn } = await signedGroup(5);
+  const other = idOf(people[2]!);
+  await founder.setRole(chatId, other, 'moderator');
+  await village.quiet();
+  const held = stateOn(founder);
+  const changes = { name: 'Pris', roles: { ...held.roles, [other]: 'member' as const } };
+  const etat = await forge(moderator, held, changes, held.version + 5);
+  await founder._receiveGroupSync(idOf(people[3]!), { kind: 'group-sync', action: 'state', groupId, etat });
+  await village.quiet();
+  expect([stateOn(founder).name, stateOn(founder).roles[other]]).toEqual(['Classe', 'moderator']);
+});
+
+test('a device of the only admin that missed what he changed on another one hears of it from two others', async () => {
+  const { people, village, chatId, groupId, founder, moderator, stateOn } = await signedGroup(4);
+  const laptop = village.otherDevice(founder);
+  laptop._ensureGroupChat({ groupId, name: 'Classe', members: ids(people) });
+  await founder._envoyerEtat(founder.chats.get(chatId)!, idOf(founder), stateOn(founder));
+  await village.quiet();
+  expect(stateOn(laptop)).toEqual(stateOn(founder));
+  const hear = laptop._receiveGroupSync;
+  laptop._receiveGroupSync = async () => {};
+  await founder.renameGroup(chatId, 'Examens');
+  await village.quiet();
+  await moderator.setSlowMode(chatId, 30);
+  await village.quiet();
+  laptop._receiveGroupSync = hear;
+  village.leave(founder);
+  await people[2]!._envoyerEtat(people[2]!.chats.get(chatId)!, idOf(founder), stateOn(moderator));
+  await village.quiet();
+  expect(stateOn(laptop).name).toBe('Examens');
+});
+
+test('whom a moderator throws out by a version far ahead is in again, though he had left once before', async () => {
+  const { people, village, chatId, founder, moderator, stateOn, membersOn } = await signedGroup(5);
+  const victim = people[4]!;
+  await victim.leaveGroup(chatId);
+  await village.quiet();
+  await founder.addGroupMembers(chatId, [idOf(victim)]);
+  await village.quiet();
+  expect(membersOn(founder)).toEqual(ids(people));
+  const held = stateOn(moderator);
+  const etat = await forge(moderator, held, removing(idOf(victim))(held)!, held.version + 2);
+  await moderator._envoyerEtat(moderator.chats.get(chatId)!, idOf(founder), etat);
+  await village.quiet();
+  expect(membersOn(founder)).toEqual(ids(people));
+});
+
+test('who has just left is not added again by a moderator’s version that the only admin hears of in the same moment', async () => {
+  const { people, village, chatId, founder, moderator, stateOn, membersOn } = await signedGroup(5);
+  const leaver = people[4]!;
+  village.leave(leaver);
+  await leaver.leaveGroup(chatId);
+  for (const seconds of [10, 20]) await founder.setSlowMode(chatId, seconds);
+  await village.quiet();
+  await village.comeBack(leaver);
+  const held = stateOn(moderator);
+  const etat = await forge(moderator, held, removing(idOf(leaver))(held)!, held.version + 2);
+  await moderator._envoyerEtat(moderator.chats.get(chatId)!, idOf(founder), etat);
+  await village.quiet();
+  expect(membersOn(founder)).toEqual(ids(people.slice(0, 4)));
+});
+
+test('who left while the only admin was away is not added again by his return', async () => {
+  const { people, village, chatId, founder, moderator, stateOn, membersOn } = await signedGroup(5);
+  const hear = founder._receiveGroupSync;
+  founder._receiveGroupSync = async () => {}; // longer than the mailbox keeps anything
+  await moderator.setSlowMode(chatId, 30);
+  await village.quiet();
+  await people[4]!.leaveGroup(chatId);
+  await village.quiet();
+  founder._receiveGroupSync = hear;
+  await moderator._envoyerEtat(moderator.chats.get(chatId)!, idOf(founder), stateOn(moderator));
+  await village.quiet();
+  expect(membersOn(founder)).toEqual(ids(people.slice(0, 4)));
+});
