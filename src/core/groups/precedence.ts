@@ -104,23 +104,31 @@ function loweredSince(base: GroupState | undefined, other: GroupState, state: Gr
   return Object.fromEntries(ids.map(id => [id, { role: roleIn(other, id), reign: (state.reign ?? 0) + 1 }]));
 }
 
+/** Nobody takes links back so often: an admin who writes such a number wants none to be left. It does not tell what is later. */
+const EPOCHS = 2 ** 32;
+const countedEpoch = ({ inviteEpoch }: GroupState) => (inviteEpoch < EPOCHS ? inviteEpoch : 0);
+
+/** Takes all links back: each is good only while the group has the number that it names. */
+export const nextEpoch = (epoch: number): number => (epoch < EPOCHS ? epoch + 1 : Math.floor((EPOCHS / 2) * (1 + Math.random())));
+
 /** What is lost when `state` takes the place of `former`, which was made on `base`. */
 export function lostWith(former: GroupState, state: GroupState, base?: GroupState): Amends {
-  const { signer, inviteEpoch } = former;
+  const { signer } = former;
   const isBeside = state.version <= former.version;
   const departure = !isMember(former, signer) && isBeside ? leaving(state, signer).lowered : {};
   const lowered = { ...departure, ...(isBeside && loweredSince(base, former, state)), ...loweredIn(former, state) };
-  return { ...NOTHING, lowered, admitted: admittedIn(former, state), inviteEpoch };
+  return { ...NOTHING, lowered, admitted: admittedIn(former, state), inviteEpoch: countedEpoch(former) };
 }
 
 /** What a genuine version decides that does not take the place of `state`, made on `base`: no more than its signer may do there. */
 export function lostIn(refused: GroupState, state: GroupState, base?: GroupState): Amends {
-  const { signer, inviteEpoch, version } = refused;
+  const { signer, version } = refused;
   // Former applications go by the number alone: whoever leads the group with one would be heard no more.
   const above = version > state.version && mayAdd(state, signer) ? { reign: 0, version } : null;
   const lost = { ...NOTHING, admitted: admittedIn(refused, state), above };
   if (!isAdmin(state, signer)) return lost;
-  return { ...lost, lowered: { ...loweredSince(base, refused, state), ...loweredIn(refused, state) }, inviteEpoch };
+  const lowered = { ...loweredSince(base, refused, state), ...loweredIn(refused, state) };
+  return { ...lost, lowered, inviteEpoch: countedEpoch(refused) };
 }
 
 /** Has `state` published once more, above the version of somebody who no longer leads the group. */
@@ -198,7 +206,7 @@ export const repeating =
       members,
       roles: Object.fromEntries(members.map(id => [id, roleNow(id)])),
       keys: Object.fromEntries(added.map(id => [id, next.keys[id]!])),
-      inviteEpoch: other.inviteEpoch + Number(next.inviteEpoch > state.inviteEpoch),
+      inviteEpoch: next.inviteEpoch === state.inviteEpoch ? other.inviteEpoch : nextEpoch(other.inviteEpoch),
     };
   };
 

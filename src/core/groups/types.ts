@@ -35,7 +35,7 @@ export interface GroupState {
   permissions: GroupPermissions;
   /** Newest first. */
   pins: { msgId: string; by: UserId; ts: number }[];
-  /** Raising it revokes every earlier invitation. */
+  /** Another number revokes every earlier invitation. */
   inviteEpoch: number;
   genesis: GroupGenesis;
   /** The canonical text of `genesis`; absent in the first version. */

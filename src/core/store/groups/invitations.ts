@@ -11,6 +11,7 @@ import {
   verifierJetonInvitation,
 } from '../../groups/invitations.ts';
 import { groupIdValide } from '../../groups/names.ts';
+import { nextEpoch } from '../../groups/precedence.ts';
 import type { GroupState, GroupSyncBody, JoinOutcome, JoinRequest } from '../../groups/types.ts';
 import { type ChatId, canonicalId, chatIdForGroup, randomId, T, type UserId } from '../../transport/protocol.ts';
 import { keepChat } from '../chats.ts';
@@ -44,7 +45,7 @@ export async function creerJetonInvitation(
 export async function revoquerInvitations(app: App, chatId: ChatId): Promise<GroupState> {
   const chat = app.chats.get(chatId);
   if (!chat?.state) throw refusal('groupe_non_migre');
-  return app._publierEtat(chat, ({ inviteEpoch }) => ({ inviteEpoch: (inviteEpoch || 0) + 1 }), { capacite: 'roles' });
+  return app._publierEtat(chat, ({ inviteEpoch }) => ({ inviteEpoch: nextEpoch(inviteEpoch || 0) }), { capacite: 'roles' });
 }
 
 export async function requestJoinGroup(

@@ -228,6 +228,32 @@ test('the library, the pins and the links that an admin took from everybody are 
   expect(stateOn(founder).permissions).toEqual({ ...held.permissions, slowModeSeconds: 9 });
 });
 
+test('links are taken back for everybody, and stay so, after an admin has used up the numbers for it', async () => {
+  const group = await signedGroup(5);
+  const { people, village, chatId, founder, stateOn } = group;
+  const [, , rogue, other] = people as [App, App, App, App];
+  for (const admin of [rogue, other]) {
+    await founder.setRole(chatId, idOf(admin), 'admin');
+    await village.quiet();
+  }
+  const held = stateOn(rogue);
+  const etat = await forge(rogue, held, { reign: held.reign! + 1, inviteEpoch: Number.MAX_SAFE_INTEGER });
+  for (const app of people) if (app !== rogue) await rogue._envoyerEtat(rogue.chats.get(chatId)!, idOf(app), etat);
+  await village.quiet();
+  await founder.removeGroupMember(chatId, idOf(rogue));
+  await village.quiet();
+  const epochs = new Set([stateOn(founder).inviteEpoch]);
+  for (const admin of [founder, other]) {
+    const { inviteEpoch } = await admin.revoquerInvitations(chatId);
+    await village.quiet();
+    const rest = people.filter(app => app !== rogue);
+    await agreed(group, rest, state => expect(state.inviteEpoch).toBe(inviteEpoch));
+    expect(rest.map(app => app.chats.get(chatId)!.amends)).toEqual(rest.map(() => undefined)); // nobody is about to undo it
+    epochs.add(inviteEpoch);
+  }
+  expect(epochs.size).toBe(3);
+});
+
 test('a plain member who lists the same people in another order takes nothing back', async () => {
   const { people, village, chatId, moderator, stateOn } = await signedGroup(4);
   const member = people[3]!;
