@@ -18,7 +18,7 @@ let browser: Browser;
 beforeAll(async () => {
   server = await TestServer.start();
   // Eight cameras at full speed would leave the machine no time for anything else
-  const args = [...launchOptions.args!, '--use-fake-device-for-media-stream=fps=5', '--js-flags=--expose-gc'];
+  const args = [...launchOptions.args!, '--use-fake-device-for-media-stream=fps=5'];
   browser = await chromium.launch({ ...launchOptions, args });
 });
 afterAll(async () => {
@@ -83,7 +83,6 @@ function watchHoldings(): void {
       const calls = kelvo.ui!.calls as any;
       const { state, ringTimer, vibrateTimer, wakeLock, peers, _preOffres, _cameraEnCours } = calls;
       const live = streams.flatMap(stream => stream.getTracks()).filter(({ readyState }) => readyState === 'live');
-      (globalThis as any).gc(); // a page may have so many connections only, and what nobody frees counts
       const media = connections.flatMap(one => one.deref() ?? []).filter(one => one.getTransceivers().length);
       return [
         state !== 'idle' && state,
@@ -142,6 +141,8 @@ async function soak(devices: Device[], count: number, chatOn: (page: Page) => Pr
   const nothingIsLeft = () =>
     expect
       .poll(async () => {
+        // A page may have so many connections only, and what nobody frees counts. `gc()` in the page now and then spares a free one
+        await Promise.all(devices.map(({ page }) => page.requestGC()));
         const held = await Promise.all(devices.map(({ page }) => page.evaluate(() => (globalThis as any).holdings())));
         return held.flatMap((one, at) => one.map((what: string) => `${devices[at]!.name}: ${what}`));
       })
