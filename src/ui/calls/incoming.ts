@@ -50,6 +50,7 @@ export async function onSignal(calls: CallManager, detail: unknown): Promise<voi
   }
   if (calls.active && callId !== calls.callId) {
     if (signal.action !== 'invite') return ignore('autre appel');
+    if (hasLeft(calls, from, callId)) return calls._onInvite(from, signal); // a missed call, which ends nothing
     const answer = answerToAnother(calls, signal);
     if (answer === 'mine') {
       // Both call each other: one call is enough, and this device's stays
@@ -360,7 +361,7 @@ export async function _onInvite(calls: CallManager, from: UserId, invitation: Si
   const { app } = calls;
   const { callId, video } = invitation;
   const ignore = (why: string) => calls._trace('ignore', from, 'invite', why);
-  if (calls.active) {
+  if (callId === calls.callId) {
     if (from === calls.invitedBy) calls._annoncerPreOffre(from, invitation);
     return ignore('déjà en cours');
   }

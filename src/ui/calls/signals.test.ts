@@ -519,6 +519,14 @@ test('a call that was cancelled before its invitation was read is missed, and do
   expect(ben!.state).toBe('ringing');
 });
 
+test('a cancelled call whose invitation is read late does not end the one that is being placed', async () => {
+  void ben!.callFriend(cid!);
+  await pass();
+  ben!._earlyLeaves.set('ana|x', Date.now());
+  await ben!.hear({ action: 'invite', callId: 'x', from: 'ana' });
+  expect([ben!.state, cid!.state, outcomes(ben!)]).toEqual(['inviting', 'ringing', ['missed']]);
+});
+
 test('two pages of one browser write one entry for a missed call', async () => {
   const page = Phone.of('ben', EVERYBODY, 'ben-phone');
   void ana!.callFriend(ben!);
