@@ -93,7 +93,9 @@ test('a full store takes nothing, and the import is offered again', async () => 
   draw();
   control('import').click();
   await eventually(() => expect(toasts()).toEqual(['Import impossible.']));
-  expect([control('import').textContent, control('import').disabled]).toEqual(['Importer les fiches', false]);
+  await eventually(() =>
+    expect([control('import').textContent, control('import').disabled]).toEqual(['Importer les fiches', false]),
+  );
 });
 
 test('a pack becomes a quiz of the same conversation, where it holds a question', async () => {

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { eventually } from '../../../../tests/support/eventually.ts';
 import { forge, idOf, ids, signedGroup } from '../../../../tests/support/village.ts';
 import { removing } from './publishing.ts';
 
@@ -59,9 +60,12 @@ test('who has just left is not added again by a moderator’s version that the o
   await leaver.leaveGroup(chatId);
   for (const seconds of [10, 20]) await founder.setSlowMode(chatId, seconds);
   await village.quiet();
-  await village.comeBack(leaver);
   const held = stateOn(moderator);
   const etat = await forge(moderator, held, removing(idOf(leaver))(held)!, held.version + 2);
+  await village.comeBack(leaver);
+  const isHeard = () =>
+    !membersOn(founder).includes(idOf(leaver)) || idOf(leaver) in (founder.chats.get(chatId)!.amends?.lowered ?? {});
+  await eventually(() => expect(isHeard()).toBe(true));
   await moderator._envoyerEtat(moderator.chats.get(chatId)!, idOf(founder), etat);
   await village.quiet();
   expect(membersOn(founder)).toEqual(ids(people.slice(0, 4)));
