@@ -49,8 +49,12 @@ export async function onSignal(calls: CallManager, detail: unknown): Promise<voi
     if (end && (end !== 'fantome' || calls.active)) return ignore('appel terminé');
   }
   if (calls.active && callId !== calls.callId) {
-    if (signal.action !== 'invite') return ignore('autre appel');
-    if (hasLeft(calls, from, callId)) return calls._onInvite(from, signal); // a missed call, which ends nothing
+    if (signal.action !== 'invite') {
+      if (action === 'leave') noteEarlyLeave(calls, from, callId);
+      return ignore('autre appel');
+    }
+    // It is over, here or on another device of the account, and ends nothing
+    if (hasLeft(calls, from, callId) || calls._traiteAilleurs(callId)) return calls._onInvite(from, signal);
     const answer = answerToAnother(calls, signal);
     if (answer === 'mine') {
       // Both call each other: one call is enough, and this device's stays

@@ -519,12 +519,15 @@ test('a call that was cancelled before its invitation was read is missed, and do
   expect(ben!.state).toBe('ringing');
 });
 
-test('a cancelled call whose invitation is read late does not end the one that is being placed', async () => {
+test.each<[string, object, string[]]>([
+  ['cancelled', { action: 'leave', from: 'ana' }, ['missed']],
+  ['declined on another device', { action: 'declined', from: 'ben' }, []],
+])('a call that was %s does not end the one being placed when its invitation is read late', async (_, end, shown) => {
   void ben!.callFriend(cid!);
   await pass();
-  ben!._earlyLeaves.set('ana|x', Date.now());
+  await ben!.hear({ callId: 'x', ...end });
   await ben!.hear({ action: 'invite', callId: 'x', from: 'ana' });
-  expect([ben!.state, cid!.state, outcomes(ben!)]).toEqual(['inviting', 'ringing', ['missed']]);
+  expect([ben!.state, cid!.state, outcomes(ben!)]).toEqual(['inviting', 'ringing', shown]);
 });
 
 test('two pages of one browser write one entry for a missed call', async () => {

@@ -1,6 +1,7 @@
 /** Finding people by their id, with the keys that a message to them is sealed with. */
 import type { PublicJwk } from '../../transport/crypto.ts';
 import type { ApiError } from '../../transport/net.ts';
+import { answered } from '../../transport/net-traffic.ts';
 import type { UserId } from '../../transport/protocol.ts';
 import { etatLiaison } from '../../transport/trust.ts';
 import type { App } from '../store.ts';
@@ -14,7 +15,8 @@ export type ContactWithKeys = Contact & { ecdhPub: PublicJwk };
 
 export async function lookup(app: App, id: string): Promise<DirectoryProfile> {
   const wanted = id.trim();
-  const { profile } = await app._net().api<{ profile: DirectoryProfile }>(`/api/directory/${encodeURIComponent(wanted)}`);
+  const path = `/api/directory/${encodeURIComponent(wanted)}`;
+  const { profile } = answered(await app._net().api<{ profile: DirectoryProfile }>(path));
   // An answer about somebody else would put its keys in the place of that person's.
   if (profile.id !== canonicalUserId(wanted)) throw new Error('réponse du serveur illisible');
   return profile;

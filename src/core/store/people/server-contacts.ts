@@ -1,4 +1,5 @@
 /** The account's contacts as the server lists them, asked for rarely and for everyone at once. */
+import { answered } from '../../transport/net-traffic.ts';
 import type { UserId } from '../../transport/protocol.ts';
 import type { KeySet } from '../../transport/trust.ts';
 import type { App } from '../store.ts';
@@ -15,8 +16,8 @@ export interface ServerList {
 
 /** The account's contacts as the server lists them, by id, with their public keys. */
 export async function readContactKeys(app: App): Promise<Map<UserId, KeySet>> {
-  const answer = await app._net().api<{ contacts?: ({ id: UserId } & KeySet)[] } | null>('/api/keys');
-  return new Map((answer?.contacts ?? []).map(({ id, signPub, ecdhPub, ecdhProof }) => [id, { signPub, ecdhPub, ecdhProof }]));
+  const { contacts = [] } = answered(await app._net().api<{ contacts?: ({ id: UserId } & KeySet)[] } | null>('/api/keys'));
+  return new Map(contacts.map(({ id, signPub, ecdhPub, ecdhProof }) => [id, { signPub, ecdhPub, ecdhProof }]));
 }
 
 /**
