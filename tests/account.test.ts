@@ -119,6 +119,10 @@ test('a deleted account is told to its other device, and to whoever writes to it
       expect.stringMatching(/sent|delivered/),
     ]),
   );
+  // Léo has never written to Ana, and can no longer learn her keys
+  await third.page.waitForFunction(id => app.chats.has(id), group);
+  const answer = await third.send(group, 'Salut');
+  await eventually(async () => expect(await third.state(answer)).toMatch(/sent|delivered/));
 });
 
 test('two friends go on writing to each other after the server lost its data', async () => {

@@ -163,8 +163,9 @@ async function route(app: App, sending: Sending): Promise<EmitResult> {
   try {
     contact = await contactWithKeys(app, peerId);
   } catch (error) {
-    const { message, status } = error as ApiError;
+    const { message, status, data } = error as ApiError;
     console.warn('[kelvo] clés du pair introuvables', peerId, message);
+    if (data?.deleted) return 'recipient_deleted';
     if (status === 404 || !queue) return 'failed';
     copyToOwnDevices(app, type, corps, chatId);
     await keepWaiting(app, toSeal(app, sending));

@@ -93,14 +93,14 @@ async function attempt(app: App, id: string, flushing: Flush): Promise<boolean> 
   if (!entry) return true;
   if (app._mail.left.has(id)) return settleSent(app, entry);
   const { chatId, msgId, refId = null, createdAt } = entry;
-  if (!(await letEarlierPass(app, entry))) return false;
+  if (!(await letEarlierPass(app, entry)) || !app.me) return false; // signed out meanwhile
 
   let envelope = entry.envelope;
   if (!envelope) {
     const sealed = await sealBody(app, entry);
     if (typeof sealed === 'boolean') return sealed;
     envelope = sealed;
-  } else if (envelope.from !== app.me?.id) {
+  } else if (envelope.from !== app.me.id) {
     return giveUp(app, entry); // sealed by the account's former id, which the server no longer lets speak
   }
 
