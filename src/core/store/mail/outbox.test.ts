@@ -88,6 +88,18 @@ test('an envelope that is refused again and again is held back longer, then give
   expect([message.state, (await waiting()).length]).toEqual(['queued', 1]);
 });
 
+test('a group message that the server has taken for nobody is shown as failed, one that somebody has as sent', async () => {
+  const ids = ['kl-3333-3333', 'kl-4444-4444'];
+  for (const id of ids) await app._putContact({ id, name: 'Gone', ecdhPub: lou.keys.ecdh.public } as Contact);
+  vi.spyOn(app._net(), 'isOnline', 'get').mockReturnValue(true);
+  const chat = group(...ids);
+  const [lost, held] = [await write(chat, 'anybody there?'), await write(chat, 'and now?')];
+  await app._patchMessage(chat.id, held.id, { receipts: { [ids[0]!]: { state: 'delivered', at: Date.now() } } as never });
+  for (const entry of await waiting()) await db.put(STORES.OUTBOX, { ...entry, attempts: 200, nextAttemptAt: 0 });
+  await app._flushOutbox(null, { force: true });
+  expect([lost.state, held.state, await waiting()]).toEqual(['failed', 'sent', []]);
+});
+
 test('what the disk refuses to keep waits all the same; were the page closed, the next one would send it once more', async () => {
   const accept = refuseWrites(store => store === STORES.OUTBOX);
   const relay = vi.spyOn(app._net(), 'relay').mockResolvedValue('failed');

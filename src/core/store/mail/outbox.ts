@@ -118,7 +118,7 @@ async function attempt(app: App, id: string, flushing: Flush): Promise<boolean> 
 
 async function postpone(app: App, { corps, ...entry }: OutboxEntry): Promise<boolean> {
   const attempts = entry.attempts + 1;
-  if (attempts > ATTEMPTS_MAX) return giveUp(app, entry);
+  if (attempts > ATTEMPTS_MAX) return giveUp(app, entry, true);
   // Its conversation may have been deleted during the attempt.
   if (!(await readWaiting(app, entry.id))) return true;
   const rest = { ...entry, attempts, nextAttemptAt: Date.now() + backoff(attempts) };
@@ -183,20 +183,23 @@ async function settleSent(app: App, entry: OutboxEntry): Promise<true> {
   return true;
 }
 
-/** Nothing more is tried, and the user is no longer told to wait. */
-async function giveUp(app: App, entry: OutboxEntry): Promise<true> {
+/** Nothing more is tried, and the user is no longer told to wait. `isRefused`: the recipient is there, and the server does not take it. */
+async function giveUp(app: App, entry: OutboxEntry, isRefused = false): Promise<true> {
   const { chatId, msgId } = entry;
   if (chatId && msgId) await changeMessage(app, chatId, msgId, ifWaiting('failed'));
-  return settle(app, entry);
+  return settle(app, entry, isRefused);
 }
 
 /**
  * Takes an entry out, after its message says what has become of it: whatever can't be written now is done again. A group message has
- * left when nothing else of it waits.
+ * left when nothing else of it waits, unless it was refused and nobody has ever said that he has it.
  */
-async function settle(app: App, { id, peerId, chatId, msgId, refId, type }: OutboxEntry): Promise<true> {
+async function settle(app: App, { id, peerId, chatId, msgId, refId, type }: OutboxEntry, isRefused = false): Promise<true> {
   const isOfGroup = !msgId && chatId && refId && type === 'message' && peerId !== app.me?.id;
-  if (isOfGroup && !stillWaits(app, refId, id)) await changeMessage(app, chatId, refId, ifWaiting('sent'));
+  if (isOfGroup && !stillWaits(app, refId, id)) {
+    const hasLeft = ({ receipts = {} }: Message) => !isRefused || Object.keys(receipts).length > 0;
+    await changeMessage(app, chatId, refId, message => ifWaiting(hasLeft(message) ? 'sent' : 'failed')(message));
+  }
   await removeWaiting(app, id);
   return true;
 }
