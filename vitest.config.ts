@@ -12,8 +12,6 @@ const shared = {
   expect: { poll: { timeout: 60_000, interval: 20 } },
   testTimeout: 300_000,
   hookTimeout: 300_000,
-  // One flaky test costs everybody's work there, and vitest names it all the same; here it is to be seen and mended
-  retry: process.env.CI ? 1 : 0,
 };
 
 export default defineConfig({

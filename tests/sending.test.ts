@@ -95,6 +95,8 @@ test('ten photos leave while their sender writes elsewhere and the server falls:
   await release(2);
   expect([await inTray(), await page.locator('.local-send').count()]).toEqual([[], 0]);
   await open(withBo);
+  // "f" is on its way, not "e" still
+  await page.waitForFunction(() => globalThis.letGo);
   await page.getByText('Annuler l’envoi').click();
   await page.getByText('Annulation…').waitFor();
   await release(1);
