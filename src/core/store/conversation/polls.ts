@@ -16,7 +16,7 @@ import { refusal } from '../errors.ts';
 import { noteForEach } from '../mail/delivery.ts';
 import { isHandedOver } from '../mail/handover.ts';
 import { mayWrite } from '../mail/receive-message.ts';
-import { forgetWhenKept } from '../mail/waiting.ts';
+import { adoptHeritage, allWaiting, countWaiting, forgetWhenKept, instant, laneOf, removeWaiting } from '../mail/waiting.ts';
 import { findMessage } from '../messages.ts';
 import { Queues } from '../queues.ts';
 import type { App } from '../store.ts';
@@ -93,7 +93,8 @@ export async function _voterSondageAnonyme(
   const former = entryOf(chat.votesPrives, id);
   const chosen = [...choix];
   markChoice(app, chat, creation, chosen);
-  const body = app._bodyForChat(chat, { kind: 'vote-prive', sondageId: id, choix: chosen } satisfies MessageBody);
+  const ballot = { kind: 'vote-prive', sondageId: id, choix: chosen, sentAt: instant(app) } satisfies MessageBody;
+  const body = app._bodyForChat(chat, ballot);
   if (senderId === self) {
     keepBallot(chat, creation, self, chosen);
     await app._persistChat(chat);
@@ -120,6 +121,20 @@ export async function _voterSondageAnonyme(
 }
 
 /**
+ * Whether the user's choice on another device holds beside those that wait here. What was chosen before it leaves no more: the author
+ * counts the ballot that comes last.
+ */
+async function replacesWaiting(app: App, { id: sondageId, senderId }: Message, sentAt = Date.now()): Promise<boolean> {
+  const lanes = [senderId, app.me!.id].map(peerId => laneOf({ peerId, refId: sondageId }));
+  await adoptHeritage(app);
+  const ballots = (await allWaiting(app)).filter(entry => entry.type === T.MESSAGE && lanes.includes(laneOf(entry)));
+  if (ballots.some(({ createdAt }) => createdAt > sentAt)) return false;
+  for (const { id } of ballots) await removeWaiting(app, id);
+  if (ballots.length) await countWaiting(app);
+  return true;
+}
+
+/**
  * Takes in a ballot that only its voter and the author of the poll see: someone else's, on the author's devices, and the user's own
  * from another device. What cannot be used is dropped in silence.
  */
@@ -135,6 +150,7 @@ export async function _recevoirBulletinPrive(
   const self = app.me!.id;
   const isAuthor = creation.senderId === self;
   if (!creation.sondage!.anonyme || !fits(creation, ballot) || !(isAuthor || fromId === self)) return;
+  if (fromId === self && !(await replacesWaiting(app, creation, body.sentAt))) return;
   const isOpen = isAuthor && !estClos(await aboutPoll(app, creation), creation);
 
   const chat = app.chats.get(chatId);

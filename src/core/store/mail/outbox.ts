@@ -1,12 +1,11 @@
 /** Tries again what could not leave, later each time, and gives it up in the end. */
-import { entryOf } from '../../coordination/sondage.ts';
 import { db, STORES } from '../../transport/db.ts';
 import type { ApiError } from '../../transport/net.ts';
 import type { Envelope, UserId } from '../../transport/protocol.ts';
 import { changeMessage } from '../messages.ts';
 import { type ContactWithKeys, contactWithKeys } from '../people/directory.ts';
 import type { App } from '../store.ts';
-import type { Message, MessageBody, OutboxEntry } from '../types.ts';
+import type { Message, OutboxEntry } from '../types.ts';
 import { TYPES_BLOQUES_SUR_CHANGEMENT } from './delivery.ts';
 import { handOverDirectly, isHandedOver, letEarlierPass } from './handover.ts';
 import { resumeInterrupted } from './retry.ts';
@@ -130,17 +129,9 @@ async function postpone(app: App, { corps, ...entry }: OutboxEntry): Promise<boo
   return false;
 }
 
-/** Whether the user has chosen anew since a page was closed before his ballot had left: ballots have no date, and the last one counts. */
-function isFormerBallot(app: App, { kind, sondageId, choix }: Partial<MessageBody>): boolean {
-  if (kind !== 'vote-prive') return false;
-  const held = [...app.chats.values()].map(({ votesPrives }) => entryOf(votesPrives, sondageId ?? '')).find(Boolean);
-  return !!held && String(held) !== String(choix);
-}
-
 /** Seals what was written before the recipient's keys were known; else says whether the entry is gone. */
 async function sealBody(app: App, entry: OutboxEntry): Promise<Envelope | boolean> {
   const { id, peerId, chatId, msgId, type, corps = {} } = entry;
-  if (!chatId && isFormerBallot(app, corps)) return giveUp(app, entry);
   let contact: ContactWithKeys;
   try {
     contact = await contactWithKeys(app, peerId);

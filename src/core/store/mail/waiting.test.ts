@@ -189,16 +189,31 @@ test.each([
   }
 });
 
-/** Chooses in an anonymous poll, and closes the page before that has left. */
-async function chooseAndClose(msgId: string): Promise<void> {
+/** An anonymous poll of Noé’s. */
+async function receivePoll(msgId: string): Promise<void> {
   const sondage = { question: 'Who?', options: ['A', 'B'], multiple: false, anonyme: true };
   const poll = { kind: 'sondage', msgId, text: 'Who?', sondage };
   await app._receiveMessage(noe.id, poll as never, await noe.seal('message', poll));
+}
+
+/** Chooses in an anonymous poll, and closes the page before that has left. */
+async function chooseAndClose(msgId: string): Promise<void> {
+  await receivePoll(msgId);
   const emit = vi.spyOn(app, '_emit').mockReturnValue(new Promise(() => {}));
   void app.voterSondage(chat.id, msgId, ['o2']);
   await eventually(() => expect(emit).toHaveBeenCalled());
   emit.mockRestore();
   await closePage();
+}
+
+/** Chooses in an anonymous poll while the server is out of reach. */
+async function chooseOffline(msgId: string): Promise<void> {
+  await receivePoll(msgId);
+  const relay = vi.spyOn(app._net(), 'relay').mockResolvedValue('failed');
+  expect(await app.voterSondage(chat.id, msgId, ['o2'])).toMatchObject({ state: 'queued' });
+  const ballots = async () => (await db.getAll(STORES.OUTBOX)).filter(({ refId }) => refId === msgId);
+  await eventually(async () => expect(await ballots()).toHaveLength(2)); // one for Noé, one for the account's other devices
+  relay.mockRestore();
 }
 
 test('a choice in an anonymous poll counts although the page is closed as soon as it shows it', async () => {
@@ -211,13 +226,25 @@ test('a choice in an anonymous poll counts although the page is closed as soon a
   );
 });
 
-test('such a choice does not come after another one that was made on another device since', async () => {
-  await chooseAndClose('m_poll_again');
-  const ballot = { kind: 'vote-prive', sondageId: 'm_poll_again', choix: ['o1'] };
+test.each([
+  ['one left behind by a closed page', 'a later', chooseAndClose, 60_000, ['o1'], []],
+  ['one that waited for the connection', 'a later', chooseOffline, 60_000, ['o1'], []],
+  ['one left behind by a closed page', 'an earlier', chooseAndClose, -60_000, ['o2'], [['o2']]],
+  ['one that waited for the connection', 'an earlier', chooseOffline, -60_000, ['o2'], [['o2']]],
+])('of two choices in an anonymous poll the last one counts: %s, and %s one from another device', async (...row) => {
+  const [how, when, choose, difference, shown, sent] = row;
+  const sondageId = `m_${how}_${when}`;
+  await choose(sondageId);
+  const ballot = { kind: 'vote-prive', sondageId, choix: ['o1'], sentAt: Date.now() + difference };
   await app._recevoirBulletinPrive(chat, app.me!.id, ballot as never);
-  const relay = vi.spyOn(app._net(), 'relay');
-  await app._flushOutbox();
-  expect([relay.mock.calls, app.outboxCount, await notes()]).toEqual([[], 0, []]);
+  await app._flushOutbox(null, { force: true });
+  const ballots = (await noe.received()).filter(body => body.sondageId === sondageId).map(({ choix }) => choix);
+  expect([app.chats.get(chat.id)!.votesPrives![sondageId], ballots, app.outboxCount, await notes()]).toEqual([
+    shown,
+    sent,
+    0,
+    [],
+  ]);
 });
 
 test('what the disk does not note goes to the account’s other devices first, and by no direct link that may be dead', async () => {
