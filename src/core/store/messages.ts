@@ -6,6 +6,7 @@ import { joinThread, leaveThreads, placeAnswers } from './answers.ts';
 import { keepChat, keepChatSoon } from './chats.ts';
 import { isDated, nameDated } from './dated.ts';
 import { Queues } from './queues.ts';
+import { checkQuotes } from './quotes.ts';
 import type { App } from './store.ts';
 import type { Chat, LastMessage, Message, MessageState, SystemMessageOptions } from './types.ts';
 
@@ -61,7 +62,7 @@ export async function openChat(app: App, chatId: ChatId): Promise<Message[]> {
       const loaded = app.messages.get(chatId);
       if (loaded) return loaded;
       const { page, first } = await readPage(chatId, startOf(Infinity), PAGE);
-      await placeAnswers(page);
+      await Promise.all([placeAnswers(page), checkQuotes(app, page)]);
       if (first) complete.add(page);
       unreadBefore.set(page, (app.chats.get(chatId)?.unread ?? 0) - page.filter(message => app.isNews(message)).length);
       app.messages.set(chatId, page);
@@ -84,7 +85,7 @@ export async function loadOlder(app: App, chatId: ChatId, beforeTs: number, limi
   return rows.inOrder(chatId, async () => {
     const oldest = app.messages.get(chatId)?.[0];
     const { page, first } = await readPage(chatId, oldest?.ts === beforeTs ? oldest : startOf(beforeTs), limit);
-    await placeAnswers(page);
+    await Promise.all([placeAnswers(page), checkQuotes(app, page)]);
     const list = app.messages.get(chatId);
     if (!list) return 0;
     if (first) complete.add(list);
@@ -114,7 +115,7 @@ export async function loadBackTo(app: App, chatId: ChatId, msgId: string): Promi
     if (!list?.[0]) return;
     const range = IDBKeyRange.bound([chatId, wanted.ts], [chatId, list[0].ts]);
     const page = await db.range(STORES.MESSAGES, 'chatTs', range);
-    await placeAnswers(page);
+    await Promise.all([placeAnswers(page), checkQuotes(app, page)]);
     putInFront(app, list, page);
   });
   await app.loadOlder(chatId, wanted.ts);

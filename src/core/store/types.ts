@@ -240,6 +240,8 @@ export interface ReplyQuote {
   kind?: Kind;
   /** This device did not have the message when it was quoted: the words are those of whoever quotes. */
   isTold?: true;
+  /** The message has been deleted, and its words with it. */
+  isDeleted?: true;
 }
 export type MessageState = 'sending' | 'sent' | 'queued' | 'failed' | 'delivered' | 'read';
 export interface Attachment {

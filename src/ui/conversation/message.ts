@@ -153,6 +153,9 @@ function bubble(view: ChatView, msg: Message): HTMLElement {
 
 function quote(view: ChatView, { replyTo, senderId }: Message): HTMLElement | null {
   if (!replyTo) return null;
+  const words = replyTo.isDeleted
+    ? el('em', { text: t('chat.deleted') })
+    : unbroken(replyTo.text || quotedText(view, replyTo as unknown as Message));
   const isTold = replyTo.isTold && ![view.app.me?.id, replyTo.senderId].includes(senderId); // not by the one who said it
   return el(
     'div',
@@ -163,7 +166,7 @@ function quote(view: ChatView, { replyTo, senderId }: Message): HTMLElement | nu
       el('strong', { dir: 'auto', text: authorOf(view, replyTo.senderId) }),
       isTold && el('small', { text: t('chat.quoteTold', { nom: nameOf(view, senderId) }) }),
     ),
-    el('span', { dir: 'auto', text: unbroken(replyTo.text || quotedText(view, replyTo as unknown as Message)) }),
+    el('span', { dir: 'auto' }, words),
   );
 }
 

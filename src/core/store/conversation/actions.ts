@@ -12,6 +12,7 @@ import { mayWrite } from '../mail/receive-message.ts';
 import { sharedChat } from '../mail/reception.ts';
 import { instant } from '../mail/waiting.ts';
 import { changeMessage } from '../messages.ts';
+import { withdrawQuotes } from '../quotes.ts';
 import type { App } from '../store.ts';
 import type { Chat, DeleteBody, EditBody, Message, ReactionBody, Received } from '../types.ts';
 import { requireLength } from './send-text.ts';
@@ -139,8 +140,10 @@ export async function deleteMessage(app: App, chatId: ChatId, msgId: string, for
   const chat = app.chats.get(chatId);
   const deleteHere = async (notes?: readonly Value[]) => {
     // One that waited to be sent waits no more
-    await app._patchMessage(chatId, msgId, { ...deletedContent(), ...(forEveryone && { state: 'sent' }) }, notes);
+    const patch = { ...deletedContent(), ...(forEveryone && { state: 'sent' as const }) };
+    const message = await app._patchMessage(chatId, msgId, patch, notes);
     await app._oublierTravauxDeMessage(msgId);
+    if (message) await withdrawQuotes(app, chatId, message);
   };
   if (!forEveryone || !chat) return deleteHere();
   const body: DeleteBody = { kind: 'delete', ...about(chat, msgId) };
@@ -153,12 +156,13 @@ export async function deleteMessage(app: App, chatId: ChatId, msgId: string, for
 }
 
 export async function _receiveDelete(app: App, fromId: UserId, { targetId }: Received<DeleteBody>): Promise<void> {
-  let applies = false;
-  await changeMessage(app, null, targetId, ({ senderId, deleted }) => {
-    applies = senderId === fromId;
-    return applies && !deleted ? deletedContent() : null;
+  let own: Message | undefined;
+  await changeMessage(app, null, targetId, message => {
+    if (message.senderId === fromId) own = message;
+    return own && !message.deleted ? deletedContent() : null;
   });
-  if (!applies) return;
+  if (!own) return;
+  await withdrawQuotes(app, own.chatId, own);
   // Deleted on another device of the account: who has not got it from this one yet must not get it.
   if (fromId === app.me?.id) await app._forgetSending({ msgId: targetId });
   await app._oublierTravauxDeMessage(targetId);

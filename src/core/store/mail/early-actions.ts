@@ -6,6 +6,7 @@ import { db, STORES } from '../../transport/db.ts';
 import { type ChatId, type Envelope, type EnvelopeType, T, type UserId } from '../../transport/protocol.ts';
 import { messageBy } from '../messages.ts';
 import { canonicalUserId } from '../people/contacts.ts';
+import { withdrawQuotes } from '../quotes.ts';
 import type { App } from '../store.ts';
 import { instant } from './waiting.ts';
 
@@ -98,6 +99,8 @@ export async function actOnMessage(app: App, action: EarlyAction): Promise<void>
   await app._mail.targets.inOrder(targetId, async () => {
     const target = await targetOf(app, action);
     if (target) return apply(app, action, target.id);
+    // Somebody may have quoted to this device what it has never got
+    if (action.type === T.DELETE) await withdrawQuotes(app, action.body.chatId, { id: targetId, senderId: from });
     if (size > SIZE_MAX) return;
     const waiting = await waitingActions(app);
     const key = `${KEY}${from} ${envId}`;

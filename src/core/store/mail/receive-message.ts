@@ -27,6 +27,7 @@ import { keepFile } from '../files/storage.ts';
 import { ID_MAX, QUOTE_MAX } from '../limits.ts';
 import { ASIDE, findMessage, isMadeBy, messageBy, takeUpMessage } from '../messages.ts';
 import { nomDe } from '../people/contacts.ts';
+import { withdrawn } from '../quotes.ts';
 import { isSeen, isVisible } from '../sight.ts';
 import type { App } from '../store.ts';
 import type { Attachment, Chat, Message, MessageBody, MessagePayloads, Received, ReplyQuote } from '../types.ts';
@@ -207,14 +208,15 @@ function chatOf(app: App, fromId: UserId, { chatId, groupId, chatName }: Receive
 
 /**
  * What a message quotes: the words that stand here, or else those that its sender says were written. An answer may come after other
- * words have taken the place of those that it was given to.
+ * words have taken the place of those that it was given to, or after they were deleted.
  */
 async function quoteOf(app: App, { chatId, ts }: Pick<Message, 'chatId' | 'ts'>, value: unknown): Promise<ReplyQuote | null> {
   const { id, text, senderId } = (value ?? {}) as Record<keyof ReplyQuote, unknown>;
   if (!isText(id, ID_MAX) || typeof text !== 'string' || !isText(senderId, ID_MAX)) return null;
   const original = await messageBy(app, senderId, id, chatId);
   const told: ReplyQuote = { id, text: text.slice(0, QUOTE_MAX), senderId, isTold: true };
-  if (original?.chatId !== chatId || original.deleted) return told;
+  if (original?.chatId !== chatId) return told;
+  if (original.deleted) return withdrawn(told);
   const quote = quoteFrom(original, id);
   const isReworded = original.kind === KIND.TEXT && (original.editedAt ?? 0) > ts;
   return isReworded && quote.text !== told.text ? told : quote;
