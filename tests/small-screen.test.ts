@@ -101,3 +101,31 @@ test('the date of a long day shows while one scrolls, and does not stay on the w
   await page.evaluate(() => document.querySelector('#messages')!.scrollTo({ top: 0, behavior: 'instant' }));
   await eventually(async () => expect(await opacity()).toBe('1'));
 });
+
+test('a text being written stays whole when the phone is turned, and a thread shows its newest reply above the keyboard', async () => {
+  const { page } = ana;
+  const { width, height } = PHONE.viewport;
+  await page.setViewportSize({ width: height, height: width });
+  await page.fill('#composer-input', 'Je la prends demain matin avant de partir, et je te la rends mardi.');
+  await page.setViewportSize({ width, height });
+  const hidden = (selector: string) =>
+    page.locator(selector).evaluate(({ scrollHeight, scrollTop, clientHeight }) => scrollHeight - scrollTop - clientHeight);
+  await eventually(async () => expect(await hidden('#composer-input')).toBeLessThan(2));
+  await page.fill('#composer-input', '');
+
+  await page.evaluate(
+    async id => {
+      const { app, ui } = kelvo;
+      const { id: threadId } = (await app.sendText(id, 'Qui vient ?'))!;
+      for (let n = 0; n < 20; n++) await app.sendText(id, `Réponse ${n}`, { threadId });
+      ui!.chat!.renderMessages();
+    },
+    await openChat(ana),
+  );
+  await page.locator('.thread-link').last().click();
+  await eventually(async () => expect(await hidden('.fil__messages')).toBeLessThan(2));
+  await page.setViewportSize({ width, height: height - 300 });
+  await eventually(async () => expect(await hidden('.fil__messages')).toBeLessThan(2));
+  await page.keyboard.press('Escape');
+  await page.setViewportSize(PHONE.viewport);
+});

@@ -115,6 +115,12 @@ export function ouvrirFil(ui: Ui, chatId: string, racineId: string): ModalHandle
       app.removeEventListener('messages-purges', onPurge);
     },
   });
+  // The keyboard of a phone takes its room from the earlier replies, not from the newest
+  let height = 0;
+  new ResizeObserver(() => {
+    list.scrollTop += Math.max(0, height - list.clientHeight);
+    height = list.clientHeight;
+  }).observe(list);
   const { statut } = app.messagesOf(chatId).find(({ id }) => id === racineId) ?? {};
   const ending = statut ? setTimeout(redrawSoon, statut.expiresAt - Date.now() + 50) : undefined;
   app.addEventListener('message', onMessage);

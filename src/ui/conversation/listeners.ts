@@ -51,6 +51,13 @@ function bindComposer(view: ChatView): void {
   const { emoji, input, send, replyCancel } = view.nodes;
   input.addEventListener('input', () => view._onComposerInput());
   input.addEventListener('keydown', event => view._onComposerKey(event));
+  // A narrower field takes more lines for the same text
+  let width = 0;
+  new ResizeObserver(() => {
+    if (input.clientWidth === width) return;
+    width = input.clientWidth;
+    if (width && input.value) requestAnimationFrame(() => view._autoGrow());
+  }).observe(input);
   input.addEventListener('focus', () => {
     input.enterKeyHint = view.app.settings.sendOnEnter ? 'send' : 'enter'; // what the key of a phone's keyboard shows
   });
