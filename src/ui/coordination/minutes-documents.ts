@@ -110,6 +110,7 @@ const STYLE = `
   .presence[data-presence="present"] .etat { color: var(--accent); }
   .presence[data-presence="retard"] .etat { color: var(--attention); }
   .presence[data-presence="absent"] .etat { color: var(--danger); }
+  article > * + *, .bilan + .presence { margin-top: 4px; }
   article { margin-top: 8px; padding: 10px 12px; border: 1px solid var(--bord); border-radius: 10px; }
   .decision header { font-size: 0; } /* spread over the line, its parts need no dot between them */
   .decision header > * { font-size: 13px; }
