@@ -193,6 +193,9 @@ function sizeOf(value: unknown): number {
 export const leavesRoom = (state: GroupState): boolean =>
   sizeOf(state) <= STATE_MAX && (state.signer === state.owner || sizeOf(essential(state)) <= FULL);
 
+/** Whether something small can be sent beside it. */
+export const isRoomy = (state: GroupState): boolean => sizeOf(state) <= FULL;
+
 /** Takes out of a long state what somebody may have filled it with; what later applications add to others stays. */
 export const unburdened = (state: GroupState): GroupState => (sizeOf(state) > FULL / 2 ? essential(state) : state);
 

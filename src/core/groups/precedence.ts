@@ -2,6 +2,7 @@
  * Two versions of a group's state that know nothing of each other: which of them holds, and what was decided in the other one and
  * must not be lost. People whom an admin removed stay outside, whoever was quicker.
  */
+import type { UserId } from '../transport/protocol.ts';
 import { adminsDe, differing, own, peut, roleDe } from './groupe.ts';
 import type { Amends, GroupKeys, GroupRole, GroupState, Standing } from './types.ts';
 
@@ -44,10 +45,14 @@ export const highest = (one: Standing, other: Standing): Required<Standing> => (
   version: Math.max(one.version, other.version),
 });
 
-/** What an admin's version says of itself: one more of theirs, and whom it puts lower. */
-export function reigning(state: GroupState, next: GroupState): Pick<GroupState, 'reign' | 'lowered'> {
+/**
+ * What an admin's version says of itself: one more of theirs, and whom it puts lower. So that no old departure counts any more, these are
+ * also those of whom he knows that they have left (`gone`), and whoever is back.
+ */
+export function reigning(state: GroupState, next: GroupState, gone: UserId[] = []): Pick<GroupState, 'reign' | 'lowered'> {
   const reign = (state.reign ?? 0) + 1;
-  const lower = state.members.filter(id => rankIn(next, id) < rankIn(state, id));
+  const back = next.members.filter(id => !isMember(state, id) && Object.hasOwn(state.keys, id));
+  const lower = [...state.members.filter(id => rankIn(next, id) < rankIn(state, id)), ...gone, ...back];
   return { reign, lowered: { ...next.lowered, ...Object.fromEntries(lower.map(id => [id, reign])) } };
 }
 

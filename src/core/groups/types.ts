@@ -64,6 +64,15 @@ export interface Charter {
   roles: Record<string, GroupRole>;
   signature: string;
 }
+/** What somebody has signed when he left, apart from his last version: it travels on in others' hands until an admin has noted it. */
+export interface Departure {
+  /** Those of that version. */
+  reign: number;
+  version: number;
+  at: number;
+  key: PublicJwk;
+  signature: string;
+}
 /** The fields to replace, or how to work them out on the state as it is when the change has its turn. */
 export type GroupChange = Partial<GroupState> | ((state: GroupState) => Partial<GroupState>);
 /** What decides which of two versions holds. */
@@ -214,8 +223,8 @@ export type GroupSyncBody = {
 } /** `current`, in answer to a request: what it names is the newest here too. */ & (
   | { action: 'hello'; current?: true }
   | { action: 'state-request'; held?: Holdings }
-  /** `createdAt`, between devices of one account: since when its own has known the group. */
-  | { action: 'state'; etat: GroupState; createdAt?: number }
+  /** `createdAt`, between devices of one account: since when its own has known the group. `departures`: of those who are not in it. */
+  | { action: 'state'; etat: GroupState; createdAt?: number; departures?: Record<UserId, Departure> }
   | { action: 'library-update'; manifest: LibraryManifest }
   /** `who`: whose request it was. */
   | { action: 'join-denied'; who?: UserId }

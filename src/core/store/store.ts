@@ -1478,8 +1478,8 @@ export class App extends TypedEvents<AppEvents> {
   }
 
   /** Judges a received version and takes it over; true when it was. */
-  _recevoirEtat(chat: Chat, fromId: UserId, etat: unknown): Promise<boolean> {
-    return receiving._recevoirEtat(this, chat, fromId, etat);
+  _recevoirEtat(chat: Chat, fromId: UserId, etat: unknown, departures?: Chat['departures']): Promise<boolean> {
+    return receiving._recevoirEtat(this, chat, fromId, etat, departures);
   }
 
   /** Asks the members for a group's state, `firstId` before the others, until this device has it. */

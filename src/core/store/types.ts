@@ -4,6 +4,7 @@ import type { Capsule } from '../extras/capsule.ts';
 import type { Statut } from '../extras/types.ts';
 import type {
   Amends,
+  Departure,
   GroupGenesis,
   GroupPermissions,
   GroupRole,
@@ -217,6 +218,8 @@ export interface Chat {
   genesisHash?: string;
   /** Since when this account knows the group, where the conversation is younger. */
   knownSince?: number;
+  /** Of those who have left since an admin last changed the group: he may not have heard of it. */
+  departures?: Record<UserId, Departure>;
   /** What this device has still to put right in the group's state. */
   amends?: Amends;
   restored?: Restored;

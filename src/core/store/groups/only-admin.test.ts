@@ -1,6 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import { eventually } from '../../../../tests/support/eventually.ts';
-import { forge, idOf, ids, signedGroup } from '../../../../tests/support/village.ts';
+import { agreed, forge, idOf, ids, signedGroup } from '../../../../tests/support/village.ts';
+import { departureOf } from '../../groups/departure.ts';
+import type { Chat } from '../types.ts';
 import { removing } from './publishing.ts';
 
 vi.spyOn(console, 'warn').mockImplementation(() => {});
@@ -38,8 +40,21 @@ test('a device of the only admin that missed what he changed on another one hear
   expect(stateOn(laptop).name).toBe('Examens');
 });
 
-test('whom a moderator throws out by a version far ahead is in again, though he had left once before', async () => {
-  const { people, village, chatId, founder, moderator, stateOn, membersOn } = await signedGroup(5);
+type Departures = NonNullable<Chat['departures']>;
+type Group = Awaited<ReturnType<typeof signedGroup>>;
+
+test.each<[string, (group: Group, victim: string) => Promise<Departures>]>([
+  ['he had left once before', async ({ village }) => village.sent.findLast(({ body }) => body.departures)!.body.departures],
+  [
+    'his departure has been forged',
+    async ({ moderator, stateOn }, victim) => {
+      const state = { ...stateOn(moderator), signer: victim, version: 50, updatedAt: Date.now() };
+      return { [victim]: await departureOf(state, moderator.me!.identity.sign) };
+    },
+  ],
+])('whom a moderator throws out by a version far ahead is in again, though %s', async (_what, departuresOf) => {
+  const group = await signedGroup(5);
+  const { people, village, chatId, groupId, founder, moderator, stateOn, membersOn } = group;
   const victim = people[4]!;
   await victim.leaveGroup(chatId);
   await village.quiet();
@@ -48,7 +63,8 @@ test('whom a moderator throws out by a version far ahead is in again, though he 
   expect(membersOn(founder)).toEqual(ids(people));
   const held = stateOn(moderator);
   const etat = await forge(moderator, held, removing(idOf(victim))(held)!, held.version + 2);
-  await moderator._envoyerEtat(moderator.chats.get(chatId)!, idOf(founder), etat);
+  const departures = await departuresOf(group, idOf(victim));
+  await founder._receiveGroupSync(idOf(moderator), { kind: 'group-sync', action: 'state', groupId, etat, departures });
   await village.quiet();
   expect(membersOn(founder)).toEqual(ids(people));
 });
@@ -71,16 +87,25 @@ test('who has just left is not added again by a moderator’s version that the o
   expect(membersOn(founder)).toEqual(ids(people.slice(0, 4)));
 });
 
-test('who left while the only admin was away is not added again by his return', async () => {
-  const { people, village, chatId, founder, moderator, stateOn, membersOn } = await signedGroup(5);
+test.each([
+  ['', false],
+  [', nor by a later version of a moderator', true],
+])('who left while the only admin was away is not added again by his return%s', async (_what, isLater) => {
+  const group = await signedGroup(5);
+  const { people, village, chatId, founder, moderator, stateOn } = group;
   const hear = founder._receiveGroupSync;
   founder._receiveGroupSync = async () => {}; // longer than the mailbox keeps anything
   await moderator.setSlowMode(chatId, 30);
   await village.quiet();
   await people[4]!.leaveGroup(chatId);
   await village.quiet();
+  if (isLater) await moderator.setSlowMode(chatId, 40);
+  await village.quiet();
   founder._receiveGroupSync = hear;
   await moderator._envoyerEtat(moderator.chats.get(chatId)!, idOf(founder), stateOn(moderator));
   await village.quiet();
-  expect(membersOn(founder)).toEqual(ids(people.slice(0, 4)));
+  await founder.renameGroup(chatId, 'Examens');
+  const rest = people.slice(0, 4);
+  await agreed(group, rest, ({ name, members }) => expect([name, members.toSorted()]).toEqual(['Examens', ids(rest)]));
+  expect(rest.map(app => app.chats.get(chatId)!.departures)).toEqual(rest.map(() => undefined)); // he has noted it
 });

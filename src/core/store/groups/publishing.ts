@@ -4,12 +4,14 @@
  */
 
 import { chartersWith } from '../../groups/charter.ts';
+import { departureOf, openDepartures } from '../../groups/departure.ts';
 import {
   adminsDe,
   creerEtatGenesis,
   differing,
   empreinteGenesis,
   etatSuivant,
+  isRoomy,
   leavesRoom,
   permissionsDe,
   permissionsDefaut,
@@ -171,7 +173,7 @@ export async function adopt(
   { silent = false, anew }: { silent?: boolean; anew?: Partial<Chat> } = {},
 ): Promise<GroupEvolution> {
   const { genesis, genesisHash, name, avatar, members, admins, roles, permissions, pins, pinnedMessageId, joinRequests } = chat;
-  const { amends, library, knownSince, restored } = chat;
+  const { amends, library, knownSince, restored, departures } = chat;
   const former = { state: chat.state, amends, genesis, genesisHash, name, avatar, members, admins, roles, permissions };
   Object.assign(chat, anew);
   const replaced = chat.state;
@@ -182,6 +184,7 @@ export async function adopt(
     Object.assign(chat, { genesis: state.genesis, genesisHash: empreinteGenesis(state.genesis) });
   }
   chat.state = state;
+  chat.departures = openDepartures(state, chat.departures);
   const { predecessors } = app._groups;
   const base = predecessors.get(chat.id);
   if (!replaced) predecessors.delete(chat.id);
@@ -192,7 +195,7 @@ export async function adopt(
   try {
     await app._persistChat(chat);
   } catch (error) {
-    Object.assign(chat, former, { pins, pinnedMessageId, joinRequests, library, knownSince, restored });
+    Object.assign(chat, former, { pins, pinnedMessageId, joinRequests, library, knownSince, restored, departures });
     predecessors.delete(chat.id);
     throw error;
   }
@@ -232,7 +235,7 @@ async function nextVersion(
     let next = etatSuivant(base, fields, { par: id, genesis: chat.genesis });
     if (base === held && !differing(held, next).length) return null;
     if (leads) {
-      Object.assign(next, reigning(base, next));
+      Object.assign(next, reigning(base, next, Object.keys(chat.departures ?? {})));
       // Whoever leads no longer may have shut everybody out of the library, and no screen opens it again
       if (adminsDe(held).some(admin => !isAdmin(next, admin))) {
         next.permissions = { ...permissionsDefaut(), slowModeSeconds: permissionsDe(next).slowModeSeconds };
@@ -265,6 +268,8 @@ export function publish(app: App, { id }: Chat, changes: Change, options: Publis
     const state = await nextVersion(app, chat, changes, options);
     if (!state) return null;
     const changements = await adopt(app, chat, state, options);
+    const { id: self, identity } = app.me!;
+    if (!state.members.includes(self)) chat.departures = { ...chat.departures, [self]: await departureOf(state, identity.sign) };
     return { state, ...sendVersion(app, chat, state, changements) };
   });
 }
@@ -342,8 +347,11 @@ export async function activerEtatV2(app: App, chatId: ChatId): Promise<GroupStat
 
 // Sending
 
-const stateParcel = (chat: Chat, etat: GroupState) =>
-  sync({ kind: 'group-sync', action: 'state', groupId: groupIdOf(chat), etat });
+function stateParcel(chat: Chat, etat: GroupState) {
+  const departures = openDepartures(etat, chat.departures);
+  const body = { kind: 'group-sync', action: 'state', groupId: groupIdOf(chat), etat } as const;
+  return sync(departures && isRoomy(etat) ? { ...body, departures } : body);
+}
 
 /** For the account's other devices: what tells which of them is right, should they know different groups under this id. */
 function ownStateParcel(chat: Chat, etat: GroupState): Parcel {

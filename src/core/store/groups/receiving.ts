@@ -5,6 +5,7 @@
 
 import { manifesteVide } from '../../groups/bibliotheque.ts';
 import { charterOf, hasCharter } from '../../groups/charter.ts';
+import { genuineDepartures, hasLeftSince, openDepartures } from '../../groups/departure.ts';
 import {
   appliquerEtat,
   canonicalJson,
@@ -71,7 +72,8 @@ export async function _receiveGroupSync(app: App, fromId: UserId, body: Received
       return;
     case 'state':
       if (own && (await settleGenesis(app, chat, body))) return;
-      if (!(await settleFounder(app, chat, fromId, body.etat))) await app._recevoirEtat(chat, fromId, body.etat);
+      if (await settleFounder(app, chat, fromId, body.etat)) return;
+      await app._recevoirEtat(chat, fromId, body.etat, chat.state && (await genuineDepartures(chat.state, body.departures)));
       return;
     case 'library-update':
       await app._recevoirBibliotheque(chat, fromId, body.manifest);
@@ -197,7 +199,13 @@ async function settleGenesis(app: App, chat: Chat, { etat, createdAt }: Received
 async function beginAnew(app: App, chat: Chat, etat: GroupState, knownSince?: number): Promise<void> {
   const key = await app._clePubliqueDe(etat.signer);
   await inTurn(app, chat.id, async () => {
-    const anew = { state: undefined, amends: undefined, library: manifesteVide(chat.groupId), ...(knownSince && { knownSince }) };
+    const anew = {
+      state: undefined,
+      amends: undefined,
+      departures: undefined,
+      library: manifesteVide(chat.groupId),
+      ...(knownSince && { knownSince }),
+    };
     if (app.chats.get(chat.id) !== chat || !(await isGenuine(app, { ...chat, ...anew }, etat, key))) return;
     await adopt(app, chat, etat, { silent: true, anew });
     afterAdoption(app, chat, undefined);
@@ -244,7 +252,14 @@ async function follow(app: App, chat: Chat, etat: GroupState, key: PublicJwk | n
   return version === state.version + 1 ? appliquerEtat({ ...chat, state }, etat, { cleSignataire: key }) : null;
 }
 
-export async function _recevoirEtat(app: App, chat: Chat, fromId: UserId, etat: unknown): Promise<boolean> {
+/** `departures`: of people whom the version may lack for that reason. */
+export async function _recevoirEtat(
+  app: App,
+  chat: Chat,
+  fromId: UserId,
+  etat: unknown,
+  departures: Chat['departures'] = {},
+): Promise<boolean> {
   const refuse = (raison: RefusEtat): false => {
     console.warn('[kelvo] état de groupe refusé', fromId, raison);
     return false;
@@ -290,12 +305,14 @@ export async function _recevoirEtat(app: App, chat: Chat, fromId: UserId, etat: 
     const follows = held && isLater && isNear && !pardoned() ? await follow(app, chat, etat, key) : null;
     const counts = () => vouched() && !(usurps() && !isAdmin(etat, self));
     if (follows?.ok || (isLater && isNear && counts() && (await isGenuine(app, chat, etat, key)))) {
-      const thrownOut = !follows?.ok && held && !answered() ? unexplained(chat, etat) : {};
+      const thrownOut = !follows?.ok && held && !answered() ? unexplained(chat, etat, departures) : {};
       if (!isMember(etat, etat.signer)) hasLeftBefore(chat, etat.signer, etat.updatedAt);
+      for (const [id, { at }] of Object.entries(departures)) if (!isMember(etat, id)) hasLeftBefore(chat, id, at);
       const { joinRequests = [] } = chat;
       const isFollowed = held !== undefined && !isHigher && hasSpoken(chat);
       const anew = {
         ...(restored && { restored }),
+        departures: openDepartures(etat, chat.departures, departures),
         ...(!isHigher && { state: undefined, amends: isFollowed ? reassertion(held, held) : undefined }),
       };
       const base = app._groups.predecessors.get(chat.id);
@@ -353,8 +370,9 @@ function tellLater(app: App, { id }: Chat, { signature, owner }: GroupState): vo
 }
 
 /** Those, with their keys, who are missing in a version that they have not left by themselves, and whom this device was to keep. */
-function unexplained({ state, amends }: Chat, etat: GroupState): Record<UserId, string> {
-  const isGoing = (id: UserId) => id === etat.signer || own(amends?.lowered ?? {}, id)?.role === null;
+function unexplained({ state, amends }: Chat, etat: GroupState, departures: Chat['departures']): Record<UserId, string> {
+  const isGoing = (id: UserId) =>
+    id === etat.signer || own(amends?.lowered ?? {}, id)?.role === null || hasLeftSince(state!, own(departures ?? {}, id));
   const gone = state!.members.filter(id => !isMember(etat, id) && !isGoing(id));
   return Object.fromEntries(gone.map(id => [id, state!.keys[id]!]));
 }
