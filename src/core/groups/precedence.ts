@@ -64,6 +64,13 @@ export const isDeposed = (held: GroupState, etat: GroupState): boolean =>
 export const isSelfPardoned = (held: GroupState, etat: GroupState): boolean =>
   isAdmin(etat, etat.signer) && loweredAt(etat, etat.signer) > loweredAt(held, etat.signer);
 
+/** What shows this to whoever has missed it: the version of another admin by which `self` leads the group though he was once put lower. */
+export function mandateOf(self: UserId, state: GroupState, former: GroupState | undefined): GroupState | undefined {
+  if (!isAdmin(state, self) || !loweredAt(state, self)) return undefined;
+  if (former && loweredAt(former, self) === loweredAt(state, self)) return former;
+  return state.signer !== self && isAdmin(state, state.signer) ? state : undefined;
+}
+
 /** Of two tables the later entry for each person. */
 const latest = (one: Record<string, number>, other: Record<string, number>): Record<string, number> => {
   const entries = Object.entries(other).filter(([id, at]) => at > (own(one, id) ?? 0));

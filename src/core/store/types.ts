@@ -220,6 +220,8 @@ export interface Chat {
   knownSince?: number;
   /** Of those who have left since an admin last changed the group: he may not have heard of it. */
   departures?: Record<UserId, Departure>;
+  /** A former version that goes before this account's own to whoever lacks it: see `mandateOf`. */
+  mandate?: GroupState;
   /** What this device has still to put right in the group's state. */
   amends?: Amends;
   restored?: Restored;

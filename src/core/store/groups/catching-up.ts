@@ -5,7 +5,7 @@
 
 import { hasCharter } from '../../groups/charter.ts';
 import { roleDe } from '../../groups/groupe.ts';
-import { holdsOver } from '../../groups/precedence.ts';
+import { holdsOver, loweredAt } from '../../groups/precedence.ts';
 import type { GroupState, GroupSyncBody, Holdings, Standing } from '../../groups/types.ts';
 import { db } from '../../transport/db.ts';
 import { type ChatId, T, type UserId } from '../../transport/protocol.ts';
@@ -64,10 +64,14 @@ const hasForgotten = (state: GroupState, id: UserId, { signature, decided = Infi
 
 /** After the holidays hundreds of people ask on the same morning: whoever has nothing newer says so in a few bytes. */
 async function handOverNews(app: App, chat: Chat, id: UserId, known: Holdings): Promise<void> {
-  const { state } = chat;
+  const { state, mandate } = chat;
   const { setAt, library } = holdingsOf(chat);
-  if (state && (holdsOver(state, known) || hasForgotten(state, id, known))) await app._envoyerEtat(chat, id, state);
-  else if (!state && !known.version && !(setAt && setAt <= (known.setAt ?? 0))) {
+  if (state && (holdsOver(state, known) || hasForgotten(state, id, known))) {
+    const self = app.me!.id;
+    if (mandate && state.signer === self && (known.reign ?? 0) < loweredAt(mandate, self))
+      await app._envoyerEtat(chat, id, mandate);
+    await app._envoyerEtat(chat, id, state);
+  } else if (!state && !known.version && !(setAt && setAt <= (known.setAt ?? 0))) {
     await app._emit(id, T.GROUP_UPDATE, app._etatLegacy(chat));
   } else {
     const answer: GroupSyncBody = { kind: 'group-sync', action: 'hello', groupId: chat.groupId!, current: true };

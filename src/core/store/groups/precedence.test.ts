@@ -164,6 +164,42 @@ test('an admin who writes that the founder has been removed keeps nobody who was
   await agreed(group, [founder, people[4]!, absent], ({ members }) => expect(members).not.toContain(idOf(rogue)));
 });
 
+test.each<[string, (group: Group, rogue: App, honest: App, absent: App) => Promise<unknown>]>([
+  [
+    'another one has written that he was lowered',
+    async ({ people, chatId, stateOn }, rogue, honest, absent) => {
+      const held = stateOn(rogue);
+      const reign = held.reign! + 1;
+      const etat = await forge(rogue, held, { reign, lowered: { ...held.lowered, [idOf(honest)]: reign } });
+      const others = people.filter(app => app !== rogue && app !== absent);
+      for (const app of others) await rogue._envoyerEtat(rogue.chats.get(chatId)!, idOf(app), etat);
+    },
+  ],
+  [
+    'he was no admin for a while',
+    async ({ village, chatId, founder }, _rogue, honest, absent) => {
+      const hear = absent._receiveGroupSync;
+      absent._receiveGroupSync = async () => {}; // longer than the mailbox keeps anything
+      for (const role of ['member', 'admin'] as const) await founder.setRole(chatId, idOf(honest), role);
+      await village.quiet();
+      absent._receiveGroupSync = hear;
+    },
+  ],
+])('an admin’s removal reaches who was away while the founder is, though %s', async (_what, change) => {
+  const group = await signedGroup(6);
+  const { people, village, chatId, founder, membersOn } = group;
+  const [, , rogue, honest, absent] = people as [App, App, App, App, App];
+  for (const admin of [rogue, honest]) {
+    await founder.setRole(chatId, idOf(admin), 'admin');
+    await village.quiet();
+  }
+  await change(group, rogue, honest, absent);
+  await village.quiet();
+  village.leave(founder);
+  await honest.removeGroupMember(chatId, idOf(rogue));
+  await eventually(() => expect(membersOn(absent)).not.toContain(idOf(rogue)));
+});
+
 test('an admin who gave one member alone a version far ahead is gone for him too when the founder removes him', async () => {
   const group = await signedGroup(20);
   const { people, village, chatId, founder, stateOn } = group;

@@ -23,7 +23,7 @@ import {
   validerEtat,
 } from '../../groups/groupe.ts';
 import { groupNameValide } from '../../groups/names.ts';
-import { amendsOn, highest, isAdmin, lostWith, reigning } from '../../groups/precedence.ts';
+import { amendsOn, highest, isAdmin, lostWith, mandateOf, reigning } from '../../groups/precedence.ts';
 import type { Capacite, GroupChange, GroupEvolution, GroupState, GroupSyncBody, Standing } from '../../groups/types.ts';
 import { keyThumbprint, type PublicJwk } from '../../transport/crypto.ts';
 import type { ApiError } from '../../transport/net.ts';
@@ -173,7 +173,7 @@ export async function adopt(
   { silent = false, anew }: { silent?: boolean; anew?: Partial<Chat> } = {},
 ): Promise<GroupEvolution> {
   const { genesis, genesisHash, name, avatar, members, admins, roles, permissions, pins, pinnedMessageId, joinRequests } = chat;
-  const { amends, library, knownSince, restored, departures } = chat;
+  const { amends, library, knownSince, restored, departures, mandate } = chat;
   const former = { state: chat.state, amends, genesis, genesisHash, name, avatar, members, admins, roles, permissions };
   Object.assign(chat, anew);
   const replaced = chat.state;
@@ -185,6 +185,7 @@ export async function adopt(
   }
   chat.state = state;
   chat.departures = openDepartures(state, chat.departures);
+  chat.mandate = mandateOf(app.me!.id, state, chat.mandate);
   const { predecessors } = app._groups;
   const base = predecessors.get(chat.id);
   if (!replaced) predecessors.delete(chat.id);
@@ -195,7 +196,7 @@ export async function adopt(
   try {
     await app._persistChat(chat);
   } catch (error) {
-    Object.assign(chat, former, { pins, pinnedMessageId, joinRequests, library, knownSince, restored, departures });
+    Object.assign(chat, former, { pins, pinnedMessageId, joinRequests, library, knownSince, restored, departures, mandate });
     predecessors.delete(chat.id);
     throw error;
   }

@@ -203,6 +203,7 @@ async function beginAnew(app: App, chat: Chat, etat: GroupState, knownSince?: nu
       state: undefined,
       amends: undefined,
       departures: undefined,
+      mandate: undefined,
       library: manifesteVide(chat.groupId),
       ...(knownSince && { knownSince }),
     };
