@@ -222,7 +222,8 @@ export type GroupSyncBody = {
   groupId: string;
 } /** `current`, in answer to a request: what it names is the newest here too. */ & (
   | { action: 'hello'; current?: true }
-  | { action: 'state-request'; held?: Holdings }
+  /** `isLater`: who is asked lacks what this names, and may ask for it. */
+  | { action: 'state-request'; held?: Holdings; isLater?: true }
   /** `createdAt`, between devices of one account: since when its own has known the group. `departures`: of those who are not in it. */
   | { action: 'state'; etat: GroupState; createdAt?: number; departures?: Record<UserId, Departure> }
   | { action: 'library-update'; manifest: LibraryManifest }

@@ -148,6 +148,15 @@ export function _demanderEtat(app: App, chat: Chat, firstId: UserId = '', wanted
   begin(app, chat, { wanted: running?.wanted ?? wanted, asked: new Set(), attempts: 0 }, first);
 }
 
+/** Somebody has a later version, he says. The first who do may keep it to themselves. */
+export function hearOfLater(app: App, chat: Chat, fromId: UserId, held: unknown): void {
+  const known = holdingsValides(held);
+  if (!known || !chat.state || !holdsOver(known, chat.state)) return;
+  app._demanderEtat(chat, fromId, known);
+  const pursuit = app._groups.pursuits.get(chat.id);
+  if (pursuit) pursuit.holders = new Set([...(pursuit.holders ?? []), fromId]);
+}
+
 function begin(app: App, chat: Chat, pursuit: Pursuit, first?: UserId[]): void {
   if (isUnheard(chat)) pursuit.agreed ??= new Set();
   app._groups.pursuits.set(chat.id, pursuit);
@@ -176,7 +185,7 @@ function askNext(app: App, chatId: ChatId, pursuit: Pursuit, first: UserId[] = [
   const chat = app.chats.get(chatId);
   if (app._groups.pursuits.get(chatId) !== pursuit) return;
   clearTimeout(pursuit.timer);
-  const candidates = chat ? [...first, ...informants(app, chat, pursuit)] : [];
+  const candidates = chat ? [...first, ...(pursuit.holders ?? []), ...informants(app, chat, pursuit)] : [];
   let next = candidates.find(id => !pursuit.asked.has(id));
   if (!next && chat && (!pursuit.agreed || isUnheard(chat))) {
     pursuit.asked.clear();
@@ -193,12 +202,14 @@ function askNext(app: App, chatId: ChatId, pursuit: Pursuit, first: UserId[] = [
   pursuit.timer = setTimeout(() => askNext(app, chatId, pursuit), pause);
 }
 
-function ask(app: App, chat: Chat, id: UserId): void {
+/** `isLater`: only tells him what this device has. */
+export function ask(app: App, chat: Chat, id: UserId, isLater?: true): void {
   const request: GroupSyncBody = {
     kind: 'group-sync',
     action: 'state-request',
     groupId: chat.groupId!,
     held: holdingsOf(chat),
+    isLater,
   };
   void app._emit(id, T.GROUP_SYNC, request);
 }

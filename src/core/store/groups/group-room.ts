@@ -17,6 +17,8 @@ export interface Pursuit {
   /** What showed that something is missing here. */
   wanted: Standing;
   asked: Set<UserId>;
+  /** Who has said that he has it. */
+  holders?: Set<UserId>;
   /** Where nothing shows that something is missing: who has said that he has nothing newer. */
   agreed?: Set<UserId>;
   attempts: number;
@@ -40,6 +42,8 @@ export class GroupRoom {
   amending = new Map<ChatId, ReturnType<typeof setTimeout>>();
   /** When this device tells a founder of the version that it holds, if nobody else has. */
   telling = new Map<ChatId, ReturnType<typeof setTimeout>>();
+  /** The version that a founder was told of: former applications do not ask for it. */
+  told = new Map<ChatId, string>();
   /** How often a group's state is published once more because of somebody who no longer leads it. */
   reassertions = new Allowance(3, 60_000);
   /** The same where its signer is nobody whom the founder knows to have led it: others can invent such versions. */

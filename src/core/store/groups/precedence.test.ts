@@ -216,6 +216,35 @@ test('an admin who gave one member alone a version far ahead is gone for him too
   await agreed(group, rest, ({ members }) => expect(members).not.toContain(idOf(rogue)));
 });
 
+test('a founder who is away is sent the version that stands above his removal by a few, not by every member', async () => {
+  const group = await signedGroup(12);
+  const { people, village, chatId, founder, stateOn } = group;
+  const rogue = people[2]!;
+  await founder.setRole(chatId, idOf(rogue), 'admin');
+  await village.quiet();
+  const rest = people.filter(app => app !== rogue);
+  const waiting: Parameters<App['_receiveGroupSync']>[] = [];
+  const hear = founder._receiveGroupSync;
+  founder._receiveGroupSync = async (...sent) => void waiting.push(sent);
+  const held = stateOn(rogue);
+  const etat = await forge(rogue, held, { reign: held.reign! + 50 }, held.version + 50);
+  for (const app of rest) await rogue._envoyerEtat(rogue.chats.get(chatId)!, idOf(app), etat);
+  await village.quiet();
+  waiting.length = 0;
+  await founder.removeGroupMember(chatId, idOf(rogue));
+  await village.quiet();
+  await eventually(() => {
+    expect(rest.some(({ _groups }) => _groups.told.has(chatId))).toBe(true);
+    expect(rest.some(({ _groups }) => _groups.telling.size)).toBe(false);
+  });
+  founder._receiveGroupSync = hear;
+  for (const sent of waiting) await founder._receiveGroupSync(...sent);
+  await agreed(group, rest, ({ members }) => expect(members).not.toContain(idOf(rogue)));
+  expect(
+    village.sent.filter(({ to, body }) => to === idOf(founder) && body.etat?.signature === etat.signature).length,
+  ).toBeLessThan(8);
+});
+
 test.each<[string, (size: number, state: GroupState) => object]>([
   ['a text', size => ({ more: 'x'.repeat(size) })],
   [

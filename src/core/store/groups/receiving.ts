@@ -41,7 +41,7 @@ import { welcome } from '../mail/early-actions.ts';
 import type { App } from '../store.ts';
 import type { Chat, GroupUpdateBody, Received } from '../types.ts';
 import { noteLoss, planAmends } from './amends.ts';
-import { ANY, agree, answerRequest, endPursuit, isInDoubt, isUnheard } from './catching-up.ts';
+import { ANY, agree, answerRequest, ask, endPursuit, hearOfLater, isInDoubt, isUnheard } from './catching-up.ts';
 import { climbing, correcting, examine, hasSpoken, object, recalled } from './founder.ts';
 import { bringAnswers, bringRequests, receiveDenial } from './invitations.ts';
 import { adding, adopt, greet, inTurn, publishBehind } from './publishing.ts';
@@ -64,11 +64,15 @@ export async function _receiveGroupSync(app: App, fromId: UserId, body: Received
   switch (body.action) {
     case 'hello':
       if (!member || own) return;
-      if (body.current) agree(app, chat, fromId);
-      else answerGreeting(app, chat, fromId);
+      if (body.current) {
+        agree(app, chat, fromId);
+        if (fromId === chat.state?.owner && app._groups.told.get(chat.id) === chat.state.signature)
+          bringUpToDate(app, chat, fromId);
+      } else answerGreeting(app, chat, fromId);
       return;
     case 'state-request':
-      if (member) answerRequest(app, chat, fromId, body.held);
+      if (member && body.isLater) hearOfLater(app, chat, fromId, body.held);
+      else if (member) answerRequest(app, chat, fromId, body.held);
       return;
     case 'state':
       if (own && (await settleGenesis(app, chat, body))) return;
@@ -357,7 +361,7 @@ function tells(held: GroupState, self: UserId, fromId: UserId, { signer, signatu
 
 /**
  * Whom the founder has just removed may have given this account alone the version held: then nobody else tells him. Where others do, a new
- * one has come meanwhile.
+ * one has come meanwhile, or he is away: he asks one after the other for it.
  */
 function tellLater(app: App, { id }: Chat, { signature, owner }: GroupState): void {
   const { telling } = app._groups;
@@ -365,7 +369,9 @@ function tellLater(app: App, { id }: Chat, { signature, owner }: GroupState): vo
   const tell = () => {
     telling.delete(id);
     const chat = app.chats.get(id);
-    if (chat?.state?.signature === signature) bringUpToDate(app, chat, owner);
+    if (chat?.state?.signature !== signature) return;
+    app._groups.told.set(id, signature!);
+    ask(app, chat, owner, true);
   };
   telling.set(id, setTimeout(tell, LATER * (1 + Math.random())));
 }
