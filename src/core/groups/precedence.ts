@@ -4,7 +4,7 @@
  */
 import type { UserId } from '../transport/protocol.ts';
 import { adminsDe, differing, own, peut, roleDe } from './groupe.ts';
-import type { Amends, GroupKeys, GroupRole, GroupState, Standing } from './types.ts';
+import type { Amends, Decisions, GroupKeys, GroupRole, GroupState, Standing } from './types.ts';
 
 const RANK = { member: 1, moderator: 2, admin: 3 };
 
@@ -204,21 +204,31 @@ export const puttingRight =
     };
   };
 
-/** What somebody changed when he made `next` of `state`, on another version. */
+/** What somebody changed when he made `next` of `state`, with what he had changed before. */
+export function decidedIn(state: GroupState, next: GroupState, before?: Decisions): Decisions {
+  const changed = [...new Set([...state.members, ...next.members])].filter(id => roleIn(next, id) !== roleIn(state, id));
+  const added = next.members.filter(id => !isMember(state, id));
+  const fields = (['name', 'avatar', 'permissions', 'pins'] as const).filter(field => differing(state, next).includes(field));
+  return {
+    fields: { ...before?.fields, ...Object.fromEntries(fields.map(field => [field, next[field]])) },
+    roles: { ...before?.roles, ...Object.fromEntries(changed.map(id => [id, roleIn(next, id)])) },
+    keys: { ...before?.keys, ...Object.fromEntries(added.map(id => [id, next.keys[id]!])) },
+    isRevoked: before?.isRevoked || next.inviteEpoch !== state.inviteEpoch,
+  };
+}
+
+/** The same changes on another version. */
 export const repeating =
-  (state: GroupState, next: GroupState) =>
-  (other: GroupState): Partial<GroupState> => {
-    const added = next.members.filter(id => !isMember(state, id));
-    const gone = new Set(state.members.filter(id => !isMember(next, id)));
-    const members = [...new Set([...other.members.filter(id => !gone.has(id)), ...added])];
-    const roleNow = (id: string) => (roleIn(next, id) === roleIn(state, id) ? roleDe(other, id) : roleDe(next, id));
-    const fields = (['name', 'avatar', 'permissions', 'pins'] as const).filter(field => differing(state, next).includes(field));
+  ({ fields, roles, keys, isRevoked }: Decisions) =>
+  (state: GroupState): Partial<GroupState> => {
+    const added = Object.keys(keys).filter(id => !isMember(state, id) && own(roles, id));
+    const members = [...state.members.filter(id => own(roles, id) !== null), ...added];
     return {
-      ...Object.fromEntries(fields.map(field => [field, next[field]])),
+      ...fields,
       members,
-      roles: Object.fromEntries(members.map(id => [id, roleNow(id)])),
-      keys: Object.fromEntries(added.map(id => [id, next.keys[id]!])),
-      inviteEpoch: next.inviteEpoch === state.inviteEpoch ? other.inviteEpoch : nextEpoch(other.inviteEpoch),
+      roles: Object.fromEntries(members.map(id => [id, own(roles, id) ?? roleDe(state, id)])),
+      keys: Object.fromEntries(added.map(id => [id, keys[id]!])),
+      inviteEpoch: isRevoked ? nextEpoch(state.inviteEpoch) : state.inviteEpoch,
     };
   };
 

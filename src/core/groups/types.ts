@@ -99,6 +99,18 @@ export interface Restored {
   reign: number;
   /** It has heard enough of others to set what it holds above their versions. */
   isHeard?: true;
+  /** What its user has changed since others last did: it may have been on a false version. */
+  decisions?: Decisions;
+}
+/** Changes that can be made once more on another version. */
+export interface Decisions {
+  fields: Partial<Pick<GroupState, 'name' | 'avatar' | 'permissions' | 'pins'>>;
+  /** The role that people were given, null without one. */
+  roles: Record<UserId, GroupRole | null>;
+  /** Of those who were let in. */
+  keys: GroupKeys;
+  /** Links were taken back. */
+  isRevoked: boolean;
 }
 /** What differs between two versions. */
 export interface GroupEvolution {

@@ -280,11 +280,15 @@ test.each([
     );
     await restore(group, archived);
     await eventually(() => expect([stateOn(founder).name, founder.chats.get(chatId)!.restored?.isHeard]).toEqual(['Pris', true]));
-    if (isChanged) await founder.setSlowMode(chatId, 9);
+    if (isChanged) {
+      await founder.setSlowMode(chatId, 9);
+      await founder.setRole(chatId, idOf(others[2]!), 'moderator');
+    }
     for (const app of others) await village.comeBack(app);
     await agreed(group, [founder, ...others], state => {
-      const { name, permissions } = state;
-      expect([name, permissions.slowModeSeconds]).toEqual(['Examens', isChanged ? 9 : 0]);
+      const { name, permissions, roles } = state;
+      const changed = [name, permissions.slowModeSeconds, roles[idOf(others[2]!)]];
+      expect(changed).toEqual(['Examens', ...(isChanged ? [9, 'moderator'] : [0, 'member'])]);
       expect(state.members.toSorted()).toEqual(ids([founder, liar, ...others]));
     });
   },

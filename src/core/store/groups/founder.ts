@@ -2,7 +2,7 @@
 import { charterOf, hasCharter, isMadeSince, isUnchangedSince } from '../../groups/charter.ts';
 import { adminsDe } from '../../groups/groupe.ts';
 import { isAdmin, isContested, loweredAt, objection, puttingRight, repeating } from '../../groups/precedence.ts';
-import type { Amends, Charter, GroupState, Restored, Standing } from '../../groups/types.ts';
+import type { Amends, Charter, Decisions, GroupState, Restored, Standing } from '../../groups/types.ts';
 import type { UserId } from '../../transport/protocol.ts';
 import type { App } from '../store.ts';
 import type { Chat } from '../types.ts';
@@ -64,12 +64,12 @@ export function recalled({ restored }: Chat, { charter, isForgotten, isSure }: F
 export const hasSpoken = ({ state, restored }: Chat): boolean =>
   restored !== undefined && state !== undefined && isMadeSince(state, restored.at);
 
-/** Sets what it has been reminded of above all that it has published by mistake, with the last change that its user made. */
+/** Sets what it has been reminded of above all that it has published by mistake, with what its user has changed since. */
 export const correcting =
-  (amends: Amends, self: UserId, wrong: GroupState, base: GroupState | undefined) =>
+  (amends: Amends, self: UserId, decisions: Decisions | undefined) =>
   (state: GroupState): Partial<GroupState> => ({
     ...puttingRight(amends, self)(state),
-    ...(base && wrong.signer === self && repeating(base, wrong)(state)),
+    ...(decisions && repeating(decisions)(state)),
   });
 
 /**

@@ -23,7 +23,7 @@ import {
   validerEtat,
 } from '../../groups/groupe.ts';
 import { groupNameValide } from '../../groups/names.ts';
-import { amendsOn, highest, isAdmin, lostWith, mandateOf, reigning } from '../../groups/precedence.ts';
+import { amendsOn, decidedIn, highest, isAdmin, lostWith, mandateOf, reigning } from '../../groups/precedence.ts';
 import type { Capacite, GroupChange, GroupEvolution, GroupState, GroupSyncBody, Standing } from '../../groups/types.ts';
 import { keyThumbprint, type PublicJwk } from '../../transport/crypto.ts';
 import type { ApiError } from '../../transport/net.ts';
@@ -268,7 +268,10 @@ export function publish(app: App, { id }: Chat, changes: Change, options: Publis
     if (!chat) throw new Error('groupe inconnu');
     const state = await nextVersion(app, chat, changes, options);
     if (!state) return null;
-    const changements = await adopt(app, chat, state, options);
+    const { restored } = chat;
+    const isDecision = restored && options.capacite;
+    const anew = isDecision && { restored: { ...restored, decisions: decidedIn(chat.state!, state, restored.decisions) } };
+    const changements = await adopt(app, chat, state, { ...options, ...(anew && { anew }) });
     const { id: self, identity } = app.me!;
     if (!state.members.includes(self)) chat.departures = { ...chat.departures, [self]: await departureOf(state, identity.sign) };
     return { state, ...sendVersion(app, chat, state, changements) };

@@ -315,14 +315,14 @@ export async function _recevoirEtat(
       for (const [id, { at }] of Object.entries(departures)) if (!isMember(etat, id)) hasLeftBefore(chat, id, at);
       const { joinRequests = [] } = chat;
       const isFollowed = held !== undefined && !isHigher && hasSpoken(chat);
+      const known = restored ?? chat.restored;
       const anew = {
-        ...(restored && { restored }),
+        ...(known && { restored: isFollowed ? known : { ...known, decisions: undefined } }),
         departures: openDepartures(etat, chat.departures, departures),
         ...(!isHigher && { state: undefined, amends: isFollowed ? reassertion(held, held) : undefined }),
       };
-      const base = app._groups.predecessors.get(chat.id);
       await adopt(app, chat, etat, { anew });
-      if (isFollowed) publishBehind(app, chat, correcting(chat.amends!, self, held, base));
+      if (isFollowed) publishBehind(app, chat, correcting(chat.amends!, self, chat.restored?.decisions));
       bringAnswers(app, chat, joinRequests);
       bringRequests(app, chat, held);
       afterAdoption(app, chat, held);
