@@ -180,23 +180,31 @@ test.each<[string, (group: Group, admin: App, plain: App) => Promise<unknown>]>(
   await agreed(group, [founder, other], ({ permissions }) => expect(permissions.slowModeSeconds).toBe(9));
 });
 
-test('an admin whom the founder removed after his archive was made does not lead him astray', async () => {
-  const group = await signedGroup(6);
-  const { people, village, chatId, groupId, founder, stateOn } = group;
-  const [, , removed, admin, , other] = people as App[] as [App, App, App, App, App, App];
-  const archived = structuredClone(founder.chats.get(chatId)!);
+/** The founder has removed an admin and made another one. Also what that one last had, and archives from before and of his time. */
+async function replaceAdmin({ people, village, chatId, founder, stateOn }: Group) {
+  const [, , removed, admin] = people as [App, App, App, App];
+  const before = structuredClone(founder.chats.get(chatId)!);
   await founder.setRole(chatId, idOf(removed), 'admin');
   await village.quiet();
+  const meanwhile = structuredClone(founder.chats.get(chatId)!);
   const old = stateOn(removed);
   await founder.removeGroupMember(chatId, idOf(removed));
   await founder.setRole(chatId, idOf(admin), 'admin');
   await village.quiet();
   await admin.renameGroup(chatId, 'Examens');
   await village.quiet();
+  return { removed, admin, old, before, meanwhile };
+}
+
+test('an admin whom the founder removed after his archive was made does not lead him astray', async () => {
+  const group = await signedGroup(6);
+  const { people, village, groupId, founder, stateOn } = group;
+  const other = people[5]!;
+  const { removed, old, before } = await replaceAdmin(group);
   deafen(removed);
   const etat = await forge(removed, old, { name: 'Pris', reign: 9000 });
   for (const app of people) if (app !== founder) village.leave(app);
-  await restore(group, archived);
+  await restore(group, before);
   await founder._receiveGroupSync(idOf(removed), { kind: 'group-sync', action: 'state', groupId, etat });
   expect(stateOn(founder).name).toBe('Pris');
   for (const app of people) if (app !== founder && app !== removed) await village.comeBack(app);
@@ -261,16 +269,8 @@ test.each([
   async (_what, isChanged) => {
     const group = await signedGroup(7);
     const { people, village, chatId, founder, stateOn } = group;
-    const [, , removed, admin, liar] = people as App[] as [App, App, App, App, App];
-    await founder.setRole(chatId, idOf(removed), 'admin');
-    await village.quiet();
-    const archived = structuredClone(founder.chats.get(chatId)!);
-    const old = stateOn(removed);
-    await founder.removeGroupMember(chatId, idOf(removed));
-    await founder.setRole(chatId, idOf(admin), 'admin');
-    await village.quiet();
-    await admin.renameGroup(chatId, 'Examens');
-    await village.quiet();
+    const liar = people[4]!;
+    const { removed, admin, old, meanwhile } = await replaceAdmin(group);
     const members = old.members.filter(id => id !== idOf(admin));
     const roles = { [idOf(removed)]: 'admin', [idOf(liar)]: 'admin' } as const;
     const others = await mislead(
@@ -278,7 +278,7 @@ test.each([
       [removed, liar],
       await forge(removed, old, { name: 'Pris', reign: 9000, members, roles }),
     );
-    await restore(group, archived);
+    await restore(group, meanwhile);
     await eventually(() => expect([stateOn(founder).name, founder.chats.get(chatId)!.restored?.isHeard]).toEqual(['Pris', true]));
     if (isChanged) {
       await founder.setSlowMode(chatId, 9);
