@@ -48,11 +48,12 @@ function newId(db: Database, thumbprint: string): UserId {
 }
 
 export function profileOf(db: Database, id: UserId): Profile & { createdAt: number } {
-  const row = db.get<Profile & { created: number }>(
-    'SELECT name, avatar, bio, handle, created FROM accounts WHERE id = ? AND deleted IS NULL',
+  const row = db.get<Profile & { created: number; deleted: number | null }>(
+    'SELECT name, avatar, bio, handle, created, deleted FROM accounts WHERE id = ?',
     id,
   );
   if (!row) throw new Refusal(404, 'account_unknown');
+  if (row.deleted) throw new Refusal(404, 'account_unknown', { deleted: 1 }); // a group goes on without such a member
   return { id, name: row.name, avatar: row.avatar, bio: row.bio, handle: row.handle, createdAt: row.created };
 }
 

@@ -70,10 +70,7 @@ export function peopleRoutes(app: FastifyInstance, house: House): void {
     const retryAfter = lookups.take(session.account);
     // Never a 404 here: that would say that the account does not exist.
     if (retryAfter) throw new Refusal(429, 'rate_limited', { retryAfter });
-    const id = canonicalId(params.id) ?? '';
-    const isDeleted = db.get('SELECT 1 FROM accounts WHERE id = ? AND deleted IS NOT NULL', id);
-    if (isDeleted) throw new Refusal(404, 'account_unknown', { deleted: 1 }); // a group goes on without such a member
-    return { profile: publicAccount(id) };
+    return { profile: publicAccount(canonicalId(params.id) ?? '') };
   });
 
   app.get('/keys', async ({ session }) => ({
