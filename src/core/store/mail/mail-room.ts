@@ -3,7 +3,7 @@
  * set off.
  */
 import type { PublicJwk } from '../../transport/crypto.ts';
-import { T, type UserId } from '../../transport/protocol.ts';
+import { type Envelope, T, type UserId } from '../../transport/protocol.ts';
 import { Allowance } from '../limits.ts';
 import type { ContactWithKeys } from '../people/directory.ts';
 import type { ServerList } from '../people/server-contacts.ts';
@@ -99,6 +99,8 @@ export class MailRoom {
 
   // Mailbox
 
+  /** Envelopes whose sender can't be judged yet, by their ids: the position on the disk waits for them, and nobody else does. */
+  unjudged = new Map<string, Envelope>();
   pull: Promise<void> | null = null;
   pullRequested: Promise<void> | null = null;
   pullTimer: Timer | undefined;

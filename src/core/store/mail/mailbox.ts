@@ -10,11 +10,12 @@ import { ARCHIVE_READ, MAILBOX_KEPT, PULL_BEGUN, PULL_COMPLETE } from '../clocks
 import { catchUpBlocks } from '../people/contact-requests.ts';
 import { askWithoutPause } from '../people/server-contacts.ts';
 import type { App } from '../store.ts';
-import { isUrgent, ToRead } from './reception.ts';
+import { isUrgent, ToJudge, ToRead } from './reception.ts';
 
 const NEXT_BATCH = 50;
 const GATE_CLOSED_MAX = 1500;
 const ANSWER_AWAITED = 120_000;
+const UNJUDGED_MAX = 100;
 
 /** The wait after the n-th failed pull in a row. */
 const backoff = (missed: number): number => Math.min(60_000, 1000 * 2 ** missed);
@@ -73,17 +74,14 @@ async function pullAll(app: App): Promise<void> {
     const arrival = Date.now();
     askWithoutPause(app);
     if (envelopes.length) await note(PULL_BEGUN, begun);
-    for (const envelope of envelopes) {
+    for (const envelope of [...mail.unjudged.values(), ...envelopes]) {
       if (!current()) return openGate(app);
-      await app._traiterEnveloppe(envelope, null, arrival).catch(error => {
-        if (error instanceof ToRead) throw error;
-        console.error('[kelvo] enveloppe non traitée', envelope.type, envelope.from, error);
-      });
+      await takeIn(app, envelope, arrival);
     }
     await mail.receiptsSent;
     await _avancerCurseur(app, seq);
     if (count) app._announce('mailbox', { count });
-    mail.missedPulls = 0;
+    if (!mail.unjudged.size) mail.missedPulls = 0;
     if (pending > 0) resumeLater(app, NEXT_BATCH);
     else if (!mail.pullRequested) {
       const last = await db.kvGet<number>(PULL_COMPLETE, begun);
@@ -95,6 +93,7 @@ async function pullAll(app: App): Promise<void> {
       if (begun - last > MAILBOX_KEPT || (await db.kvGet<boolean>(ARCHIVE_READ, false)))
         catchUpBlocks(app).catch(error => console.warn('[kelvo] blocages non vérifiés', error));
       app._catchUpGroups(begun - last).catch(error => console.warn('[kelvo] groupes non vérifiés', error));
+      if (mail.unjudged.size) resumeLater(app, backoff(mail.missedPulls++));
     }
   } catch (error) {
     console.warn('[kelvo] relève de la boîte aux lettres impossible', (error as Error).message);
@@ -103,10 +102,24 @@ async function pullAll(app: App): Promise<void> {
   }
 }
 
+/** Takes in what waited in the mailbox. Nobody stands behind a stranger whom the server's list may name: he is judged later. */
+async function takeIn(app: App, envelope: Envelope, arrival: number): Promise<void> {
+  const { unjudged } = app._mail;
+  try {
+    await app._traiterEnveloppe(envelope, null, arrival);
+  } catch (error) {
+    if (error instanceof ToJudge && unjudged.size < UNJUDGED_MAX) return void unjudged.set(envelope.id, envelope);
+    if (error instanceof ToRead) throw error;
+    console.error('[kelvo] enveloppe non traitée', envelope.type, envelope.from, error);
+  }
+  unjudged.delete(envelope.id);
+}
+
 /** The mailbox of another account has other numbers: it is read from its beginning. */
 async function attachPosition(app: App, account: string): Promise<void> {
   const former = await db.kvGet<string>('mailboxCompte');
   if (former === account) return;
+  app._mail.unjudged.clear();
   if (former) {
     app.mailboxSeq = 0;
     await db.kvSet('mailboxSeq', 0);
@@ -175,7 +188,7 @@ export async function _avancerCurseur(app: App, seq: number | null): Promise<voi
   const position = Number(seq) || 0;
   if (position <= app.mailboxSeq) return;
   app.mailboxSeq = position;
-  await note('mailboxSeq', position);
+  if (!app._mail.unjudged.size) await note('mailboxSeq', position);
 }
 
 /** Without these the next page only reads again what it knows. */

@@ -126,6 +126,26 @@ test('someone removed while offline does not come back with what he wrote meanwh
   expect(app.contacts.get(id)).toMatchObject({ added: true });
 });
 
+test('whom another device has added is heard however long the server’s list does not come, and nobody waits behind him', async () => {
+  await app._deleteContact(noe.id);
+  await app._putContact({ id: lou.id, name: 'Lou', added: true, ecdhPub: lou.keys.ecdh.public } as Contact);
+  const net = app._net();
+  const { api } = net;
+  const list = vi.fn<() => Promise<unknown>>().mockResolvedValue(null); // a network's sign-in page
+  vi.spyOn(net, 'api').mockImplementation((path, options) => (path === '/api/keys' ? list() : api.call(net, path, options)));
+  await noe.relay(T.MESSAGE, text('added on the phone'));
+  await lou.relay(T.MESSAGE, text('not behind him'));
+  for (let attempt = 0; attempt < 6; attempt++) await app.pullMailbox();
+  expect([drops(), conversation(lou).at(-1)]).toEqual([[], 'not behind him']);
+  expect(await db.kvGet<number>('mailboxSeq', 0)).toBeLessThan(app.mailboxSeq); // the next page reads it again
+
+  const { sign, ecdh } = noe.keys;
+  list.mockResolvedValue({ contacts: [{ id: noe.id, signPub: sign.public, ecdhPub: ecdh.public }] });
+  await app.pullMailbox();
+  expect(conversation(noe).at(-1)).toBe('added on the phone');
+  await app._deleteContact(lou.id);
+});
+
 test('who was removed does not come back because his old messages are read, or an answer is begun', async () => {
   await app._onEnvelope(await noe.seal(T.MESSAGE, text('old')));
   const chat = app._ensureDmChat(noe.id);

@@ -3,6 +3,7 @@
  * concerns, and `receive-message.ts` makes a message of those that hold one.
  */
 import { db, STORES } from '../../transport/db.ts';
+import type { ApiError } from '../../transport/net.ts';
 import {
   type ChatId,
   chatIdForGroup,
@@ -32,6 +33,9 @@ const REFUSED_LONG = 60_000;
 
 /** What an envelope brought could not be kept: it is read from the mailbox again, and the position waits for it. */
 export class ToRead extends Error {}
+
+/** Whether its sender may write can't be told, because the server's list of contacts does not come: that is asked again. */
+export class ToJudge extends ToRead {}
 
 /** Calls and typing marks are worth something now or never: they wait for nobody. */
 export const isUrgent = (env: Envelope | undefined): boolean => env?.type === T.CALL || env?.type === T.TYPING;
@@ -183,6 +187,11 @@ async function isRefusing(error: unknown): Promise<boolean> {
 /** Has the envelope read again. One that fails although others can be stored is passed over in the end. */
 async function fail(app: App, env: Envelope, cause: unknown): Promise<void> {
   const mail = app._mail;
+  const { offline, status } = cause as ApiError;
+  if (offline || status) {
+    app._envelopeSeen.delete(env.id);
+    throw new ToJudge(String(cause), { cause });
+  }
   const { attempts, since } = mail.failures.get(env.id) ?? { attempts: 0, since: Date.now() };
   const refusing = await isRefusing(cause);
   if (!refusing && attempts + 1 >= FAILURES_MAX) {

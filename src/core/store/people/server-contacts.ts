@@ -16,7 +16,8 @@ export interface ServerList {
 
 /** The account's contacts as the server lists them, by id, with their public keys. */
 export async function readContactKeys(app: App): Promise<Map<UserId, KeySet>> {
-  const { contacts = [] } = answered(await app._net().api<{ contacts?: ({ id: UserId } & KeySet)[] } | null>('/api/keys'));
+  const answer = await app._net().api<{ contacts?: ({ id: UserId } & KeySet)[] } | null>('/api/keys');
+  const contacts = answered(answer?.contacts); // an empty list would refuse everybody
   return new Map(contacts.map(({ id, signPub, ecdhPub, ecdhProof }) => [id, { signPub, ecdhPub, ecdhProof }]));
 }
 
