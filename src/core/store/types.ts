@@ -310,6 +310,8 @@ export interface Message extends MessagePayloads {
   reactions?: Record<string, UserId[]>;
   receipts?: Record<UserId, 'delivered' | 'read'>;
   state: MessageState;
+  /** Of a message to several people: a copy is with one of them, or on the server for him. */
+  hasLeft?: boolean;
   outgoing?: boolean;
   via?: 'p2p' | 'relay' | 'mailbox' | null;
   system?: boolean;
@@ -465,6 +467,8 @@ export interface OutboxEntry {
   attempts: number;
   type: EnvelopeType;
   nextAttemptAt?: number;
+  /** The server does not know the recipient, who may be back one day: nobody waits for that. */
+  isForAbsent?: boolean;
 }
 export interface EnvelopeDrop {
   from: string;

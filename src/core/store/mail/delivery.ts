@@ -5,7 +5,7 @@
 import type { Value } from '../../transport/db.ts';
 import type { ApiError } from '../../transport/net.ts';
 import { type ChatId, type EnvelopeType, randomId, T, type UserId } from '../../transport/protocol.ts';
-import { showChange } from '../messages.ts';
+import { findMessage, showChange } from '../messages.ts';
 import { nomDe } from '../people/contacts.ts';
 import { type ContactWithKeys, contactWithKeys } from '../people/directory.ts';
 import type { App } from '../store.ts';
@@ -22,7 +22,17 @@ import {
 } from './handover.ts';
 import { textMaxOf } from './payloads.ts';
 import { seal } from './sealing.ts';
-import { adoptHeritage, forgetWhenKept, inLane, instant, keepWaiting, noteDelivery, notesOf, stillWaits } from './waiting.ts';
+import {
+  adoptHeritage,
+  forgetWhenKept,
+  inLane,
+  instant,
+  keepWaiting,
+  noteDelivery,
+  notesOf,
+  stateOfMany,
+  waitsBefore,
+} from './waiting.ts';
 
 /** What the account's other devices get a copy of. */
 export const TYPES_SYNCHRONISES: ReadonlySet<EnvelopeType> = new Set([
@@ -57,6 +67,8 @@ interface Sending {
 
 /** People whom a group's news is sent to at the same time. */
 const AT_ONCE = 8;
+/** How long the directory is not asked again about somebody whom it does not know, for what waits for him. */
+export const ABSENCE = 3_600_000;
 
 const ORDINARY: Required<EmitOptions> = { chatId: null, msgId: null, queue: true, mirror: false, fallback: false };
 
@@ -155,6 +167,19 @@ function toSeal(app: App, { peerId, type, corps, refId, options: { chatId, msgId
   return { id: randomId('env'), corps, peerId, chatId, msgId, refId, createdAt: instant(app), attempts: 0, type };
 }
 
+/** Whether a person who can't be written to now gets it later: a copy of what several people get, and what was done to that since. */
+async function isForLater(app: App, { peerId, type, corps, refId, options }: Sending): Promise<boolean> {
+  const { chatId, msgId, queue } = options;
+  const isCopy = type === T.MESSAGE && 'msgId' in corps && !!chatId && !msgId;
+  return queue && (isCopy || waitsBefore(app, { peerId, refId, createdAt: instant(app) }));
+}
+
+/** Keeps what can't be sealed yet. */
+async function keepUnsealed(app: App, sending: Sending, later: Partial<OutboxEntry> = {}): Promise<void> {
+  copyToOwnDevices(app, sending.type, sending.corps, sending.options.chatId);
+  await keepWaiting(app, { ...toSeal(app, sending), ...later });
+}
+
 async function route(app: App, sending: Sending): Promise<EmitResult> {
   const { peerId, type, corps, refId, options } = sending;
   const { chatId, msgId, queue } = options;
@@ -166,13 +191,14 @@ async function route(app: App, sending: Sending): Promise<EmitResult> {
     const { message, status, data } = error as ApiError;
     console.warn('[kelvo] clés du pair introuvables', peerId, message);
     if (data?.deleted) return 'recipient_deleted';
-    if (status === 404 || !queue) return 'failed';
-    copyToOwnDevices(app, type, corps, chatId);
-    await keepWaiting(app, toSeal(app, sending));
+    const isForAbsent = status === 404;
+    if (!queue || (isForAbsent && !(await isForLater(app, sending)))) return 'failed';
+    await keepUnsealed(app, sending, isForAbsent ? { isForAbsent, nextAttemptAt: Date.now() + ABSENCE } : {});
     return 'queued';
   }
   if (contact.keyChange && TYPES_BLOQUES_SUR_CHANGEMENT.has(type)) {
     app._signalerChangementCle(contact);
+    if (await isForLater(app, sending)) await keepUnsealed(app, sending, { nextAttemptAt: Date.now() });
     return 'blocked';
   }
   const envelope = await seal(app, contact, type, corps);
@@ -270,13 +296,11 @@ export async function _dispatchMessage(app: App, chat: Chat, message: Message, b
   const results = await Promise.all(sendings);
   void Promise.all([copy, app._mail.copies.get(corps)]).then(([noted]) => forgetWhenKept(app, noted));
   if (msgId) return;
-  // Whoever has deleted his account stays in the group's list, and holds up nothing there.
-  const living = results.filter(result => result !== 'recipient_deleted');
-  if (results.length && !living.length) return note(app, chat.id, message.id, { state: 'failed' });
-  const lack = living.some(result => result !== 'queued' && result !== 'p2p' && !isHandedOver(result));
   // What was queued a moment ago may have left by now.
-  const waits = results.includes('queued') && stillWaits(app, message.id);
-  await note(app, chat.id, message.id, { state: lack || waits ? 'queued' : 'sent' });
+  const held = await findMessage(app, chat.id, message.id).catch(() => undefined);
+  const isOut = results.some(result => result === 'p2p' || isHandedOver(result));
+  const hasLeft = !results.length || isOut || !!held?.hasLeft;
+  await note(app, chat.id, message.id, { hasLeft, state: stateOfMany(app, message.id, hasLeft) });
 }
 
 /**

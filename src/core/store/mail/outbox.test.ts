@@ -8,7 +8,7 @@ import { App } from '../store.ts';
 import type { Chat, Contact, Message } from '../types.ts';
 import { tellEveryone } from './delivery.ts';
 import { MailRoom } from './mail-room.ts';
-import { instant, stillWaits } from './waiting.ts';
+import { instant, stateOfMany } from './waiting.ts';
 
 const app = new App();
 let noe: Correspondent;
@@ -88,16 +88,70 @@ test('an envelope that is refused again and again is held back longer, then give
   expect([message.state, (await waiting()).length]).toEqual(['queued', 1]);
 });
 
-test('a group message that the server has taken for nobody is shown as failed, one that somebody has as sent', async () => {
-  const ids = ['kl-3333-3333', 'kl-4444-4444'];
-  for (const id of ids) await app._putContact({ id, name: 'Gone', ecdhPub: lou.keys.ecdh.public } as Contact);
-  vi.spyOn(app._net(), 'isOnline', 'get').mockReturnValue(true);
-  const chat = group(...ids);
-  const [lost, held] = [await write(chat, 'anybody there?'), await write(chat, 'and now?')];
-  await app._patchMessage(chat.id, held.id, { receipts: { [ids[0]!]: { state: 'delivered', at: Date.now() } } as never });
-  for (const entry of await waiting()) await db.put(STORES.OUTBOX, { ...entry, attempts: 200, nextAttemptAt: 0 });
+test.each([
+  ['the last copy is refused', 'kl-3333-3333', false],
+  ['the last copy is refused, in records of the former version', 'kl-3333-3333', true],
+  ['the last recipient has deleted his account', 'kl-4444-4444', false],
+  ['the last recipient has deleted his account, in records of the former version', 'kl-4444-4444', true],
+])(
+  'a group message that nobody has ends as failed, one that waits for somebody on the server as sent: %s',
+  async (_, deleted, isOld) => {
+    const gone = ['kl-3333-3333', 'kl-4444-4444'];
+    for (const id of gone) await app._putContact({ id, name: 'Gone', ecdhPub: lou.keys.ecdh.public } as Contact);
+    vi.spyOn(app._net(), 'isOnline', 'get').mockReturnValue(true);
+    const messages = [await write(group(...gone), 'to nobody'), await write(group(noe.id, ...gone), 'to Noé, who is away')];
+    const states = async () =>
+      (
+        await db.getMany(
+          STORES.MESSAGES,
+          messages.map(({ id }) => id),
+        )
+      ).map(stored => stored!.state);
+    expect(await states()).toEqual(['queued', 'queued']);
+
+    for (const { id } of messages) {
+      const { hasLeft, ...former } = (await db.get(STORES.MESSAGES, id))!;
+      if (isOld) await db.put(STORES.MESSAGES, former);
+    }
+    app.messages.clear();
+    app._mail = new MailRoom();
+    for (const entry of await waiting()) await db.put(STORES.OUTBOX, { ...entry, attempts: 200 });
+    vi.spyOn(app._net(), 'relay').mockImplementation(async ({ to }) => (to === deleted ? 'recipient_deleted' : 'failed'));
+    await app._flushOutbox(null, { force: true });
+    expect([await states(), await waiting()]).toEqual([['failed', 'sent'], []]);
+  },
+);
+
+test('a member whom the server does not know holds up no clock, and gets his copy once he is back', async () => {
+  const mia = await Correspondent.of(app, 'Mia');
+  const lookup = app.lookup.bind(app);
+  const unknown = Object.assign(new Error('account_unknown'), { status: 404, data: {} });
+  const directory = vi.spyOn(app, 'lookup').mockImplementation(id => (id === mia.id ? Promise.reject(unknown) : lookup(id)));
+  const chat = group(noe.id, mia.id);
+  const message = await write(chat, 'to both');
+  expect(message.state).toBe('sent');
+  await app.editMessage(chat.id, message.id, 'to you both');
+  directory.mockClear();
+  await app._flushOutbox();
+  expect(directory).not.toHaveBeenCalled();
+  directory.mockRestore();
+  await write(chat, 'welcome back');
+  await app._flushOutbox();
+  expect((await mia.received()).map(({ text }) => text)).toEqual(['welcome back', 'to both', 'to you both']);
+  expect(await waiting()).toEqual([]);
+});
+
+test('a member whose new key is not accepted yet gets his copy of a group message when it is', async () => {
+  const mia = await Correspondent.of(app, 'Mia');
+  const { sign, ecdh } = mia.keys;
+  const keyChange = { signPub: sign.public, ecdhPub: ecdh.public };
+  await app._putContact({ id: mia.id, name: 'Mia', ecdhPub: lou.keys.ecdh.public, keyChange } as Contact);
+  const message = await write(group(noe.id, mia.id), 'to both');
+  await app._flushOutbox();
+  expect([message.state, await mia.received()]).toEqual(['queued', []]);
+  await app.acceptKeyChange(mia.id);
   await app._flushOutbox(null, { force: true });
-  expect([lost.state, held.state, await waiting()]).toEqual(['failed', 'sent', []]);
+  expect([message.state, (await mia.received()).map(({ text }) => text)]).toEqual(['sent', ['to both']]);
 });
 
 test('what the disk refuses to keep waits all the same; were the page closed, the next one would send it once more', async () => {
@@ -232,10 +286,10 @@ test('a state never falls back, and the last recipient’s receipt moves a group
 test('what another page of the browser has sent waits here no more', async () => {
   vi.spyOn(app._net(), 'relay').mockResolvedValue('failed');
   const { id } = await write(group(noe.id, lou.id), 'sent by the other page');
-  expect(stillWaits(app, id)).toBe(true);
+  expect(stateOfMany(app, id, true)).toBe('queued');
   await db.clear(STORES.OUTBOX);
   await app._flushOutbox();
-  expect(stillWaits(app, id)).toBe(false);
+  expect(stateOfMany(app, id, true)).toBe('sent');
 });
 
 test('a reaction that cannot leave keeps its place before the one that takes it back', async () => {
@@ -246,4 +300,17 @@ test('a reaction that cannot leave keeps its place before the one that takes it 
     next = instant(app);
   });
   expect((await waiting())[0]!.createdAt).toBeLessThan(next);
+});
+
+test('a group message that two pages of the browser send at once keeps no clock', async () => {
+  const relay = vi.spyOn(app._net(), 'relay').mockResolvedValue('failed');
+  await write(app._ensureDmChat(noe.id), 'first');
+  const message = await write(group(noe.id, lou.id), 'to both');
+  const [, toNoe] = await waiting();
+  relay.mockImplementation(async () => {
+    await db.del(STORES.OUTBOX, toNoe!.id); // the other page was quicker
+    return 'mailbox';
+  });
+  await app._flushOutbox(null, { force: true });
+  expect([message.state, await waiting()]).toEqual(['sent', []]);
 });

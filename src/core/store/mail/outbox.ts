@@ -2,15 +2,26 @@
 import { db, STORES } from '../../transport/db.ts';
 import type { ApiError } from '../../transport/net.ts';
 import type { Envelope, UserId } from '../../transport/protocol.ts';
+import { MAILBOX_KEPT } from '../clocks.ts';
 import { changeMessage } from '../messages.ts';
 import { type ContactWithKeys, contactWithKeys } from '../people/directory.ts';
 import type { App } from '../store.ts';
 import type { Message, OutboxEntry } from '../types.ts';
-import { TYPES_BLOQUES_SUR_CHANGEMENT } from './delivery.ts';
+import { ABSENCE, TYPES_BLOQUES_SUR_CHANGEMENT } from './delivery.ts';
 import { handOverDirectly, isHandedOver, letEarlierPass } from './handover.ts';
 import { resumeInterrupted } from './retry.ts';
 import { seal } from './sealing.ts';
-import { adoptHeritage, allWaiting, countWaiting, know, laneOf, readWaiting, removeWaiting, stillWaits } from './waiting.ts';
+import {
+  adoptHeritage,
+  allWaiting,
+  countWaiting,
+  know,
+  laneOf,
+  readWaiting,
+  removeWaiting,
+  stateOfMany,
+  waitsForAll,
+} from './waiting.ts';
 
 const ATTEMPTS_MAX = 200;
 
@@ -61,19 +72,21 @@ async function flushOnce(app: App, onlyPeer: UserId | null, flushing: Flush): Pr
 
   const known = [...waiting.keys()];
   const entries = await allWaiting(app);
-  // Another page of the browser may have sent some of them
+  // Another page of the browser may have sent some of them, or have more
   const held = new Set(entries.map(({ id }) => id));
   for (const id of known) if (!held.has(id)) waiting.delete(id);
+  for (const entry of entries) know(app, entry);
   if (!entries.length && !app.outboxCount) return;
 
   const heldBack = new Set<string>();
-  for (const { id, peerId, refId, nextAttemptAt = 0 } of entries) {
+  for (const { id, peerId, refId, nextAttemptAt = 0, isForAbsent } of entries) {
     if (onlyPeer && peerId !== onlyPeer) continue;
     const lane = refId ? laneOf({ peerId, refId }) : id;
-    if (heldBack.has(lane)) continue;
-    const isDue = flushing.force || nextAttemptAt <= Date.now();
+    if (heldBack.has(lane) || heldBack.has(peerId)) continue;
+    const isBack = isForAbsent && !!app.findContact(peerId)?.ecdhPub;
+    const isDue = flushing.force || isBack || nextAttemptAt <= Date.now();
     const gone = isDue && (await lanes.inOrder(lane, () => attempt(app, id, flushing)).catch(remains));
-    if (!gone) heldBack.add(lane);
+    if (!gone) heldBack.add(isForAbsent ? peerId : lane); // one question to the directory is enough
     if (!app.me || app.me.id !== account) return;
   }
 
@@ -89,14 +102,17 @@ function remains(error: unknown): false {
 /** Tries one entry; true when it has left the outbox. */
 async function attempt(app: App, id: string, flushing: Flush): Promise<boolean> {
   const entry = await readWaiting(app, id);
-  if (!entry) return true;
+  if (!entry) {
+    app._mail.waiting.delete(id); // another page was quicker
+    return true;
+  }
   if (app._mail.left.has(id)) return settleSent(app, entry);
   const { chatId, msgId, refId = null, createdAt } = entry;
   if (!(await letEarlierPass(app, entry)) || !app.me) return false; // signed out meanwhile
 
   let envelope = entry.envelope;
   if (!envelope) {
-    const sealed = await sealBody(app, entry);
+    const sealed = await sealBody(app, entry, flushing);
     if (typeof sealed === 'boolean') return sealed;
     envelope = sealed;
   } else if (envelope.from !== app.me.id) {
@@ -112,36 +128,43 @@ async function attempt(app: App, id: string, flushing: Flush): Promise<boolean> 
     flushing.server = false; // nobody refused anything: the next connection tries again at once
     return false;
   }
-  return postpone(app, { ...entry, envelope });
+  return postpone(app, { ...entry, envelope, isForAbsent: false });
 }
 
 async function postpone(app: App, { corps, ...entry }: OutboxEntry): Promise<boolean> {
+  const { isForAbsent, createdAt } = entry;
   const attempts = entry.attempts + 1;
-  if (attempts > ATTEMPTS_MAX) return giveUp(app, entry, true);
+  if (isForAbsent ? Date.now() - createdAt > MAILBOX_KEPT : attempts > ATTEMPTS_MAX) return giveUp(app, entry);
   // Its conversation may have been deleted during the attempt.
   if (!(await readWaiting(app, entry.id))) return true;
-  const rest = { ...entry, attempts, nextAttemptAt: Date.now() + backoff(attempts) };
+  const rest = { ...entry, attempts, nextAttemptAt: Date.now() + (isForAbsent ? ABSENCE : backoff(attempts)) };
   const later = entry.envelope ? rest : { ...rest, corps };
   const unkept = app._mail.unkept.get(entry.id);
   if (unkept) unkept.entry = later;
   else await db.put(STORES.OUTBOX, later);
   know(app, rest);
+  if (isForAbsent) await tellMessage(app, rest);
   return false;
 }
 
 /** Seals what was written before the recipient's keys were known; else says whether the entry is gone. */
-async function sealBody(app: App, entry: OutboxEntry): Promise<Envelope | boolean> {
+async function sealBody(app: App, entry: OutboxEntry, { force }: Flush): Promise<Envelope | boolean> {
   const { id, peerId, chatId, msgId, type, corps = {} } = entry;
   let contact: ContactWithKeys;
   try {
     contact = await contactWithKeys(app, peerId);
   } catch (error) {
-    const { status } = error as ApiError;
-    if (status === 404) return giveUp(app, entry);
+    const { status, data } = error as ApiError;
+    if (status === 404) {
+      const mayComeBack = !data?.deleted && isOneOfMany(app, entry);
+      return mayComeBack ? postpone(app, { ...entry, isForAbsent: true }) : giveUp(app, entry);
+    }
     return status && status !== 429 ? postpone(app, entry) : false;
   }
   if (contact.keyChange && TYPES_BLOQUES_SUR_CHANGEMENT.has(type)) {
-    app._signalerChangementCle(contact);
+    const mayBeAccepted = isOneOfMany(app, entry);
+    if (force || !mayBeAccepted) app._signalerChangementCle(contact);
+    if (mayBeAccepted) return postpone(app, entry);
     if (chatId && msgId) await app._patchMessage(chatId, msgId, { state: 'failed' });
     await removeWaiting(app, id);
     return true;
@@ -158,7 +181,7 @@ async function sealBody(app: App, entry: OutboxEntry): Promise<Envelope | boolea
 export async function _giveUpWaiting(app: App): Promise<void> {
   await adoptHeritage(app);
   for (const { id, chatId, refId } of await allWaiting(app)) {
-    if (chatId && refId) await changeMessage(app, chatId, refId, ifWaiting('failed'));
+    if (chatId && refId) await changeMessage(app, chatId, refId, endOfWaiting);
     await removeWaiting(app, id);
   }
   await countWaiting(app);
@@ -169,30 +192,43 @@ async function settleSent(app: App, entry: OutboxEntry): Promise<true> {
   const { id, chatId, msgId } = entry;
   app._mail.left.add(id);
   if (chatId && msgId) await app._patchMessage(chatId, msgId, { state: 'sent' });
-  await settle(app, entry);
+  await settle(app, entry, true);
   app._mail.left.delete(id);
   return true;
 }
 
-/** Nothing more is tried, and the user is no longer told to wait. `isRefused`: the recipient is there, and the server does not take it. */
-async function giveUp(app: App, entry: OutboxEntry, isRefused = false): Promise<true> {
+/** Nothing more is tried, and the user is no longer told to wait. */
+async function giveUp(app: App, entry: OutboxEntry): Promise<true> {
   const { chatId, msgId } = entry;
-  if (chatId && msgId) await changeMessage(app, chatId, msgId, ifWaiting('failed'));
-  return settle(app, entry, isRefused);
+  if (chatId && msgId) await changeMessage(app, chatId, msgId, endOfWaiting);
+  return settle(app, entry);
 }
 
-/**
- * Takes an entry out, after its message says what has become of it: whatever can't be written now is done again. A group message has
- * left when nothing else of it waits, unless it was refused and nobody has ever said that he has it.
- */
-async function settle(app: App, { id, peerId, chatId, msgId, refId, type }: OutboxEntry, isRefused = false): Promise<true> {
-  const isOfGroup = !msgId && chatId && refId && type === 'message' && peerId !== app.me?.id;
-  if (isOfGroup && !stillWaits(app, refId, id)) {
-    const hasLeft = ({ receipts = {} }: Message) => !isRefused || Object.keys(receipts).length > 0;
-    await changeMessage(app, chatId, refId, message => ifWaiting(hasLeft(message) ? 'sent' : 'failed')(message));
-  }
-  await removeWaiting(app, id);
+/** Takes an entry out, after its message says what has become of it: whatever can't be written now is done again. */
+async function settle(app: App, entry: OutboxEntry, hasLeft = false): Promise<true> {
+  await tellMessage(app, entry, { hasLeft, isOver: true });
+  await removeWaiting(app, entry.id);
   return true;
 }
 
-const ifWaiting = (state: Message['state']) => (message: Message) => (message.state === 'queued' ? { state } : null);
+/** Whether an entry is one person's copy of a message to several. */
+const isOneOfMany = (app: App, { peerId, chatId, msgId, refId, type }: OutboxEntry): boolean =>
+  type === 'message' && !!chatId && !msgId && !!refId && peerId !== app.me?.id;
+
+/** Tells a message to several people what has become of one of its copies. */
+async function tellMessage(app: App, entry: OutboxEntry, { hasLeft = false, isOver = false } = {}): Promise<void> {
+  if (!isOneOfMany(app, entry)) return;
+  const { id, chatId, refId } = entry;
+  await changeMessage(app, chatId, refId!, message => {
+    const { state } = message;
+    if (state !== 'sending' && state !== 'queued') return null;
+    // Where former versions have noted nothing, somebody has it unless it waits for everyone
+    const isOut = hasLeft || (message.hasLeft ?? (state === 'queued' && !waitsForAll(app, message)));
+    if (isOver) app._mail.waiting.delete(id); // now: whoever is sending the other copies asks what waits
+    const next = state === 'queued' ? stateOfMany(app, refId!, isOut) : state;
+    return next === state && isOut === message.hasLeft ? null : { state: next, hasLeft: isOut };
+  });
+}
+
+const endOfWaiting = ({ state, hasLeft }: Message): Partial<Message> | null =>
+  state === 'queued' ? { state: hasLeft ? 'sent' : 'failed' } : null;

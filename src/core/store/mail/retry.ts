@@ -77,7 +77,7 @@ async function sendAgain(app: App, message: Message): Promise<void> {
 async function bodyOf(message: Message): Promise<MessageBody> {
   const { id: msgId, mentions, threadId, lostThread, ...record } = message;
   const thread = threadId || lostThread;
-  const { chatId, senderId, ts, state, outgoing, via, reactions, receipts, ...rest } = record;
+  const { chatId, senderId, ts, state, hasLeft, outgoing, via, reactions, receipts, ...rest } = record;
   const { system, deleted, editedAt, readByMe, call, attachment, ...content } = rest;
   return { ...content, msgId, ...(mentions?.length && { mentions }), ...(thread && { threadId: await sharedThread(thread) }) };
 }

@@ -17,7 +17,7 @@ const SHARED_BODY = 'livraison-corps:';
 const INTERVAL = 60_000;
 
 /** What memory knows of an entry of the outbox. */
-export type Waiting = Pick<OutboxEntry, 'peerId' | 'refId' | 'createdAt' | 'type' | 'nextAttemptAt'>;
+export type Waiting = Pick<OutboxEntry, 'peerId' | 'refId' | 'createdAt' | 'type' | 'nextAttemptAt' | 'isForAbsent'>;
 /** What one person gets about one message stays in order. */
 export type Place = Pick<Waiting, 'peerId' | 'refId' | 'createdAt'>;
 export const laneOf = ({ peerId, refId }: Omit<Place, 'createdAt'>): string => `${peerId.toLowerCase()} ${refId}`;
@@ -106,8 +106,9 @@ export function endWatch(app: App, key: string): void {
   app._livraisons.delete(key);
 }
 
-export function know(app: App, { id, peerId, refId, createdAt, type, nextAttemptAt }: OutboxEntry): void {
-  app._mail.waiting.set(id, { peerId, refId, createdAt, type, nextAttemptAt });
+export function know(app: App, { id, ...entry }: Waiting & Pick<OutboxEntry, 'id'>): void {
+  const { peerId, refId, createdAt, type, nextAttemptAt, isForAbsent } = entry;
+  app._mail.waiting.set(id, { peerId, refId, createdAt, type, nextAttemptAt, isForAbsent });
 }
 
 /**
@@ -251,13 +252,17 @@ export async function waitsBefore(app: App, place: Place): Promise<boolean> {
   return false;
 }
 
-/** What still waits of a message for anybody but the account's own devices, beside one entry of the outbox. */
-const waitingOf = (app: App, msgId: string, beside?: string): Waiting[] =>
-  [...app._mail.waiting]
-    .filter(([id, { refId, type, peerId }]) => id !== beside && refId === msgId && type === 'message' && peerId !== app.me?.id)
-    .map(([, waiting]) => waiting);
+/** What still waits of a message for anybody but the account's own devices. */
+const waitingOf = (app: App, msgId: string): Waiting[] =>
+  [...app._mail.waiting.values()].filter(
+    ({ refId, type, peerId }) => refId === msgId && type === 'message' && peerId !== app.me?.id,
+  );
 
-export const stillWaits = (app: App, msgId: string, beside?: string): boolean => waitingOf(app, msgId, beside).length > 0;
+/** What has become of a message to several people. For whoever is absent it waits in sight only while nobody else has it. */
+export function stateOfMany(app: App, msgId: string, hasLeft: boolean): 'queued' | 'sent' | 'failed' {
+  if (waitingOf(app, msgId).some(({ isForAbsent }) => !isForAbsent || !hasLeft)) return 'queued';
+  return hasLeft ? 'sent' : 'failed';
+}
 
 /** Whether a message waits for everyone whom it is for: the outbox sends it. */
 export function waitsForAll(app: App, { id, chatId }: Message): boolean {
