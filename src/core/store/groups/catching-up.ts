@@ -148,10 +148,10 @@ export function _demanderEtat(app: App, chat: Chat, firstId: UserId = '', wanted
   begin(app, chat, { wanted: running?.wanted ?? wanted, asked: new Set(), attempts: 0 }, first);
 }
 
-/** Somebody has a later version, he says. The first who do may keep it to themselves. */
+/** Somebody tells the founder that he has a later version. The first who do may keep it to themselves. */
 export function hearOfLater(app: App, chat: Chat, fromId: UserId, held: unknown): void {
   const known = holdingsValides(held);
-  if (!known || !chat.state || !holdsOver(known, chat.state)) return;
+  if (!known || chat.state?.owner !== app.me!.id || !holdsOver(known, chat.state)) return;
   app._demanderEtat(chat, fromId, known);
   const pursuit = app._groups.pursuits.get(chat.id);
   if (pursuit) pursuit.holders = new Set([...(pursuit.holders ?? []), fromId]);

@@ -200,21 +200,29 @@ test.each<[string, (group: Group, rogue: App, honest: App, absent: App) => Promi
   await eventually(() => expect(membersOn(absent)).not.toContain(idOf(rogue)));
 });
 
-test('an admin who gave one member alone a version far ahead is gone for him too when the founder removes him', async () => {
-  const group = await signedGroup(20);
-  const { people, village, chatId, founder, stateOn } = group;
-  const [, , rogue, victim] = people as [App, App, App, App];
-  await founder.setRole(chatId, idOf(rogue), 'admin');
-  await village.quiet();
-  const held = stateOn(rogue);
-  const etat = await forge(rogue, held, { reign: held.reign! + 50 }, held.version + 50);
-  await rogue._envoyerEtat(rogue.chats.get(chatId)!, idOf(victim), etat);
-  await village.quiet();
-  hideFrom(rogue, ...people);
-  await founder.removeGroupMember(chatId, idOf(rogue));
-  const rest = people.filter(app => app !== rogue);
-  await agreed(group, rest, ({ members }) => expect(members).not.toContain(idOf(rogue)));
-});
+test.each([
+  ['', false],
+  [' with the former application', true],
+])(
+  'an admin who gave one member alone a version far ahead is gone for him too when a founder%s removes him',
+  async (_, isFormer) => {
+    const group = await signedGroup(20);
+    const { people, village, chatId, founder, stateOn } = group;
+    const [, , rogue, victim] = people as [App, App, App, App];
+    await founder.setRole(chatId, idOf(rogue), 'admin');
+    await village.quiet();
+    const held = stateOn(rogue);
+    const etat = await forge(rogue, held, { reign: held.reign! + 50 }, held.version + 50);
+    await rogue._envoyerEtat(rogue.chats.get(chatId)!, idOf(victim), etat);
+    await village.quiet();
+    hideFrom(rogue, ...people);
+    const hear = founder._receiveGroupSync.bind(founder);
+    if (isFormer) founder._receiveGroupSync = (from, body) => hear(from, { ...body, isLater: undefined });
+    await founder.removeGroupMember(chatId, idOf(rogue));
+    const rest = people.filter(app => app !== rogue);
+    await agreed(group, rest, ({ members }) => expect(members).not.toContain(idOf(rogue)));
+  },
+);
 
 test('a founder who is away is sent the version that stands above his removal by a few, not by every member', async () => {
   const group = await signedGroup(12);

@@ -66,8 +66,11 @@ export async function _receiveGroupSync(app: App, fromId: UserId, body: Received
       if (!member || own) return;
       if (body.current) {
         agree(app, chat, fromId);
-        if (fromId === chat.state?.owner && app._groups.told.get(chat.id) === chat.state.signature)
+        const { told } = app._groups;
+        // His is a former application, which does not ask
+        if (fromId === chat.state?.owner && told.get(chat.id) === chat.state.signature && told.delete(chat.id)) {
           bringUpToDate(app, chat, fromId);
+        }
       } else answerGreeting(app, chat, fromId);
       return;
     case 'state-request':
