@@ -64,6 +64,18 @@ test('the first move goes to the result that is named, the next ones go round', 
   }
 });
 
+test('whoever goes on before the page is there still comes to the result that is named', async () => {
+  await openAndSearch([['Rien'], Array(20).fill('Un chat')], 'chat');
+  await reads('1 / 20');
+  for (let i = 0; i < 20; i++) action('resultat-suivant').click();
+  await reads('20 / 20');
+  const view = $('.apercu-pdf__vue')!.getBoundingClientRect();
+  await eventually(() => {
+    const { top = 0, bottom = 0 } = $('.apercu-pdf__surligne.is-actif')?.getBoundingClientRect() ?? {};
+    expect([top > view.top, bottom < view.bottom]).toEqual([true, true]);
+  });
+});
+
 test('words that stand far apart in a line are found together, and copied with one space', async () => {
   await openAndSearch([{ content: 'BT /F 24 Tf 72 700 Td (le) Tj 60 0 Td (budget) Tj ET' }], 'le budget');
   await reads('1 / 1');

@@ -224,12 +224,14 @@ function onPage(page: number, pageTexte: PageTexte, word: string, max: number): 
 function forget(pdf: PdfWindow): void {
   Object.assign(pdf.recherche, { resultats: [], actif: -1, ancre: false });
   pdf.search.counter.value = '';
+  pdf.search.bar.classList.remove('has-results');
   pdf.dessin++;
   pdf.highlights.replaceChildren();
 }
 
 function showPosition({ recherche, search }: PdfWindow): void {
   search.counter.value = `${recherche.actif + 1} / ${recherche.resultats.length}`;
+  search.bar.classList.add('has-results');
 }
 
 /** Goes to the next or the previous result. The first move goes to the one that the counter already names, if it is elsewhere. */
@@ -244,13 +246,14 @@ export function naviguerResultat(pdf: PdfWindow, direction: 1 | -1): void {
   void allerAuResultat(pdf);
 }
 
+/** Shows the result that is active: if its page has to be drawn, the one that is active by then. */
 async function allerAuResultat(pdf: PdfWindow): Promise<void> {
   const { recherche } = pdf;
   const resultat = recherche.resultats[recherche.actif];
   if (!resultat) return;
   showPosition(pdf);
-  if (resultat.page !== pdf.cible) await pdf.afficher(resultat.page);
-  if (resultat !== recherche.resultats[recherche.actif]) return;
+  if (resultat.page !== pdf.cible && !(await pdf.afficher(resultat.page))) return;
+  if (!recherche.ancre) return; // another search has begun
   await rafraichirSurlignages(pdf);
   defilerVersActif(pdf);
 }
