@@ -1,7 +1,7 @@
 import { type ArchivePreview, extraireApercuDocument, typeApercu } from '../../core/documents/apercu-docs.ts';
 import { withoutUnseen } from '../../core/media/attachment-kinds.ts';
 import { t } from '../../i18n/index.ts';
-import { el, endOf, fmtBytes, type ModalHandle, openModal } from '../kit/dom.ts';
+import { el, endOf, fmtBytes, icon, type ModalHandle, openModal } from '../kit/dom.ts';
 import { documentActions, openElsewhere } from './foot.ts';
 import { longText, selectsItself } from './long-text.ts';
 
@@ -69,6 +69,7 @@ function failure(message: string | undefined, onOpen: () => unknown): HTMLElemen
   return el(
     'div',
     { className: 'apercu-document__erreur empty', role: 'alert' },
+    icon('file'),
     el('p', { text: message || t('apercu.erreur') }),
     el('button', { type: 'button', className: 'btn', text: t('apercu.externe'), on: { click: onOpen } }),
   );
