@@ -93,7 +93,7 @@ test('a phone films the laptop’s code and has the account; then it films anoth
   expect(await phone.flaws()).toEqual([]);
   await authorize(laptop.page, phone.page);
   await laptop.page.waitForSelector('text=Appareil lié');
-  expect(await phone.online()).toBe(id);
+  expect(await phone.takeAccount()).toBe(id);
   const secret = link.split('#pair=')[1]!;
   expect(sent.length).toBeGreaterThan(3);
   for (const body of sent) expect(body).not.toMatch(new RegExp(`${secret}|Bonjour|Ana|identity`));
@@ -116,7 +116,7 @@ test('a phone films the laptop’s code and has the account; then it films anoth
   await phone.page.click('.modal .btn--primary:enabled');
   expect(await phone.flaws()).toEqual([]);
   await carryDigits(phone.page, desk.page);
-  expect(await desk.online()).toBe(id);
+  expect(await desk.takeAccount()).toBe(id);
   await write(noe, id, 'Et à vous trois');
   for (const device of [laptop, phone, desk]) {
     await eventually(async () => expect(await conversations(device)).toEqual(['Noé: Et à vous trois']));
@@ -195,6 +195,21 @@ test('who photographs a new device’s code and scans it first cannot hand it an
   expect(await desk.page.evaluate(() => typeof kelvo)).toBe('undefined');
 });
 
+test('whoever opens a stranger’s pairing link is told whose account it is, and does not get into it unasked', async () => {
+  const thief = await arrive();
+  const id = await thief.signUp('Ève');
+  const link = await showCode(thief.page);
+  const victim = await arrive(new URL(link).pathname + new URL(link).hash);
+  await authorize(thief.page, victim.page);
+  await victim.page.waitForSelector('.modal:has-text("Est-ce bien votre compte")');
+  expect(await victim.page.innerText('.pair-account')).toMatch(new RegExp(`Ève\\s+${id}`));
+  expect(await victim.flaws()).toEqual([]);
+  await victim.page.keyboard.press('Escape');
+  await victim.page.waitForSelector('.suivi__line:has-text("appairage annulé")');
+  await victim.page.reload();
+  await victim.page.waitForSelector('#form-create:visible');
+});
+
 /** A laptop that is signed in and shows its code, and a new device that has opened the link: the question stands on the laptop. */
 async function askedByLink(desk?: Visitor): Promise<{ laptop: Visitor; desk: Visitor; id: string; link: string }> {
   const laptop = await arrive();
@@ -244,7 +259,7 @@ test('a new device that is loaded anew after it has read the code, or opens the 
   await desk.page.goto(link);
   expect(await desk.page.innerText(shown)).toBe(digits);
   await authorize(laptop.page, desk.page);
-  expect(await desk.online()).toBe(id);
+  expect(await desk.takeAccount()).toBe(id);
 });
 
 test('a new device that is loaded anew goes on showing its code, and asks once for the digits', async () => {
@@ -263,7 +278,7 @@ test('a new device that is loaded anew goes on showing its code, and asks once f
   await carryDigits(laptop.page, phone.page);
   await phone.page.unroute('**/api/pair/join');
   await phone.page.reload(); // it has been told the digits already
-  expect(await phone.online()).toBe(id);
+  expect(await phone.takeAccount()).toBe(id);
 });
 
 test('a deposit goes on when the network is back, is sent once, and waits for the person where it was refused', async () => {
@@ -286,7 +301,7 @@ test('a deposit goes on when the network is back, is sent once, and waits for th
   expect(deposits).toBe(1);
   await page.click('text=Autoriser');
   await page.waitForSelector('text=Appareil lié');
-  expect(await desk.online()).toBe(id);
+  expect(await desk.takeAccount()).toBe(id);
   expect(deposits).toBe(3);
   // Up to now it spoke French
   expect(await desk.page.textContent('#empty-new-chat')).toBe('New chat');
@@ -303,7 +318,7 @@ test('who refuses after an archive whose fate nobody knew reads that it has arri
   await authorize(page, desk.page);
   await page.waitForSelector('.suivi__line:has-text("injoignable")');
   await page.click('text=Refuser');
-  expect(await desk.online()).toBe(id);
+  expect(await desk.takeAccount()).toBe(id);
   expect(await page.isVisible('text=rien n’a été envoyé')).toBe(false);
   await page.unroute('**/api/pair/*');
   await page.waitForSelector('text=Appareil lié');
@@ -350,6 +365,7 @@ test('another account’s records give way only with consent', async () => {
   for (const agrees of [false, true]) {
     const { laptop, id } = await askedByLink(desk);
     await authorize(laptop.page, desk.page);
+    await desk.page.click('text=C’est mon compte');
     await desk.page.click(agrees ? '.modal .btn--danger' : '.modal:has(.btn--danger) .btn--ghost');
     if (agrees) expect(await desk.online()).toBe(id);
     else await desk.page.waitForSelector('.suivi__line:has-text("appairage annulé")');

@@ -25,7 +25,7 @@ async function otherDevice({ page }: Visitor): Promise<Visitor> {
   const device = await Visitor.arrive(browser, server, {}, pathname + hash);
   await page.fill('input.pair-digits__code', await device.page.innerText('strong.pair-digits__code'));
   await page.click('text=Autoriser');
-  await device.online();
+  await device.takeAccount();
   return device;
 }
 

@@ -180,6 +180,9 @@ export const fr = {
   'onboarding.pairDone': 'Appairage terminé — {n} messages restaurés.',
   'onboarding.pairFailed': 'Appairage impossible : {msg}',
   'onboarding.pairElsewhere': 'Un autre onglet est déjà en train de lier cet appareil : continuez là-bas.',
+  'onboarding.ownAccountTitle': 'Est-ce bien votre compte ?',
+  'onboarding.ownAccountText': 'Si ce n’est pas vous, annulez : cette personne pourrait lire tout ce que vous écririez ici.',
+  'onboarding.ownAccountConfirm': 'C’est mon compte',
   'onboarding.otherAccountTitle': 'Un autre compte a laissé ses données ici',
   'onboarding.otherAccountText':
     'Les conversations, les fichiers et les contacts d’un autre compte sont encore enregistrés sur cet appareil. Pour continuer, ils doivent en être effacés ; sans sauvegarde, ils seront perdus.',
@@ -211,7 +214,8 @@ export const en: Record<keyof typeof fr, string> = {
   'device_removed.title': 'Device removed',
   'device_removed.body':
     'Another of your devices has removed this one from the account. It no longer receives or sends anything; what is already here can still be read.',
-  'device_removed.contact': 'To link it again, sign out in the settings, then sign in with your keys.',
+  'device_removed.contact':
+    'To link it again, sign out in the settings, then sign in with your keys.',
   'account_deleted.title': 'Account deleted',
   'account_deleted.body':
     'This account has been deleted. It no longer receives or sends anything; what is already here can still be read.',
@@ -378,6 +382,9 @@ export const en: Record<keyof typeof fr, string> = {
   'onboarding.pairDone': 'Pairing complete — {n} messages restored.',
   'onboarding.pairFailed': 'Pairing failed: {msg}',
   'onboarding.pairElsewhere': 'Another tab is already linking this device: go on there.',
+  'onboarding.ownAccountTitle': 'Is this your account?',
+  'onboarding.ownAccountText': 'If this is not you, cancel: that person could read everything you write here.',
+  'onboarding.ownAccountConfirm': 'It is my account',
   'onboarding.otherAccountTitle': 'Another account left its data here',
   'onboarding.otherAccountText':
     'The conversations, files and contacts of another account are still stored on this device. To continue, they must be erased from it; without a backup, they will be lost.',

@@ -55,6 +55,7 @@ async function linkingTime(browser: Browser, server: TestServer, laptop: Page): 
     document.querySelector<HTMLElement>('.pairing__consent .btn--primary')!.click();
     return performance.timeOrigin + performance.now();
   });
+  await page.click('text=C’est mon compte');
   const time = (await listed) - agreed - PAUSE;
   await laptop.waitForSelector('text=Appareil lié');
   await laptop.keyboard.press('Escape');

@@ -56,6 +56,12 @@ export class Visitor {
     return this.page.evaluate(() => kelvo.app.me!.id);
   }
 
+  /** On a device that is being linked: says that the account is the own one, and enters. Resolves with its id. */
+  async takeAccount(): Promise<string> {
+    await this.page.click('text=C’est mon compte');
+    return this.online();
+  }
+
   /** Presses Tab until an element that fits the selector has the focus. */
   async tabTo(selector: string, key = 'Tab'): Promise<void> {
     await this.page.waitForSelector(selector, { state: 'attached' });
@@ -114,6 +120,6 @@ export async function linkDevice(browser: Browser, server: { url: string }, page
     },
     [code, secret] as const,
   );
-  await visitor.online();
+  await visitor.takeAccount();
   return visitor;
 }

@@ -75,6 +75,7 @@ import * as directory from './people/directory.ts';
 import * as keys from './people/keys.ts';
 import * as poigneeStore from './people/poignee-store.ts';
 import * as profiles from './people/profiles.ts';
+import type { Accord } from './people/sauvegarde.ts';
 import * as vault from './people/vault.ts';
 import * as session from './session.ts';
 import * as settings from './settings.ts';
@@ -627,12 +628,7 @@ export class App extends TypedEvents<AppEvents> {
   }
 
   /** Merges another device's archive, which is newer than anything here. */
-  importHistory(
-    archive: HistoryArchive,
-    password: string,
-    inviteCode = '',
-    options: { effacer?: boolean } = {},
-  ): Promise<ImportCounts> {
+  importHistory(archive: HistoryArchive, password: string, inviteCode = '', options: Accord = {}): Promise<ImportCounts> {
     return sauvegarde().then(room => room.importerHistorique(this, archive, password, inviteCode, options));
   }
 

@@ -36,6 +36,7 @@ export interface Account {
   handle?: string | null;
   restoredAt?: number;
 }
+export type AccountFace = Pick<Account, 'id' | 'name' | 'avatar'>;
 /** Another device has removed this one, or the account has been deleted. */
 export type AccessEnd = 'device_removed' | 'account_deleted';
 export type AppStatus = 'idle' | 'connecting' | 'online' | 'offline' | 'unauthenticated';
@@ -636,6 +637,8 @@ export interface PairingOptions {
    * which the returned promise says.
    */
   onChiffres?: (chiffres: string) => unknown;
+  /** Asks whether this account is the person's own. A code can be a stranger's, who would read all that is written here. */
+  reconnaitre?: (account: AccountFace) => Promise<boolean>;
   /** Asks before another account's records are erased; resolves with whether the account was installed. */
   installer?: (install: (consent: { effacer: boolean }) => Promise<unknown>) => Promise<boolean>;
 }

@@ -1,9 +1,9 @@
 // Taking an account over from another device, on the entry screen: by scanning its code, or by showing one to it.
 import { secretAffiche } from '../../core/store/people/appairage.ts';
-import type { PairingStep } from '../../core/store/types.ts';
+import type { AccountFace, PairingStep } from '../../core/store/types.ts';
 import { newPairingKeys, type PairingKeys } from '../../core/transport/pairing-keys.ts';
 import { t } from '../../i18n/index.ts';
-import { $, el, openModal, toast } from '../kit/dom.ts';
+import { $, avatar, confirmDialog, el, openModal, toast } from '../kit/dom.ts';
 import { context } from './context.ts';
 import { apresRestauration, LINKING, pairingFailure, restoreHere, whileBusy } from './operation.ts';
 import { digitsField, shownDigits } from './pair-digits.ts';
@@ -46,6 +46,24 @@ const labels = (first: string, second: string) =>
   );
 
 const showRestoreTab = () => $('#onboarding-tabs [data-tab=restore]')!.click();
+
+/** Any link can have been sent by a stranger, and the digits say only that the two devices have met: the person says whose account it is. */
+const reconnaitre = (account: AccountFace): Promise<boolean> =>
+  confirmDialog({
+    title: t('onboarding.ownAccountTitle'),
+    message: el(
+      'div',
+      {},
+      el(
+        'div',
+        { className: 'pair-account' },
+        avatar(account, 'avatar--lg'),
+        el('span', {}, el('strong', { dir: 'auto', text: account.name }), el('small', { className: 'soft', text: account.id })),
+      ),
+      el('p', { text: t('onboarding.ownAccountText') }),
+    ),
+    confirmLabel: t('onboarding.ownAccountConfirm'),
+  });
 
 /** Runs a pairing as the one operation of the screen; its button keeps its label, the dialog tells the rest. */
 const pairing = (id: string, operation: () => Promise<unknown>) => {
@@ -105,7 +123,13 @@ export async function appairerDepuisSecret(secret: string): Promise<void> {
       say(text); // for whoever has closed the dialog
     };
     try {
-      const { messages } = await context.app.joinPairing(secret, { keys, onEtape, onChiffres, installer: restoreHere });
+      const { messages } = await context.app.joinPairing(secret, {
+        keys,
+        onEtape,
+        onChiffres,
+        reconnaitre,
+        installer: restoreHere,
+      });
       forget();
       tracker.terminer(t('pairProgress.done', { n: messages }));
       await pause(JOINED_SHOWN);
@@ -205,6 +229,7 @@ function showCode(linking: Linking, done: () => void): void {
         doitArreter: () => hasGivenUp,
         onEtape,
         onChiffres,
+        reconnaitre,
         installer: restoreHere,
       });
       forget();

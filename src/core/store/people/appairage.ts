@@ -294,16 +294,23 @@ export async function ouvrirArchiveAppairage(
   app: App,
   secret: string,
   blob: PairingSeal,
-  { onEtape, doitArreter, installer }: PairingOptions = {},
+  { onEtape, doitArreter, reconnaitre, installer }: PairingOptions = {},
 ): Promise<PairingResult> {
   onEtape?.('ouverture');
   const { archive, password, account } = (await openWithPairingSecret(secret, blob)) ?? {};
   if (!archive || !password) throw new Error('archive d’appairage incomplète');
   let counts: ImportCounts | undefined;
+  let isOwn = !reconnaitre;
   const install = async (consent: { effacer: boolean }) => {
     goOn(doitArreter);
     onEtape?.('restauration');
-    counts = await app.importHistory(archive, password, '', consent);
+    counts = await app.importHistory(archive, password, '', {
+      ...consent,
+      reconnaitre: async account => {
+        isOwn ||= await reconnaitre!(account); // asked once, also where it is installed at the second attempt
+        if (!isOwn) throw new Error(GIVEN_UP);
+      },
+    });
   };
   if (installer) await installer(install);
   else await install({ effacer: false });

@@ -22,7 +22,7 @@ import { nameDated } from '../dated.ts';
 import { previewOf } from '../messages.ts';
 import { eraseFormerAccount, localAccount, mustErase, rememberOwner } from '../proprietaire.ts';
 import type { App } from '../store.ts';
-import type { Account, BackupPayload, Chat, Contact, ImportCounts, Message, Settings } from '../types.ts';
+import type { Account, AccountFace, BackupPayload, Chat, Contact, ImportCounts, Message, Settings } from '../types.ts';
 
 const FILES_MAX = 25 * 1024 * 1024;
 /** Messages written at once: one by one, a long history would take minutes. */
@@ -42,9 +42,11 @@ interface HistoryPayload {
   /** The mailbox up to here is in these records. Read anew, it would bring back what was deleted since. */
   mailboxSeq?: number;
 }
-/** The person agrees that another account's records on this device are erased. */
-interface Accord {
+export interface Accord {
+  /** The person agrees that another account's records on this device are erased. */
   effacer?: boolean;
+  /** Told whose account it is before anything of it is installed; fails where the person does not want it. */
+  reconnaitre?: (account: AccountFace) => Promise<void>;
 }
 
 /** The key backup before it is sealed. */
@@ -190,10 +192,11 @@ async function adopt(
   app: App,
   { me, identity }: HistoryPayload,
   inviteCode: string,
-  { effacer }: Accord,
+  { effacer, reconnaitre }: Accord,
   bring: () => Promise<ImportCounts>,
 ): Promise<ImportCounts> {
   if (!identity?.sign?.private) throw new Error('archive incomplète');
+  await reconnaitre?.({ id: me?.id, name: me?.name, avatar: me?.avatar });
   await keepInvite(app, inviteCode);
   if (app.me) {
     if ((me?.id && me.id !== app.me.id) || !isOwn(app.me, identity)) throw belongsTo(me?.id || 'un autre compte', app.me.id);
