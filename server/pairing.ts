@@ -21,6 +21,8 @@ interface Pairing {
   account: UserId;
   etat: 'attente' | 'rejoint' | 'autorise' | 'depose' | 'refuse';
   expireAt: number;
+  /** Its new device shows the code; else a signed-in one does. */
+  isScanned: boolean;
   /** The one new device that it is for, by its mark: the first that named it, unless the code that was scanned names another. */
   guest: string | null;
   /** What its new device was told when it joined. */
@@ -151,6 +153,8 @@ export function pairingRoutes(app: FastifyInstance, { links, turns }: House): vo
     const expireAt = Date.now() + START_LIFE;
     const taken = find(code);
     if (taken) {
+      // Read by a device that has an account, as it may be after a mistake: it gets nothing, and the code goes on waiting for a new one
+      if (guest !== null && !taken.isScanned) throw new Refusal(409, 'pairing_shown');
       if (taken.account !== account) {
         share(taken); // both have scanned the new device, and the other may have been quick enough to hand it his account
         throw new Refusal(410, 'pairing_shared');
@@ -167,6 +171,7 @@ export function pairingRoutes(app: FastifyInstance, { links, turns }: House): vo
       account,
       etat: 'attente',
       expireAt,
+      isScanned: guest !== null,
       guest,
       joined: 0,
       partage: false,

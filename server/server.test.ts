@@ -566,6 +566,16 @@ describe('pairing', () => {
     expect((await fresh('wait')).body.blob).toBeTruthy();
   });
 
+  test('a signed-in device that reads another’s code is told so, and the code still links a new one', async () => {
+    const { code, old, fresh } = await parties();
+    await old('start');
+    const [guest, key] = ['m'.repeat(21), 'k'.repeat(87)];
+    expect(error(await old('start', { guest, key }))).toBe('409 pairing_shown');
+    const eve = await Person.create(server);
+    expect(error(await eve.request('POST', '/api/pair/start', { code, guest, key }))).toBe('409 pairing_shown');
+    expect((await fresh('join')).status).toBe(200);
+  });
+
   test('an archive on its way to the wrong device is cut off when the right one comes', async () => {
     const { code, old, fresh } = await parties();
     for (const step of ['start', 'authorize']) await old(step);

@@ -9,6 +9,7 @@ export const errorText = (error: unknown): string => String((error as Error | nu
 const PAIRING_FAILURES: Record<string, string> = {
   code_partage: 'pairProgress.codePartage',
   version_ancienne: 'pairProgress.versionAncienne',
+  appareil_connecte: 'scan.pairUnavailable',
 };
 
 /** Where a tab notes by which pairing it is being linked, and the lock of the one that is. */

@@ -58,6 +58,10 @@ const shared = (cause?: unknown) =>
 /** Earlier versions have no digits: whoever has photographed the code could pass for one. */
 const outdated = () => Object.assign(new Error('l’autre appareil n’est pas à jour'), { code: 'version_ancienne' });
 
+/** Both devices have an account: neither can join the other's. */
+const signedIn = (cause: unknown) =>
+  Object.assign(new Error('ce code est celui d’un appareil connecté', { cause }), { code: 'appareil_connecte' });
+
 const REFUSALS: Record<string | number, string> = {
   pairing_unknown: UNKNOWN,
   pairing_cancelled: CANCELLED,
@@ -70,6 +74,7 @@ const explain =
   (refusals = REFUSALS) =>
   (error: ApiError): never => {
     if (error.data?.error === 'pairing_shared') throw shared(error);
+    if (error.data?.error === 'pairing_shown') throw signedIn(error);
     const text = refusals[error.data?.error] ?? refusals[error.status ?? ''];
     throw text ? new Error(text, { cause: error }) : error;
   };
