@@ -119,7 +119,11 @@ test('a device is removed from another one, and a key file restored beside a liv
   await press(page, 'Retirer');
   await page.waitForSelector('text=Appareil retiré et déconnecté');
   expect(await page.locator('.modal .settings-item').count()).toBe(1);
-  await phone.page.waitForSelector('text=Appareil retiré');
+  await phone.page.waitForSelector('.sanction:has-text("retiré celui-ci")');
+  await phone.page.keyboard.press('Escape');
+  await open(phone.page, 'devices');
+  await press(phone.page, 'Lier un appareil');
+  await phone.page.waitForSelector('.pairing__line:has-text("déconnectez-vous dans les réglages")');
   await page.keyboard.press('Escape');
 
   await page.evaluate(async () => {

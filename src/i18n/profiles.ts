@@ -196,6 +196,8 @@ export const fr = {
   'settings.deviceRemovedReconnect': 'Appareil retiré et déconnecté. Les autres appareils devront se reconnecter.',
   'settings.deviceRemoveReconnect':
     'Il sera déconnecté et ne pourra plus lire le compte ; les autres appareils devront se reconnecter.',
+  'settings.deviceRemoveKeeps':
+    'Les messages déjà reçus et vos clés restent dessus : qui peut l’ouvrir peut les lire, et se reconnecter avec elles. S’il est perdu sans verrouillage, seul « Supprimer mon compte » l’exclut pour de bon.',
   'settings.deviceFailed': 'Retrait impossible : {msg}',
   'settings.pairDevice': 'Lier un appareil',
   'settings.pairLead':
@@ -518,6 +520,8 @@ export const en: Record<keyof typeof fr, string> = {
   'settings.deviceRemovedReconnect': 'Device removed and signed out. Other devices will need to sign in again.',
   'settings.deviceRemoveReconnect':
     'It will be signed out and can no longer read the account; other devices will need to sign in again.',
+  'settings.deviceRemoveKeeps':
+    'The messages it already has and your keys stay on it: whoever can open it can read them, and sign in again with the keys. If it is lost and has no lock, only “Delete my account” shuts it out for good.',
   'settings.deviceFailed': 'Removal failed: {msg}',
   'settings.pairDevice': 'Link a device',
   'settings.pairLead':

@@ -37,7 +37,12 @@ function showDevices(ui: Ui, answer: Promise<LinkedDevice[]>): void {
   };
   const remove = async (id: string, nom: string) => {
     const action = t('settings.deviceRemove');
-    const message = `${t('settings.deviceRemoveConfirm', { nom })} ${t('settings.deviceRemoveReconnect')}`;
+    const message = el(
+      'div',
+      {},
+      el('p', { text: `${t('settings.deviceRemoveConfirm', { nom })} ${t('settings.deviceRemoveReconnect')}` }),
+      el('p', { text: t('settings.deviceRemoveKeeps') }),
+    );
     if (!(await confirmDialog({ title: action, message, confirmLabel: action, danger: true }))) return;
     await dialog.run(async () => {
       const answer = await app.removeDevice(id);

@@ -17,6 +17,8 @@ export const LINKING = 'kelvo.linking';
 
 /** Why a pairing failed, on either device. */
 export function pairingFailure(error: unknown, key: string): string {
+  const { accessEnded } = context.app;
+  if (accessEnded) return t(`${accessEnded}.contact`); // the server knows this device no more, and only says that
   const known = PAIRING_FAILURES[(error as { code?: string }).code ?? ''];
   return known ? t(known) : t(key, { msg: errorText(error) });
 }
