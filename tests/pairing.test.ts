@@ -63,7 +63,8 @@ test('a phone films the laptop’s code and has the account; then it films anoth
     await introduce(laptop, friend);
     await write(friend, id, 'Bonjour !');
   }
-  await eventually(async () => expect(await conversations(laptop)).toHaveLength(2));
+  const greetings = ['Léa: Bonjour !', 'Noé: Bonjour !'];
+  await eventually(async () => expect((await conversations(laptop)).toSorted()).toEqual(greetings));
   // Still in the mailbox, and yet gone for good
   await laptop.page.evaluate(id => kelvo.app.deleteChat(kelvo.app._ensureDmChat(id).id), await lea.online());
   // Too large to come along: fetched from the server

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { encryptArchive, encryptBackup, newRecoveryCode } from '../../transport/crypto.ts';
+import { encryptArchive, encryptBackup, generateIdentity, newRecoveryCode } from '../../transport/crypto.ts';
 import { db, STORES } from '../../transport/db.ts';
 import { PULL_COMPLETE } from '../clocks.ts';
 import { App } from '../store.ts';
@@ -168,6 +168,20 @@ test('a signed-in account keeps its keys when another one is restored over it', 
   }
   expect(leo.contacts.size).toBe(0);
   expect((await load()).me).toEqual(leo.me);
+});
+
+test('the records of somebody who has signed out are not opened for a stranger’s account that bears their public key', async () => {
+  const ana = await signUp();
+  await keepRecords(ana);
+  const owner = ana.me!.identity.sign.public;
+  await ana.logout();
+  const eve = await generateIdentity();
+  const forged = { ...eve, sign: { ...eve.sign, public: owner } };
+  const payload = { id: 'kl-EVEE-2222', me: { id: 'kl-EVEE-2222' }, identity: forged };
+  for (const record of [await encryptBackup(payload, 'mot de passe'), await encryptArchive(payload, 'mot de passe')]) {
+    await expect((await load()).restoreBackup(record, 'mot de passe')).rejects.toThrow('incomplète');
+    expect((await load()).me).toBeNull();
+  }
 });
 
 test('an archive brings everything back as it was, and twice changes nothing', async () => {

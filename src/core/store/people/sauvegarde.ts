@@ -12,6 +12,8 @@ import {
   type HistoryArchive,
   type IdentityKeys,
   type SealedBackup,
+  sign,
+  verify,
 } from '../../transport/crypto.ts';
 
 import { db, STORES, type StoredFile } from '../../transport/db.ts';
@@ -122,6 +124,15 @@ export async function reopenAccount(app: App, inviteCode: string): Promise<void>
 /** Whether a file is the signed-in account's own. Only the private key proves it: others know the rest. */
 const isOwn = (account: Account, identity: IdentityKeys) => identity.sign.private.d === account.identity.sign.private.d;
 
+const PROOF = 'kelvo/own-keys/v1';
+
+/**
+ * Whether the private signing key is that of the public one. Everybody knows the public key of a person, and a device gives the records of
+ * whoever has signed out to the account that bears it.
+ */
+const isPair = async ({ sign: keys }: IdentityKeys) =>
+  verify(keys.public, PROOF, await sign(keys.private, PROOF).catch(() => ''));
+
 const belongsTo = (archive: string, local: string) =>
   Object.assign(
     new Error(
@@ -204,6 +215,7 @@ async function adopt(
     if (app.net?.isOnline) void app.pullMailbox(); // what the archive brought may be out of date
     return counts;
   }
+  if (!(await isPair(identity))) throw new Error('archive incomplète');
   if (await mustErase(app, identity.sign.public, effacer)) {
     await eraseFormerAccount(app);
     await keepInvite(app, inviteCode);
@@ -354,6 +366,7 @@ export async function appliquerSauvegarde(app: App, payload: BackupPayload, { ef
   if (app.me) {
     if (!isOwn(app.me, identity)) throw belongsTo(id, app.me.id);
   } else {
+    if (!(await isPair(identity))) throw new Error('sauvegarde incomplète');
     if (await mustErase(app, identity.sign.public, effacer)) await eraseFormerAccount(app);
     await rememberOwner(identity.sign.public);
   }
