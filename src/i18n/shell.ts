@@ -160,7 +160,7 @@ export const fr = {
   'toast.transfer-corrupted': 'Fichier reçu incomplet ou altéré : rien n’a été enregistré. Demandez un nouvel envoi.',
   'toast.change-refused': 'Cet appareil n’a pas pu l’enregistrer : rien n’a changé.',
   'toast.storage-refused':
-    'Cet appareil n’arrive plus à enregistrer les messages. Ils attendent 7 jours sur le serveur : libérez de la place (Réglages → Stockage).',
+    'Cet appareil n’arrive plus à enregistrer les messages. Ils attendent 7\u00a0jours sur le serveur : libérez de la place (Réglages → Stockage).',
   'toast.transfer-quota':
     'Espace de stockage saturé : ce fichier n’a pas été conservé. Supprimez d’anciennes pièces jointes (Réglages → Stockage) ou demandez-le plus tard.',
   'toast.attachment-needs-p2p': 'Fichier volumineux : une connexion directe est nécessaire',

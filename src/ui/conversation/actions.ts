@@ -155,8 +155,11 @@ export async function retry(view: ChatView, messages: readonly Message[]): Promi
   view.renderMessages(true);
 }
 
+let closeReactions = () => {};
+
 /** Offers the quick reactions. */
 export function _quickReact(view: ChatView, msg: Message): void {
+  closeReactions(); // the button may be pressed twice before a click counts as one outside
   const choice = (emoji: string) =>
     el('button', {
       type: 'button',
@@ -182,6 +185,7 @@ export function _quickReact(view: ChatView, msg: Message): void {
   const releaseFocus = holdFocus(panel);
   panel.querySelector('button')?.focus();
   setTimeout(() => panel.isConnected && document.addEventListener('click', onClick, true));
+  closeReactions = close;
 
   function close(): void {
     document.removeEventListener('click', onClick, true);

@@ -127,6 +127,17 @@ test('the focus and a press stay on their control while a message changes around
   expect([$$('.msg__tools button', element(msg)).length, document.activeElement]).toEqual([2, react]);
 });
 
+test('pressed twice at once, the button for reactions offers them once', () => {
+  const msg = say({ text: 'Salut' });
+  view._renderMessages();
+  const react = $('[data-key="emoji"]', element(msg))!;
+  react.click();
+  react.click();
+  expect($$('.emoji-panel')).toHaveLength(1);
+  $('.emoji-panel')!.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' }));
+  expect($('.emoji-panel')).toBeNull();
+});
+
 test('a thread shows its newest replies, and the earlier ones when asked', async () => {
   const root = say({ text: 'racine' });
   for (let i = 0; i < 100; i++) say({ text: `réponse ${i}`, threadId: root.id });

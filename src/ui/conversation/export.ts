@@ -35,6 +35,7 @@ h1 { font-size: 20px; }
 .avertissement { padding: 8px 12px; border-left: 3px solid #e5a43c; background: rgb(229 164 60 / 12%); }
 .msg { padding: 8px 0; border-top: 1px solid rgb(136 136 136 / 25%); }
 .msg header { display: flex; justify-content: space-between; gap: 16px; }
+.msg time { white-space: nowrap; }
 .msg p { margin: 0; }
 .msg strong, .msg p { unicode-bidi: plaintext; }
 .msg.moi strong { color: #07a854; }

@@ -66,7 +66,7 @@ function drawn(free: (event: Event) => unknown, info?: StorageSummary, orphans?:
       'p',
       { className: 'storage__summary' },
       el('strong', { text: size(fileBytes) }),
-      ` de pièces jointes conservées, sur ${size(fileLimitBytes)} autorisés`,
+      ` de pièces jointes conservées, sur ${size(fileLimitBytes).replace(' ', '\u00a0')} autorisés`,
     ),
     el(
       'div',
