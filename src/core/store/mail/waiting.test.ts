@@ -220,7 +220,8 @@ test('a choice in an anonymous poll counts although the page is closed as soon a
   await chooseAndClose('m_poll');
   const relay = vi.spyOn(app._net(), 'relay');
   await app._flushOutbox();
-  expect(relay.mock.calls.map(([{ to }]) => to)).toEqual([noe.id, app.me!.id]);
+  const ballots = relay.mock.calls.filter(([{ type }]) => type === 'message'); // the poll's receipt may leave only now
+  expect(ballots.map(([{ to }]) => to)).toEqual([noe.id, app.me!.id]);
   expect(await noe.received()).toContainEqual(
     expect.objectContaining({ kind: 'vote-prive', sondageId: 'm_poll', choix: ['o2'] }),
   );
