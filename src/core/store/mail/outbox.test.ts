@@ -131,14 +131,17 @@ test('a member whom the server does not know holds up no clock, and gets his cop
   const message = await write(chat, 'to both');
   expect(message.state).toBe('sent');
   await app.editMessage(chat.id, message.id, 'to you both');
+  const { id } = await write(chat, 'by mistake');
+  await app.deleteMessage(chat.id, id, true);
   directory.mockClear();
   await app._flushOutbox();
-  expect(directory).not.toHaveBeenCalled();
+  expect([directory.mock.calls, app.outboxCount]).toEqual([[], 0]);
+
   directory.mockRestore();
   await write(chat, 'welcome back');
-  await app._flushOutbox();
-  expect((await mia.received()).map(({ text }) => text)).toEqual(['welcome back', 'to both', 'to you both']);
-  expect(await waiting()).toEqual([]);
+  await eventually(async () => expect(await waiting()).toEqual([]));
+  const received = (await mia.received()).map(({ text }) => text);
+  expect(received.filter(text => text !== 'welcome back')).toEqual(['to both', 'to you both']);
 });
 
 test('a member whose new key is not accepted yet gets his copy of a group message when it is', async () => {

@@ -191,9 +191,12 @@ export async function removeWaiting(app: App, id: string): Promise<void> {
   waiting.delete(id);
 }
 
-/** Tells how much waits, and sees to it that it is tried again. */
+/** Tells how much waits, and sees to it that it is tried again. What is for somebody absent rests until his keys come. */
 export async function countWaiting(app: App): Promise<void> {
-  app.outboxCount = (await db.count(STORES.OUTBOX)) + app._mail.unkept.size;
+  const { unkept, waiting } = app._mail;
+  const all = (await db.count(STORES.OUTBOX)) + unkept.size;
+  const forAbsent = [...waiting.values()].filter(({ isForAbsent }) => isForAbsent).length;
+  app.outboxCount = Math.max(0, all - forAbsent);
   app._announce('outbox', { count: app.outboxCount });
   if (app.outboxCount) planFlush(app);
 }

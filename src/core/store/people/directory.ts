@@ -57,7 +57,12 @@ export function askDirectory(app: App, peerId: UserId): Promise<ContactWithKeys>
   return search;
 }
 
-const lookUp = async (app: App, peerId: UserId) => keepProfile(app, await readProfile(app, peerId));
+async function lookUp(app: App, peerId: UserId): Promise<ContactWithKeys> {
+  const contact = await keepProfile(app, await readProfile(app, peerId));
+  const isAwaited = [...app._mail.waiting.values()].some(({ peerId, isForAbsent }) => isForAbsent && peerId === contact.id);
+  if (isAwaited) app._flushOutbox(contact.id).catch(() => {}); // the next connection does
+  return contact;
+}
 
 /** Asks the directory, unless it has had enough. */
 export async function readProfile(app: App, peerId: UserId): Promise<DirectoryProfile> {
