@@ -164,6 +164,17 @@ test('an admin who writes that the founder has been removed keeps nobody who was
   await agreed(group, [founder, people[4]!, absent], ({ members }) => expect(members).not.toContain(idOf(rogue)));
 });
 
+/** The fifth person is away for longer than the mailbox keeps anything while the fourth becomes an admin. */
+async function promoteBehind({ people, village, chatId, founder }: Group, before?: () => Promise<unknown>): Promise<void> {
+  const absent = people[4]!;
+  const hear = absent._receiveGroupSync;
+  absent._receiveGroupSync = async () => {};
+  await before?.();
+  await founder.setRole(chatId, idOf(people[3]!), 'admin');
+  await village.quiet();
+  absent._receiveGroupSync = hear;
+}
+
 test.each<[string, (group: Group, rogue: App, honest: App, absent: App) => Promise<unknown>]>([
   [
     'another one has written that he was lowered',
@@ -177,12 +188,17 @@ test.each<[string, (group: Group, rogue: App, honest: App, absent: App) => Promi
   ],
   [
     'he was no admin for a while',
-    async ({ village, chatId, founder }, _rogue, honest, absent) => {
-      const hear = absent._receiveGroupSync;
-      absent._receiveGroupSync = async () => {}; // longer than the mailbox keeps anything
-      for (const role of ['member', 'admin'] as const) await founder.setRole(chatId, idOf(honest), role);
-      await village.quiet();
-      absent._receiveGroupSync = hear;
+    async group => {
+      const demote = () => group.founder.setRole(group.chatId, idOf(group.people[3]!), 'member');
+      await promoteBehind(group, demote);
+    },
+  ],
+  [
+    'he has become one meanwhile',
+    async group => {
+      await group.founder.setRole(group.chatId, idOf(group.people[3]!), 'member');
+      await group.village.quiet();
+      await promoteBehind(group);
     },
   ],
 ])('an admin’s removal reaches who was away while the founder is, though %s', async (_what, change) => {

@@ -29,11 +29,12 @@ import {
   isTeller,
   leaving,
   lostIn,
+  loweredAt,
   mayAdd,
   rankIn,
   reassertion,
 } from '../../groups/precedence.ts';
-import type { GroupState, GroupSyncBody, RefusEtat, Standing, VerdictEtat } from '../../groups/types.ts';
+import type { Charter, GroupState, GroupSyncBody, RefusEtat, Standing, VerdictEtat } from '../../groups/types.ts';
 import { keyThumbprint, type PublicJwk } from '../../transport/crypto.ts';
 import { chatIdForGroup, T, type UserId } from '../../transport/protocol.ts';
 import { keepChat } from '../chats.ts';
@@ -160,11 +161,28 @@ function isWithinReach(held: Standing, { reign = 0, version }: Standing, reach: 
   return reign <= reach.reign! && version <= reach.version;
 }
 
-/** Whether the founder himself has brought the numbers about as far as a version has them. */
-async function hasClimbed(app: App, etat: GroupState): Promise<boolean> {
+/** What the founder himself says in a version. */
+async function foundersCharter(app: App, etat: GroupState): Promise<Charter | null> {
   const key = hasCharter(etat, etat.owner) && (await app._clePubliqueDe(etat.owner));
-  const charter = key && (await charterOf(etat, etat.owner, key));
+  return key && etat.keys[etat.owner] === (await keyThumbprint(key)) ? charterOf(etat, etat.owner, key) : null;
+}
+
+/** Whether he has brought the numbers about as far as a version has them. */
+async function hasClimbed(app: App, etat: GroupState): Promise<boolean> {
+  const charter = await foundersCharter(app, etat);
   return !!charter && isWithinReach(charter, etat);
+}
+
+/**
+ * Whether he has said, later than what this device holds, that a version's signer leads the group, and nobody has put that one lower since.
+ * The founder's own device knows better whom to believe.
+ */
+async function isAppointed(app: App, { state: held }: Chat, etat: GroupState): Promise<boolean> {
+  const { signer, owner, reign = 0 } = etat;
+  if (!held || owner === app.me!.id || isAdmin(held, signer) || !hasCharter(etat, owner)) return false;
+  const { reign: at, roles } = etat.charters![owner]!;
+  const isNews = at > (held.reign ?? 0) && at <= reign && loweredAt(etat, signer) <= at;
+  return isNews && own(roles, signer) === 'admin' && (await foundersCharter(app, etat)) !== null;
 }
 
 /** Whether a version belongs to another group of the same id. */
@@ -278,6 +296,7 @@ export async function _recevoirEtat(
   const self = app.me!.id;
   const witnesses = [fromId, etat.signer];
   const findings = await examine(app, chat, fromId, etat);
+  const isNamed = await isAppointed(app, chat, etat);
   const { isGood, isForgotten } = findings;
   // What a moderator may not do himself can only be the only admin's own, of another device: this one has to lack something, and
   // somebody else to say so, where there is anybody else.
@@ -286,7 +305,8 @@ export async function _recevoirEtat(
     ((isForgotten || isInDoubt(app, chat)) && (fromId !== etat.signer || chat.members.length < 3));
   const informed = () => witnesses.some(id => informsAdmin(app, chat, id, etat)) && confirmed();
   const pardoned = () => !!chat.state && etat.signer !== self && isSelfPardoned(chat.state, etat);
-  const answered = () => isGood || witnesses.some(id => answersFor(app, chat, id) && !(id === etat.signer && pardoned()));
+  const answered = () =>
+    isGood || isNamed || witnesses.some(id => answersFor(app, chat, id) && !(id === etat.signer && pardoned()));
   const vouched = () => answered() || informed();
   const listed = fromId === self || chat.members.includes(fromId);
   /** Somebody whom this account's state has deposed goes on ruling elsewhere. */

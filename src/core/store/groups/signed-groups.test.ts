@@ -136,6 +136,7 @@ test('who was removed or demoted rules no more, and an old version brings nothin
   const forged = [
     old,
     await forge(admin, now, { name: 'Pris' }),
+    await forge(admin, now, { name: 'Pris', reign: now.reign! + 1, charters: old.charters }), // there the founder says that he is one
     await forge(removed, now, { members: [...now.members, idOf(removed)] }),
     await forge(moderator, now, { name: 'Pris' }),
   ];
