@@ -8,12 +8,15 @@ import { introduce, Visitor } from './support/visitor.ts';
 let ana: Visitor;
 let phone: Visitor;
 let laptop: Visitor;
-/** Well before a link that does not connect is looked after, which hides what got lost. */
-const SOON = { timeout: 12_000 };
-
-/** `setOffline` leaves direct links alone: none of them carries signals here. */
-const byServer = () => {
+/**
+ * `setOffline` leaves direct links alone: none of them carries signals here. And nobody looks after a link that does not connect, which
+ * would hide what got lost.
+ */
+const byServer = async () => {
   kelvo.app.peers!.send = () => false;
+  const calls = await kelvo.ui!.calls.charger();
+  const { _scheduleWatchdog: watch } = calls;
+  calls._scheduleWatchdog = (peerId, link, delay) => (delay ?? 0) < 20_000 && watch.call(calls, peerId, link, delay);
 };
 
 beforeAll(async () => {
@@ -41,16 +44,12 @@ afterEach(async () => {
 const pause = (ms: number) => new Promise(resolve => setTimeout(resolve, ms));
 const press = ({ page }: Visitor, name: string) => page.getByRole('button', { name, exact: true }).click();
 const all = (state: string, ...people: Visitor[]) =>
-  Promise.all(people.map(({ page }) => page.waitForFunction(state => kelvo.ui!.calls.state === state, state, SOON)));
+  Promise.all(people.map(({ page }) => page.waitForFunction(state => kelvo.ui!.calls.state === state, state)));
 const isHeard = (page: Page) =>
-  page.waitForFunction(
-    () => {
-      const audio = document.querySelector<HTMLAudioElement>('.call-tile[data-peer] audio');
-      return audio && !audio.paused && !audio.muted && audio.currentTime > 0.2;
-    },
-    null,
-    SOON,
-  );
+  page.waitForFunction(() => {
+    const audio = document.querySelector<HTMLAudioElement>('.call-tile[data-peer] audio');
+    return audio && !audio.paused && !audio.muted && audio.currentTime > 0.2;
+  });
 const hearEachOther = (...people: Visitor[]) => Promise.all(people.map(({ page }) => isHeard(page)));
 
 async function call(from: Visitor, to: Visitor): Promise<void> {

@@ -16,21 +16,24 @@ const becomes = (person: Someone, other: Someone, state: string) =>
 const linked = (person: Someone, { id }: Someone, state: boolean) =>
   eventually(async () => expect(await person.page.evaluate(id => app.peers!.isConnected(id), id)).toBe(state));
 
-/** Listens to the notices that someone is shown from now on. */
-async function noticesOf({ page }: Someone): Promise<() => Promise<string[]>> {
+/** Listens to the notices that someone is shown from now on; answers with those since the last answer, once there are so many. */
+async function noticesOf({ page }: Someone): Promise<(count?: number) => Promise<string[]>> {
   const notices = await page.evaluateHandle(() => {
     const codes: string[] = [];
     app.addEventListener('toast', ({ detail }) => codes.push(detail.code));
     return codes;
   });
-  return () => notices.evaluate(codes => codes.splice(0));
+  return async (count = 0) => {
+    await expect.poll(() => notices.evaluate(codes => codes.length)).toBeGreaterThanOrEqual(count);
+    return notices.evaluate(codes => codes.splice(0));
+  };
 }
 
 describe('two people', () => {
   let camille: Someone;
   let dominique: Someone;
-  let camillesNotices: () => Promise<string[]>;
-  let dominiquesNotices: () => Promise<string[]>;
+  let camillesNotices: Awaited<ReturnType<typeof noticesOf>>;
+  let dominiquesNotices: typeof camillesNotices;
   beforeAll(async () => {
     camille = await Someone.join(lab, 'Camille');
     dominique = await Someone.join(lab, 'Dominique');
@@ -43,7 +46,7 @@ describe('two people', () => {
     await becomes(dominique, camille, 'asks');
     await dominique.page.evaluate(id => app.rejectContact(id), camille.id);
     await becomes(camille, dominique, 'none');
-    expect([await relation(dominique, camille), await camillesNotices()]).toEqual(['none', ['contact-rejected']]);
+    expect([await relation(dominique, camille), await camillesNotices(1)]).toEqual(['none', ['contact-rejected']]);
 
     await camille.page.evaluate(id => app.requestContact(id), dominique.id);
     await becomes(dominique, camille, 'asks');
@@ -61,15 +64,15 @@ describe('two people', () => {
   });
 
   test('whoever is accepted gets a conversation and a direct link, and is gone on both sides when removed', async () => {
-    await dominiquesNotices();
+    await Promise.all([camillesNotices(), dominiquesNotices()]);
     await befriend(camille, dominique);
     await linked(camille, dominique, true);
-    expect(await camillesNotices()).toContain('contact-accepted-you');
+    expect(await camillesNotices(1)).toEqual(['contact-accepted-you']);
     expect(await camille.page.evaluate(() => app.chatsList().map(({ name }) => name))).toEqual(['Dominique']);
 
     await camille.page.evaluate(id => app.removeContact(id), dominique.id);
     await becomes(dominique, camille, 'none');
-    expect(await dominiquesNotices()).toEqual(['contact-accepted', 'contact-removed']);
+    expect(await dominiquesNotices(2)).toEqual(['contact-accepted', 'contact-removed']);
     await linked(dominique, camille, false);
     expect(await dominique.page.evaluate(() => app.chatsList().length)).toBe(1);
   });
@@ -98,7 +101,7 @@ describe('two people', () => {
       await app._deleteContact(id);
       await app.requestContact(id);
     }, camille.id);
-    await eventually(async () => expect(await camillesNotices()).toEqual(['keys-changed']));
+    expect(await camillesNotices(1)).toEqual(['keys-changed']);
 
     const profile = { kind: 'profile', name: 'Camille B.', avatar: null, bio: '' };
     const send = () => camille.page.evaluate(([id, body]) => app._emit(id, 'profile', body), [dominique.id, profile] as const);

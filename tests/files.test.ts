@@ -97,7 +97,9 @@ test('a large file arrives through the server though this was killed and both pa
   // Its own retry would come within half a minute; the next connection asks at once.
   await noe.reload();
   await eventually(async () => expect(await received(noe, ana)).toBe(digest));
-  expect(await noe.page.evaluate(async () => (await load('/src/core/transport/db.ts')).db.count('depots'))).toBe(0);
+  await eventually(async () =>
+    expect(await noe.page.evaluate(async () => (await load('/src/core/transport/db.ts')).db.count('depots'))).toBe(0),
+  );
 });
 
 test('a file over a direct link reaches every device of both people, also when the link breaks or the page closes', async () => {

@@ -108,10 +108,13 @@ test('from one search into the next, what is typed stays where it was begun', as
   await page.click('#list-search-toggle');
   await page.keyboard.type('café', { delay: 30 });
   expect(await page.inputValue('#composer-input')).toBe('');
+  // For two seconds; also for those who want less motion, as this visitor does
+  const isMarked = page.waitForFunction(() => {
+    const bubble = document.querySelector('.msg.is-highlight .bubble');
+    return bubble?.textContent.includes('café') && getComputedStyle(bubble).boxShadow.includes('0px 0px 0px 3px');
+  });
   await page.locator('#list-body .row', { hasText: 'J’apporte le café' }).click();
-  const found = page.locator('.msg.is-highlight .bubble', { hasText: 'café' });
-  // Also for those who want less motion, as this visitor does
-  expect(await found.evaluate(bubble => getComputedStyle(bubble).boxShadow)).toContain('0px 0px 0px 3px');
+  await isMarked;
 });
 
 test('a checker finds nothing serious in the list and the conversation, in either theme', async () => {

@@ -86,8 +86,8 @@ test('what is said into the held button is heard by the other, from the list, fr
 });
 
 test('a tap and Escape leave nothing behind; a note goes where it was spoken', async () => {
-  await hold(ana.page);
-  await ana.page.mouse.up();
+  await ana.page.hover('#btn-voice');
+  await Promise.all([ana.page.mouse.down(), ana.page.mouse.up()]); // at once: what takes longer is a note
   await isFree();
   await hold(ana.page);
   await ana.page.waitForSelector('#recorder:visible');

@@ -178,9 +178,12 @@ test('under a finger, a long press opens the actions and chooses none; a swipe t
   await page.keyboard.press('Escape');
   expect(await page.isVisible('.sheet-item')).toBe(false);
 
-  await touch('touchStart', { x: x + 10, y: y + 20 });
-  for (const step of [15, 30, 45]) await touch('touchMove', { x: x + 10 + step, y: y + 20 });
-  await touch('touchEnd');
+  // At once: a finger that rests opens the actions
+  await Promise.all([
+    touch('touchStart', { x: x + 10, y: y + 20 }),
+    ...[15, 30, 45].map(step => touch('touchMove', { x: x + 10 + step, y: y + 20 })),
+    touch('touchEnd'),
+  ]);
   expect(await page.textContent('#reply-preview-text')).toBe('Bonjour');
 });
 

@@ -87,7 +87,6 @@ test('the memories go back to the first photo, and leave none in memory', async 
 });
 
 test('a photo for five conversations, of which the third refuses at first, is in each of them once', async () => {
-  page.setDefaultTimeout(4000);
   await discover('Moments');
   await expect.poll(() => page.locator('.moment img').count()).toBe(3); // of ninety days
   await page.getByRole('button', { name: 'Publier un moment' }).click();

@@ -52,7 +52,7 @@ test('two pages of one browser show the same, and neither undoes what the other 
     await eventually(async () => expect(await state(page)).toEqual(changed));
   }
   await first.reload();
-  expect(await state(first)).toEqual(changed);
+  await eventually(async () => expect(await state(first)).toEqual(changed));
 
   await first.page.evaluate(chatId => app.deleteChat(chatId), chatId);
   await eventually(async () => expect(await second.page.evaluate(() => app.chats.size)).toBe(0));
@@ -101,7 +101,7 @@ test('on screen, too: looks and deletions reach the other page, and what is bein
   await page.locator('.msg', { hasText: 'Sent' }).waitFor();
   await page.evaluate(() => kelvo.ui!.chat!.close());
   await page.click('.row');
-  expect(await page.inputValue('#composer-input')).toBe('Not sent yet');
+  await expect.poll(() => page.inputValue('#composer-input')).toBe('Not sent yet');
 
   const look = () => other.evaluate(() => [{ ...document.documentElement.dataset }, document.documentElement.style.cssText]);
   const former = await look();

@@ -347,9 +347,10 @@ test('who closes the code has the screen back and gets no account, whatever the 
   await desk.page.keyboard.press('Escape');
   await desk.page.waitForSelector('#btn-pair-show:enabled');
   expect(isAnswered).toBe(false); // the server holds it for 25 s
+  const depositing = laptop.page.waitForResponse('**/api/pair/deposit');
   await consent.continue();
   await answer;
-  await laptop.page.waitForResponse('**/api/pair/deposit');
+  await depositing;
   await laptop.page.waitForResponse('**/api/pair/state');
   expect(await laptop.page.isVisible('text=Appareil lié')).toBe(false);
   expect(await desk.page.evaluate(() => typeof kelvo)).toBe('undefined');

@@ -5,6 +5,10 @@ import { type PageSource, pdf, repeated, stream, textPage } from './support/pdf.
 import { browser, server } from './support/stage.ts';
 import { introduce, PHONE, Visitor } from './support/visitor.ts';
 
+declare global {
+  var turns: number;
+}
+
 async function pair(): Promise<[Visitor, Visitor]> {
   const ana = await Visitor.arrive(browser, server, { ...PHONE, serviceWorkers: 'allow' });
   const bo = await Visitor.arrive(browser, server);
@@ -81,13 +85,17 @@ test('a file that asks for everything costs its reader nothing but that file', a
     /AA << /WC << /S /URI /URI (https://example.org/) >> >>`;
   await openChat(ana, await bo.online());
   await send(bo, ana, 'piège.pdf', pdf([endless, textPage('Suite')], letter, alive));
+  // How often the page comes to do something else while this one is drawn, which is given up after ten seconds
+  await page.evaluate(() => {
+    globalThis.turns = 0;
+    setInterval(() => (globalThis.turns += 1), 10);
+  });
   await page.locator('.attach-file').click();
   await page.locator('.apercu-pdf').waitFor();
-  const sent = Date.now();
   await bo.page.evaluate(id => kelvo.app.sendText(kelvo.app._ensureDmChat(id).id, 'Tu es là ?'), await ana.online());
   await page.locator('.bubble', { hasText: 'Tu es là ?' }).waitFor();
-  expect(Date.now() - sent).toBeLessThan(9000);
   await page.locator('.apercu-document.is-erreur').waitFor();
+  expect(await page.evaluate(() => globalThis.turns)).toBeGreaterThan(50);
   await page.locator('[data-action="page-suivante"]').click();
   await eventually(async () => expect(await ink(ana)).toBeGreaterThan(0));
   expect([foreign, ana.complaints]).toEqual([[], []]);

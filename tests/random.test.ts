@@ -12,7 +12,7 @@ import { Wire } from './support/wire.ts';
 const SEEDS = (process.env.SEEDS ?? '21').split(',').map(Number);
 const CONVERSATIONS = process.env.SEEDS ? ['two people', 'a group'] : ['a group'];
 const STEPS = Number(process.env.STEPS ?? 60);
-/** How long a step may take in a page; what a busy machine has kept that page waiting for does not count. */
+/** How long a step may take in a page; what a busy machine has kept that page or its disk waiting for does not count. */
 const SLOW = 2000;
 const DAY = 86_400_000;
 /** A record of so many characters holds no voice note and no hand-in. */
@@ -144,12 +144,28 @@ async function call({ visitor, chatId }: Device, [method, ...args]: Call): Promi
       const { app } = kelvo;
       const given = args.map(value => (value === 'a file' ? new File(['x'.repeat(5000)], 'f', { type: 'audio/webm' }) : value));
       let starved = 0;
-      let last = performance.now();
-      const ticks = setInterval(() => {
-        starved += Math.max(0, performance.now() - last - 50);
-        last = performance.now();
-      }, 20);
+      let asked = 0;
+      let isOver = false;
+      const opening = indexedDB.open('probe');
+      opening.onupgradeneeded = () => opening.result.createObjectStore('rows', { autoIncrement: true });
+      await new Promise(resolve => opening.addEventListener('success', resolve));
+      /** Writes next to nothing again and again: whatever that takes the machine has taken from the step, too. */
+      const late = () => Math.max(0, performance.now() - asked - 5);
+      const probe = async () => {
+        while (!isOver) {
+          asked = performance.now();
+          const writing = opening.result.transaction('rows', 'readwrite');
+          writing.objectStore('rows').add(0);
+          await new Promise(resolve => writing.addEventListener('complete', resolve));
+          starved += late();
+          asked = Number.POSITIVE_INFINITY;
+          await new Promise(resolve => setTimeout(resolve, 5));
+        }
+        opening.result.close();
+      };
+      void probe();
       const began = performance.now();
+      const taken = () => performance.now() - began - starved - late();
       try {
         // Words stand on the screen before they have left: nobody waits for that
         const standing = new Promise<Message>(resolve => {
@@ -166,14 +182,14 @@ async function call({ visitor, chatId }: Device, [method, ...args]: Call): Promi
           app.addEventListener('message-update', look);
         });
         const message = await Promise.race([standing, (app as any)[method](chatId, ...given)]);
-        return { id: message?.id ?? '', took: performance.now() - began - starved };
+        return { id: message?.id ?? '', took: taken() };
       } catch (error) {
         const { code, offline } = error as { code?: string; offline?: boolean };
         const isUnreachable = offline || String(error).includes('dynamically imported'); // no background worker keeps the parts here
         if (!code && !isUnreachable && !String(error).includes('refused by the disk')) throw error;
-        return { id: null, took: performance.now() - began - starved };
+        return { id: null, took: taken() };
       } finally {
-        clearInterval(ticks);
+        isOver = true;
       }
     },
     [method, chatId, args] as const,

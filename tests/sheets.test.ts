@@ -43,6 +43,7 @@ test('two friends compare their numbers; a changed key is accepted on the sheet,
   await camille.page.click('#btn-chat-info');
   expect(await camille.page.textContent('.sheet-safety__number')).not.toBe(number);
   await camille.page.click('text=Accepter la nouvelle clé');
+  await camille.page.waitForFunction(id => !kelvo.app.contacts.get(id)!.keyChange, dominiquesId);
   await write('Retrouvé');
   await eventually(async () => expect(await dominique.page.textContent('#messages')).toContain('Retrouvé'));
   await camille.page.click('#btn-chat-info');

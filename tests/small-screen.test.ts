@@ -77,16 +77,18 @@ test('the date of a long day shows while one scrolls, and does not stay on the w
   await page.locator('.msg', { hasText: 'Exercice 59' }).waitFor();
   const opacity = () =>
     page.evaluate(() => getComputedStyle(document.querySelector('.day-group:last-of-type .day-sep')!).opacity);
+  /** Scrolls, and waits until the date shows: a second later it goes. */
   const scroll = (by: number) =>
-    page.evaluate(by => {
+    page.evaluate(async by => {
       const list = document.querySelector('#messages')!;
       list.dispatchEvent(new WheelEvent('wheel', { deltaY: by }));
       list.scrollBy({ top: by, behavior: 'instant' });
+      const date = list.querySelector('.day-group:last-of-type .day-sep')!;
+      while (getComputedStyle(date).opacity !== '1') await new Promise(requestAnimationFrame);
     }, by);
   await scroll(-900);
   await eventually(async () => expect(await opacity()).toBe('0'));
   await scroll(-50);
-  await eventually(async () => expect(await opacity()).toBe('1'));
   await eventually(async () => expect(await opacity()).toBe('0'));
   await page.evaluate(() => {
     kelvo.ui!.chat!._scrollUtilisateur = 0; // the wheel has rested for long

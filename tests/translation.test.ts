@@ -123,7 +123,7 @@ test('a service that does not answer is given up, and the person told', async ()
   service.mood = 'silent';
   await translate(ana, 'See you');
   await ana.page.getByRole('dialog').getByRole('button', { name: 'Traduire' }).click();
-  await ana.page.getByText('Traduction impossible.').waitFor({ timeout: 21_000 });
+  await ana.page.getByText('Traduction impossible.').waitFor();
   await expect.poll(() => ana.page.locator('.traduction').count()).toBe(0);
   expect(service.asked.splice(0)).toHaveLength(1);
 });

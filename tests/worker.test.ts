@@ -118,7 +118,7 @@ test.for(['text', 'next'] as const)('an update (%s) loads each page anew once, a
   await other.keyboard.press('Escape');
   for (const free of [page, other]) await becomes(free, update);
   expect(await buildsOf(page)).toEqual([update, update]);
-  expect(loads.map(count => count())).toEqual([1, 1]);
+  await expect.poll(() => loads.map(count => count())).toEqual([1, 1]); // the last one may still lack a picture
 
   await becomes(later, update);
   site.fail();
@@ -179,9 +179,9 @@ test('a notice in the place of the new files during an update leaves the version
   await tryUpdate(page);
   await page.reload();
   expect(await buildsOf(page)).toEqual(['old', 'old']);
-  site.isClosed = false;
   await page.evaluate(keepNotices);
-  await comeBack(page);
+  site.isClosed = false;
+  await comeBack(page).catch(() => {}); // unless it is loading anew already
   await becomes(page, 'next');
   expect(await buildsOf(page)).toEqual(['next', 'next']);
 });
@@ -300,7 +300,7 @@ test('a dialog that nobody has touched for an hour keeps no other page from an u
   await page.waitForTimeout(1000);
   expect(await page.evaluate(() => builds.app)).toBe('old');
   await forgotten.clock.fastForward(3_600_000);
-  await forgotten.waitForTimeout(1000);
+  await page.waitForFunction(async () => !(await navigator.locks.query()).held!.some(({ name }) => name === 'kelvo-occupe'));
   await comeBack(page).catch(() => {}); // unless it is loading anew already
   await becomes(page, 'next');
   expect([await forgotten.evaluate(() => builds.app), await forgotten.isVisible('.modal')]).toEqual(['old', true]);

@@ -15,6 +15,31 @@ interface Sent {
   body: any;
 }
 
+/** Signatures and transactions that the browser works on: a busy machine takes its time for them, and whoever waits has more to say. */
+let elsewhere = 0;
+const { sign, verify } = SubtleCrypto.prototype;
+const { transaction } = IDBDatabase.prototype;
+const begin = () => {
+  elsewhere += 1;
+  return () => {
+    elsewhere -= 1;
+  };
+};
+Object.assign(SubtleCrypto.prototype, {
+  sign(this: SubtleCrypto, ...given: Parameters<typeof sign>) {
+    return sign.apply(this, given).finally(begin());
+  },
+  verify(this: SubtleCrypto, ...given: Parameters<typeof verify>) {
+    return verify.apply(this, given).finally(begin());
+  },
+});
+IDBDatabase.prototype.transaction = function (...given) {
+  const begun = transaction.apply(this, given);
+  const end = begin();
+  for (const over of ['complete', 'abort']) begun.addEventListener(over, end);
+  return begun;
+};
+
 /**
  * For module tests: the stores of many people in one page, who hear each other without a server. What one device sends another
  * comes in order; what a device that is away sends or is sent waits for its return. Messages need real devices: all write into one database.
@@ -129,7 +154,7 @@ export class Village {
   /** Resolves when nobody has anything more to say. */
   async quiet(): Promise<void> {
     for (let still = 0; still < 10; still++) {
-      if (this.underWay) still = 0;
+      if (this.underWay || elsewhere) still = 0;
       await new Promise(resolve => setTimeout(resolve, 15));
     }
   }

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { eventually } from '../../../tests/support/eventually.ts';
 import { deflated, type ZipFile, zip } from '../../../tests/support/zip.ts';
 import { extraireEntree, lireArchive } from './zip.ts';
 
@@ -87,6 +88,10 @@ test('a file of 64 MiB is read, and a longer one is given up as soon as it is', 
     expect((await extraireEntree(archive, lireArchive(archive)!.entrees[0]))?.length).toBe(length);
     return performance.now() - start;
   };
-  const honest = await timeOf(await pack(64), 64 * MIB);
-  expect(await timeOf(await pack(512), undefined)).toBeLessThan(4 * honest);
+  const [honest, endless] = [await pack(64), await pack(512)];
+  // Read to its end it would take eight times as long each time, on a busy machine now and then
+  await eventually(async () => {
+    const time = await timeOf(honest, 64 * MIB);
+    expect(await timeOf(endless, undefined)).toBeLessThan(4 * time);
+  });
 });

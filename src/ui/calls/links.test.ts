@@ -99,6 +99,7 @@ test.each([
 
 test('who answers before the offer has come is connected as soon as it comes', async () => {
   const [ana, ben] = [Phone.real('ana', EVERYBODY), Phone.real('ben', EVERYBODY)];
+  watchNothing();
   const offers: (() => void)[] = [];
   ana.carry = async (_, { action }) => {
     if (action === 'offer' && !offers.length) await new Promise<void>(resolve => offers.push(resolve));
@@ -112,8 +113,13 @@ test('who answers before the offer has come is connected as soon as it comes', a
   void ana.callFriend(ben);
   await expect.poll(() => offers.length).toBe(1);
   await ben.accept();
-  await expect.poll(() => [ana.state, ben.state], { timeout: 15_000 }).toEqual(['connected', 'connected']);
+  await expect.poll(() => [ana.state, ben.state]).toEqual(['connected', 'connected']);
 });
+
+/** What a test is about may not need a link that does not connect to be noticed. */
+function watchNothing(): void {
+  for (const phone of Phone.all) phone._scheduleWatchdog = () => {};
+}
 
 /** A broken link is looked after ten times as soon. */
 function hurry(phone: Phone): void {
@@ -240,7 +246,7 @@ test.each([
   async (twice, other, first) => {
     const [ana, member] = [Phone.real('ana', EVERYBODY), Phone.real(other, EVERYBODY)];
     const [phone, laptop] = [Phone.real(twice, EVERYBODY), Phone.real(twice, EVERYBODY)];
-    for (const one of Phone.all) one._scheduleWatchdog = () => {}; // none of it may need a broken link to be noticed
+    watchNothing();
     void ana.callGroup();
     await Promise.all([member, phone, laptop].map(ring));
     await member.accept();
@@ -257,7 +263,7 @@ test.each([
     void laptop.accept();
     await expect.poll(() => laptop.state).toBe('idle');
     const links = () => [member.peers.get(twice)?.state, phone.peers.get(other)?.state];
-    await expect.poll(links, { timeout: 10_000 }).toEqual(['connected', 'connected']);
+    await expect.poll(links).toEqual(['connected', 'connected']);
     await expect.poll(() => received(member, phone)).toEqual({ sound: true, picture: false });
   },
 );
@@ -270,6 +276,7 @@ test.each([
   ['ben', 'dan', 'anybody', 'before', []],
 ])('in a group’s call %s is heard by %s, whose list names %s only %s the answer', async (first, second, _who, when, members) => {
   const [ana, early, late] = ['ana', first, second].map(id => Phone.real(id, EVERYBODY)) as [Phone, Phone, Phone];
+  watchNothing();
   const group = late.app.chats.get('grp_g')!;
   group.members = members;
   const learn = () => {
@@ -284,7 +291,7 @@ test.each([
   await late.accept();
   await connected(ana, late);
   if (when === 'after') learn();
-  await expect.poll(() => received(late, early), { timeout: 5000 }).toEqual({ sound: true, picture: false });
+  await expect.poll(() => received(late, early)).toEqual({ sound: true, picture: false });
   expect(late.chatId).toBe(group.id);
 });
 
@@ -332,8 +339,8 @@ test('who switches the camera on at the moment in which an offer is being read i
     return reading;
   };
   await switchOn(ana, ben);
-  await expect.poll(() => received(ben, ana), { timeout: 8000 }).toEqual({ sound: true, picture: true });
-  await expect.poll(() => received(ana, ben), { timeout: 8000 }).toEqual({ sound: true, picture: true });
+  await expect.poll(() => received(ben, ana)).toEqual({ sound: true, picture: true });
+  await expect.poll(() => received(ana, ben)).toEqual({ sound: true, picture: true });
 });
 
 test.each(['offer', 'answer'])('a camera that is switched on is seen although the %s got lost', async lost => {
@@ -438,7 +445,7 @@ test('who hangs up is silent at once, and does not come back into the group’s 
   for (const phone of [ben, cid]) phone.carry = async to => (to === 'dan' ? new Promise(() => {}) : 'delivered');
   void ben.accept();
   void ben.hangup();
-  await expect.poll(() => ben.state, { timeout: 3000 }).toBe('idle');
+  await expect.poll(() => ben.state).toBe('idle');
   expect(ben.said.slice(-3)).toEqual(['leave to ana', 'leave to cid', 'leave to dan']);
   expect([...cid.peers.keys()]).toEqual(['ana']);
   void cid.hangup();
@@ -447,6 +454,7 @@ test('who hangs up is silent at once, and does not come back into the group’s 
 
 test('in a group nobody waits until the caller’s device has acknowledged an answer', async () => {
   const [ana, ben, cid] = ['ana', 'ben', 'cid'].map(id => Phone.real(id, EVERYBODY)) as [Phone, Phone, Phone];
+  watchNothing();
   void ana.callGroup();
   await Promise.all([ben, cid].map(ring));
   await expect.poll(() => cid._preOffres.get('ana')?.reponsePrete).toBe(true);
@@ -462,7 +470,7 @@ test('in a group nobody waits until the caller’s device has acknowledged an an
     return prepare.call(cid);
   };
   void cid.accept();
-  await expect.poll(() => cid.peers.get('ben')?.state, { timeout: 10_000 }).toBe('connected');
+  await expect.poll(() => cid.peers.get('ben')?.state).toBe('connected');
 });
 
 test('a call that is hung up while it is being connected leaves no connection in memory', async () => {

@@ -152,6 +152,7 @@ test('whoever acts on an old list gets the newest from the one who signed it, a 
   await receive({ version: 1 });
   expect(sent).toEqual([]);
   await app.ajouterRessource(chat.id, pdf('x', 'mine'), { type: 'td' });
+  await eventually(() => expect(sent).toHaveLength(1));
   sent = [];
   for (let times = 0; times < 9; times++) await receive({ version: 1 });
   await eventually(() => expect(sent).toHaveLength(5));
