@@ -124,8 +124,14 @@ function renderVersionBanner(ui: Ui, build: string | null, serverBehind: boolean
     'div',
     { id: 'version-banner', className: 'version-banner', role: 'status', lang: isSameNumber ? undefined : 'fr' },
     icon('refresh'),
-    el('p', { text }),
-    el('button', { type: 'button', className, text: label, on: { click: onClick } }),
+    el('p', { text, dataset: isSameNumber ? { i18n: 'conn.newVersion' } : {} }),
+    el('button', {
+      type: 'button',
+      className,
+      text: label,
+      dataset: isSameNumber ? { i18n: 'conn.reload' } : {},
+      on: { click: onClick },
+    }),
   );
   document.body.append(banner);
   // The page makes room for it: the heads of list and conversation stay within reach
