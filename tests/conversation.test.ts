@@ -135,6 +135,18 @@ test('what arrives moves nothing under the eyes of who reads further up; at the 
   expect(await toEnd()).toBeLessThan(1);
 });
 
+test('whoever answers a message further up sees the answer', async () => {
+  await page.evaluate(id => kelvo.ui!.openChat(id), chatId);
+  await scrollTo(800);
+  await page.locator('#scroll-down').waitFor();
+  await message(await read()).click({ button: 'right' });
+  await page.getByText('Répondre', { exact: true }).click();
+  await page.keyboard.type('Bien vu');
+  await page.keyboard.press('Enter');
+  await message('Bien vu').waitFor();
+  expect(await toEnd()).toBeLessThan(1);
+});
+
 test('larger texts and a narrower window leave who reads where they were, also at the end', async () => {
   const first = () =>
     page.evaluate(() => {

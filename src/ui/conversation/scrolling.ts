@@ -46,6 +46,7 @@ export function scrollToBottom(view: ChatView, { instant = false }: { instant?: 
   const glides = !instant && !isCalm() && !document.hidden && toEnd(view) < list.clientHeight;
   view._drawing.glidesSince = glides ? Date.now() : null;
   list.scrollTo({ top: list.scrollHeight, behavior: glides ? 'smooth' : 'instant' });
+  if (list.clientHeight) notePlace(view); // or a bar that has just closed would lead back to where the reader was
 }
 
 /** Follows the reader: older pages, the marker, the button back to the end. */
