@@ -160,7 +160,11 @@ async function cutFigures(browser: Browser, server: TestServer): Promise<Figure[
   }
 }
 
-/** A video call of four, and the same without an application: tracks, limits and sizes are those of the call. The shortest times count. */
+/**
+ * A video call of four, and the same without an application: tracks, limits and sizes are those of the call. The shortest times count.
+ * The cameras are small: twelve large pictures are more than a machine can send, and both would be measured while the browser still
+ * looked for a size that it can.
+ */
 async function groupFigures(browser: Browser, server: TestServer): Promise<Figure[]> {
   const pages = await arrive(browser, server, ['Ana', 'Bo', 'Cléo', 'Dan']);
   const [ana, ...others] = pages as [Page, ...Page[]];
@@ -168,6 +172,7 @@ async function groupFigures(browser: Browser, server: TestServer): Promise<Figur
   const group = await ana.evaluate(memberIds => kelvo.app.createGroupChat({ name: 'Club', memberIds }).id, ids);
   await Promise.all(others.map(page => page.waitForFunction(id => kelvo.app.chats.has(id), group)));
   await ana.evaluate(id => kelvo.ui!.openChat(id), group);
+  await Promise.all(pages.map(page => page.evaluate(useSmallCamera)));
   const times: number[] = [];
   for (let turn = 0; turn < JOININGS; turn++) {
     if (turn) await Promise.all(pages.map(page => hangUp(page)));
@@ -185,10 +190,12 @@ async function groupFigures(browser: Browser, server: TestServer): Promise<Figur
       .getSenders()
       .filter(({ track }) => track?.kind === 'video');
     const { width, height, frameRate } = picture!.track!.getSettings();
-    return { width, height, frameRate, maxBitrate: picture!.getParameters().encodings[0]!.maxBitrate };
+    const { clientWidth, clientHeight } = document.querySelector('.call-tile video')!;
+    const { maxBitrate } = picture!.getParameters().encodings[0]!;
+    return { width, height, frameRate, maxBitrate, shown: [clientWidth, clientHeight] as const };
   });
-  const longest = Math.max(...(await Promise.all(pages.map(page => page.evaluate(longestTask, TALK)))));
   const work = await workTime(browser, ana);
+  const longest = Math.max(...(await Promise.all(pages.map(page => page.evaluate(longestTask, TALK)))));
   await Promise.all(pages.map(page => page.context().close()));
 
   const bareTimes: number[] = [];
@@ -219,6 +226,12 @@ async function groupFigures(browser: Browser, server: TestServer): Promise<Figur
     ratio('processor time of that call', work, bareWork, 1.25, '% of a core'),
     under('longest task of its pages', longest, 50, longest ? `${longest.toFixed()} ms` : 'under 50 ms'),
   ];
+}
+
+function useSmallCamera(): void {
+  const { mediaDevices } = navigator;
+  const open = mediaDevices.getUserMedia.bind(mediaDevices);
+  mediaDevices.getUserMedia = wanted => open({ ...wanted, video: wanted?.video && { width: 320, height: 180 } });
 }
 
 function longestTask(time: number): Promise<number> {

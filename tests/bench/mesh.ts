@@ -6,6 +6,8 @@ interface Media {
   height?: number;
   frameRate?: number;
   maxBitrate?: number;
+  /** How large each picture stands on the screen. */
+  shown: readonly [width: number, height: number];
 }
 
 /** Pages that can link with one another by nothing but the browser's own means. All but the last are linked already. */
@@ -13,7 +15,10 @@ export async function openMesh(browser: Browser, url: string, count: number, med
   const context = await browser.newContext();
   const pages: Page[] = [];
   for (let n = 0; n < count; n++) {
-    const page = await context.newPage();
+    // Each with a window of its own, like the pages of a call: those behind another tab are hardly drawn
+    const opened = context.waitForEvent('page');
+    await (pages[0]?.evaluate(() => void open('about:blank', '_blank', 'popup,noopener')) ?? context.newPage());
+    const page = await opened;
     await page.addInitScript(watchLines);
     await page.goto(`${url}/manifest.webmanifest`);
     await page.evaluate(prepare, media);
@@ -42,17 +47,16 @@ declare global {
   var join: () => Promise<void>;
 }
 
-function prepare({ width, height, frameRate, maxBitrate }: Media): void {
+function prepare({ width, height, frameRate, maxBitrate, shown }: Media): void {
   const me = crypto.randomUUID();
   const channel = new BroadcastChannel('mesh');
   const links = new Map<string, RTCPeerConnection>();
   let stream: MediaStream;
-  // The pictures fill the window, as those of a call do
   document.body.replaceChildren();
   document.body.style.cssText = 'position: fixed; inset: 0; display: grid; grid: 1fr 1fr / 1fr 1fr; margin: 0';
   const show = (stream: MediaStream, kind: 'audio' | 'video', muted = false) => {
     const player = Object.assign(document.createElement(kind), { srcObject: stream, autoplay: true, muted });
-    if (kind === 'video') player.style.cssText = 'width: 100%; height: 100%; object-fit: cover';
+    if (kind === 'video') player.style.cssText = `width: ${shown[0]}px; height: ${shown[1]}px`;
     document.body.append(player);
   };
   const linkTo = (other: string) => {
