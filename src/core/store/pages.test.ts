@@ -28,6 +28,35 @@ test('what another page writes while a conversation is being loaded here is show
   otherPage.close();
 });
 
+test('a conversation that is deleted here does not come back because another page has just written its record', async () => {
+  const app = await emptyDevice();
+  followPages(app, Promise.resolve());
+  const chat = app._ensureDmChat(BEN);
+  await app._persistChat(chat);
+  let isRead = () => {};
+  const reading = new Promise<void>(resolve => {
+    isRead = resolve;
+  });
+  const { get } = db;
+  vi.spyOn(db, 'get').mockImplementation(async (...query) => {
+    const record = await get(...query);
+    if (query[0] === STORES.CHATS) isRead();
+    return record;
+  });
+  // Its messages take a while
+  vi.spyOn(app, '_forgetSending').mockImplementation(async () => {
+    const otherPage = new BroadcastChannel('kelvo');
+    otherPage.postMessage([{ store: STORES.CHATS, key: chat.id }]);
+    await Promise.race([reading, new Promise(resolve => setTimeout(resolve, 300))]);
+    await new Promise(resolve => setTimeout(resolve, 20));
+    otherPage.close();
+  });
+  await app.deleteChat(chat.id);
+  await reading;
+  await eventually(async () => expect([app.chats.size, await db.count(STORES.CHATS)]).toEqual([0, 0]));
+  vi.restoreAllMocks();
+});
+
 test('what another page stored and could not tell of before it was closed is shown when it arrives here', async () => {
   const app = await emptyDevice();
   app._sendReceipt = async () => {};

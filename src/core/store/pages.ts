@@ -54,8 +54,12 @@ async function takeUp(app: App, change: Change): Promise<void> {
     if (!app.contacts.has(key)) app.peers?.close(key);
     return app._announce('contacts');
   }
-  const stored = await settled([change], () => readChat(key));
-  refresh(app.chats, key, stored);
+  // Not while it is being deleted here: its record goes last
+  const stored = await rows.inOrder(key, async () => {
+    const stored = await settled([change], () => readChat(key));
+    refresh(app.chats, key, stored);
+    return stored;
+  });
   if (!stored) {
     app.messages.delete(key);
     return app._announce('chats', { chatId: key, supprime: true });
