@@ -62,8 +62,7 @@ export function showAccessEnd(reason: AccessEnd): void {
 /** Tells, once someone looks, that the server has made the account again under an id that nobody knows yet. */
 export function showNewId(app: App): void {
   if (!app.recreatedFrom || document.hidden) return;
-  const whole = (id: string) => id.replaceAll('-', '-\u2060'); // on one line
-  toast(t('toast.accountRecreated', { from: whole(app.recreatedFrom), to: whole(app.me!.id) }), 'warning', 15_000);
+  toast(t('toast.accountRecreated', { from: app.recreatedFrom, to: app.me!.id }), 'warning', 15_000);
   app.recreatedFrom = undefined;
 }
 
