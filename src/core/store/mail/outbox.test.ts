@@ -5,7 +5,7 @@ import { refuseWrites } from '../../../../tests/support/refuse-writes.ts';
 import { db, STORES } from '../../transport/db.ts';
 import { randomId, T } from '../../transport/protocol.ts';
 import { App } from '../store.ts';
-import type { Chat, Contact, Message } from '../types.ts';
+import type { Chat, Contact, Message, OutboxEntry } from '../types.ts';
 import { tellEveryone } from './delivery.ts';
 import { MailRoom } from './mail-room.ts';
 import { instant, stateOfMany } from './waiting.ts';
@@ -133,6 +133,9 @@ test('a member whom the server does not know holds up no clock, and gets his cop
   await app.editMessage(chat.id, message.id, 'to you both');
   const { id } = await write(chat, 'by mistake');
   await app.deleteMessage(chat.id, id, true);
+  const former = group(noe.id, mia.id);
+  await write(former, 'to a group that she has left by then');
+  former.members = [app.me!.id, noe.id];
   directory.mockClear();
   await app._flushOutbox();
   expect([directory.mock.calls, app.outboxCount]).toEqual([[], 0]);
@@ -316,4 +319,31 @@ test('a group message that two pages of the browser send at once keeps no clock'
   });
   await app._flushOutbox(null, { force: true });
   expect([message.state, await waiting()]).toEqual(['sent', []]);
+});
+
+test('a copy that leaves from the outbox while the others are still being sent leaves no clock behind', async () => {
+  let answer = (_status: string) => {};
+  let erased = () => {};
+  const relay = vi.spyOn(app._net(), 'relay').mockImplementation(({ to }) =>
+    to === lou.id
+      ? new Promise(resolve => {
+          answer = resolve;
+        })
+      : Promise.resolve('failed'),
+  );
+  const sending = write(group(noe.id, lou.id), 'to both');
+  await eventually(async () => expect(await waiting()).toHaveLength(1));
+  relay.mockResolvedValue('mailbox');
+  const [{ id }] = (await waiting()) as [OutboxEntry];
+  const { del } = db;
+  const slowly = new Promise<void>(resolve => {
+    erased = resolve;
+  });
+  const erase = vi.spyOn(db, 'del').mockImplementation((store, key) => (key === id ? slowly : del(store, key)));
+  const flushing = app._flushOutbox(null, { force: true });
+  await eventually(() => expect(erase).toHaveBeenCalledWith(STORES.OUTBOX, id));
+  answer('mailbox');
+  expect((await sending).state).toBe('sent');
+  erased();
+  await flushing;
 });

@@ -6,7 +6,7 @@ import { MAILBOX_KEPT } from '../clocks.ts';
 import { changeMessage } from '../messages.ts';
 import { type ContactWithKeys, contactWithKeys } from '../people/directory.ts';
 import type { App } from '../store.ts';
-import type { Message, OutboxEntry } from '../types.ts';
+import type { Chat, Message, OutboxEntry } from '../types.ts';
 import { ABSENCE, TYPES_BLOQUES_SUR_CHANGEMENT } from './delivery.ts';
 import { handOverDirectly, isHandedOver, letEarlierPass } from './handover.ts';
 import { resumeInterrupted } from './retry.ts';
@@ -150,6 +150,8 @@ async function postpone(app: App, { corps, ...entry }: OutboxEntry): Promise<boo
 /** Seals what was written before the recipient's keys were known; else says whether the entry is gone. */
 async function sealBody(app: App, entry: OutboxEntry, { force }: Flush): Promise<Envelope | boolean> {
   const { id, peerId, chatId, msgId, type, corps = {} } = entry;
+  const chat = chatId && app.chats.get(chatId);
+  if (chat && isOneOfMany(app, entry) && !isRecipient(app, chat, peerId)) return giveUp(app, entry); // he has left meanwhile
   let contact: ContactWithKeys;
   try {
     contact = await contactWithKeys(app, peerId);
@@ -214,6 +216,9 @@ async function settle(app: App, entry: OutboxEntry, hasLeft = false): Promise<tr
 /** Whether an entry is one person's copy of a message to several. */
 const isOneOfMany = (app: App, { peerId, chatId, msgId, refId, type }: OutboxEntry): boolean =>
   type === 'message' && !!chatId && !msgId && !!refId && peerId !== app.me?.id;
+
+const isRecipient = (app: App, chat: Chat, peerId: UserId): boolean =>
+  app._recipients(chat).some(id => id.toLowerCase() === peerId.toLowerCase());
 
 /** Tells a message to several people what has become of one of its copies. */
 async function tellMessage(app: App, entry: OutboxEntry, { hasLeft = false, isOver = false } = {}): Promise<void> {
