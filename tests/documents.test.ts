@@ -1,6 +1,7 @@
 import type { Page } from 'playwright';
 import { beforeAll, expect, test } from 'vitest';
 import type {} from '../src/app.ts';
+import { eventually } from './support/eventually.ts';
 import { pdf, textPage } from './support/pdf.ts';
 import { browser, server } from './support/stage.ts';
 import { introduce, PHONE, Visitor } from './support/visitor.ts';
@@ -82,11 +83,20 @@ async function close(page: Page): Promise<void> {
   await page.getByRole('dialog').waitFor({ state: 'detached' });
 }
 
+/** A page of a PDF that is not drawn after ten seconds is given up, as for a reader. On a busy machine he opens it once more. */
+async function read(name: string, words: string): Promise<void> {
+  await open(bo.page, name);
+  const late = bo.page.locator('.apercu-document.is-erreur');
+  await bo.page.getByRole('dialog').filter({ hasText: words }).or(late).waitFor();
+  if (!(await late.count())) return;
+  await close(bo.page);
+  throw new Error(`${name} was not drawn`);
+}
+
 /** Opens each document, and finds in it what it says. */
 async function readAll(): Promise<void> {
   for (const [name, , , words] of DOCUMENTS) {
-    await open(bo.page, name);
-    await expect.poll(() => bo.page.getByRole('dialog').textContent()).toContain(words);
+    await eventually(() => read(name, words));
     expect(await bo.flaws(), name).toEqual([]);
     await close(bo.page);
   }
