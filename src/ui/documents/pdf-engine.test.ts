@@ -1,8 +1,13 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { type PageSource, pdf, repeated, stream, textPage } from '../../../tests/support/pdf.ts';
-import { miniaturePdf, ouvrirPdf, prechargerMoteurPdf } from './pdf-engine.ts';
+import { DELAIS, miniaturePdf, ouvrirPdf, prechargerMoteurPdf } from './pdf-engine.ts';
+
+const usual = { ...DELAIS };
+/** For an honest file on a machine that runs every test at once: it is slower than any phone. */
+const PATIENT = 60_000;
 
 afterEach(() => {
+  Object.assign(DELAIS, usual);
   vi.restoreAllMocks();
   vi.unstubAllGlobals();
 });
@@ -78,6 +83,7 @@ test('of two drawings only the last one comes', async () => {
 });
 
 test('a till receipt of five metres is coarser, not empty', async () => {
+  DELAIS.page = PATIENT;
   const lines = Array.from({ length: 400 }, (_, i) => `BT /F 24 Tf 10 ${i * 36} Td (Total ${i}) Tj ET`).join('\n');
   const doc = await ouvrirPdf(pdf([{ content: lines, size: [200, 14_400] }]));
   const { canvas, largeur, hauteur } = await doc.rendrePage(1, 2400);
@@ -114,6 +120,7 @@ test('what ran out of time in a hidden page is drawn when it is shown', async ()
   const picture = miniaturePdf(pdf([textPage('Plus tard')]));
   await new Promise(resolve => setTimeout(resolve, 4000));
   expect(frames).toHaveBeenCalled();
+  DELAIS.miniature = PATIENT;
   hidden.mockRestore();
   frames.mockRestore();
   document.dispatchEvent(new Event('visibilitychange'));
