@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { ANA, BEN, CLEO, emptyDevice } from '../../../tests/support/empty-device.ts';
 import { eventually } from '../../../tests/support/eventually.ts';
+import { decryptArchive } from '../transport/crypto.ts';
 import { db, STORES } from '../transport/db.ts';
 import { createEnvelope, type EnvelopeType, T } from '../transport/protocol.ts';
 import { actOnMessage } from './mail/early-actions.ts';
@@ -38,10 +39,14 @@ const quoted = async () => [
 ];
 const WITHDRAWN = { id: 'm_words', senderId: BEN, text: '', isDeleted: true };
 
+const row = (id: string, ts: number, fields = {}) =>
+  ({ id, chatId: GROUP, senderId: BEN, ts, kind: 'text', text: id, state: 'delivered', ...fields }) as Message;
+
 test.each([
   ['is here', [write, answer, erase]],
   ['comes after the deletion', [write, erase, answer]],
   ['tells this device of words that it has never got', [answer, erase]],
+  ['comes after the deletion of words that this device has never got', [erase, answer]],
   ['is here, and the user alone has deleted the words', [write, answer, () => app.deleteMessage(GROUP, 'm_words')]],
 ])('an answer no longer quotes deleted words when it %s', async (_when, steps) => {
   for (const step of steps) await step();
@@ -55,9 +60,14 @@ test('nobody takes away the quoted words of others', async () => {
   expect(await quoted()).toMatchObject([{ text: WORDS }, { text: WORDS }]);
 });
 
+test('an archive holds no deleted words, however old the answer that quotes them', async () => {
+  const replyTo = { id: 'm_words', senderId: BEN, text: WORDS };
+  await db.putMany(STORES.MESSAGES, [row('m_words', 1, { deleted: true, text: '' }), row('m_answer', 5, { replyTo })]);
+  const { messages } = (await decryptArchive(await app.exportHistory('passphrase'), 'passphrase')) as { messages: Message[] };
+  expect(messages.find(({ id }) => id === 'm_answer')!.replyTo).toEqual(WITHDRAWN);
+});
+
 test('an old answer loses the deleted words that it quotes when it is loaded', async () => {
-  const row = (id: string, ts: number, fields = {}) =>
-    ({ id, chatId: GROUP, senderId: BEN, ts, kind: 'text', text: id, state: 'delivered', ...fields }) as Message;
   const replyTo = { id: 'm_words', senderId: BEN, text: WORDS };
   await db.putMany(STORES.MESSAGES, [
     row('m_words', 1, { deleted: true, text: '' }),

@@ -110,6 +110,12 @@ export async function actOnMessage(app: App, action: EarlyAction): Promise<void>
   });
 }
 
+/** Whether an author has deleted a message that this device has never got. */
+export async function isDeletedAhead(app: App, authorId: UserId, msgId: string): Promise<boolean> {
+  const waiting = [...(await waitingActions(app)).values()];
+  return waiting.some(({ from, type, body }) => type === T.DELETE && from === authorId && body.targetId === msgId);
+}
+
 /** Applies what waited for this message. */
 export function adopt(app: App, msgId: string): Promise<void> {
   return app._mail.targets.inOrder(msgId, async () => {

@@ -31,7 +31,7 @@ import { withdrawn } from '../quotes.ts';
 import { isSeen, isVisible } from '../sight.ts';
 import type { App } from '../store.ts';
 import type { Attachment, Chat, Message, MessageBody, MessagePayloads, Received, ReplyQuote } from '../types.ts';
-import { awaitLists } from './early-actions.ts';
+import { awaitLists, isDeletedAhead } from './early-actions.ts';
 import { isBlank, isNews, kindRow, type PayloadContext, receivedPayloads, textMaxOf } from './payloads.ts';
 import { sharedChat } from './reception.ts';
 
@@ -215,8 +215,8 @@ async function quoteOf(app: App, { chatId, ts }: Pick<Message, 'chatId' | 'ts'>,
   if (!isText(id, ID_MAX) || typeof text !== 'string' || !isText(senderId, ID_MAX)) return null;
   const original = await messageBy(app, senderId, id, chatId);
   const told: ReplyQuote = { id, text: text.slice(0, QUOTE_MAX), senderId, isTold: true };
+  if (original ? original.deleted : await isDeletedAhead(app, senderId, id)) return withdrawn(told);
   if (original?.chatId !== chatId) return told;
-  if (original.deleted) return withdrawn(told);
   const quote = quoteFrom(original, id);
   const isReworded = original.kind === KIND.TEXT && (original.editedAt ?? 0) > ts;
   return isReworded && quote.text !== told.text ? told : quote;

@@ -23,6 +23,7 @@ import { ARCHIVE_READ, DEPOSIT_KEPT, PULL_COMPLETE } from '../clocks.ts';
 import { nameDated } from '../dated.ts';
 import { previewOf } from '../messages.ts';
 import { eraseFormerAccount, localAccount, mustErase, rememberOwner } from '../proprietaire.ts';
+import { checkQuotes } from '../quotes.ts';
 import type { App } from '../store.ts';
 import type { Account, AccountFace, BackupPayload, Chat, Contact, ImportCounts, Message, Settings } from '../types.ts';
 
@@ -69,6 +70,7 @@ export async function exporterHistorique(
   const { id, name, avatar, bio, identity, createdAt } = localAccount(app);
   const { mailboxSeq } = app; // before the records are read: what comes meanwhile is read again
   const [chats, messages, contacts] = await Promise.all([readChats(), db.getAll(STORES.MESSAGES), db.getAll(STORES.CONTACTS)]);
+  await checkQuotes(app, messages); // also those that no screen has loaded since
   const { files, skippedFiles } = includeFiles ? await chooseFiles(maxBytes) : { files: [], skippedFiles: 0 };
   const payload: HistoryPayload = {
     format: 'kelvo-history-v1',
