@@ -160,6 +160,21 @@ test('a member whose new key is not accepted yet gets his copy of a group messag
   expect([message.state, (await mia.received()).map(({ text }) => text)]).toEqual(['sent', ['to both']]);
 });
 
+test('a group message waits for days for the new key of a member to be accepted, and leaves as soon as it is', async () => {
+  vi.spyOn(app._net(), 'isOnline', 'get').mockReturnValue(true);
+  const mia = await Correspondent.of(app, 'Mia');
+  const { sign, ecdh } = mia.keys;
+  const keyChange = { signPub: sign.public, ecdhPub: ecdh.public };
+  await app._putContact({ id: mia.id, name: 'Mia', ecdhPub: lou.keys.ecdh.public, keyChange } as Contact);
+  await write(group(noe.id, mia.id), 'to both');
+  const [entry] = await waiting();
+  await db.put(STORES.OUTBOX, { ...entry!, attempts: 200 });
+  await app._flushOutbox(null, { force: true });
+  await app.acceptKeyChange(mia.id);
+  await eventually(async () => expect(await waiting()).toEqual([]));
+  expect((await mia.received()).map(({ text }) => text)).toEqual(['to both']);
+});
+
 test('what the disk refuses to keep waits all the same; were the page closed, the next one would send it once more', async () => {
   const accept = refuseWrites(store => store === STORES.OUTBOX);
   const relay = vi.spyOn(app._net(), 'relay').mockResolvedValue('failed');

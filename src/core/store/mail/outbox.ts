@@ -25,8 +25,13 @@ import {
 
 const ATTEMPTS_MAX = 200;
 
+const DOUBLINGS = 7;
+
 /** The wait after the n-th failed attempt. */
-const backoff = (attempts: number): number => 2000 * 2 ** Math.min(attempts, 7);
+const backoff = (attempts: number): number => 2000 * 2 ** Math.min(attempts, DOUBLINGS);
+
+/** What waits for a person rather than for the line waits as long as the server would keep it. */
+const isTooOld = ({ createdAt }: Pick<OutboxEntry, 'createdAt'>): boolean => Date.now() - createdAt > MAILBOX_KEPT;
 
 interface Flush {
   force: boolean;
@@ -132,9 +137,9 @@ async function attempt(app: App, id: string, flushing: Flush): Promise<boolean> 
 }
 
 async function postpone(app: App, { corps, ...entry }: OutboxEntry): Promise<boolean> {
-  const { isForAbsent, createdAt } = entry;
+  const { isForAbsent } = entry;
   const attempts = entry.attempts + 1;
-  if (isForAbsent ? Date.now() - createdAt > MAILBOX_KEPT : attempts > ATTEMPTS_MAX) return giveUp(app, entry);
+  if (isForAbsent ? isTooOld(entry) : attempts > ATTEMPTS_MAX) return giveUp(app, entry);
   // Its conversation may have been deleted during the attempt.
   if (!(await readWaiting(app, entry.id))) return true;
   const rest = { ...entry, attempts, nextAttemptAt: Date.now() + (isForAbsent ? ABSENCE : backoff(attempts)) };
@@ -166,7 +171,9 @@ async function sealBody(app: App, entry: OutboxEntry, { force }: Flush): Promise
   if (contact.keyChange && TYPES_BLOQUES_SUR_CHANGEMENT.has(type)) {
     const mayBeAccepted = isOneOfMany(app, entry);
     if (force || !mayBeAccepted) app._signalerChangementCle(contact);
-    if (mayBeAccepted) return postpone(app, entry);
+    // The user may take days to decide, and that is no refusal
+    const patient = { ...entry, attempts: Math.min(entry.attempts, DOUBLINGS) };
+    if (mayBeAccepted) return isTooOld(entry) ? giveUp(app, entry) : postpone(app, patient);
     if (chatId && msgId) await app._patchMessage(chatId, msgId, { state: 'failed' });
     await removeWaiting(app, id);
     return true;

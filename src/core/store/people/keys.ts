@@ -172,6 +172,7 @@ export async function acceptKeyChange(app: App, peerId: UserId): Promise<Contact
   app._announce('contacts');
   app._announce('chats');
   app._toast('success', 'key-change-accepted', { name: nomDe(app, contact.id) });
+  if (!contact.keyChange) app._flushOutbox(contact.id, { force: true }).catch(() => {}); // the next run does
   return contact;
 }
 
