@@ -182,8 +182,12 @@ test('offers survive an outage and are repeated until they are settled', async (
     alix.evaluate(({ net }, [to, sdp]) => net.signalTo(to!, { kind: 'offer', sdp: sdp! }), [to, sdp]);
   const heard = () => basile.evaluate(({ signals }) => signals.map(({ sdp }) => sdp).join(' '));
 
-  await alix.evaluate(({ net }) => net._dropSocket(net.ws));
-  for (let number = 1; number <= 17; number += 1) expect(await offer(`held${number}`)).toBe(true);
+  // At once: a second later it connects again by itself
+  const held = await alix.evaluate(({ net }, to) => {
+    net._dropSocket(net.ws);
+    return Array.from({ length: 17 }, (_, index) => net.signalTo(to, { kind: 'offer', sdp: `held${index + 1}` }));
+  }, to);
+  expect(held).toEqual(Array(17).fill(true));
   await alix.evaluate(({ net }) => net._reconnectNow());
   await online(alix);
   const latest = Array.from({ length: 16 }, (_, index) => `held${index + 2}`).join(' ');
