@@ -112,7 +112,8 @@ async function takeIn(app: App, envelope: Envelope, arrival: number): Promise<vo
     if (error instanceof ToRead) throw error;
     console.error('[kelvo] enveloppe non traitée', envelope.type, envelope.from, error);
   }
-  unjudged.delete(envelope.id);
+  const isLastJudged = unjudged.delete(envelope.id) && !unjudged.size;
+  if (isLastJudged) await note('mailboxSeq', app.mailboxSeq); // it has waited for this one
 }
 
 /** The mailbox of another account has other numbers: it is read from its beginning. */

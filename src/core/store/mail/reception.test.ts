@@ -143,6 +143,7 @@ test('whom another device has added is heard however long the server’s list do
   list.mockResolvedValue({ contacts: [{ id: noe.id, signPub: sign.public, ecdhPub: ecdh.public }] });
   await app.pullMailbox();
   expect(conversation(noe).at(-1)).toBe('added on the phone');
+  expect(await db.kvGet<number>('mailboxSeq')).toBe(app.mailboxSeq);
   await app._deleteContact(lou.id);
 });
 
