@@ -25,6 +25,7 @@ import { seal } from './sealing.ts';
 import {
   adoptHeritage,
   forgetWhenKept,
+  hasRoomForAbsent,
   inLane,
   instant,
   keepWaiting,
@@ -192,7 +193,7 @@ async function route(app: App, sending: Sending): Promise<EmitResult> {
     console.warn('[kelvo] clés du pair introuvables', peerId, message);
     if (data?.deleted) return 'recipient_deleted';
     const isForAbsent = status === 404;
-    if (!queue || (isForAbsent && !(await isForLater(app, sending)))) return 'failed';
+    if (!queue || (isForAbsent && !(hasRoomForAbsent(app) && (await isForLater(app, sending))))) return 'failed';
     await keepUnsealed(app, sending, isForAbsent ? { isForAbsent, nextAttemptAt: Date.now() + ABSENCE } : {});
     return 'queued';
   }

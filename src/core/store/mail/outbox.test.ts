@@ -8,7 +8,7 @@ import { App } from '../store.ts';
 import type { Chat, Contact, Message, OutboxEntry } from '../types.ts';
 import { tellEveryone } from './delivery.ts';
 import { MailRoom } from './mail-room.ts';
-import { instant, stateOfMany } from './waiting.ts';
+import { instant, know, stateOfMany } from './waiting.ts';
 
 const app = new App();
 let noe: Correspondent;
@@ -158,6 +158,18 @@ test('a member whose new key is not accepted yet gets his copy of a group messag
   await app.acceptKeyChange(mia.id);
   await app._flushOutbox(null, { force: true });
   expect([message.state, (await mia.received()).map(({ text }) => text)]).toEqual(['sent', ['to both']]);
+});
+
+test('a group that names people without end whom the server does not know fills nobody’s disk', async () => {
+  const unknown = Object.assign(new Error('account_unknown'), { status: 404, data: {} });
+  const lookup = app.lookup.bind(app);
+  vi.spyOn(app, 'lookup').mockImplementation(id => (id === noe.id ? lookup(id) : Promise.reject(unknown)));
+  for (let n = 0; n < 499; n++) {
+    know(app, { id: `env_${n}`, peerId: 'kl-0000-0000', refId: null, createdAt: n, type: T.MESSAGE, isForAbsent: true });
+  }
+  const message = await write(group(noe.id, 'kl-0000-0001', 'kl-0000-0002'), 'to one who is there');
+  expect([message.state, await waiting()]).toMatchObject(['sent', [{ peerId: 'kl-0000-0001' }]]);
+  app._mail = new MailRoom();
 });
 
 test('a group message waits for days for the new key of a member to be accepted, and leaves as soon as it is', async () => {

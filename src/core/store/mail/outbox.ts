@@ -15,6 +15,7 @@ import {
   adoptHeritage,
   allWaiting,
   countWaiting,
+  hasRoomForAbsent,
   know,
   laneOf,
   readWaiting,
@@ -163,7 +164,7 @@ async function sealBody(app: App, entry: OutboxEntry, { force }: Flush): Promise
   } catch (error) {
     const { status, data } = error as ApiError;
     if (status === 404) {
-      const mayComeBack = !data?.deleted && isOneOfMany(app, entry);
+      const mayComeBack = !data?.deleted && isOneOfMany(app, entry) && (entry.isForAbsent || hasRoomForAbsent(app));
       return mayComeBack ? postpone(app, { ...entry, isForAbsent: true }) : giveUp(app, entry);
     }
     return status && status !== 429 ? postpone(app, entry) : false;

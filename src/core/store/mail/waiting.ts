@@ -255,6 +255,14 @@ export async function waitsBefore(app: App, place: Place): Promise<boolean> {
   return false;
 }
 
+/** A group may name any number of people whom the server does not know, and each copy holds its photo. */
+const FOR_ABSENT_MAX = 500;
+
+/** Whether one more copy may wait for somebody whom the server does not know. */
+export function hasRoomForAbsent({ _mail: { waiting } }: App): boolean {
+  return [...waiting.values()].filter(({ isForAbsent }) => isForAbsent).length < FOR_ABSENT_MAX;
+}
+
 /** What still waits of a message for anybody but the account's own devices. */
 const waitingOf = (app: App, msgId: string): Waiting[] =>
   [...app._mail.waiting.values()].filter(
