@@ -16,11 +16,20 @@ import { refusal } from '../errors.ts';
 import { noteForEach } from '../mail/delivery.ts';
 import { isHandedOver } from '../mail/handover.ts';
 import { mayWrite } from '../mail/receive-message.ts';
-import { adoptHeritage, allWaiting, countWaiting, forgetWhenKept, instant, laneOf, removeWaiting } from '../mail/waiting.ts';
+import {
+  adoptHeritage,
+  allWaiting,
+  countWaiting,
+  forgetWhenKept,
+  instant,
+  laneOf,
+  notedDeliveries,
+  removeWaiting,
+} from '../mail/waiting.ts';
 import { findMessage } from '../messages.ts';
 import { Queues } from '../queues.ts';
 import type { App } from '../store.ts';
-import type { Chat, EmitResult, Message, MessageBody, Received } from '../types.ts';
+import type { Chat, EmitResult, Message, MessageBody, OutboxEntry, Received } from '../types.ts';
 import { withStored } from './agenda.ts';
 import { answer, answered, dateAfter, isQuestion } from './send-features.ts';
 import { postMessage } from './send-text.ts';
@@ -121,14 +130,16 @@ export async function _voterSondageAnonyme(
 }
 
 /**
- * Whether the user's choice on another device holds beside those that wait here. What was chosen before it leaves no more: the author
- * counts the ballot that comes last.
+ * Whether the user's choice on another device holds beside those that wait here or are on their way. Of what waits, the choices made
+ * before it leave no more: the author counts the ballot that comes last.
  */
 async function replacesWaiting(app: App, { id: sondageId, senderId }: Message, sentAt = Date.now()): Promise<boolean> {
   const lanes = [senderId, app.me!.id].map(peerId => laneOf({ peerId, refId: sondageId }));
   await adoptHeritage(app);
-  const ballots = (await allWaiting(app)).filter(entry => entry.type === T.MESSAGE && lanes.includes(laneOf(entry)));
-  if (ballots.some(({ createdAt }) => createdAt > sentAt)) return false;
+  const isBallot = (entry: OutboxEntry) => entry.type === T.MESSAGE && lanes.includes(laneOf(entry));
+  const ballots = (await allWaiting(app)).filter(isBallot);
+  const sent = (await notedDeliveries()).filter(isBallot);
+  if ([...ballots, ...sent].some(({ createdAt }) => createdAt > sentAt)) return false;
   for (const { id } of ballots) await removeWaiting(app, id);
   if (ballots.length) await countWaiting(app);
   return true;

@@ -248,6 +248,22 @@ test.each([
   ]);
 });
 
+test('a choice that is on its way holds beside an earlier one that another device tells of meanwhile', async () => {
+  await receivePoll('m_under_way');
+  let answer = (_status: 'mailbox') => {};
+  const answered = new Promise<'mailbox'>(resolve => {
+    answer = resolve;
+  });
+  const relay = vi.spyOn(app._net(), 'relay').mockReturnValue(answered);
+  const vote = app.voterSondage(chat.id, 'm_under_way', ['o2']);
+  await eventually(() => expect(relay).toHaveBeenCalled());
+  const ballot = { kind: 'vote-prive', sondageId: 'm_under_way', choix: ['o1'], sentAt: Date.now() - 60_000 };
+  await app._recevoirBulletinPrive(chat, app.me!.id, ballot as never);
+  answer('mailbox');
+  await vote;
+  expect(app.chats.get(chat.id)!.votesPrives!.m_under_way).toEqual(['o2']);
+});
+
 test('what the disk does not note goes to the account’s other devices first, and by no direct link that may be dead', async () => {
   refuseWrites(isLarge);
   const relay = vi.spyOn(app._net(), 'relay');

@@ -95,7 +95,8 @@ export async function forgetDelivery(id: string): Promise<void> {
   }
 }
 
-async function notedDeliveries(): Promise<Noted[]> {
+/** What is on its way to the server. */
+export async function notedDeliveries(): Promise<Noted[]> {
   const rows = await db.getAll(STORES.KV, IDBKeyRange.bound(DELIVERY, `${DELIVERY}\uffff`));
   return rows.map(({ v }) => v);
 }
