@@ -108,7 +108,8 @@ async function takeIn(app: App, envelope: Envelope, arrival: number): Promise<vo
   try {
     await app._traiterEnveloppe(envelope, null, arrival);
   } catch (error) {
-    if (error instanceof ToJudge && unjudged.size < UNJUDGED_MAX) return void unjudged.set(envelope.id, envelope);
+    const hasRoom = unjudged.size < UNJUDGED_MAX || unjudged.has(envelope.id);
+    if (error instanceof ToJudge && hasRoom) return void unjudged.set(envelope.id, envelope);
     if (error instanceof ToRead) throw error;
     console.error('[kelvo] enveloppe non traitée', envelope.type, envelope.from, error);
   }

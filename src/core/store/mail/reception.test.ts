@@ -147,6 +147,24 @@ test('whom another device has added is heard however long the server’s list do
   await app._deleteContact(lou.id);
 });
 
+test('a hundred messages that cannot be judged yet hold up nobody, however often they are tried', async () => {
+  await app._deleteContact(noe.id);
+  await app._putContact({ id: lou.id, name: 'Lou', added: true, ecdhPub: lou.keys.ecdh.public } as Contact);
+  const net = app._net();
+  const { api } = net;
+  vi.spyOn(net, 'api').mockImplementation((path, options) =>
+    path === '/api/keys' ? Promise.resolve(null) : api.call(net, path, options),
+  );
+  const envelopes = await Promise.all(Array.from({ length: 100 }, () => noe.seal(T.MESSAGE, text('whoever it is'))));
+  vi.spyOn(net, 'pullMailbox').mockResolvedValueOnce({ envelopes, seq: 0, count: 100, pending: 0 });
+  await app.pullMailbox();
+  await lou.relay(T.MESSAGE, text('not behind a hundred'));
+  await app.pullMailbox();
+  expect(conversation(lou).at(-1)).toBe('not behind a hundred');
+  app._mail.unjudged.clear();
+  await app._deleteContact(lou.id);
+});
+
 test('who was removed does not come back because his old messages are read, or an answer is begun', async () => {
   await app._onEnvelope(await noe.seal(T.MESSAGE, text('old')));
   const chat = app._ensureDmChat(noe.id);
