@@ -134,7 +134,8 @@ test('a member whom the server does not know holds up no clock, and gets his cop
   const { id } = await write(chat, 'by mistake');
   await app.deleteMessage(chat.id, id, true);
   const former = group(noe.id, mia.id);
-  await write(former, 'to a group that she has left by then');
+  const missed = await write(former, 'to a group that she has left by then');
+  await app.editMessage(former.id, missed.id, 'reworded for those who are still there');
   former.members = [app.me!.id, noe.id];
   directory.mockClear();
   await app._flushOutbox();
@@ -335,18 +336,21 @@ test('a reaction that cannot leave keeps its place before the one that takes it 
   expect((await waiting())[0]!.createdAt).toBeLessThan(next);
 });
 
-test('a group message that two pages of the browser send at once keeps no clock', async () => {
-  const relay = vi.spyOn(app._net(), 'relay').mockResolvedValue('failed');
-  await write(app._ensureDmChat(noe.id), 'first');
-  const message = await write(group(noe.id, lou.id), 'to both');
-  const [, toNoe] = await waiting();
-  relay.mockImplementation(async () => {
-    await db.del(STORES.OUTBOX, toNoe!.id); // the other page was quicker
-    return 'mailbox';
-  });
-  await app._flushOutbox(null, { force: true });
-  expect([message.state, await waiting()]).toEqual(['sent', []]);
-});
+test.each([0, 1])(
+  'a group message that two pages of the browser send at once keeps no clock: copy %i is sent there',
+  async copy => {
+    const relay = vi.spyOn(app._net(), 'relay').mockResolvedValue('failed');
+    await write(app._ensureDmChat(noe.id), 'first');
+    const message = await write(group(noe.id, lou.id), 'to both');
+    const { id } = (await waiting())[1 + copy]!;
+    relay.mockImplementation(async () => {
+      await db.del(STORES.OUTBOX, id); // the other page was quicker
+      return 'mailbox';
+    });
+    await app._flushOutbox(null, { force: true });
+    expect([message.state, await waiting()]).toEqual(['sent', []]);
+  },
+);
 
 test('a copy that leaves from the outbox while the others are still being sent leaves no clock behind', async () => {
   let answer = (_status: string) => {};
@@ -373,4 +377,17 @@ test('a copy that leaves from the outbox while the others are still being sent l
   expect((await sending).state).toBe('sent');
   erased();
   await flushing;
+});
+
+test('what another page has sent to somebody absent does not keep a new message from being tried again', async () => {
+  const unknown = Object.assign(new Error('account_unknown'), { status: 404, data: {} });
+  vi.spyOn(app, 'lookup').mockRejectedValue(unknown);
+  const chat = group(noe.id, 'kl-5555-5555');
+  for (const text of ['one', 'two', 'three']) await write(chat, text);
+  await db.clear(STORES.OUTBOX);
+  clearTimeout(app._mail.flushTimer);
+  app._mail.flushTimer = undefined;
+  vi.spyOn(app._net(), 'relay').mockResolvedValue('failed');
+  await write(app._ensureDmChat(noe.id), 'new');
+  expect(app._mail.flushTimer).toBeDefined();
 });

@@ -80,8 +80,8 @@ async function flushOnce(app: App, onlyPeer: UserId | null, flushing: Flush): Pr
   const entries = await allWaiting(app);
   // Another page of the browser may have sent some of them, or have more
   const held = new Set(entries.map(({ id }) => id));
-  for (const id of known) if (!held.has(id)) waiting.delete(id);
   for (const entry of entries) know(app, entry);
+  for (const id of known) if (!held.has(id)) await leaveToOtherPage(app, id).catch(remains);
   if (!entries.length && !app.outboxCount) return;
 
   const heldBack = new Set<string>();
@@ -109,7 +109,7 @@ function remains(error: unknown): false {
 async function attempt(app: App, id: string, flushing: Flush): Promise<boolean> {
   const entry = await readWaiting(app, id);
   if (!entry) {
-    app._mail.waiting.delete(id); // another page was quicker
+    await leaveToOtherPage(app, id);
     return true;
   }
   if (app._mail.left.has(id)) return settleSent(app, entry);
@@ -137,6 +137,17 @@ async function attempt(app: App, id: string, flushing: Flush): Promise<boolean> 
   return postpone(app, { ...entry, envelope, isForAbsent: false });
 }
 
+/** Another page has taken an entry out. Each of them may have sent one copy of a message, and have taken the other's for waiting. */
+async function leaveToOtherPage(app: App, id: string): Promise<void> {
+  const { waiting } = app._mail;
+  const { refId, type } = waiting.get(id) ?? {};
+  waiting.delete(id);
+  if (!refId || type !== 'message' || stateOfMany(app, refId, true) !== 'sent') return;
+  const stored = await db.get(STORES.MESSAGES, refId);
+  if (stored?.state !== 'queued' || !stored.hasLeft) return;
+  await changeMessage(app, stored.chatId, refId, ({ state }) => (state === 'queued' ? { state: 'sent', hasLeft: true } : null));
+}
+
 async function postpone(app: App, { corps, ...entry }: OutboxEntry): Promise<boolean> {
   const { isForAbsent } = entry;
   const attempts = entry.attempts + 1;
@@ -157,7 +168,12 @@ async function postpone(app: App, { corps, ...entry }: OutboxEntry): Promise<boo
 async function sealBody(app: App, entry: OutboxEntry, { force }: Flush): Promise<Envelope | boolean> {
   const { id, peerId, chatId, msgId, type, corps = {} } = entry;
   const chat = chatId && app.chats.get(chatId);
-  if (chat && isOneOfMany(app, entry) && !isRecipient(app, chat, peerId)) return giveUp(app, entry); // he has left meanwhile
+  if (chat && isOneOfMany(app, entry) && !isRecipient(app, chat, peerId)) {
+    // He has left meanwhile, and gets no later wording either
+    const changes = [...app._mail.waiting].filter(([other, place]) => other !== id && laneOf(place) === laneOf(entry));
+    for (const [change] of changes) await removeWaiting(app, change);
+    return giveUp(app, entry);
+  }
   let contact: ContactWithKeys;
   try {
     contact = await contactWithKeys(app, peerId);

@@ -119,6 +119,7 @@ export function know(app: App, { id, ...entry }: Waiting & Pick<OutboxEntry, 'id
 export async function keepWaiting(app: App, entry: OutboxEntry, corps?: object): Promise<void> {
   await keep(app, entry, corps);
   await countWaiting(app);
+  if (!entry.isForAbsent) planFlush(app); // another page may have sent what is counted as absent here
 }
 
 /** Puts an entry into the outbox. One that a former page had noted comes from there, unless another page has sent or deleted it since. */
