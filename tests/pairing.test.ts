@@ -367,7 +367,12 @@ test('another account’s records give way only with consent', async () => {
   for (const agrees of [false, true]) {
     const { laptop, id } = await askedByLink(desk);
     await authorize(laptop.page, desk.page);
-    await desk.page.click('text=C’est mon compte');
+    // Pressed twice: on a phone the next question has its red button in the same place
+    await desk.page.locator('text=C’est mon compte').evaluate(async (button: HTMLElement) => {
+      button.click();
+      await new Promise(resolve => setTimeout(resolve, 200));
+      document.querySelector<HTMLElement>('.modal .btn--danger')?.click();
+    });
     await desk.page.click(agrees ? '.modal .btn--danger' : '.modal:has(.btn--danger) .btn--ghost');
     if (agrees) expect(await desk.online()).toBe(id);
     else await desk.page.waitForSelector('.suivi__line:has-text("appairage annulé")');

@@ -15,6 +15,11 @@ const PAIRING_FAILURES: Record<string, string> = {
 /** Where a tab notes by which pairing it is being linked, and the lock of the one that is. */
 export const LINKING = 'kelvo.linking';
 
+/** Within it a second press may still follow the first. */
+const DOUBLE_PRESS = 500;
+
+export const pause = (time: number) => new Promise(resolve => setTimeout(resolve, time));
+
 /** Why a pairing failed, on either device. */
 export function pairingFailure(error: unknown, key: string): string {
   const { accessEnded } = context.app;
@@ -60,6 +65,7 @@ export async function installWithConsent(install: (consent: { effacer: boolean }
   } catch (error) {
     if ((error as { code?: string }).code !== 'autre_compte') throw error;
   }
+  await pause(DOUBLE_PRESS); // whose second half would erase everything: the button stands where the one before it stood
   const agreed = await confirmDialog({
     title: t('onboarding.otherAccountTitle'),
     message: t('onboarding.otherAccountText'),

@@ -5,7 +5,7 @@ import { newPairingKeys, type PairingKeys } from '../../core/transport/pairing-k
 import { t } from '../../i18n/index.ts';
 import { $, avatar, confirmDialog, el, openModal, toast } from '../kit/dom.ts';
 import { context } from './context.ts';
-import { apresRestauration, LINKING, pairingFailure, restoreHere, whileBusy } from './operation.ts';
+import { apresRestauration, LINKING, pairingFailure, pause, restoreHere, whileBusy } from './operation.ts';
 import { digitsField, shownDigits } from './pair-digits.ts';
 import { pairLink } from './pair-link.ts';
 import { creerSuivi, openSuivi } from './pair-progress.ts';
@@ -37,8 +37,6 @@ interface Linking {
 const noted = (): Linking | null => JSON.parse(sessionStorage.getItem(LINKING) ?? 'null');
 const note = (linking: Linking) => sessionStorage.setItem(LINKING, JSON.stringify(linking));
 const forget = () => sessionStorage.removeItem(LINKING);
-
-const pause = (time: number) => new Promise(resolve => setTimeout(resolve, time));
 
 const labels = (first: string, second: string) =>
   [first, second, 'etapeConfirmation', 'etapeReception', 'etapeRestauration', 'etapeTermine'].map(step =>
@@ -117,7 +115,7 @@ export async function appairerDepuisSecret(secret: string): Promise<void> {
     const onEtape = (step: PairingStep) => {
       const place = PLACES[step];
       if (place === undefined) return;
-      if (step === 'confirme') withdraw();
+      if (place >= PLACES.confirme!) withdraw(); // a page that was loaded anew may begin later
       const text = t(`onboarding.pairEtape.${step}`);
       tracker.maj(place, text);
       say(text); // for whoever has closed the dialog
