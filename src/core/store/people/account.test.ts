@@ -184,6 +184,14 @@ test('the records of somebody who has signed out are not opened for a stranger�
   }
 });
 
+test('an account whose id only looks like one is not offered as the person’s own', async () => {
+  const payload = { me: { id: 'kl-АNAA-2222', name: 'Ana' }, identity: await generateIdentity() }; // a Cyrillic А
+  const archive = await encryptArchive(payload, 'mot de passe');
+  const reconnaitre = vi.fn();
+  await expect((await load()).importHistory(archive, 'mot de passe', '', { reconnaitre })).rejects.toThrow('incomplète');
+  expect(reconnaitre).not.toHaveBeenCalled();
+});
+
 test('an archive brings everything back as it was, and twice changes nothing', async () => {
   const app = await signUp();
   await keepRecords(app);

@@ -17,7 +17,7 @@ import {
 } from '../../transport/crypto.ts';
 
 import { db, STORES, type StoredFile } from '../../transport/db.ts';
-import { b64ToBytes, bytesToB64 } from '../../transport/protocol.ts';
+import { b64ToBytes, bytesToB64, canonicalId } from '../../transport/protocol.ts';
 import { readChats } from '../chat-records.ts';
 import { ARCHIVE_READ, DEPOSIT_KEPT, PULL_COMPLETE } from '../clocks.ts';
 import { nameDated } from '../dated.ts';
@@ -209,7 +209,11 @@ async function adopt(
   bring: () => Promise<ImportCounts>,
 ): Promise<ImportCounts> {
   if (!identity?.sign?.private) throw new Error('archive incomplète');
-  await reconnaitre?.({ id: me?.id, name: me?.name, avatar: me?.avatar });
+  if (reconnaitre) {
+    const id = canonicalId(me?.id); // one that only looks like the person's own is unknown to the server, which then goes by the keys
+    if (!id) throw new Error('archive incomplète');
+    await reconnaitre({ id, name: me.name, avatar: me.avatar });
+  }
   await keepInvite(app, inviteCode);
   if (app.me) {
     if ((me?.id && me.id !== app.me.id) || !isOwn(app.me, identity)) throw belongsTo(me?.id || 'un autre compte', app.me.id);
