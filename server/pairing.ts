@@ -23,6 +23,8 @@ interface Pairing {
   expireAt: number;
   /** Its new device shows the code; else a signed-in one does. */
   isScanned: boolean;
+  /** The device that shows the code, by the mark that another account's device has read in it. */
+  shownBy: string | null;
   /** The one new device that it is for, by its mark: the first that named it, unless the code that was scanned names another. */
   guest: string | null;
   /** What its new device was told when it joined. */
@@ -126,8 +128,10 @@ export function pairingRoutes(app: FastifyInstance, { links, turns }: House): vo
   /** Whether a request comes from the pairing's own new device. */
   const admits = (pairing: Pairing, guest: string): boolean => {
     pairing.guest ??= guest;
-    if (pairing.guest !== guest) share(pairing);
-    return pairing.guest === guest;
+    // Where the new device shows the code, two accounts have scanned it, and the first has kept its mark back
+    const isItsOwn = pairing.guest === guest && pairing.shownBy !== guest;
+    if (!isItsOwn) share(pairing);
+    return isItsOwn;
   };
   const carry = (pairing: Pairing, answer: ServerResponse): void => {
     pairing.carrying.add(answer);
@@ -153,8 +157,11 @@ export function pairingRoutes(app: FastifyInstance, { links, turns }: House): vo
     const expireAt = Date.now() + START_LIFE;
     const taken = find(code);
     if (taken) {
-      // Read by a device that has an account, as it may be after a mistake: it gets nothing, and the code goes on waiting for a new one
-      if (guest !== null && !taken.isScanned) throw new Refusal(409, 'pairing_shown');
+      if (guest !== null && !taken.isScanned) {
+        if (taken.account !== account) taken.shownBy = guest;
+        // Read by a device that has an account, as it may be after a mistake: it gets nothing, and the code goes on waiting for a new one
+        if (taken.guest !== guest) throw new Refusal(409, 'pairing_shown');
+      }
       if (taken.account !== account) {
         share(taken); // both have scanned the new device, and the other may have been quick enough to hand it his account
         throw new Refusal(410, 'pairing_shared');
@@ -172,6 +179,7 @@ export function pairingRoutes(app: FastifyInstance, { links, turns }: House): vo
       etat: 'attente',
       expireAt,
       isScanned: guest !== null,
+      shownBy: null,
       guest,
       joined: 0,
       partage: false,

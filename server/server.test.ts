@@ -576,6 +576,21 @@ describe('pairing', () => {
     expect((await fresh('join')).status).toBe(200);
   });
 
+  test.each(['before', 'after'])(
+    'who claims to show a new device’s code himself is found out by the device that reads it, %s the new one asks',
+    async time => {
+      const ticket = 'its own';
+      const guest = createHash('sha256').update(ticket).digest('base64url').slice(0, 21);
+      const { code, old, fresh } = await parties();
+      const eve = await Person.create(server);
+      await eve.request('POST', '/api/pair/start', { code, key: 'e'.repeat(87) });
+      if (time === 'after') await fresh('wait');
+      const answer = error(await old('start', { guest, key: 'k'.repeat(87) }));
+      expect(answer).toBe(time === 'after' ? '410 pairing_shared' : '409 pairing_shown');
+      expect((await fresh('wait')).body).toMatchObject({ etat: 'refuse', partage: true });
+    },
+  );
+
   test('an archive on its way to the wrong device is cut off when the right one comes', async () => {
     const { code, old, fresh } = await parties();
     for (const step of ['start', 'authorize']) await old(step);
@@ -631,13 +646,16 @@ describe('pairing', () => {
       expect(await isHeld(answer, 20_000)).toBe(false); // it would be for 25 s
       expect((await answer).body.key).toBe(host);
     }
-    expect(await isHeld(fresh('wait', { key: guest }))).toBe(true);
+    const held = [fresh('wait', { key: guest })];
+    expect(await isHeld(held[0]!)).toBe(true);
     const end = async () => (await old('state')).body.expireAt;
     const first = await end();
-    void fresh('wait', { key: guest });
+    held.push(fresh('wait', { key: guest }));
     await expect.poll(end).toBeGreaterThan(first);
     const second = await end();
     expect(await end()).toBe(second); // only one of them has been heard of since
+    await old('cancel');
+    await Promise.all(held); // or they would fail with the server's end
   });
 });
 
