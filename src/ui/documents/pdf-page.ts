@@ -20,12 +20,17 @@ export interface Centre {
 
 const within = (value: number, min: number, max: number) => Math.min(max, Math.max(min, value));
 
+interface Drawing {
+  conserver?: boolean | Centre;
+}
+
 /** Draws a page, and shows it once it is whole; until then the former one stays. Answers whether it is shown. */
-export async function afficher(
-  pdf: PdfWindow,
-  numero: number,
-  { conserver = false }: { conserver?: boolean | Centre } = {},
-): Promise<boolean> {
+export function afficher(pdf: PdfWindow, numero: number, drawing?: Drawing): Promise<boolean> {
+  pdf.drawing = draw(pdf, numero, drawing);
+  return pdf.drawing;
+}
+
+async function draw(pdf: PdfWindow, numero: number, { conserver = false }: Drawing = {}): Promise<boolean> {
   const { documentPdf } = pdf;
   if (pdf.ferme || !documentPdf) return false;
   const page = pageBornee(numero, pdf.total);
@@ -34,15 +39,16 @@ export async function afficher(
   pdf.body.ariaBusy = 'true';
   const room = Math.max(PAGE_LARGEUR_MIN, pdf.body.clientWidth);
   const largeur = within(Math.round(room * pdf.facteur), PAGE_LARGEUR_MIN, PAGE_LARGEUR_MAX);
-  const centre = conserver === true ? mesurerCentre(pdf) : conserver;
   const rendered = await documentPdf.rendrePage(page, largeur).catch(() => null);
-  if (pdf.ferme || rendu !== pdf.rendu) return false;
+  if (pdf.ferme) return false;
+  if (rendu !== pdf.rendu) return page === pdf.cible && pdf.drawing; // in another size, it may still be on its way
   pdf.body.ariaBusy = 'false';
   pdf.page = page;
   if (!rendered) {
     afficherErreur(pdf);
     return false;
   }
+  const centre = conserver === true ? mesurerCentre(pdf) : conserver; // now: the reader may have scrolled meanwhile
   pdf.largeurRendu = rendered.largeur;
   pdf.hauteurRendu = rendered.hauteur;
   showPicture(pdf, rendered.canvas);

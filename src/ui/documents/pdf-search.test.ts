@@ -76,6 +76,25 @@ test('whoever goes on before the page is there still comes to the result that is
   });
 });
 
+test.each(['before', 'after'])('whoever enlarges the page just %s going on still sees the result that is named', async order => {
+  await openAndSearch([['Rien'], Array(20).fill('Un chat')], 'chat');
+  await reads('1 / 20');
+  if (order === 'before') {
+    action('resultat-suivant').click();
+    await eventually(() => expect(marks()[0]).toBe(true));
+    action('zoom-plus').click();
+  }
+  while (counter() !== '20 / 20') action('resultat-suivant').click();
+  if (order === 'after') action('zoom-plus').click();
+  const width = $('.apercu-pdf canvas')!.clientWidth;
+  await eventually(() => expect([shownPage(), $('.apercu-pdf canvas')!.clientWidth > width]).toEqual(['2', true]));
+  await eventually(() => {
+    const view = $('.apercu-pdf__vue')!.getBoundingClientRect();
+    const { top = 0, bottom = 0 } = $('.apercu-pdf__surligne.is-actif')?.getBoundingClientRect() ?? {};
+    expect([top > view.top, bottom < view.bottom]).toEqual([true, true]);
+  });
+});
+
 test('words that stand far apart in a line are found together, and copied with one space', async () => {
   await openAndSearch([{ content: 'BT /F 24 Tf 72 700 Td (le) Tj 60 0 Td (budget) Tj ET' }], 'le budget');
   await reads('1 / 1');

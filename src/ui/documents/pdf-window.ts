@@ -39,6 +39,8 @@ export class PdfWindow {
   largeurRendu = 0;
   hauteurRendu = 0;
   rendu = 0;
+  /** The drawing asked for last: whether it is shown. */
+  drawing = Promise.resolve(false);
   dessinTexte = 0;
   pleinEcran = false;
   parentOutils: Element | null = null;
