@@ -697,7 +697,17 @@ export interface ReportDetails {
 /** What stays of a group whose conversation was deleted here. */
 export type DeletedGroup = Pick<
   Chat,
-  'avatar' | 'members' | 'admins' | 'owner' | 'state' | 'genesis' | 'genesisHash' | 'caps' | 'helloEnvoyes' | 'knownSince'
+  | 'avatar'
+  | 'members'
+  | 'admins'
+  | 'owner'
+  | 'state'
+  | 'genesis'
+  | 'genesisHash'
+  | 'mandate'
+  | 'caps'
+  | 'helloEnvoyes'
+  | 'knownSince'
 >;
 export interface GroupSeed {
   groupId: string;

@@ -58,9 +58,9 @@ export async function _purgerConversation(app: App, chatId: ChatId): Promise<voi
  * not come back unsigned.
  */
 function rememberGroup(app: App, chat: Chat): void {
-  const { id, avatar, members, admins, owner, state, genesis, genesisHash, caps, helloEnvoyes } = chat;
+  const { id, avatar, members, admins, owner, state, genesis, genesisHash, mandate, caps, helloEnvoyes } = chat;
   const knownSince = chat.knownSince ?? chat.createdAt;
-  const kept = { avatar, members, admins, owner, state, genesis, genesisHash, caps, helloEnvoyes, knownSince };
+  const kept = { avatar, members, admins, owner, state, genesis, genesisHash, mandate, caps, helloEnvoyes, knownSince };
   if (members.includes(app.me!.id)) app._deletedGroups.set(id, kept);
   else app._deletedGroups.delete(id);
   db.kvSet(DELETED_GROUPS, app._deletedGroups).catch(error => console.warn('[kelvo] membres du groupe non retenus', id, error));

@@ -5,7 +5,7 @@
 
 import { hasCharter } from '../../groups/charter.ts';
 import { roleDe } from '../../groups/groupe.ts';
-import { holdsOver, loweredAt } from '../../groups/precedence.ts';
+import { holdsOver, isAdmin, loweredAt } from '../../groups/precedence.ts';
 import type { GroupState, GroupSyncBody, Holdings, Standing } from '../../groups/types.ts';
 import { db } from '../../transport/db.ts';
 import { type ChatId, T, type UserId } from '../../transport/protocol.ts';
@@ -148,10 +148,13 @@ export function _demanderEtat(app: App, chat: Chat, firstId: UserId = '', wanted
   begin(app, chat, { wanted: running?.wanted ?? wanted, asked: new Set(), attempts: 0 }, first);
 }
 
-/** Somebody tells the founder that he has a later version. The first who do may keep it to themselves. */
+/**
+ * Somebody shows to one who leads the group that he has a later version. It may be of an admin who was removed without his knowledge. The
+ * first who do may keep it to themselves.
+ */
 export function hearOfLater(app: App, chat: Chat, fromId: UserId, held: unknown): void {
   const known = holdingsValides(held);
-  if (!known || chat.state?.owner !== app.me!.id || !holdsOver(known, chat.state)) return;
+  if (!known || !chat.state || !isAdmin(chat.state, app.me!.id) || !holdsOver(known, chat.state)) return;
   app._demanderEtat(chat, fromId, known);
   const pursuit = app._groups.pursuits.get(chat.id);
   if (pursuit) pursuit.holders = new Set([...(pursuit.holders ?? []), fromId]);

@@ -235,8 +235,11 @@ export function _ensureGroupChat(app: App, { groupId, name, avatar = null, membe
   const id = chatIdForGroup(groupId);
   const held = app.chats.get(id);
   if (held) return held;
-  const { owner, state, genesis, genesisHash, caps, helloEnvoyes, knownSince } = app._deletedGroups.get(id) ?? {};
-  const kept = { ...(owner && { owner }), ...(state && { state, genesis, genesisHash, caps, helloEnvoyes, knownSince }) };
+  const { owner, state, genesis, genesisHash, mandate, caps, helloEnvoyes, knownSince } = app._deletedGroups.get(id) ?? {};
+  const kept = {
+    ...(owner && { owner }),
+    ...(state && { state, genesis, genesisHash, mandate, caps, helloEnvoyes, knownSince }),
+  };
   const chat = beginChat(app, { id, type: 'group', groupId, name: name || 'Groupe', avatar, members, admins, ...kept });
   if (state) app._synchroniserDepuisEtat(chat);
   app._announce('chats');

@@ -175,15 +175,24 @@ async function promoteBehind({ people, village, chatId, founder }: Group, before
   absent._receiveGroupSync = hear;
 }
 
+/** An admin writes that another one was lowered, and one member does not hear of it. */
+async function slander({ people, chatId, stateOn }: Group, rogue: App, honest: App, absent: App): Promise<void> {
+  const held = stateOn(rogue);
+  const reign = held.reign! + 1;
+  const etat = await forge(rogue, held, { reign, lowered: { ...held.lowered, [idOf(honest)]: reign } });
+  const others = people.filter(app => app !== rogue && app !== absent);
+  for (const app of others) await rogue._envoyerEtat(rogue.chats.get(chatId)!, idOf(app), etat);
+}
+
 test.each<[string, (group: Group, rogue: App, honest: App, absent: App) => Promise<unknown>]>([
+  ['another one has written that he was lowered', slander],
   [
-    'another one has written that he was lowered',
-    async ({ people, chatId, stateOn }, rogue, honest, absent) => {
-      const held = stateOn(rogue);
-      const reign = held.reign! + 1;
-      const etat = await forge(rogue, held, { reign, lowered: { ...held.lowered, [idOf(honest)]: reign } });
-      const others = people.filter(app => app !== rogue && app !== absent);
-      for (const app of others) await rogue._envoyerEtat(rogue.chats.get(chatId)!, idOf(app), etat);
+    'another one has written so, and he has deleted the conversation since',
+    async (group, rogue, honest, absent) => {
+      await slander(group, rogue, honest, absent);
+      await group.village.quiet();
+      await honest._purgerConversation(group.chatId);
+      honest._ensureGroupChat({ groupId: group.groupId });
     },
   ],
   [
@@ -214,6 +223,46 @@ test.each<[string, (group: Group, rogue: App, honest: App, absent: App) => Promi
   village.leave(founder);
   await honest.removeGroupMember(chatId, idOf(rogue));
   await eventually(() => expect(membersOn(absent)).not.toContain(idOf(rogue)));
+});
+
+test('an admin who was none for a while is heard by who has missed it, though he answers nobody and the founder is away', async () => {
+  const group = await signedGroup(6);
+  const { people, village, chatId, founder, membersOn } = group;
+  const [, , removed, admin, absent] = people as [App, App, App, App, App];
+  await founder.setRole(chatId, idOf(admin), 'admin');
+  await village.quiet();
+  await promoteBehind(group, () => founder.setRole(chatId, idOf(admin), 'member'));
+  village.leave(founder);
+  admin._receiveGroupSync = async () => {};
+  await admin.removeGroupMember(chatId, idOf(removed));
+  await eventually(() => expect(membersOn(absent)).not.toContain(idOf(removed)));
+});
+
+test.each([
+  ['the founder', false],
+  ['another admin', true],
+])('who was away and has believed an admin removed meanwhile is put right when he asks %s', async (_whom, isAway) => {
+  const group = await signedGroup(6);
+  const { people, village, chatId, groupId, founder, stateOn } = group;
+  const [, , admin, rogue, absent] = people as [App, App, App, App, App];
+  await founder.setRole(chatId, idOf(admin), 'admin');
+  await village.quiet();
+  await promoteBehind(group);
+  const old = stateOn(rogue);
+  const hear = absent._receiveGroupSync;
+  absent._receiveGroupSync = async () => {};
+  await founder.removeGroupMember(chatId, idOf(rogue));
+  await village.quiet();
+  absent._receiveGroupSync = hear;
+  if (isAway) village.leave(founder);
+  const etat = await forge(rogue, old, { name: 'Pris', reign: old.reign! + 3000 }, old.version + 3000);
+  await absent._receiveGroupSync(idOf(rogue), { kind: 'group-sync', action: 'state', groupId, etat });
+  expect(stateOn(absent).name).toBe('Pris');
+  hideFrom(rogue, ...people);
+  await absent._catchUpGroups(8 * 86_400_000);
+  await agreed(group, [admin, absent], ({ name, members }) => {
+    expect([name, members]).toEqual(['Classe', expect.not.arrayContaining([idOf(rogue)])]);
+  });
 });
 
 test.each([

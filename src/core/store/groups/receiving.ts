@@ -75,8 +75,10 @@ export async function _receiveGroupSync(app: App, fromId: UserId, body: Received
       } else answerGreeting(app, chat, fromId);
       return;
     case 'state-request':
-      if (member && body.isLater) hearOfLater(app, chat, fromId, body.held);
-      else if (member) answerRequest(app, chat, fromId, body.held);
+      if (!member) return;
+      if (!body.isLater) answerRequest(app, chat, fromId, body.held);
+      // In doubt it is asking already
+      if (body.isLater || !isInDoubt(app, chat)) hearOfLater(app, chat, fromId, body.held);
       return;
     case 'state':
       if (own && (await settleGenesis(app, chat, body))) return;
@@ -179,7 +181,8 @@ async function hasClimbed(app: App, etat: GroupState): Promise<boolean> {
  */
 async function isAppointed(app: App, { state: held }: Chat, etat: GroupState): Promise<boolean> {
   const { signer, owner, reign = 0 } = etat;
-  if (!held || owner === app.me!.id || isAdmin(held, signer) || !hasCharter(etat, owner)) return false;
+  const isKnown = held && isAdmin(held, signer) && !isSelfPardoned(held, etat);
+  if (!held || owner === app.me!.id || isKnown || !hasCharter(etat, owner)) return false;
   const { reign: at, roles } = etat.charters![owner]!;
   const isNews = at > (held.reign ?? 0) && at <= reign && loweredAt(etat, signer) <= at;
   return isNews && own(roles, signer) === 'admin' && (await foundersCharter(app, etat)) !== null;
