@@ -462,6 +462,7 @@ test.each(SEEDS.flatMap(seed => CONVERSATIONS.map(who => [seed, who] as const)))
           'state',
           'via',
           'outgoing',
+          'hasLeft',
           'receipts',
           'attachment',
           'reactions',
