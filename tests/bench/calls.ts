@@ -160,11 +160,7 @@ async function cutFigures(browser: Browser, server: TestServer): Promise<Figure[
   }
 }
 
-/**
- * A video call of four, and the same without an application: tracks, limits and sizes are those of the call. The shortest times count.
- * The cameras are small: twelve large pictures are more than a machine can send, and both would be measured while the browser still
- * looked for a size that it can.
- */
+/** A video call of four, and the same without an application: tracks, limits and sizes are those of the call. The shortest times count. */
 async function groupFigures(browser: Browser, server: TestServer): Promise<Figure[]> {
   const pages = await arrive(browser, server, ['Ana', 'Bo', 'Cléo', 'Dan']);
   const [ana, ...others] = pages as [Page, ...Page[]];
@@ -172,43 +168,35 @@ async function groupFigures(browser: Browser, server: TestServer): Promise<Figur
   const group = await ana.evaluate(memberIds => kelvo.app.createGroupChat({ name: 'Club', memberIds }).id, ids);
   await Promise.all(others.map(page => page.waitForFunction(id => kelvo.app.chats.has(id), group)));
   await ana.evaluate(id => kelvo.ui!.openChat(id), group);
-  await Promise.all(pages.map(page => page.evaluate(useSmallCamera)));
   const times: number[] = [];
   for (let turn = 0; turn < JOININGS; turn++) {
     if (turn) await Promise.all(pages.map(page => hangUp(page)));
-    await ana.click('#btn-video');
-    for (const page of others.slice(0, -1)) await press(page, 'Accepter');
-    await Promise.all(pages.slice(0, -1).map(page => page.evaluate(() => Promise.all([heard(2), viewed(2)]))));
-    const all = pages.map(page => page.evaluate(async () => Math.max(await heard(3), await viewed(3))));
-    const accepted = await press(others.at(-1)!, 'Accepter');
-    times.push(Math.max(...(await Promise.all(all))) - accepted);
+    times.push(await joinCall(pages));
   }
   await ana.waitForTimeout(3000);
-  const media = await ana.evaluate(() => {
-    const [picture] = lines
-      .at(-1)!
-      .getSenders()
-      .filter(({ track }) => track?.kind === 'video');
-    const { width, height, frameRate } = picture!.track!.getSettings();
-    const { clientWidth, clientHeight } = document.querySelector('.call-tile video')!;
-    const { maxBitrate } = picture!.getParameters().encodings[0]!;
-    return { width, height, frameRate, maxBitrate, shown: [clientWidth, clientHeight] as const };
-  });
-  const work = await workTime(browser, ana);
+  const large = await ana.evaluate(pictureSent);
   const longest = Math.max(...(await Promise.all(pages.map(page => page.evaluate(longestTask, TALK)))));
+
+  // Twelve large pictures are more than a machine can send: its processors would be measured while the browser looks for a size that it can
+  await Promise.all(pages.map(page => hangUp(page)));
+  await Promise.all(pages.map(page => page.evaluate(useSmallCamera)));
+  await joinCall(pages);
+  await ana.waitForTimeout(3000);
+  const small = await ana.evaluate(pictureSent);
+  const work = await workTime(browser, ana);
   await Promise.all(pages.map(page => page.context().close()));
 
   const bareTimes: number[] = [];
-  let bareWork = 0;
-  for (let turn = 1; turn <= JOININGS; turn++) {
-    const mesh = await openMesh(browser, server.url, pages.length, media);
+  for (let turn = 0; turn < JOININGS; turn++) {
+    const mesh = await openMesh(browser, server.url, pages.length, large);
     bareTimes.push(await joinTime(mesh));
-    if (turn === JOININGS) {
-      await mesh[0]!.waitForTimeout(3000);
-      bareWork = await workTime(browser, mesh[0]!);
-    }
     await mesh[0]!.context().close();
   }
+  const mesh = await openMesh(browser, server.url, pages.length, small);
+  await joinTime(mesh);
+  await mesh[0]!.waitForTimeout(3000);
+  const bareWork = await workTime(browser, mesh[0]!);
+  await mesh[0]!.context().close();
   const ratio = (label: string, value: number, bare: number, goal: number, unit: string): Figure => ({
     label,
     value: `${value.toFixed()} ${unit}, ${(value / bare).toFixed(2)} times that of bare connections`,
@@ -226,6 +214,28 @@ async function groupFigures(browser: Browser, server: TestServer): Promise<Figur
     ratio('processor time of that call', work, bareWork, 1.25, '% of a core'),
     under('longest task of its pages', longest, 50, longest ? `${longest.toFixed()} ms` : 'under 50 ms'),
   ];
+}
+
+/** The first one calls, and the others answer; resolves with the time from the last answer until all hear and see all. */
+async function joinCall([caller, ...others]: Page[]): Promise<number> {
+  const pages = [caller!, ...others];
+  await caller!.click('#btn-video');
+  for (const page of others.slice(0, -1)) await press(page, 'Accepter');
+  await Promise.all(pages.slice(0, -1).map(page => page.evaluate(() => Promise.all([heard(2), viewed(2)]))));
+  const all = pages.map(page => page.evaluate(async () => Math.max(await heard(3), await viewed(3))));
+  const accepted = await press(others.at(-1)!, 'Accepter');
+  return Math.max(...(await Promise.all(all))) - accepted;
+}
+
+function pictureSent() {
+  const [picture] = lines
+    .at(-1)!
+    .getSenders()
+    .filter(({ track }) => track?.kind === 'video');
+  const { width, height, frameRate } = picture!.track!.getSettings();
+  const { clientWidth, clientHeight } = document.querySelector('.call-tile video')!;
+  const { maxBitrate } = picture!.getParameters().encodings[0]!;
+  return { width, height, frameRate, maxBitrate, shown: [clientWidth, clientHeight] as const };
 }
 
 function useSmallCamera(): void {
