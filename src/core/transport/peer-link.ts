@@ -61,6 +61,8 @@ export class PeerLink extends TypedEvents<PeerLinkEvents> {
   private readonly identity: LinkIdentity | undefined;
   /** The certificates that the peer has signed. */
   private signed: string | null = null;
+  /** The channel on which this end has said its own proof again. */
+  private repeatedOn: RTCDataChannel | null = null;
   /** The peer's last description that this connection has taken. */
   private taken: string | null = null;
   private closed = false;
@@ -307,7 +309,12 @@ export class PeerLink extends TypedEvents<PeerLinkEvents> {
       return; // not a message of ours
     }
     const { t, signature } = (payload ?? {}) as { t?: unknown; signature?: unknown };
-    if (channel === 'ctl' && t === 'proof') void this.examine(signature);
+    if (channel === 'ctl' && t === 'proof') {
+      void this.examine(signature);
+      // On a busy machine the first one may be lost. Who speaks listens.
+      if (this.repeatedOn !== this.ctl) void this.prove();
+      this.repeatedOn = this.ctl;
+    }
     this._announce('data', { peerId: this.peerId, channel, payload });
   }
 

@@ -91,14 +91,16 @@ test('a link is proven when the peer itself holds the other end, and not someone
   for (const [side, own] of middle.entries()) {
     own.addEventListener('message', ({ detail }) => middle[1 - side]!.send(ends[1 - side]!.selfId, detail.payload));
   }
-  const said: unknown[] = [];
-  for (const own of middle) own.addEventListener('message', ({ detail }) => said.push(detail.payload.t));
+  const proofs = new Set<string>();
+  for (const own of middle) {
+    own.addEventListener('message', ({ detail }) => detail.payload.t === 'proof' && proofs.add(detail.peerId));
+  }
   for (const [side, end] of ends.entries()) {
     end.warmup(middle[side]!.selfId);
     middle[side]!.warmup(end.selfId);
     await bothOpen(end, middle[side]!);
   }
-  await eventually(() => expect(said).toEqual(['proof', 'proof']));
+  await eventually(() => expect([...proofs].sort()).toEqual([ANNE, BRUNO]));
   await speak(middle[0]!, ends[0]!);
   expect(ends.map((end, side) => end.isProven(middle[side]!.selfId))).toEqual([false, false]);
 
@@ -106,6 +108,16 @@ test('a link is proven when the peer itself holds the other end, and not someone
   const [a, b] = [ANNE, BRUNO].map(id => manager(straight, id, { identity: identity(id) })) as [PeerManager, PeerManager];
   a.warmup(BRUNO);
   await eventually(() => expect([a.isProven(BRUNO), b.isProven(ANNE)]).toEqual([true, true]));
+});
+
+test('a link is proven although the first proof of one end was lost', async () => {
+  const signalling = new Signalling();
+  const isTrue: LinkIdentity['verify'] = async (_, __, signature) => signature === 'signature';
+  const sign = vi.fn(async () => 'signature').mockRejectedValueOnce(new Error('lost'));
+  const anne = manager(signalling, ANNE, { identity: { sign, verify: isTrue } });
+  const bruno = manager(signalling, BRUNO, { identity: { sign: async () => 'signature', verify: isTrue } });
+  anne.warmup(BRUNO);
+  await eventually(() => expect([anne.isProven(BRUNO), bruno.isProven(ANNE)]).toEqual([true, true]));
 });
 
 test('a link whose description names a second certificate is never proven: nothing says which of the two is used', async () => {
