@@ -17,19 +17,21 @@ if (!process.env.CI) {
   // One flaky test costs everybody's work there: a file that fails runs once more, whole, as its tests build on each
   // other. Both runs are printed. Elsewhere a flaky test is to be seen and mended.
   const folder = mkdtempSync(join(tmpdir(), 'kelva-report-'));
-  const report = join(folder, 'report.json');
-  const reporters = ['--reporter=default', '--reporter=json', `--outputFile.json=${report}`];
-  const status = attempt(join('node_modules', '.bin', 'vitest'), ['run', ...reporters, ...options]);
-  let failed = [];
+  const report = join(folder, 'failed.json');
+  const status = attempt(
+    join('node_modules', '.bin', 'vitest'),
+    ['run', '--reporter=default', '--reporter=./scripts/failed-files.mjs', ...options],
+    { env: { ...process.env, KELVA_FAILED_FILES: report } },
+  );
+  let failed = null;
   try {
-    const { testResults } = JSON.parse(readFileSync(report, 'utf8'));
-    failed = testResults.filter(file => file.status === 'failed').map(file => file.name);
+    failed = JSON.parse(readFileSync(report, 'utf8'));
   } catch {
     // it ended before it could tell
   }
   rmSync(folder, { recursive: true, force: true });
-  if (status !== 0 && !failed.length) process.exit(status);
-  if (failed.length) {
+  if (status !== 0 && !failed?.length) process.exit(status);
+  if (status !== 0) {
     console.log(`Once more: ${failed.join(', ')}`);
     bin('vitest', ['run', ...failed]);
   }
