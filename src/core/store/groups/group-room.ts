@@ -40,9 +40,9 @@ export class GroupRoom {
   predecessors = new Map<ChatId, GroupState>();
   /** When this device puts a group's state right. */
   amending = new Map<ChatId, ReturnType<typeof setTimeout>>();
-  /** When this device tells a founder of the version that it holds, if nobody else has. */
+  /** When this device tells an admin of the version that it holds, if nobody else has. */
   telling = new Map<ChatId, ReturnType<typeof setTimeout>>();
-  /** The version that a founder was told of: former applications do not ask for it. */
+  /** The version that an admin was told of: former applications do not ask for it. */
   told = new Map<ChatId, string>();
   /** How often a group's state is published once more because of somebody who no longer leads it. */
   reassertions = new Allowance(3, 60_000);

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { eventually } from '../../../../tests/support/eventually.ts';
 import { agreed, forge, hideFrom, idOf, ids, signedGroup } from '../../../../tests/support/village.ts';
+import { isTeller } from '../../groups/precedence.ts';
 import type { GroupState } from '../../groups/types.ts';
 import { db } from '../../transport/db.ts';
 import { PULL_COMPLETE } from '../clocks.ts';
@@ -288,6 +289,28 @@ test.each([
     await agreed(group, rest, ({ members }) => expect(members).not.toContain(idOf(rogue)));
   },
 );
+
+test('an admin who gave one member alone a version far ahead is gone for him too when another one removes him', async () => {
+  const group = await signedGroup(20);
+  const { people, village, chatId, founder, stateOn } = group;
+  const [, , rogue, admin] = people as [App, App, App, App];
+  for (const one of [rogue, admin]) {
+    await founder.setRole(chatId, idOf(one), 'admin');
+    await village.quiet();
+  }
+  for (const app of [founder, admin]) village.leave(app);
+  const held = stateOn(rogue);
+  await admin.removeGroupMember(chatId, idOf(rogue));
+  const others = held.members.filter(id => id !== idOf(rogue) && id !== idOf(admin));
+  const victim = people.slice(4).find(app => !isTeller(others, stateOn(admin).signature!, idOf(app)))!;
+  const etat = await forge(rogue, held, { reign: held.reign! + 50 }, held.version + 50);
+  await rogue._envoyerEtat(rogue.chats.get(chatId)!, idOf(victim), etat);
+  await village.quiet();
+  hideFrom(rogue, ...people);
+  await village.comeBack(admin);
+  const rest = people.filter(app => app !== rogue && app !== founder);
+  await agreed(group, rest, ({ members }) => expect(members).not.toContain(idOf(rogue)));
+});
 
 test('a founder who is away is sent the version that stands above his removal by a few, not by every member', async () => {
   const group = await signedGroup(12);

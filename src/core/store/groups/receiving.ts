@@ -69,7 +69,7 @@ export async function _receiveGroupSync(app: App, fromId: UserId, body: Received
         agree(app, chat, fromId);
         const { told } = app._groups;
         // His is a former application, which does not ask
-        if (fromId === chat.state?.owner && told.get(chat.id) === chat.state.signature && told.delete(chat.id)) {
+        if (chat.state && isAdmin(chat.state, fromId) && told.get(chat.id) === chat.state.signature && told.delete(chat.id)) {
           bringUpToDate(app, chat, fromId);
         }
       } else answerGreeting(app, chat, fromId);
@@ -364,8 +364,8 @@ export async function _recevoirEtat(
       held !== undefined && (await reconcile(app, chat, fromId, etat, key, (isLater || isRival(app, chat, etat)) && usurps()));
     if (held && !isLater) {
       if (!settled && tells(held, self, fromId, etat)) bringUpToDate(app, chat, fromId);
-      else if (!settled && etat.signer === held.owner && isContested(etat, held) && (await isGenuine(app, chat, etat, key)))
-        tellLater(app, chat, held);
+      else if (!settled && isAdmin(held, etat.signer) && isContested(etat, held) && (await isGenuine(app, chat, etat, key)))
+        tellLater(app, chat, etat.signer);
       return endPursuit(app, chat, fromId);
     }
     if (listed) lookFurther(app, chat, fromId, etat);
@@ -386,10 +386,11 @@ function tells(held: GroupState, self: UserId, fromId: UserId, { signer, signatu
 }
 
 /**
- * Whom the founder has just removed may have given this account alone the version held: then nobody else tells him. Where others do, a new
- * one has come meanwhile, or he is away: he asks one after the other for it.
+ * Whom an admin has just removed may have given this account alone the version held: then nobody else tells that admin. Where others do, a
+ * new one has come meanwhile, or he is away: he asks one after the other for it.
  */
-function tellLater(app: App, { id }: Chat, { signature, owner }: GroupState): void {
+function tellLater(app: App, { id, state }: Chat, admin: UserId): void {
+  const { signature } = state!;
   const { telling } = app._groups;
   if (telling.has(id)) return;
   const tell = () => {
@@ -397,7 +398,7 @@ function tellLater(app: App, { id }: Chat, { signature, owner }: GroupState): vo
     const chat = app.chats.get(id);
     if (chat?.state?.signature !== signature) return;
     app._groups.told.set(id, signature!);
-    ask(app, chat, owner, true);
+    ask(app, chat, admin, true);
   };
   telling.set(id, setTimeout(tell, LATER * (1 + Math.random())));
 }
