@@ -144,7 +144,12 @@ async function emitSealed(app: App, sending: Sending): Promise<EmitResult> {
     console.error('[kelvo] envoi impossible', sending.type, sending.peerId, error);
     result = 'failed';
   }
-  if (chatId && msgId) await note(app, chatId, msgId, stateAfter(result));
+  if (chatId && msgId) {
+    const after = stateAfter(result);
+    // Not before: on the account's other devices it counts as sent
+    if (app.me && after.state !== 'failed') copyToOwnDevices(app, sending.type, sending.corps, chatId);
+    await note(app, chatId, msgId, after);
+  }
   return result;
 }
 
@@ -203,7 +208,7 @@ async function route(app: App, sending: Sending): Promise<EmitResult> {
     return 'blocked';
   }
   const envelope = await seal(app, contact, type, corps);
-  copyToOwnDevices(app, type, corps, chatId);
+  if (!msgId) copyToOwnDevices(app, type, corps, chatId);
 
   const handover: Handover = { peerId: contact.id, envelope, chatId, msgId, refId, createdAt, queue };
   if (queue && !(await letEarlierPass(app, handover))) {
@@ -295,7 +300,7 @@ export async function _dispatchMessage(app: App, chat: Chat, message: Message, b
   }
   if (!recipients.length) copyToOwnDevices(app, T.MESSAGE, corps, chat.id);
   const results = await Promise.all(sendings);
-  void Promise.all([copy, app._mail.copies.get(corps)]).then(([noted]) => forgetWhenKept(app, noted));
+  void Promise.all([copy, app._mail.copies.get(corps)]).then(([noted]) => app.me && forgetWhenKept(app, noted));
   if (msgId) return;
   // What was queued a moment ago may have left by now.
   const held = await findMessage(app, chat.id, message.id).catch(() => undefined);

@@ -391,3 +391,20 @@ test('what another page has sent to somebody absent does not keep a new message 
   await write(app._ensureDmChat(noe.id), 'new');
   expect(app._mail.flushTimer).toBeDefined();
 });
+
+test.each(['at once', 'after the outbox'])(
+  'the account’s other devices, where it would count as sent, get nothing of a message that is refused %s',
+  async when => {
+    await app._putContact({ id: 'kl-4444-4444', name: 'Gone', ecdhPub: lou.keys.ecdh.public } as Contact);
+    vi.spyOn(app._net(), 'isOnline', 'get').mockReturnValue(true);
+    const relay = vi.spyOn(app._net(), 'relay').mockResolvedValue('failed');
+    const refuse = () => relay.mockImplementation(async ({ to }) => (to === app.me!.id ? 'mailbox' : 'recipient_deleted'));
+    if (when === 'at once') refuse();
+    const message = await write(app._ensureDmChat('kl-4444-4444'), 'are you still there?');
+    await eventually(async () => expect(await db.count(STORES.OUTBOX)).toBe(when === 'at once' ? 0 : 2));
+    if (when !== 'at once') relay.mockClear();
+    refuse();
+    await app._flushOutbox(null, { force: true });
+    expect([message.state, relay.mock.calls.map(([{ to }]) => to)]).toEqual(['failed', ['kl-4444-4444']]);
+  },
+);

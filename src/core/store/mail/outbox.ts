@@ -3,7 +3,7 @@ import { db, STORES } from '../../transport/db.ts';
 import type { ApiError } from '../../transport/net.ts';
 import type { Envelope, UserId } from '../../transport/protocol.ts';
 import { MAILBOX_KEPT } from '../clocks.ts';
-import { changeMessage } from '../messages.ts';
+import { changeMessage, findMessage } from '../messages.ts';
 import { type ContactWithKeys, contactWithKeys } from '../people/directory.ts';
 import type { App } from '../store.ts';
 import type { Chat, Message, OutboxEntry } from '../types.ts';
@@ -226,8 +226,18 @@ async function settleSent(app: App, entry: OutboxEntry): Promise<true> {
 /** Nothing more is tried, and the user is no longer told to wait. */
 async function giveUp(app: App, entry: OutboxEntry): Promise<true> {
   const { chatId, msgId } = entry;
-  if (chatId && msgId) await changeMessage(app, chatId, msgId, endOfWaiting);
+  if (chatId && msgId) {
+    await changeMessage(app, chatId, msgId, endOfWaiting);
+    // On the account's other devices it would count as sent
+    if ((await findMessage(app, chatId, msgId))?.state === 'failed') await forgetOwnCopies(app, msgId);
+  }
   return settle(app, entry);
+}
+
+async function forgetOwnCopies(app: App, msgId: string): Promise<void> {
+  for (const [id, { peerId, refId, type }] of [...app._mail.waiting]) {
+    if (refId === msgId && type === 'message' && peerId === app.me?.id) await removeWaiting(app, id);
+  }
 }
 
 /** Takes an entry out, after its message says what has become of it: whatever can't be written now is done again. */

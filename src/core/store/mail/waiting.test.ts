@@ -84,7 +84,7 @@ test('after a restart a photo that waits leaves, and holds up nobody, where the 
 test('a photo whose sending the end of the page has cut off leaves once for everybody', async () => {
   const relay = vi.spyOn(app._net(), 'relay').mockReturnValue(new Promise(() => {}));
   app.sendAttachment(chat.id, photo(), { ts: performance.timeOrigin - 1000 }).catch(() => {});
-  await eventually(() => expect(relay).toHaveBeenCalledTimes(2));
+  await eventually(() => expect(relay).toHaveBeenCalled());
   await new Promise(resolve => setTimeout(resolve, 200)); // no answer: it is noted
   await closePage();
   relay.mockReset().mockResolvedValue('delivered');

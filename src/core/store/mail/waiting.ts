@@ -178,12 +178,13 @@ export async function readWaiting(app: App, id: string): Promise<OutboxEntry | u
   return unkept.get(id)?.entry ?? db.get(STORES.OUTBOX, id);
 }
 
-/** All that waits, without its contents, in the order in which it was made. */
+/** All that waits, without its contents, in the order in which it was made; the copy for the account's other devices comes last. */
 export async function allWaiting(app: App): Promise<Omit<OutboxEntry, 'envelope' | 'corps'>[]> {
   const entries = new Map<string, Omit<OutboxEntry, 'envelope' | 'corps'>>();
   await db.scan(STORES.OUTBOX, ({ envelope, corps, ...entry }) => void entries.set(entry.id, entry));
   for (const [id, { entry }] of app._mail.unkept) entries.set(id, entry);
-  return [...entries.values()].sort((a, b) => a.createdAt - b.createdAt);
+  const isOwn = ({ peerId }: Pick<OutboxEntry, 'peerId'>) => Number(peerId === app.me?.id);
+  return [...entries.values()].sort((a, b) => a.createdAt - b.createdAt || isOwn(a) - isOwn(b));
 }
 
 export async function removeWaiting(app: App, id: string): Promise<void> {
