@@ -329,3 +329,16 @@ test('a photo leaves once although a full disk cannot note that it has', async (
   await app._flushOutbox(null, { force: true });
   expect([left(), await stateOnDisk(last()), app.outboxCount]).toEqual([['Noé', 'own'], 'sent', 0]);
 });
+
+test('with a conversation go the later wordings of what was never sent, and of nothing else', async () => {
+  const { id } = (await app.sendText(chat.id, 'sent'))!;
+  const relay = vi.spyOn(app._net(), 'relay').mockResolvedValue('failed');
+  const unsent = (await app.sendText(chat.id, 'never sent'))!;
+  for (const msgId of [id, unsent.id]) await app.editMessage(chat.id, msgId, 'reworded');
+  await app.deleteChat(chat.id);
+  chat = app._ensureDmChat(noe.id);
+  relay.mockRestore();
+  await app._flushOutbox(null, { force: true });
+  const about = (await told()).filter(one => one.endsWith(id) || one.endsWith(unsent.id));
+  expect(about).toEqual([`text ${id}`, `edit ${id}`]);
+});

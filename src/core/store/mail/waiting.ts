@@ -308,7 +308,10 @@ export async function _forgetSending(app: App, what: { msgId: string } | { chatI
     if (concerns({ ...delivery, type: delivery.envelope.type })) endWatch(app, key);
   }
   for (const delivery of await notedDeliveries()) if (concerns(delivery)) await forgetDelivery(delivery.id);
-  const entries = (await allWaiting(app)).filter(concerns);
+  const waiting = await allWaiting(app);
+  // Whoever does not get a message gets no later wording of it either
+  const unsent = new Set(waiting.filter(entry => concerns(entry) && entry.type === T.MESSAGE && entry.refId).map(laneOf));
+  const entries = waiting.filter(entry => concerns(entry) || ('chatId' in what && unsent.has(laneOf(entry))));
   if (!entries.length) return;
   for (const { id } of entries) await removeWaiting(app, id);
   await countWaiting(app);
