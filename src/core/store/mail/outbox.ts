@@ -15,6 +15,7 @@ import {
   adoptHeritage,
   allWaiting,
   countWaiting,
+  endForgotten,
   hasRoomForAbsent,
   know,
   laneOf,
@@ -137,15 +138,12 @@ async function attempt(app: App, id: string, flushing: Flush): Promise<boolean> 
   return postpone(app, { ...entry, envelope, isForAbsent: false });
 }
 
-/** Another page has taken an entry out. Each of them may have sent one copy of a message, and have taken the other's for waiting. */
+/** Another page has taken an entry out. Each of them may have taken out one copy of a message, and have taken the other's for waiting. */
 async function leaveToOtherPage(app: App, id: string): Promise<void> {
   const { waiting } = app._mail;
   const { refId, type } = waiting.get(id) ?? {};
   waiting.delete(id);
-  if (!refId || type !== 'message' || stateOfMany(app, refId, true) !== 'sent') return;
-  const stored = await db.get(STORES.MESSAGES, refId);
-  if (stored?.state !== 'queued' || !stored.hasLeft) return;
-  await changeMessage(app, stored.chatId, refId, ({ state }) => (state === 'queued' ? { state: 'sent', hasLeft: true } : null));
+  if (refId && type === 'message') await endForgotten(app, refId);
 }
 
 async function postpone(app: App, { corps, ...entry }: OutboxEntry): Promise<boolean> {

@@ -6,7 +6,7 @@ import { directSendings, forgetDirect, isBeingSent, sendStoredFile } from '../fi
 import { findMessage } from '../messages.ts';
 import type { App } from '../store.ts';
 import type { Message, MessageBody } from '../types.ts';
-import { adoptHeritage, waitsForAll } from './waiting.ts';
+import { adoptHeritage, allWaiting, endForgotten, waitsForAll } from './waiting.ts';
 
 /** How far back a new page looks for messages whose sending ended with the former page. */
 const INTERRUPTED_SCANNED = 1000;
@@ -37,11 +37,13 @@ export async function takeOver(app: App): Promise<void> {
 
 async function resume(app: App, isLeft: (message: Message) => boolean): Promise<void> {
   const interrupted = new Map<string, Message>();
+  const queued: Message[] = [];
   const add = (message: Message) => {
     if (message.senderId === app.me?.id && isLeft(message)) interrupted.set(message.id, message);
   };
   await db.openCursorReverse(STORES.MESSAGES, 'ts', null, INTERRUPTED_SCANNED, message => {
     if (message.state === 'sending') add(message);
+    else if (message.state === 'queued' && message.senderId === app.me?.id && isLeft(message)) queued.push(message);
   });
   const ids = await directSendings();
   for (const [index, message] of (await db.getMany(STORES.MESSAGES, ids)).entries()) {
@@ -57,6 +59,14 @@ async function resume(app: App, isLeft: (message: Message) => boolean): Promise<
         : sendAgain(app, message);
     await resumed.catch(error => console.warn('[kelvo] envoi non repris', message.id, error)); // the next page does
   }
+  await endClocks(app, queued).catch(() => {}); // the same here
+}
+
+/** Former versions gave up what waited without a word. Their entries do not all say which message they are about. */
+async function endClocks(app: App, queued: readonly Message[]): Promise<void> {
+  if (!queued.length) return;
+  const unnamed = new Set((await allWaiting(app)).filter(({ refId }) => !refId).map(({ chatId }) => chatId));
+  for (const { id, chatId } of queued) if (!unnamed.has(chatId)) await endForgotten(app, id);
 }
 
 /** Whether nobody sends this file now, nor has done so since it was found left behind. */

@@ -330,6 +330,42 @@ test('a photo leaves once although a full disk cannot note that it has', async (
   expect([left(), await stateOnDisk(last()), app.outboxCount]).toEqual([['Noé', 'own'], 'sent', 0]);
 });
 
+test('two pages that give up the last copies of a group message at the same moment leave no clock', async () => {
+  const gone = [await Correspondent.of(app, 'Mia'), await Correspondent.of(app, 'Zoé')];
+  const relay = vi.spyOn(app._net(), 'relay').mockResolvedValue('failed');
+  const { id: groupId } = app._ensureGroupChat({ groupId: 'g_gone', members: [app.me!.id, ...gone.map(({ id }) => id)] });
+  const { id } = (await app.sendText(groupId, 'anybody there?'))!;
+  const other = await openPage();
+  await adoptHeritage(other);
+  let refuse = () => {};
+  const refused = new Promise<void>(resolve => {
+    refuse = resolve;
+  });
+  let asked = 0;
+  for (const [at, page] of [app, other].entries()) {
+    vi.spyOn(page._net(), 'isOnline', 'get').mockReturnValue(true);
+    vi.spyOn(page._net(), 'relay').mockImplementation(async ({ to }) => {
+      if (to !== gone[at]!.id) return 'failed';
+      if (++asked === 2) refuse();
+      await refused;
+      return 'recipient_deleted';
+    });
+  }
+  const flushBoth = () => Promise.all([app, other].map(page => page._flushOutbox(null, { force: true })));
+  await flushBoth();
+  relay.mockResolvedValue('mailbox');
+  await flushBoth();
+  expect((await db.get(STORES.MESSAGES, id))!.state).toBe('failed');
+});
+
+test('a message that a former version gave up without a word keeps no clock', async () => {
+  await app.sendText(chat.id, 'anybody there?');
+  await db.put(STORES.MESSAGES, { ...last(), ts: performance.timeOrigin - 1000, state: 'queued' });
+  await closePage();
+  await app._flushOutbox();
+  expect(last().state).toBe('failed');
+});
+
 test('with a conversation go the later wordings of what was never sent, and of nothing else', async () => {
   const { id } = (await app.sendText(chat.id, 'sent'))!;
   const relay = vi.spyOn(app._net(), 'relay').mockResolvedValue('failed');

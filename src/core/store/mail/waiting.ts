@@ -278,6 +278,19 @@ export function stateOfMany(app: App, msgId: string, hasLeft: boolean): 'queued'
   return hasLeft ? 'sent' : 'failed';
 }
 
+/**
+ * Says what has become of a message that counts as waiting though nothing of it waits any more. Whoever takes the last copy out writes
+ * what he knows before, so the disk is asked. Former versions noted nothing of messages to several people: somebody has those.
+ */
+export async function endForgotten(app: App, msgId: string): Promise<void> {
+  const stored = await db.get(STORES.MESSAGES, msgId);
+  if (stored?.state !== 'queued') return;
+  const hasLeft = !!stored.deleted || (stored.hasLeft ?? app.chats.get(stored.chatId)?.type === 'group');
+  const state = stateOfMany(app, msgId, hasLeft);
+  if (state === 'queued') return;
+  await changeMessage(app, stored.chatId, msgId, held => (held.state === 'queued' ? { state, hasLeft } : null));
+}
+
 /** Whether a message waits for everyone whom it is for: the outbox sends it. */
 export function waitsForAll(app: App, { id, chatId }: Message): boolean {
   const chat = app.chats.get(chatId);
