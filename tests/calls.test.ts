@@ -64,6 +64,10 @@ test('two people call, hear each other, switch the camera on, write meanwhile an
   await button(ana.page, 'Caméra').click();
   await bo.page.locator('.call-tile[data-peer].is-audio-only').waitFor(); // not a black picture
 
+  await button(bo.page, 'Écrire').tap(); // with the list in front: the conversation comes
+  await bo.page.locator('#chat-name', { hasText: 'Ana' }).waitFor();
+  await bo.page.tap('#call-notice');
+
   await button(bo.page, 'Raccrocher').tap();
   await Promise.all([ana, bo].map(({ page }) => over(page)));
   for (const { page } of [ana, bo]) {

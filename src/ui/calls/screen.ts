@@ -68,6 +68,12 @@ export function _followCover(calls: CallManager): void {
   calls.ui._syncActiveChat(); // what a friend writes behind the call screen is not read yet
 }
 
+/** Whoever wants to write and has no conversation before him comes to that of the call. */
+function foldToWrite(calls: CallManager): void {
+  calls._basculerReduction();
+  if (calls.chatId && !calls.app.activeChatId) void calls.ui.openChat(calls.chatId);
+}
+
 /** The group, else the person at the other end. */
 function titleOf({ app, chatId, peerId, peers }: CallManager): string | null | undefined {
   const chat = app.chats.get(chatId!);
@@ -119,7 +125,7 @@ export function _buildScaffold(calls: CallManager): void {
       type: 'button',
       className: 'call-ecrire',
       title: t('call.writeDuringCall'),
-      on: { click: () => calls._basculerReduction() },
+      on: { click: () => foldToWrite(calls) },
     },
     icon('chat'),
     t('call.write'),
@@ -337,7 +343,7 @@ function callButtons(calls: CallManager): HTMLButtonElement[] {
   const write = calls._callButton({
     icon: 'chat',
     title: t('call.writeDuringCall'),
-    onClick: () => calls._basculerReduction(),
+    onClick: () => foldToWrite(calls),
   });
   const options = calls._callButton({
     icon: 'settings',

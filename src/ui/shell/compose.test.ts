@@ -79,7 +79,7 @@ test('an invitation leads a member to the group, and tells a stranger nothing wi
   chat.members = [];
   const answer = async (button: string) => {
     const followed = joinGroupFromLink(ui, 'g1', 'KL-BBBB-2222', 'jeton');
-    expect($('.modal__body')!.textContent).toContain('kl-BBBB-2222');
+    expect($('.modal__body')!.textContent).toContain('KL-BBBB-2222');
     $(`.modal__foot > ${button}`)!.click();
     await followed;
   };

@@ -170,7 +170,7 @@ export async function joinGroupFromLink(ui: Ui, groupId: string, inviterId: stri
 const confirmInviter = (id: string) =>
   confirmDialog({
     title: t('group.joinRequest'),
-    message: t('group.joinStranger', { id }),
+    message: t('group.joinStranger', { id: id.toUpperCase() }),
     confirmLabel: t('group.joinAsk'),
   });
 
