@@ -7,7 +7,7 @@ import { canonicalId, type UserId } from '../transport/protocol.ts';
 import { isInstant, isRecord, isText } from '../transport/reading.ts';
 import { canonicalJson, own } from './groupe.ts';
 import { isMember, loweredAt } from './precedence.ts';
-import type { Departure, GroupState } from './types.ts';
+import type { Departure, GroupState, Standing } from './types.ts';
 
 type Departures = Record<UserId, Departure>;
 
@@ -57,6 +57,16 @@ export function openDepartures(state: GroupState, ...heard: (Departures | undefi
   const last = Object.entries(open).slice(-DEPARTURES_MAX);
   return last.length ? Object.fromEntries(last) : undefined;
 }
+
+/** What others than admins have changed: an admin's version raises both numbers. */
+const changesBy = ({ reign = 0, version }: Standing): number => version - reign;
+
+/**
+ * Whether a version that names somebody as a member was made by people who can know that he had left. An admin notes whoever is back; when
+ * others let him in, they have changed something since.
+ */
+export const knowsOf = (state: GroupState, id: UserId, departure: Departure): boolean =>
+  loweredAt(state, id) > departure.reign || changesBy(state) > changesBy(departure);
 
 /** Whether somebody left after `state` was made, in which he is a member. */
 export const hasLeftSince = ({ reign, version }: GroupState, departure: Departure | undefined): boolean =>

@@ -1,4 +1,5 @@
 /** The list of conversations: their records, their order, and the settings that each of them has. */
+import type { Departure } from '../groups/types.ts';
 import { db } from '../transport/db.ts';
 import { type ChatId, dmChatId, type UserId } from '../transport/protocol.ts';
 import { readChats, writeChat } from './chat-records.ts';
@@ -14,6 +15,13 @@ export const DELETED_GROUPS = 'groupesEffaces';
 export async function _loadChats(app: App): Promise<void> {
   app.chats = new Map((await readChats()).map(chat => [chat.id, chat]));
   app._deletedGroups = await db.kvGet(DELETED_GROUPS, new Map());
+}
+
+/** The user's own, where no version is known here that has him in the group again. */
+export function ownDeparture(app: App, chatId: ChatId): Departure | undefined {
+  const self = app.me!.id;
+  const { members, departures } = app.chats.get(chatId) ?? app._deletedGroups.get(chatId) ?? {};
+  return members?.includes(self) ? undefined : departures?.[self];
 }
 
 export function chatsList(app: App, { archived = false }: { archived?: boolean } = {}): Chat[] {

@@ -708,6 +708,7 @@ export type DeletedGroup = Pick<
   | 'caps'
   | 'helloEnvoyes'
   | 'knownSince'
+  | 'departures'
 >;
 export interface GroupSeed {
   groupId: string;

@@ -69,7 +69,7 @@ export class GroupRoom {
   }
 
   /** Whether someone may be sent what this device holds of a group: not the same again and again, however often he asks. */
-  mayAnswer({ id: chatId, state }: Chat, id: UserId): boolean {
+  mayAnswer({ id: chatId, state }: Pick<Chat, 'id' | 'state'>, id: UserId): boolean {
     const key = `${chatId} ${id}`;
     const [signature, now] = [state?.signature ?? null, Date.now()];
     const last = this.answers.get(key);

@@ -5,7 +5,7 @@
 import { GROUP_AVATAR_MAX } from '../../groups/groupe.ts';
 import { groupIdValide, groupNameValide, newGroupId } from '../../groups/names.ts';
 import { type ChatId, canonicalId, chatIdForGroup, T, type UserId } from '../../transport/protocol.ts';
-import { beginChat, dateSetting, keepChat, settingHolds } from '../chats.ts';
+import { beginChat, dateSetting, keepChat, ownDeparture, settingHolds } from '../chats.ts';
 import { refusal } from '../errors.ts';
 import { tellEveryone } from '../mail/delivery.ts';
 import type { App } from '../store.ts';
@@ -177,6 +177,7 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
   if (!held && app._deletedGroups.get(chatIdForGroup(update.groupId))?.state) {
     return app._demanderEtat(app._ensureGroupChat(update), fromId);
   }
+  if (!held && ownDeparture(app, chatIdForGroup(update.groupId))) return; // its state tells whether he is back
   // A group first heard of by a message has no lists yet, and whoever sends them is not in it.
   const unlisted = held && !held.owner && !held.admins?.length && held.members.length < 3;
   const named = update.members?.includes(fromId) ?? false;

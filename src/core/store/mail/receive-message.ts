@@ -5,6 +5,7 @@
 import { doitNotifierMention, mentionsValide } from '../../conversation/mentions.ts';
 import { texteOuvert } from '../../extras/capsule.ts';
 import { groupIdValide, groupNameValide } from '../../groups/names.ts';
+import type { GroupSyncBody } from '../../groups/types.ts';
 import { fileNameOf } from '../../media/attachment-kinds.ts';
 import { notifierMention } from '../../native/native.ts';
 import { db, STORES } from '../../transport/db.ts';
@@ -17,10 +18,12 @@ import {
   type Kind,
   peerFromDmChat,
   randomId,
+  T,
   type UserId,
 } from '../../transport/protocol.ts';
 import { beginningOf } from '../../transport/reading.ts';
 import { placeAnswers } from '../answers.ts';
+import { ownDeparture } from '../chats.ts';
 import { AHEAD_MAX } from '../clocks.ts';
 import { expire, noteLate } from '../ephemere.ts';
 import { keepFile } from '../files/storage.ts';
@@ -46,6 +49,10 @@ export async function _receiveMessage(app: App, fromId: UserId, body: Received<M
   const kind = kindOf(body.kind);
   const row = kindRow(kind);
   if (row.takes && !sharedChat(app, fromId, body)) return;
+  const { groupId: to } = body;
+  if (to && groupIdValide(to) && !app.chats.has(chatIdForGroup(to)) && ownDeparture(app, chatIdForGroup(to))) {
+    return own ? undefined : awaitReturn(app, fromId, env, to);
+  }
   // Asked for again after each wait: a conversation deleted meanwhile begins anew with this message.
   const chat = () => chatOf(app, fromId, body);
   const chatId = chat()?.id;
@@ -118,6 +125,14 @@ export async function _receiveMessage(app: App, fromId: UserId, body: Received<M
     await app._preparerReception(chatId, message, depot, known ? DIRECT_LEAD : 0);
   }
   app._announce('chats');
+}
+
+/** Someone writes to a group that the user has left: he has not heard of it, or knows that he is back, which its state tells. */
+async function awaitReturn(app: App, fromId: UserId, env: Envelope, groupId: string): Promise<void> {
+  const id = chatIdForGroup(groupId);
+  await awaitLists(app, env, id);
+  const request: GroupSyncBody = { kind: 'group-sync', action: 'state-request', groupId };
+  if (app._groups.mayAnswer({ id }, '')) void app._emit(fromId, T.GROUP_SYNC, request);
 }
 
 /** Whether an id is another member's, present or past, whose own message may have come before this device was there. */

@@ -1,0 +1,142 @@
+import { expect, test, vi } from 'vitest';
+import { eventually } from '../../../../tests/support/eventually.ts';
+import { agreed, forge, idOf, ids, signedGroup } from '../../../../tests/support/village.ts';
+import type { Envelope } from '../../transport/protocol.ts';
+import type { App } from '../store.ts';
+import { adding } from './publishing.ts';
+
+vi.spyOn(console, 'warn').mockImplementation(() => {});
+
+type Group = Awaited<ReturnType<typeof signedGroup>>;
+
+/** Somebody hears of nothing that happens meanwhile: he is away for longer than the mailbox keeps anything. */
+async function missing({ village }: Pick<Group, 'village'>, absent: App, what: () => Promise<unknown>): Promise<void> {
+  const hear = absent._receiveGroupSync;
+  absent._receiveGroupSync = async () => {};
+  await what();
+  await village.quiet();
+  absent._receiveGroupSync = hear;
+}
+
+const write = (to: App, from: App, { groupId }: Pick<Group, 'groupId'>): Promise<void> =>
+  to._receiveMessage(idOf(from), { kind: 'text', text: 'salut', groupId }, {
+    id: 'e',
+    from: idOf(from),
+    body: { ct: '' },
+  } as Envelope);
+
+test('who has left stays out though an admin who was away for long changes the group before he hears of it', async () => {
+  const group = await signedGroup(6);
+  const { people, village, chatId, founder } = group;
+  const [, , admin, leaver] = people as [App, App, App, App];
+  await founder.setRole(chatId, idOf(admin), 'admin');
+  await village.quiet();
+  await missing(group, admin, () => leaver.leaveGroup(chatId));
+  const shown = vi.fn();
+  leaver.addEventListener('chats', shown);
+  for (const name of ['A', 'B', 'C']) await admin.renameGroup(chatId, name);
+  await write(leaver, people[4]!, group);
+  const rest = people.filter(app => app !== leaver);
+  await agreed(group, rest, ({ name, members }) => expect([name, members.toSorted()]).toEqual(['C', ids(rest)]));
+  await village.quiet();
+  expect([leaver.chats.size, shown.mock.calls]).toEqual([0, []]);
+});
+
+test('more than 20 people leave while the only admin is away: nobody of them is in it again', async () => {
+  const group = await signedGroup(26);
+  const { people, village, chatId, founder } = group;
+  const leavers = people.slice(3, 25);
+  await missing(group, founder, async () => {
+    for (const app of leavers) {
+      await app.leaveGroup(chatId);
+      await village.quiet();
+    }
+  });
+  await founder.renameGroup(chatId, 'A');
+  await founder.renameGroup(chatId, 'B');
+  const rest = people.filter(app => !leavers.includes(app));
+  await eventually(() => expect(rest.map(group.membersOn)).toEqual(rest.map(() => ids(rest))));
+});
+
+test('a second device of his does not take itself for a member’s again either', async () => {
+  const group = await signedGroup(5);
+  const { people, village, chatId, groupId, founder, stateOn, membersOn } = group;
+  const leaver = people[2]!;
+  const laptop = village.otherDevice(leaver);
+  laptop._ensureGroupChat({ groupId, name: 'Classe', members: ids(people) });
+  await leaver._envoyerEtat(leaver.chats.get(chatId)!, idOf(leaver), stateOn(leaver));
+  await village.quiet();
+  expect(stateOn(laptop)).toEqual(stateOn(founder));
+  await missing(group, founder, () => leaver.leaveGroup(chatId));
+  for (const name of ['A', 'B', 'C']) await founder.renameGroup(chatId, name);
+  const rest = people.filter(app => app !== leaver);
+  await agreed(group, rest, ({ name, members }) => expect([name, members.toSorted()]).toEqual(['C', ids(rest)]));
+  expect([leaver.chats.size, membersOn(laptop)]).toEqual([0, ids(rest)]);
+});
+
+test.each<[string, (group: Group, leaver: App) => Promise<unknown>]>([
+  ['the founder adds him', ({ founder, chatId }, leaver) => founder.addGroupMembers(chatId, [idOf(leaver)])],
+  [
+    'a moderator accepts his request',
+    async ({ moderator, village, groupId, chatId }, leaver) => {
+      await leaver.requestJoinGroup(groupId, idOf(moderator), await moderator.creerJetonInvitation(chatId, { duree: '30min' }));
+      await village.quiet();
+      village.leave(leaver);
+      await moderator.approuverAdhesion(chatId, moderator.pendingJoinRequests()[0]!.requestId);
+    },
+  ],
+  [
+    'an admin adds him whose application keeps no count',
+    async ({ founder, people, stateOn }, leaver) => {
+      const held = stateOn(founder);
+      const etat = await forge(founder, held, adding({ [idOf(leaver)]: held.keys[idOf(leaver)]! })(held)!);
+      const chat = founder.chats.get(`grp_${held.groupId}`)!;
+      for (const app of people) if (app !== founder) await founder._envoyerEtat(chat, idOf(app), etat);
+    },
+  ],
+])('who has left is in the group again on both devices when %s, though they hear of it late', async (_how, letIn) => {
+  const group = await signedGroup(5);
+  const { people, village, chatId, groupId, founder, moderator, stateOn, membersOn } = group;
+  const [, , admin, leaver] = people as [App, App, App, App];
+  const laptop = village.otherDevice(leaver);
+  laptop._ensureGroupChat({ groupId, name: 'Classe', members: ids(people) });
+  await founder.setRole(chatId, idOf(admin), 'admin');
+  await village.quiet();
+  const old = stateOn(admin);
+  await leaver.leaveGroup(chatId);
+  await village.quiet();
+  village.leave(laptop);
+  if (!_how.startsWith('a moderator')) village.leave(leaver);
+  // Somebody who has not heard of it comes first
+  await admin._envoyerEtat(admin.chats.get(chatId)!, idOf(leaver), await forge(admin, old, { reign: old.reign! + 1, name: 'X' }));
+  await letIn(group, leaver);
+  await village.quiet();
+  await admin.renameGroup(chatId, 'Examens');
+  await moderator.setSlowMode(chatId, 10);
+  await village.quiet();
+  for (const app of [leaver, laptop]) await village.comeBack(app);
+  await new Promise(resolve => setTimeout(resolve, 3000));
+  await eventually(() => expect([...people, laptop].map(membersOn)).toEqual(Array(6).fill(ids(people))));
+  await eventually(() => expect([leaver, laptop].map(stateOn)).toEqual([stateOn(founder), stateOn(founder)]));
+});
+
+test('who invents versions that name somebody who has left makes him answer ever less often, and shows him no group', async () => {
+  const { people, village, chatId, groupId, moderator, stateOn } = await signedGroup(4);
+  const leaver = people[2]!;
+  const held = stateOn(moderator);
+  await leaver.leaveGroup(chatId);
+  await village.quiet();
+  village.sent.length = 0;
+  vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'], now: Date.now() });
+  try {
+    for (let n = 0; n < 200; n++) {
+      const etat = { ...held, reign: held.reign! + n, version: held.version + n, signature: `x${n}` };
+      await leaver._receiveGroupSync(idOf(moderator), { kind: 'group-sync', action: 'state', groupId, etat });
+      vi.advanceTimersByTime(6000);
+    }
+  } finally {
+    vi.useRealTimers();
+  }
+  const answers = village.sent.filter(({ from }) => from === idOf(leaver)).length;
+  expect([leaver.chats.size, answers > 0, answers < 30]).toEqual([0, true, true]);
+});
