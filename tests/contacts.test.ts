@@ -203,15 +203,25 @@ test('who is blocked, freed, refused or removed on one device is so on the other
   for (const device of [phone, laptop, dominique]) await becomes(device, device === dominique ? phone : dominique, 'none');
 });
 
-test('who is blocked while another device is away for longer than the server keeps anything is blocked there too once it is back', async () => {
+test('who is blocked or removed while another device is away for longer than the server keeps anything is so there too once it is back', async () => {
   const phone = await Someone.join(lab, 'Camille');
   const laptop = await phone.otherDevice();
-  const dominique = await Someone.join(lab, 'Dominique');
-  await befriend(dominique, phone);
-  await dominique.send(phone, 'Bonjour');
-  await becomes(laptop, dominique, 'contact');
+  const [dominique, noe, lea] = [
+    await Someone.join(lab, 'Dominique'),
+    await Someone.join(lab, 'Noé'),
+    await Someone.join(lab, 'Léa'),
+  ];
+  for (const friend of [dominique, noe, lea]) {
+    await befriend(friend, phone);
+    await friend.send(phone, 'Bonjour');
+    await becomes(laptop, friend, 'contact');
+  }
   await laptop.page.evaluate(() => app.net!.disconnect());
   await phone.page.evaluate(id => app.blockContact(id), dominique.id);
+  await phone.page.evaluate(id => app.removeContact(id), noe.id);
+  await lea.direct(false);
+  await lea.page.evaluate(id => app.removeContact(id), phone.id);
+  await becomes(phone, lea, 'none');
   const last = await eventually(() =>
     phone.page.evaluate(async () => {
       await app.pullMailbox();
@@ -228,6 +238,7 @@ test('who is blocked while another device is away for longer than the server kee
   await eventually(async () => {
     expect(await laptop.page.evaluate(id => app.contacts.get(id)?.blocked, dominique.id)).toBe(true);
   });
+  for (const former of [noe, lea]) await becomes(laptop, former, 'none');
 });
 
 test('what one device changes of the profile shows on the other, which leaves it alone when it saves something else', async () => {

@@ -383,7 +383,7 @@ export interface ContactEndBody extends Partial<BodyCommon> {
 /** From another device of the account: it has blocked or freed someone, or else parted with him. */
 export interface OwnContactBody extends Partial<BodyCommon> {
   kind: 'contact-remove';
-  /** Nobody, when it asks who is blocked or has accepted somebody. */
+  /** Nobody, when it asks who is blocked or no contact any more, or has accepted somebody. */
   who?: UserId;
   /** It was away for longer than the server keeps what it was told. */
   wasAway?: true;

@@ -7,7 +7,7 @@ import type { MailboxAnswer } from '../../transport/net.ts';
 import { answered } from '../../transport/net-traffic.ts';
 import type { Envelope, UserId } from '../../transport/protocol.ts';
 import { ARCHIVE_READ, MAILBOX_KEPT, PULL_BEGUN, PULL_COMPLETE } from '../clocks.ts';
-import { catchUpBlocks } from '../people/contact-requests.ts';
+import { catchUpEnds } from '../people/contact-requests.ts';
 import { askWithoutPause } from '../people/server-contacts.ts';
 import type { App } from '../store.ts';
 import { isUrgent, ToJudge, ToRead } from './reception.ts';
@@ -91,7 +91,7 @@ async function pullAll(app: App): Promise<void> {
       await advancePlaces(app);
       await note(PULL_COMPLETE, begun);
       if (begun - last > MAILBOX_KEPT || (await db.kvGet<boolean>(ARCHIVE_READ, false)))
-        catchUpBlocks(app).catch(error => console.warn('[kelvo] blocages non vérifiés', error));
+        catchUpEnds(app).catch(error => console.warn('[kelvo] fins de relation non vérifiées', error));
       app._catchUpGroups(begun - last).catch(error => console.warn('[kelvo] groupes non vérifiés', error));
       if (mail.unjudged.size) resumeLater(app, backoff(mail.missedPulls++));
     }

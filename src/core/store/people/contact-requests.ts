@@ -2,6 +2,7 @@
  * Becoming contacts and ceasing to be: requests, their answers, blocking. The two people tell each other; the server is told too, as
  * it decides who may ring and whose presence is shown, and so are the account's other devices.
  */
+import { db } from '../../transport/db.ts';
 import { dmChatId, type EnvelopeType, T, type UserId } from '../../transport/protocol.ts';
 import { AHEAD_MAX, SKEW_MAX } from '../clocks.ts';
 import type { App } from '../store.ts';
@@ -14,6 +15,11 @@ import { serverContacts } from './server-contacts.ts';
 /** More than anyone writes into a request: longer texts stop the screen. */
 const MESSAGE_MAX = 10_000;
 const ANSWER_AWAITED = 20_000;
+/** The kv value with the last contacts that the account has parted with: the address book no longer names them. */
+const PARTED = 'contactsQuittes';
+const PARTED_MAX = 100;
+
+type Parting = Pick<OwnContactBody, 'who' | 'requestedAt' | 'sentAt'>;
 
 /**
  * Tells the server what became of a contact; false when it has not heard it. What this device holds counts all the same, and the
@@ -130,6 +136,12 @@ export function removeContact(app: App, id: UserId): Promise<void> {
   return part(app, id, T.CONTACT_REMOVE, { kind: 'contact-remove' });
 }
 
+/** Keeps in mind for the account's absent devices that somebody is no contact any more. */
+async function noteParting(parting: Parting): Promise<void> {
+  const add = (parted: Parting[]) => [...parted.filter(({ who }) => who !== parting.who), parting].slice(-PARTED_MAX);
+  await db.kvChange(PARTED, [], add).catch(error => console.warn('[kelvo] séparation non notée', error));
+}
+
 /**
  * Ends a relation. The person leaves the lists at once, however long the server is silent; the record goes last, as it has the keys
  * for the farewell, and whoever closes the page before that is on its way finds the person there again.
@@ -137,12 +149,14 @@ export function removeContact(app: App, id: UserId): Promise<void> {
 async function part(app: App, id: UserId, type: EnvelopeType, body: object): Promise<void> {
   const contact = app.contacts.get(id);
   const parted = { who: id, requestedAt: contact?.requestedAt, sentAt: Date.now() };
+  const wasAdded = contact?.added;
   if (contact) Object.assign(contact, { added: false, incomingRequest: false, outgoingRequest: false });
   app._announce('contacts');
   await stopSharingWith(app, id); // heard from a contact alone
   await app._emit(id, type, body);
   // The server forgets an own request too, or the other could still accept it and stand in the account's list.
   await tellServer(app, '/api/contacts', { id, action: 'remove' });
+  if (wasAdded) await noteParting(parted);
   await tellOwnDevices(app, parted); // last: they take up whomever the server lists
   const { incomingRequest, outgoingRequest } = app.contacts.get(id) ?? {};
   if (!incomingRequest && !outgoingRequest) await app._deleteContact(id); // else one has asked the other anew meanwhile
@@ -184,16 +198,23 @@ export async function _repeatBlocks(app: App): Promise<void> {
   for (const contact of [...app.contacts.values()]) if (contact.blockUnsent) await tellBlock(app, contact);
 }
 
-/** Tells the account's other devices who was blocked and who was freed here; each goes by the latest change that it knows. */
-async function tellAllBlocks(app: App): Promise<void> {
+/**
+ * Tells the account's other devices with whom it has parted, and who was blocked or freed here; each goes by the latest change that it
+ * knows.
+ */
+async function tellAllEnds(app: App): Promise<void> {
+  for (const parting of await db.kvGet<Parting[]>(PARTED, [])) {
+    const { added, incomingRequest, outgoingRequest, blockedAt } = app.contacts.get(parting.who!) ?? {};
+    if (!added && !incomingRequest && !outgoingRequest && !blockedAt) await tellOwnDevices(app, parting);
+  }
   for (const { id, blocked = false, blockedAt } of [...app.contacts.values()])
     if (blockedAt) await tellOwnDevices(app, { who: id, blocked, sentAt: blockedAt });
 }
 
 /** After an absence in which the server has forgotten what the account's devices told each other, they tell it again. */
-export async function catchUpBlocks(app: App): Promise<void> {
+export async function catchUpEnds(app: App): Promise<void> {
   await tellOwnDevices(app, { wasAway: true });
-  await tellAllBlocks(app); // another one may have been away as long
+  await tellAllEnds(app); // another one may have been away as long
 }
 
 /**
@@ -277,6 +298,7 @@ export async function receiveEnd(app: App, fromId: UserId, body: Received<Contac
   const contact = app.contacts.get(fromId);
   if (isOutdated(contact, sentAt)) return;
   if (kind === 'contact-remove' && !contact) return;
+  if (contact?.added) await noteParting({ who: fromId, requestedAt: contact.requestedAt, sentAt: sentAt ?? Date.now() });
   await app._deleteContact(fromId);
   if (app._mail.relationAnswers.take(fromId))
     app._toast('info', kind === 'contact-remove' ? 'contact-removed' : 'contact-rejected');
@@ -287,7 +309,7 @@ async function followOwnDevice(app: App, body: Received<OwnContactBody>): Promis
   const { who, blocked, requestedAt, wasAway, hasAccepted, sentAt = Date.now() } = body;
   // What follows in the mailbox does not wait for it
   if (wasAway === true && app._mail.relationAnswers.take(app.me!.id))
-    void tellAllBlocks(app).catch(error => console.warn('[kelvo] blocages non transmis', error));
+    void tellAllEnds(app).catch(error => console.warn('[kelvo] fins de relation non transmises', error));
   if (hasAccepted === true) app._recogniseAccepted().catch(error => console.warn('[kelvo] demande non vérifiée', error));
   if (typeof who !== 'string') return;
   const held = app.contacts.get(who);
@@ -296,8 +318,9 @@ async function followOwnDevice(app: App, body: Received<OwnContactBody>): Promis
     const hasAskedAgain = held?.incomingRequest && !held.added && (held.requestedAt ?? 0) > asked;
     // The very request that made them contacts says more than two clocks
     const isMeant = held?.requestedAt === asked || !isOutdated(held, sentAt);
-    if (held && !hasAskedAgain && isMeant) await app._deleteContact(who);
-    return;
+    if (!held || hasAskedAgain || !isMeant || (held.blockedAt ?? 0) > sentAt) return;
+    if (held.added) await noteParting({ who, requestedAt: held.requestedAt, sentAt });
+    return app._deleteContact(who);
   }
   if (!held && !blocked) return;
   const contact = held ?? (await contactWithKeys(app, who));
