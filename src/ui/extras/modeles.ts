@@ -13,14 +13,18 @@ import { t } from '../../i18n/index.ts';
 import { el, field, icon, type ModalHandle, openModal, redraw, removeButton, toast } from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
 
-const empty = () => el('div', { className: 'kept__empty' }, icon('chat'), el('p', { text: t('modeles.empty') }));
+const empty = (way?: HTMLElement) =>
+  el('div', { className: 'kept__empty' }, icon('chat'), el('p', { text: t('modeles.empty') }), way);
 const words = ({ titre, texte }: Modele) => [
   el('strong', { dir: 'auto', text: titre }),
   el('span', { className: 'kept__text', dir: 'auto', text: texte }),
 ];
 
-/** The quick replies of this device, to be added and deleted. */
-export function ouvrirGestionModeles(_ui: Ui): ModalHandle {
+const newButton = (click: () => void) =>
+  el('button', { type: 'button', className: 'btn btn--small', text: t('modeles.new'), on: { click } });
+
+/** The quick replies of this device, to be added and deleted; `isWriting` begins with a new one. */
+export function ouvrirGestionModeles(_ui: Ui, isWriting = false): ModalHandle {
   let modeles: Modele[] = [];
   const list = el('div', { className: 'kept__list' });
   const title = el('input', { type: 'text', maxLength: MODELE_TITRE_MAX, placeholder: t('modeles.titre'), dir: 'auto' });
@@ -38,13 +42,8 @@ export function ouvrirGestionModeles(_ui: Ui): ModalHandle {
     field(t('modeles.texte'), text),
     save,
   );
-  const create = el('button', {
-    type: 'button',
-    className: 'btn btn--small',
-    text: t('modeles.new'),
-    'aria-expanded': 'false',
-    on: { click: () => fold(!form.hidden) },
-  });
+  const create = newButton(() => fold(!form.hidden));
+  create.ariaExpanded = 'false';
 
   const handle = openModal({
     title: t('modeles.title'),
@@ -62,6 +61,7 @@ export function ouvrirGestionModeles(_ui: Ui): ModalHandle {
     modeles = read;
     draw();
   });
+  if (isWriting) fold(false);
   return handle;
 
   function fold(isFolded: boolean): void {
@@ -132,12 +132,16 @@ export async function ouvrirChoixModele(ui: Ui): Promise<string | null> {
       };
       return el('button', { type: 'button', className: 'kept__row kept__open', on: { click: choose } }, words(modele));
     };
+    const write = () => {
+      close();
+      ouvrirGestionModeles(ui, true);
+    };
     const { close } = openModal({
       title: t('modeles.title'),
       body: el(
         'div',
         { className: 'kept' },
-        modeles.length ? el('div', { className: 'kept__list' }, modeles.map(choice)) : empty(),
+        modeles.length ? el('div', { className: 'kept__list' }, modeles.map(choice)) : empty(newButton(write)),
       ),
       actions: [{ label: t('modal.cancel'), className: 'btn--ghost' }],
       onClose: () => resolve(null),
