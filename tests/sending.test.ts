@@ -165,6 +165,25 @@ test('a picture is pasted, but not that of copied cells; a text that is dropped 
   await page.getByText('Tout retirer').click();
 });
 
+test('a photo on its way is seen once: as its bubble, then as its message', async () => {
+  await open(withBo);
+  await page.setInputFiles('#image-input', await pictures('z'));
+  await eventually(async () => expect(await inTray()).toEqual(['z']));
+  const seen = page.evaluate(async () => {
+    const count = () => document.querySelectorAll('#messages :is(.msg, .local-send)').length;
+    const before = count();
+    const counts = new Set<number>();
+    while (!document.querySelector('.local-send')) await new Promise(requestAnimationFrame);
+    for (let frames = 0; frames < 60; frames++) {
+      counts.add(count() - before);
+      await new Promise(requestAnimationFrame);
+    }
+    return [[...counts], document.querySelectorAll('.local-send').length];
+  });
+  await page.click('#btn-send');
+  expect(await seen).toEqual([[1], 0]);
+});
+
 test('a picture with more pixels than a page has memory for leaves as the file that it is', async () => {
   await open(withBo);
   const files = [900, 12_000].map(side => ({ name: `${side}.png`, mimeType: 'image/png', buffer: square(side) }));

@@ -13,6 +13,7 @@ import { FOLLOW_UP_WINDOW } from './constants.ts';
 import { nextChange, rowOf } from './kinds.ts';
 import { type Neighbourhood, nameOf, unshowable } from './message.ts';
 import { keepPlace, type Mark } from './place.ts';
+import { shownAlready } from './send-attachments.ts';
 
 /** A thousand arriving messages do not redraw the list a thousand times. */
 const PAUSE = 50;
@@ -192,8 +193,9 @@ export function _renderMessages(view: ChatView, forceScroll = false): void {
   const begin = performance.now();
   const isOther = view._drawing.chatId !== chatId;
   if (isOther) view._drawing = new Drawing(chatId);
-  const messages = app.messagesOf(chatId);
-  leaveEnded(messages);
+  const held = app.messagesOf(chatId);
+  leaveEnded(held);
+  const messages = shownAlready(view, held);
   const { _drawing: drawing } = view;
   if (forceScroll) Object.assign(drawing, { since: null, until: END });
   else keepBounds(view, messages);

@@ -170,6 +170,7 @@ export async function _envoyerPiecesJointes(view: ChatView, pieces: readonly Pie
   view._envoisLocaux.push(batch);
   holdForFiles(view);
   view._renderMessages(true);
+  setTimeout(() => view.renderMessages(), SHOWN_MIN); // what has left by then takes the place of its bubble
   return turns.inOrder(chatId, () => sendBatch(view, batch, pieces, caption));
 }
 
@@ -189,6 +190,12 @@ async function sendBatch(view: ChatView, batch: Batch, pieces: readonly Piece[],
   const failed: number[] = [];
   const refusals = new Map<string, string>();
   let begun = 0;
+  // On a slow line a message stands in the conversation long before it has left
+  const onMessage = ({ detail: { message } }: CustomEvent<AppEvents['message']>) => {
+    if (message.chatId === chatId && message.senderId === app.me?.id && message.attachment)
+      bubbles[begun]!.messageId ??= message.id;
+  };
+  app.addEventListener('message', onMessage);
   for (const [at, piece] of pieces.entries()) {
     if (batch.isCancelled || !app.chats.has(chatId)) break;
     show(view, bubbles[at]!, 'envoi');
@@ -204,6 +211,7 @@ async function sendBatch(view: ChatView, batch: Batch, pieces: readonly Piece[],
     }
     begun = at + 1;
   }
+  app.removeEventListener('message', onMessage);
   await new Promise(resolve => setTimeout(resolve, batch.since + SHOWN_MIN - Date.now()));
   _viderEnvoisLocaux(view, batch);
   const chat = app.chats.get(chatId);
@@ -235,6 +243,13 @@ function _viderEnvoisLocaux(view: ChatView, batch: Batch): void {
   for (const { url } of batch.bubbles) if (url) URL.revokeObjectURL(url);
 }
 
+/** The messages without those that still have their bubble: nobody sees the same photo twice. */
+export function shownAlready({ app, chatId, _envoisLocaux }: ChatView, messages: Message[]): Message[] {
+  const since = _envoisLocaux.find(batch => batch.chatId === chatId && Date.now() < batch.since + SHOWN_MIN)?.since;
+  if (since === undefined) return messages;
+  return messages.filter(({ attachment, senderId, ts }) => !attachment || ts < since || senderId !== app.me?.id);
+}
+
 /** Draws what the open conversation still has to send; null when that is nothing. */
 export function _zoneEnvoisLocaux(view: ChatView): HTMLElement | null {
   const batches = view._envoisLocaux.filter(({ chatId }) => chatId === view.chatId);
@@ -250,9 +265,8 @@ export function _zoneEnvoisLocaux(view: ChatView): HTMLElement | null {
   const dataset = { key: 'cancel' };
   // A bubble gives way to its message in one step
   const isDrawn = ({ messageId }: LocalBubble) => !!messageId && view._drawing.messages.has(messageId);
-  const left = batches.flatMap(({ bubbles, since }) =>
-    bubbles.filter(bubble => !isDrawn(bubble) || Date.now() < since + SHOWN_MIN),
-  );
+  const left = batches.flatMap(({ bubbles }) => bubbles.filter(bubble => !isDrawn(bubble)));
+  if (!left.length) return null;
   redraw(
     view._localZone,
     el('button', { type: 'button', className: 'btn btn--small', disabled: isCancelled, text, dataset, on: { click: cancel } }),
