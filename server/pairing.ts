@@ -33,6 +33,10 @@ interface Pairing {
   partage: boolean;
   /** The new device has the archive. */
   recu: boolean;
+  /** It has still to say whether it is linked now. Earlier versions say nothing. */
+  attendu: boolean;
+  /** It has said that it is not. */
+  abandon: boolean;
   /** What the new device is told in the state "depose", archive included. */
   answer: Buffer | null;
   /** The waiting device knows that the transfer was authorised. */
@@ -89,7 +93,8 @@ export function pairingRoutes(app: FastifyInstance, { links, turns }: House): vo
     requireOpen(pairing);
     return pairing;
   };
-  const requireOpen = ({ etat, partage }: Pairing): void => {
+  const requireOpen = ({ etat, partage, abandon }: Pairing): void => {
+    if (abandon) throw new Refusal(409, 'pairing_used');
     if (etat === 'refuse') throw new Refusal(410, partage ? 'pairing_shared' : 'pairing_cancelled');
   };
   const wake = ({ waiting }: Pairing) => {
@@ -109,10 +114,10 @@ export function pairingRoutes(app: FastifyInstance, { links, turns }: House): vo
       pairing.expireAt = Math.max(pairing.expireAt, Math.min(seen.host, seen.guest) + START_LIFE);
   };
 
-  /** Nobody gets anything any more, nor the rest of what is on its way. */
+  /** Nobody gets anything any more, nor the rest of what is on its way. What has arrived is the new device's to refuse. */
   const cancel = (pairing: Pairing): void => {
     pairing.answer = null;
-    move(pairing, 'refuse', START_LIFE);
+    if (!pairing.recu) move(pairing, 'refuse', START_LIFE);
     for (const answer of pairing.carrying) answer.destroy();
   };
   /** The account's devices ask for the state then. */
@@ -132,6 +137,12 @@ export function pairingRoutes(app: FastifyInstance, { links, turns }: House): vo
     const isItsOwn = pairing.guest === guest && pairing.shownBy !== guest;
     if (!isItsOwn) share(pairing);
     return isItsOwn;
+  };
+  /** The new device does without the account, or can have it no more. */
+  const abandon = (pairing: Pairing): void => {
+    Object.assign(pairing, { recu: false, abandon: true });
+    cancel(pairing);
+    tell(pairing);
   };
   const carry = (pairing: Pairing, answer: ServerResponse): void => {
     pairing.carrying.add(answer);
@@ -184,6 +195,8 @@ export function pairingRoutes(app: FastifyInstance, { links, turns }: House): vo
       joined: 0,
       partage: false,
       recu: false,
+      attendu: false,
+      abandon: false,
       answer: null,
       told: false,
       keys: { host: keyOf(body) },
@@ -199,7 +212,7 @@ export function pairingRoutes(app: FastifyInstance, { links, turns }: House): vo
     const isItsOwn = admits(pairing, guestOf(body));
     if (!isItsOwn) requireOpen(pairing);
     // Its page may have been loaded anew before the archive was installed
-    if (pairing.recu && !(isItsOwn && pairing.answer)) throw new Refusal(409, 'pairing_used');
+    if (pairing.recu && !isItsOwn) throw new Refusal(409, 'pairing_used');
     pairing.keys.guest ??= keyOf(body);
     if (pairing.etat === 'attente') {
       // Whoever scans at the last moment still has time to read the question.
@@ -222,6 +235,7 @@ export function pairingRoutes(app: FastifyInstance, { links, turns }: House): vo
       tell(held);
     }
     if (isItsOwn) hear(held, 'guest');
+    if (isItsOwn && !held.recu) held.attendu = fieldsOf(request.body).conclut === true;
     if (isItsOwn && !hasNews(held, key)) {
       if (held.waiting.size >= RUNNING_MAX) wake(held);
       await new Promise<void>(resolve => {
@@ -238,6 +252,7 @@ export function pairingRoutes(app: FastifyInstance, { links, turns }: House): vo
     const isGuest = !!pairing && admits(pairing, guest);
     if (pairing?.etat === 'refuse') return { etat: 'refuse', expireAt: pairing.expireAt, partage: pairing.partage };
     const { etat, expireAt, answer } = pairing ?? {};
+    if (isGuest && etat === 'depose' && !answer && pairing.attendu) abandon(pairing); // it was loaded anew too late
     if (!isGuest || (etat === 'depose' && !answer)) return { etat: 'inconnu' };
     if (etat === 'autorise') pairing.told = true;
     if (!answer) return { etat, expireAt, key: pairing.keys.host };
@@ -245,6 +260,17 @@ export function pairingRoutes(app: FastifyInstance, { links, turns }: House): vo
     if (pairing.answer !== answer) return { etat: 'attente' }; // it ended or was sent anew while this one waited for its turn
     carry(pairing, reply.raw);
     return reply.type('application/json').send(answer);
+  });
+
+  app.post('/pair/finish', open, async ({ body }) => {
+    const pairing = running(body);
+    if (!admits(pairing, guestOf(body)) || (pairing.recu && !pairing.attendu)) return {};
+    if (fieldsOf(body).lie !== true) abandon(pairing);
+    else if (pairing.recu) {
+      pairing.attendu = false;
+      tell(pairing);
+    }
+    return {};
   });
 
   app.post('/pair/state', async ({ body, session: { account } }) => {
@@ -257,8 +283,8 @@ export function pairingRoutes(app: FastifyInstance, { links, turns }: House): vo
       wake(pairing);
     }
     hear(pairing, 'host');
-    const { etat, expireAt, partage, recu } = pairing;
-    return { etat, expireAt, partage, recu, key: keys.guest };
+    const { etat, expireAt, partage, recu, attendu, abandon } = pairing;
+    return { etat, expireAt, partage, recu: recu && !attendu, arrive: recu, abandon, key: keys.guest };
   });
 
   app.post('/pair/authorize', async ({ body, session: { account } }) => {

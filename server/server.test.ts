@@ -504,7 +504,7 @@ describe('pairing', () => {
     // The server's memory holds one archive for an account.
     const next = { code: b64(randomBytes(32)), blob: { data: 'x' } };
     for (const path of ['start', 'authorize', 'deposit']) await ada.request('POST', `/api/pair/${path}`, next);
-    expect((await fresh('wait', code)).body).toMatchObject({ etat: 'refuse' });
+    expect((await fresh('wait', code)).body).toEqual({ etat: 'inconnu' });
     expect((await fresh('wait', next.code)).body).toMatchObject({ etat: 'depose', blob: next.blob });
   });
 
@@ -564,6 +564,34 @@ describe('pairing', () => {
     expect(error(await thief('join'))).toBe('409 pairing_used');
     expect((await fresh('join')).status).toBe(200); // its page was loaded anew
     expect((await fresh('wait')).body.blob).toBeTruthy();
+  });
+
+  test('the new device alone says whether it is linked, once it has the archive', async () => {
+    const { old, fresh, thief } = await parties();
+    const state = async () => (await old('state')).body;
+    for (const step of ['start', 'authorize']) await old(step);
+    await fresh('wait', { conclut: true });
+    await fresh('finish', { lie: true });
+    await old('deposit');
+    expect(await state()).toMatchObject({ recu: false, arrive: false });
+    await fresh('wait', { conclut: true });
+    await thief('finish', { lie: true });
+    await thief('finish');
+    await old('cancel'); // too late
+    expect(await state()).toMatchObject({ etat: 'depose', recu: false, arrive: true });
+    await fresh('finish', { lie: true });
+    await fresh('finish');
+    expect(await state()).toMatchObject({ etat: 'depose', recu: true });
+  });
+
+  test('a new device that is loaded anew when the archive has gone is not linked, and the old one hears it', async () => {
+    const { old, fresh } = await parties();
+    for (const step of ['start', 'authorize', 'deposit']) await old(step);
+    await fresh('wait', { conclut: true });
+    await old('cancel');
+    await fresh('join');
+    expect((await fresh('wait')).body).toEqual({ etat: 'inconnu' });
+    expect((await old('state')).body).toMatchObject({ recu: false, arrive: false, abandon: true });
   });
 
   test('a signed-in device that reads another’s code is told so, and the code still links a new one', async () => {

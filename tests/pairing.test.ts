@@ -93,8 +93,8 @@ test('a phone films the laptop’s code and has the account; then it films anoth
   expect(sent.join()).not.toMatch(/authorize|deposit/);
   expect(await phone.flaws()).toEqual([]);
   await authorize(laptop.page, phone.page);
-  await laptop.page.waitForSelector('text=Appareil lié');
   expect(await phone.takeAccount()).toBe(id);
+  await laptop.page.waitForSelector('text=Appareil lié');
   const secret = link.split('#pair=')[1]!;
   expect(sent.length).toBeGreaterThan(3);
   for (const body of sent) expect(body).not.toMatch(new RegExp(`${secret}|Bonjour|Ana|identity`));
@@ -205,8 +205,10 @@ test('whoever opens a stranger’s pairing link is told whose account it is, and
   await victim.page.waitForSelector('.modal:has-text("Est-ce bien votre compte")');
   expect(await victim.page.innerText('.pair-account')).toMatch(new RegExp(`Ève\\s+${id}`));
   expect(await victim.flaws()).toEqual([]);
+  await thief.page.waitForSelector('.suivi__line:has-text("pas encore lié")');
   await victim.page.keyboard.press('Escape');
   await victim.page.waitForSelector('.suivi__line:has-text("appairage annulé")');
+  await thief.page.waitForSelector('.pairing__line:has-text("Appareil non lié")');
   await victim.page.reload();
   await victim.page.waitForSelector('#form-create:visible');
 });
@@ -301,8 +303,8 @@ test('a deposit goes on when the network is back, is sent once, and waits for th
   for (const _ of [1, 2, 3]) await page.waitForResponse('**/api/pair/state');
   expect(deposits).toBe(1);
   await page.click('text=Autoriser');
-  await page.waitForSelector('text=Appareil lié');
   expect(await desk.takeAccount()).toBe(id);
+  await page.waitForSelector('text=Appareil lié');
   expect(deposits).toBe(3);
   // Up to now it spoke French
   expect(await desk.page.textContent('#empty-new-chat')).toBe('New chat');
@@ -347,12 +349,9 @@ test('who closes the code has the screen back and gets no account, whatever the 
   await desk.page.keyboard.press('Escape');
   await desk.page.waitForSelector('#btn-pair-show:enabled');
   expect(isAnswered).toBe(false); // the server holds it for 25 s
-  const depositing = laptop.page.waitForResponse('**/api/pair/deposit');
   await consent.continue();
   await answer;
-  await depositing;
-  await laptop.page.waitForResponse('**/api/pair/state');
-  expect(await laptop.page.isVisible('text=Appareil lié')).toBe(false);
+  await laptop.page.waitForSelector('.suivi__line:has-text("Appareil non lié")');
   expect(await desk.page.evaluate(() => typeof kelvo)).toBe('undefined');
 });
 

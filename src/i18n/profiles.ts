@@ -215,6 +215,10 @@ export const fr = {
   'settings.pairEtape.archive': 'Appareil détecté : lecture des conversations…',
   'settings.pairEtape.scellement': 'Appareil détecté : chiffrement de l’archive…',
   'settings.pairSending': 'Envoi de l’archive à l’autre appareil…',
+  'settings.pairArrived': 'L’archive est arrivée. Terminez sur l’autre appareil : il n’est pas encore lié.',
+  'settings.pairAbandoned':
+    'Appareil non lié : l’autre appareil y a renoncé, ou n’a pas pu terminer. Pour recommencer, rouvrez « Lier un appareil ».',
+  'settings.pairUnconfirmed': 'L’autre appareil n’a pas dit s’il est lié. Regardez son écran ou la liste de vos appareils.',
   'settings.pairDone': 'Appareil lié. Il a reçu vos conversations et vos clés.',
   'settings.pairExpired': 'Ce code a expiré ou a déjà servi. Rouvrez « Lier un appareil » pour en obtenir un neuf.',
   'settings.pairFailed': 'Appairage impossible : {msg}',
@@ -538,6 +542,11 @@ export const en: Record<keyof typeof fr, string> = {
   'settings.pairEtape.archive': 'Device detected: reading conversations…',
   'settings.pairEtape.scellement': 'Device detected: encrypting the archive…',
   'settings.pairSending': 'Sending the archive to the other device…',
+  'settings.pairArrived': 'The archive has arrived. Finish on the other device: it is not linked yet.',
+  'settings.pairAbandoned':
+    'Device not linked: the other device gave up, or could not finish. To start again, open “Link a device” again.',
+  'settings.pairUnconfirmed':
+    'The other device has not said whether it is linked. Look at its screen, or at the list of your devices.',
   'settings.pairDone': 'Device linked. It received your chats and your keys.',
   'settings.pairExpired': 'This code expired or was already used. Open “Link a device” again for a new one.',
   'settings.pairFailed': 'Pairing failed: {msg}',

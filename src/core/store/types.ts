@@ -615,8 +615,12 @@ export interface PairingState {
   expireAt?: number;
   /** It was ended because two devices have read the code. */
   partage?: boolean;
-  /** The new device has the archive. */
+  /** The new device has the account. */
   recu?: boolean;
+  /** It has the archive; whether it takes the account over is still open. */
+  arrive?: boolean;
+  /** It has given up, or could not install the archive. */
+  abandon?: boolean;
   /** What the device that has scanned the code shows, and the one that showed it asks for; both know it once they have met. */
   chiffres?: string;
   /** The new device is of a version that knows no such digits. */

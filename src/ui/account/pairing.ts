@@ -49,9 +49,11 @@ function watch(app: App, { code }: PairingSession, onState: (state: PairingState
 const isShared = (error: unknown) => (error as { code?: string }).code === 'code_partage';
 
 /** Why a pairing is over that nobody here has ended; empty while it goes on. */
-function whyOver({ etat, partage, ancienne }: PairingState): string {
+function whyOver({ etat, partage, ancienne, abandon }: PairingState, hasArrived: boolean): string {
   if (partage) return t('pairProgress.codePartage');
   if (ancienne) return t('pairProgress.versionAncienne');
+  if (abandon) return t('settings.pairAbandoned');
+  if (hasArrived) return etat === 'inconnu' ? t('settings.pairUnconfirmed') : '';
   return ['refuse', 'inconnu'].includes(etat) ? t('settings.pairExpired') : '';
 }
 
@@ -90,6 +92,7 @@ export function openPairDeviceModal(ui: Ui): ModalHandle {
   let state: 'open' | 'asked' | 'sending' | 'sent' | 'refused' | 'over' = 'open';
   let isClosed = false;
   let hasAgreed = false;
+  let hasArrived = false;
   let resumes = 0;
   let unwatch = () => {};
   let digits: DigitsField;
@@ -152,10 +155,10 @@ export function openPairDeviceModal(ui: Ui): ModalHandle {
     show(consent, false);
   };
   /** Handed over: from now on the other device gets it, even if nobody watches here. */
-  const sent = () => {
+  const sent = (text = 'settings.pairSending') => {
     state = 'sent';
     show(consent, false);
-    follow(() => tracker.maj(3, t('settings.pairSending')));
+    follow(() => tracker.maj(3, t(text)));
   };
   const finish = () => {
     end();
@@ -208,17 +211,19 @@ export function openPairDeviceModal(ui: Ui): ModalHandle {
   };
 
   const onState = (answer: PairingState) => {
-    const { etat, recu, partage, ancienne, chiffres } = answer;
-    const why = whyOver(answer);
+    const { etat, recu, partage, ancienne, abandon, arrive, chiffres } = answer;
+    hasArrived ||= !!arrive;
+    const why = whyOver(answer, hasArrived);
     if (recu) finish();
-    else if (state === 'refused' && !partage && etat !== 'inconnu') {
+    else if (arrive) sent('settings.pairArrived');
+    else if (state === 'refused' && !partage && !abandon && etat !== 'inconnu') {
       if (etat === 'refuse') refused();
       else void cancel(app, session!); // which it has not heard
     }
     // A transfer says itself why it fails
-    else if (why && (partage || state !== 'sending')) {
+    else if (why && (partage || abandon || state !== 'sending')) {
       end();
-      say(why, partage || ancienne ? 'danger' : '');
+      say(why, partage || ancienne || abandon ? 'danger' : '');
       if (ancienne) void cancel(app, session!);
       if (partage || ancienne) return withdraw();
       offer.classList.add('is-expired');
@@ -275,6 +280,7 @@ export function openPairInverseModal(ui: Ui, secret: string): ModalHandle {
   let state: 'open' | 'agreed' | 'sending' | 'sent' | 'over' = 'open';
   let digits: HTMLElement | null = null;
   let isTyped = false;
+  let hasArrived = false;
   let unwatch = () => {};
 
   const end = () => {
@@ -288,13 +294,18 @@ export function openPairInverseModal(ui: Ui, secret: string): ModalHandle {
     authorize.disabled = !isAllowed;
   };
   const onState = (answer: PairingState) => {
-    const { etat, chiffres, recu, partage } = answer;
-    const why = whyOver(answer);
+    const { etat, chiffres, recu, partage, abandon, arrive } = answer;
+    hasArrived ||= !!arrive;
+    const why = whyOver(answer, hasArrived);
     if (recu) {
       end();
       tracker.terminer(t('settings.pairReverseDone'));
       setTimeout(dialog.close, DONE_SHOWN);
-    } else if (why && (partage || state !== 'sending')) {
+    } else if (arrive) {
+      state = 'sent';
+      tracker.maj(3, t('settings.pairArrived'));
+      close.textContent = t('modal.close'); // there is nothing left to cancel here
+    } else if (why && (partage || abandon || state !== 'sending')) {
       end();
       allow(false);
       tracker.echec(why);
@@ -333,7 +344,7 @@ export function openPairInverseModal(ui: Ui, secret: string): ModalHandle {
     }
   };
   const leave = () => {
-    const abandoned = state !== 'over';
+    const abandoned = state !== 'over' && !hasArrived;
     end();
     if (session && abandoned) void cancel(app, session);
   };
@@ -347,6 +358,7 @@ export function openPairInverseModal(ui: Ui, secret: string): ModalHandle {
     onClose: leave,
   });
   const authorize = $<HTMLButtonElement>('.btn--primary', dialog.modal)!;
+  const close = $('.btn--ghost', dialog.modal)!;
   authorize.disabled = true;
 
   const open = async () => {

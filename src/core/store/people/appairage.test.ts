@@ -78,9 +78,10 @@ test('whoever gives up while a request is held gets nothing that it brings', asy
     return { etat: 'depose', blob: {} };
   });
   await expect(app.receivePairing(SECRET, { doitArreter: () => hasGivenUp })).rejects.toThrow('appairage annulé');
-  expect(api).toHaveBeenCalledTimes(1);
+  expect(api.mock.calls.map(([path]) => path.split('/').at(-1))).toEqual(['wait', 'finish']);
+  expect(api.mock.lastCall![1]!.body).toMatchObject({ lie: false });
   await expect(app.receivePairing('trop-court')).rejects.toThrow('secret d’appairage invalide');
-  expect(api).toHaveBeenCalledTimes(1);
+  expect(api).toHaveBeenCalledTimes(2);
 });
 
 test('an archive above 64 MiB is refused before it is sent', async () => {

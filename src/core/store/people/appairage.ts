@@ -36,6 +36,8 @@ const AFTER_FAILURE = 1500;
 const BEFORE_SCAN = 1200;
 /** How long a new device goes on joining: the line may have died on the answer alone. */
 const JOINED_WITHIN = 30_000;
+/** ... and telling how it ended; the pairing lasts no longer. */
+const FINISHED_WITHIN = 9 * 60_000;
 
 /** The server holds a request that waits for 25 s. */
 const WAIT_ANSWER = 40_000;
@@ -216,16 +218,25 @@ const newPlace = async (secret: string, keys: PairingKeys, isShownHere: boolean)
   isShownHere,
 });
 
-/** Joins; the server answers one ticket always alike, so that a join whose answer got lost is sent again. */
-async function joindre(app: App, { code, ticket, keys }: Place, isOver: () => boolean): Promise<{ expireAt?: number }> {
+/** The server answers one ticket always alike, so that a request whose answer got lost is sent again. */
+async function insister<T>(app: App, step: string, body: object, isOver: () => boolean): Promise<NonNullable<T>> {
   for (;;) {
     try {
-      return await post(app, 'join', { code, ticket, key: keys.publicKey });
+      return await post<T>(app, step, body);
     } catch (error) {
-      if (!(error as ApiError).offline || isOver()) return explain(JOIN_REFUSALS)(error as ApiError);
+      if (!(error as ApiError).offline || isOver()) throw error;
       await pause(AFTER_FAILURE);
     }
   }
+}
+
+const joindre = (app: App, { code, ticket, keys }: Place, isOver: () => boolean) =>
+  insister<{ expireAt?: number }>(app, 'join', { code, ticket, key: keys.publicKey }, isOver).catch(explain(JOIN_REFUSALS));
+
+/** Tells the other device's user whether this one has the account now. */
+function conclure(app: App, { code, ticket }: Place, lie: boolean): void {
+  const giveUp = Date.now() + FINISHED_WITHIN;
+  insister(app, 'finish', { code, ticket, lie }, () => Date.now() >= giveUp).catch(() => {}); // an older server knows it by itself
 }
 
 interface Window {
@@ -241,11 +252,31 @@ const pause = (time: number) => new Promise(resolve => setTimeout(resolve, time)
 
 type Answer = Partial<PairingState> & { key?: string; blob?: PairingSeal };
 
+/** Takes over what the other device sends, and tells it how that has ended. */
+async function attendre(app: App, place: Place, options: PairingOptions, window: Window): Promise<PairingResult> {
+  let hasArrived = false;
+  try {
+    const { secret, blob } = await recevoir(app, place, options, window);
+    hasArrived = true;
+    const result = await ouvrirArchiveAppairage(app, secret, blob, options);
+    conclure(app, place, true);
+    return result;
+  } catch (error) {
+    if (hasArrived || options.doitArreter?.()) conclure(app, place, false);
+    throw error;
+  }
+}
+
 /**
- * Asks for the archive until it is there, and opens it. The server holds each request until it has something to say. Before that the two
+ * Asks for the archive until it is there. The server holds each request until it has something to say. Before that the two
  * devices agree, and a code that is shown here brings nothing until the person has typed the digits of the device that has scanned it.
  */
-async function attendre(app: App, place: Place, options: PairingOptions, window: Window): Promise<PairingResult> {
+async function recevoir(
+  app: App,
+  place: Place,
+  options: PairingOptions,
+  window: Window,
+): Promise<{ secret: string; blob: PairingSeal }> {
   const { secret, code, ticket, keys, isShownHere } = place;
   const { onEtape, doitArreter, onChiffres } = options;
   let failure: Error | null = null;
@@ -254,7 +285,7 @@ async function attendre(app: App, place: Place, options: PairingOptions, window:
   onEtape?.('attente');
   while (!window.isOver()) {
     goOn(doitArreter);
-    const request = { code, ticket, key: accord ? keys.publicKey : undefined };
+    const request = { code, ticket, key: accord ? keys.publicKey : undefined, conclut: true };
     const answer = await post<Answer>(app, 'wait', request, WAIT_ANSWER).catch((error: Error) => {
       failure = error;
     });
@@ -280,7 +311,7 @@ async function attendre(app: App, place: Place, options: PairingOptions, window:
     if (!accord && markOf(secret) && (etat === 'autorise' || blob)) throw outdated();
     if (etat === 'depose' && blob) {
       if (isShownHere) await confirmed;
-      return ouvrirArchiveAppairage(app, accord?.secret ?? secret, blob, options);
+      return { secret: accord?.secret ?? secret, blob };
     }
     if (etat === 'autorise') onEtape?.('confirme');
     if (etat !== 'inconnu') continue;
