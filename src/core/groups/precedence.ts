@@ -4,7 +4,7 @@
  */
 import type { UserId } from '../transport/protocol.ts';
 import { adminsDe, differing, own, peut, roleDe } from './groupe.ts';
-import type { Amends, Decisions, GroupKeys, GroupRole, GroupState, Standing } from './types.ts';
+import type { Amends, Decisions, GroupKeys, GroupRole, GroupState, Standing, VersionName } from './types.ts';
 
 const RANK = { member: 1, moderator: 2, admin: 3 };
 
@@ -22,12 +22,29 @@ export const rankIn = (state: GroupState, id: string): number => rankOf(roleIn(s
 export const loweredAt = ({ lowered = {}, owner }: GroupState, id: string): number =>
   id === owner ? 0 : (own(lowered, id) ?? 0);
 
-type Signed = Standing & { signature?: string | null };
+export type Signed = Standing & { signature?: string | null };
 
 /** The same answer on all devices, whichever of the two they hear of first. */
 export function holdsOver(one: Signed, other: Signed): boolean {
   const order = (one.reign ?? 0) - (other.reign ?? 0) || one.version - other.version;
   return order ? order > 0 : (one.signature ?? '') > (other.signature ?? '');
+}
+
+/** Enough of a signature to tell one version from another. */
+const PIECE = 8;
+
+/** Names a version in a few bytes. */
+export const nameOf = ({ reign = 0, version, signature }: GroupState): VersionName => [
+  reign,
+  version,
+  signature!.slice(0, PIECE),
+];
+
+export function namedVersion(name: unknown): Signed | null {
+  const [reign, version, signature] = Array.isArray(name) ? name : [];
+  if (![reign, version].every(Number.isSafeInteger) || version < 1 || typeof signature !== 'string' || signature.length !== PIECE)
+    return null;
+  return { reign, version, signature };
 }
 
 /** People who tell somebody that he acts on something old, beside whoever made the newer one. */

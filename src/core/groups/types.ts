@@ -77,6 +77,8 @@ export interface Departure {
 export type GroupChange = Partial<GroupState> | ((state: GroupState) => Partial<GroupState>);
 /** What decides which of two versions holds. */
 export type Standing = Pick<GroupState, 'reign' | 'version'>;
+/** Its `reign`, its `version` and the beginning of its signature: every message names the one on which it was written. */
+export type VersionName = [number, number, string];
 /** What somebody decided in a version that does not hold, while the author of the one that does knew nothing of it. */
 export interface Amends {
   /** The role that people were left with, null without one, and the `reign` of the version that did it. */

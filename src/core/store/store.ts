@@ -52,6 +52,7 @@ import { GroupRoom } from './groups/group-room.ts';
 import * as groupeLegacy from './groups/groupe-legacy.ts';
 import * as invitations from './groups/invitations.ts';
 import * as library from './groups/library.ts';
+import * as overheard from './groups/overheard.ts';
 import * as publishing from './groups/publishing.ts';
 import * as receiving from './groups/receiving.ts';
 import * as roles from './groups/roles.ts';
@@ -1481,6 +1482,11 @@ export class App extends TypedEvents<AppEvents> {
   /** Asks the members for a group's state, `firstId` before the others, until this device has it. */
   _demanderEtat(chat: Chat, firstId?: UserId, wanted?: Standing): void {
     catchingUp._demanderEtat(this, chat, firstId, wanted);
+  }
+
+  /** Notes on which version of a group somebody has written. */
+  _hearVersion(chat: Chat, fromId: UserId, body: Received<MessageBody>): void {
+    overheard._hearVersion(this, chat, fromId, body);
   }
 
   /** Takes up, once the mailbox is read, what is left to do for the groups. `unread`: how long it had not been read before. */

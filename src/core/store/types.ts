@@ -12,6 +12,7 @@ import type {
   JoinRequest,
   LibraryManifest,
   Restored,
+  VersionName,
 } from '../groups/types.ts';
 import type { Live, Position } from '../media/types.ts';
 import type { Devoir, Echeance, Paquet, Planning, Quiz } from '../study/types.ts';
@@ -351,6 +352,8 @@ export interface MessageBody extends Partial<BodyCommon>, MessagePayloads {
   duree?: number;
   depuis?: number | null;
   setAt?: number;
+  /** The version of the group that its sender holds. */
+  etat?: VersionName;
 } // "vote-prive": sondageId, choix, no msgId, no text
 export interface ReceiptBody {
   kind: 'receipt';

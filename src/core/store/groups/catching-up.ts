@@ -5,7 +5,7 @@
 
 import { hasCharter } from '../../groups/charter.ts';
 import { roleDe } from '../../groups/groupe.ts';
-import { holdsOver, isAdmin, loweredAt } from '../../groups/precedence.ts';
+import { holdsOver, isAdmin, isMember, loweredAt } from '../../groups/precedence.ts';
 import type { GroupState, GroupSyncBody, Holdings, Standing } from '../../groups/types.ts';
 import { db } from '../../transport/db.ts';
 import { type ChatId, T, type UserId } from '../../transport/protocol.ts';
@@ -79,6 +79,13 @@ async function handOverNews(app: App, chat: Chat, id: UserId, known: Holdings): 
     if (!state && known.version) app._demanderEtat(chat, id);
   }
   if (library[0] >= known.library[0] && String(library) !== String(known.library)) await handOverLibrary(app, chat, [id]);
+}
+
+/** Sends the state to a member who has shown that he holds another one. */
+export function bringUpToDate(app: App, chat: Chat, id: UserId): void {
+  const state = chat.state!;
+  if (id === app.me!.id || !isMember(state, id) || !app._groups.mayAnswer(chat, id)) return;
+  app._envoyerEtat(chat, id, state).catch((error: Error) => console.warn('[kelvo] état de groupe non envoyé', id, error.message));
 }
 
 // Asking
@@ -244,11 +251,16 @@ export function agree(app: App, chat: Chat, id: UserId): void {
   else if (pursuit.agreed) askNext(app, chat.id, pursuit);
 }
 
-/** Nobody can choose whom a restored founder asks of those who were members in his archive. */
+/** These people, or some of them, in an order that nobody can choose. */
+export function anyOf(ids: readonly UserId[], count = ids.length): UserId[] {
+  const order = new Map(ids.map(id => [id, Math.random()]));
+  return ids.toSorted((a, b) => order.get(a)! - order.get(b)!).slice(0, count);
+}
+
+/** A restored founder also asks some of those who were members in his archive. */
 function askOthers(app: App, chat: Chat, { asked }: Pursuit): void {
   const others = (app._groups.surveyed.get(chat.id) ?? chat.members).filter(id => id !== app.me!.id && !asked.has(id));
-  const order = new Map(others.map(id => [id, Math.random()]));
-  for (const id of others.toSorted((a, b) => order.get(a)! - order.get(b)!).slice(0, OTHERS)) ask(app, chat, id);
+  for (const id of anyOf(others, OTHERS)) ask(app, chat, id);
 }
 
 /** Ends the search when this device has what it looked for. `isNews`: `fromId` has brought it a later version. */

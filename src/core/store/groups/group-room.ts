@@ -1,4 +1,5 @@
 /** What the modules of signed groups remember between two changes; one for each `App`. */
+import type { Signed } from '../../groups/precedence.ts';
 import type { GroupState, Standing } from '../../groups/types.ts';
 import type { ChatId, UserId } from '../../transport/protocol.ts';
 import { Allowance } from '../limits.ts';
@@ -25,6 +26,13 @@ export interface Pursuit {
   timer?: ReturnType<typeof setTimeout>;
 }
 
+/** A message that names another version than this device holds. */
+export interface Written {
+  version: Signed;
+  msgId: string;
+  sentAt: number;
+}
+
 export class GroupRoom {
   /** One queue for each group: a version is made or judged when the one before it is stored. */
   turns = new Queues();
@@ -44,6 +52,8 @@ export class GroupRoom {
   telling = new Map<ChatId, ReturnType<typeof setTimeout>>();
   /** The version that an admin was told of: former applications do not ask for it. */
   told = new Map<ChatId, string>();
+  /** Who wrote last on another version of a group than this device holds, and when that is looked at. */
+  writers = new Map<ChatId, { last: Map<UserId, Written>; timer: ReturnType<typeof setTimeout> }>();
   /** How often a group's state is published once more because of somebody who no longer leads it. */
   reassertions = new Allowance(3, 60_000);
   /** The same where its signer is nobody whom the founder knows to have led it: others can invent such versions. */
@@ -54,6 +64,8 @@ export class GroupRoom {
   answers = new Map<string, { signature: string | null; at: number; times: number }>();
   /** Searches that each person may set off. */
   searches = new Allowance(10, 60_000);
+  /** Times that somebody is asked for the later version that his messages name. */
+  claims = new Allowance(5, 3_600_000);
   /** Libraries sent to someone who has an older one. */
   libraryAnswers = new Allowance(5, 60_000);
   /** The same because his documents find no room: two full lists that differ would answer each other. */
@@ -83,6 +95,8 @@ export class GroupRoom {
   stop(): void {
     for (const { timer } of this.pursuits.values()) clearTimeout(timer);
     this.pursuits.clear();
+    for (const { timer } of this.writers.values()) clearTimeout(timer);
+    this.writers.clear();
     for (const timers of [this.amending, this.telling]) {
       for (const timer of timers.values()) clearTimeout(timer);
       timers.clear();

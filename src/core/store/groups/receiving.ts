@@ -43,7 +43,7 @@ import type { App } from '../store.ts';
 import type { Chat, GroupUpdateBody, Received } from '../types.ts';
 import { isMistaken } from './after-leaving.ts';
 import { noteLoss, planAmends } from './amends.ts';
-import { ANY, agree, answerRequest, ask, endPursuit, hearOfLater, isInDoubt, isUnheard } from './catching-up.ts';
+import { ANY, agree, answerRequest, ask, bringUpToDate, endPursuit, hearOfLater, isInDoubt, isUnheard } from './catching-up.ts';
 import { climbing, correcting, examine, hasSpoken, object, recalled } from './founder.ts';
 import { bringAnswers, bringRequests, receiveDenial } from './invitations.ts';
 import { adding, adopt, greet, inTurn, publishBehind } from './publishing.ts';
@@ -114,13 +114,6 @@ export function correctUnsigned(
     return;
   }
   if (roleDe(state, fromId) !== 'member') bringUpToDate(app, chat, fromId);
-}
-
-/** Sends the state to a member who has shown that he holds another one. */
-function bringUpToDate(app: App, chat: Chat, id: UserId): void {
-  const state = chat.state!;
-  if (id === app.me!.id || !isMember(state, id) || !app._groups.mayAnswer(chat, id)) return;
-  app._envoyerEtat(chat, id, state).catch((error: Error) => console.warn('[kelvo] état de groupe non envoyé', id, error.message));
 }
 
 /** Does on an admin's device what a member's own departure could not: his version was built on an old one. */

@@ -2,6 +2,7 @@
  * Sending: a body becomes one sealed envelope for each person. `handover.ts` gives it to a direct link or to the server,
  * `waiting.ts` keeps what cannot leave yet, and `outbox.ts` tries that again.
  */
+import { nameOf } from '../../groups/precedence.ts';
 import type { Value } from '../../transport/db.ts';
 import type { ApiError } from '../../transport/net.ts';
 import { type ChatId, type EnvelopeType, randomId, T, type UserId } from '../../transport/protocol.ts';
@@ -288,7 +289,12 @@ export async function _dispatchMessage(app: App, chat: Chat, message: Message, b
   if (message.deleted && message.state !== 'sending') return;
   if (app.accessEnded) return note(app, chat.id, message.id, { state: 'failed' }); // to wait would be for nothing
   const recipients = _recipients(app, chat);
-  const corps: Partial<MessageBody> = { ..._bodyForChat(app, chat, body), ...lifetimeOf(chat), sentAt: message.ts };
+  const corps: Partial<MessageBody> = {
+    ..._bodyForChat(app, chat, body),
+    ...lifetimeOf(chat),
+    ...versionOf(chat),
+    sentAt: message.ts,
+  };
   if (!textMaxOf(message.kind)) delete corps.text;
   const msgId = recipients.length === 1 ? message.id : null;
   const copy = noteCopy(app, chat.id, corps);
@@ -317,6 +323,9 @@ function lifetimeOf({ ephemere, setAt }: Chat): Pick<MessageBody, 'duree' | 'dep
   if (!ephemere && !setAt?.ephemere) return {};
   return { duree: ephemere?.duree ?? 0, depuis: ephemere?.depuis ?? null, setAt: setAt?.ephemere };
 }
+
+/** The version of the group: who lacks it, or holds a later one, learns of it by the next message. */
+const versionOf = ({ state }: Chat): Pick<MessageBody, 'etat'> => (state ? { etat: nameOf(state) } : {});
 
 /**
  * Notes on the disk what the account's other devices are to get of a message. Once a recipient has the message it counts as sent, and

@@ -59,6 +59,7 @@ export async function _receiveMessage(app: App, fromId: UserId, body: Received<M
   if (!chatId) return;
   // Whoever is not on the lists may be new: the message can be quicker than the update that names its sender.
   if (!own && !mayWrite(chat()!, fromId)) return awaitLists(app, env, chatId);
+  app._hearVersion(chat()!, fromId, body);
   const messages = await app.openChat(chatId);
   if (row.takes) return row.takes(app, chat()!, fromId, body);
 
