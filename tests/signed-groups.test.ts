@@ -121,3 +121,29 @@ test('the whole way of a group with roles: four people, two of them with a secon
   await noe.reload();
   expect((await groupOn(noe, chatId)).members).toEqual(rest);
 });
+
+test('who has never been told of a removal hears of it by the next message of whoever leads the group', async () => {
+  const [ana, noe, max] = (await Promise.all(['Ana', 'Noé', 'Max'].map(name => Someone.join(lab, name)))) as [
+    Someone,
+    Someone,
+    Someone,
+  ];
+  for (const one of [noe, max]) await befriend(ana, one);
+  const chatId = await ana.page.evaluate(ids => app.createGroupChat({ name: 'Classe', memberIds: ids }).id, [noe.id, max.id]);
+  await Promise.all([noe, max].map(({ page }) => page.waitForFunction(id => app.chats.has(id), chatId)));
+  await ana.page.evaluate(chatId => app.activerEtatV2(chatId), chatId);
+  await agree([ana, noe, max], chatId, [ana, noe, max]);
+  await noe.page.evaluate(() => {
+    const hear = app._receiveGroupSync;
+    app._receiveGroupSync = async (_, { action }) => {
+      if (action === 'state') app._receiveGroupSync = hear;
+    };
+  });
+  await ana.page.evaluate(([chatId, id]) => app.removeGroupMember(chatId!, id!), [chatId, max.id]);
+  await noe.page.waitForFunction(
+    () => !Object.hasOwn(app, '_receiveGroupSync') || !String(app._receiveGroupSync).includes('state'),
+  );
+  expect((await groupOn(noe, chatId)).members).toContain(max.id);
+  await ana.send(chatId, 'bonjour');
+  await agree([ana, noe], chatId, [ana, noe]);
+});
