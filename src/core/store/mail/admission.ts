@@ -9,7 +9,7 @@ import { pair } from '../people/contact-requests.ts';
 import { askDirectory, keepProfile } from '../people/directory.ts';
 import { serverContacts } from '../people/server-contacts.ts';
 import type { App } from '../store.ts';
-import type { DirectoryProfile } from '../types.ts';
+import type { Contact, DirectoryProfile } from '../types.ts';
 import { adoptHeritage } from './waiting.ts';
 
 const MEMBER_LOOKUP = 60_000;
@@ -60,18 +60,19 @@ export async function isAdmitted(
 }
 
 /**
- * Whoever has asked to be a contact is one when the account's own list names the key held here: the user has accepted on another
- * device. The list is no older than `since`.
+ * Whoever has asked to be a contact, or was asked, is one when the account's own list names the key held here: one of the two has
+ * accepted, and this device has not heard of it. The list is no older than `since`.
  */
 export async function _recogniseAccepted(app: App, since = Date.now()): Promise<void> {
-  const askers = app.pendingRequests();
-  if (!askers.length) return;
+  const isOpen = ({ added, incomingRequest, outgoingRequest }: Contact) => !added && (incomingRequest || outgoingRequest);
+  const asked = [...app.contacts.values()].filter(isOpen);
+  if (!asked.length) return;
   const listed = await serverContacts(app, since);
-  for (const contact of askers) {
+  for (const contact of asked) {
     const { id } = contact;
     if (!sameKey(listed.get(id)?.ecdhPub, contact.ecdhPub) || (await isBroken(app, id))) continue;
     // Answered or removed meanwhile
-    if (app.contacts.get(id) !== contact || !contact.incomingRequest || contact.added) continue;
+    if (app.contacts.get(id) !== contact || !isOpen(contact)) continue;
     Object.assign(contact, { added: true, addedAt: Date.now(), incomingRequest: false, outgoingRequest: false });
     await app._putContact(contact);
     pair(app, id);

@@ -117,7 +117,10 @@ export async function isDeletedAhead(app: App, authorId: UserId, msgId: string):
 }
 
 /** Applies what waited for this message. */
-export function adopt(app: App, msgId: string): Promise<void> {
+export async function adopt(app: App, msgId: string): Promise<void> {
+  for (const [from, state] of [...(app._mail.earlyReceipts.get(msgId) ?? [])]) {
+    await app._receiveReceipt(from, { kind: 'receipt', state, ids: [msgId] });
+  }
   return app._mail.targets.inOrder(msgId, async () => {
     const waiting = await waitingActions(app);
     for (const [key, action] of [...waiting]) {

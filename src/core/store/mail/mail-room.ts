@@ -74,6 +74,8 @@ export class MailRoom {
   refusalTold = false;
   /** One queue for each message that is arriving or acted upon. */
   targets = new Queues();
+  /** Receipts for messages of the account's other devices whose copy has not come yet, by the messages' ids. */
+  earlyReceipts = new Map<string, Map<UserId, 'delivered' | 'read'>>();
   earlyActions: Promise<EarlyActions> | null = null;
   unlisted: Unlisted[] = [];
   /** Settled when `unlisted` also holds what former pages kept. */

@@ -348,3 +348,12 @@ test('totals that a device publishes by itself ring nowhere, and nobody counts t
   expect([app.unreadTotal(), events]).toEqual([1, ['notify']]);
   expect(app.messagesOf(CHAT).map(message => app.isNews(message))).toEqual([true, false]);
 });
+
+test('a message of another device shows that it was read although the receipt was quicker than its copy', async () => {
+  await app._receiveReceipt(BEN, { kind: 'receipt', state: 'read', ids: ['m_1'] });
+  await app._receiveReceipt(BEN, { kind: 'receipt', state: 'delivered', ids: ['m_1'] });
+  await receive(ANA, text('m_1', 'Bonjour', { chatId: CHAT }));
+  expect((await stored('m_1'))!.state).toBe('sent');
+  await adopt(app, 'm_1');
+  expect((await stored('m_1'))!.state).toBe('read');
+});
