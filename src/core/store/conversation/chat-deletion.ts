@@ -63,7 +63,7 @@ function rememberGroup(app: App, chat: Chat): void {
   const kept = { avatar, members, admins, owner, state, genesis, genesisHash, mandate, caps, helloEnvoyes, knownSince };
   const { [app.me!.id]: departure } = chat.departures ?? {};
   if (members.includes(app.me!.id)) app._deletedGroups.set(id, kept);
-  else if (departure) app._deletedGroups.set(id, { avatar: null, members, admins, departures: { [app.me!.id]: departure } });
+  else if (departure) app._deletedGroups.set(id, { ...kept, departures: { [app.me!.id]: departure } });
   else app._deletedGroups.delete(id);
   db.kvSet(DELETED_GROUPS, app._deletedGroups).catch(error => console.warn('[kelvo] membres du groupe non retenus', id, error));
 }

@@ -140,3 +140,25 @@ test('who invents versions that name somebody who has left makes him answer ever
   const answers = village.sent.filter(({ from }) => from === idOf(leaver)).length;
   expect([leaver.chats.size, answers > 0, answers < 30]).toEqual([0, true, true]);
 });
+
+test.each([
+  ['another device of his that was off for long', true],
+  ['the same device once an older archive is restored', false],
+])('%s learns that he has left, though no member answers it', async (_which, isOther) => {
+  const group = await signedGroup(4);
+  const { people, village, chatId, groupId, founder, stateOn, membersOn } = group;
+  const leaver = people[2]!;
+  const device = isOther ? village.otherDevice(leaver) : leaver;
+  device._ensureGroupChat({ groupId, name: 'Classe', members: ids(people) });
+  await leaver._envoyerEtat(leaver.chats.get(chatId)!, idOf(leaver), stateOn(leaver));
+  await village.quiet();
+  const former = structuredClone(device.chats.get(chatId)!);
+  await missing(group, device, () => leaver.leaveGroup(chatId));
+  device.chats.set(chatId, former);
+  await device._catchUpGroups(8 * 86_400_000);
+  const rest = people.filter(app => app !== leaver);
+  await eventually(() => expect(membersOn(device)).toEqual(ids(rest)));
+  await founder.renameGroup(chatId, 'Examens');
+  await village.quiet();
+  expect(rest.map(membersOn)).toEqual(rest.map(() => ids(rest)));
+});

@@ -9,8 +9,7 @@ import type { GroupSyncBody } from '../../groups/types.ts';
 import { type ChatId, chatIdForGroup, T, type UserId } from '../../transport/protocol.ts';
 import { ownDeparture } from '../chats.ts';
 import type { App } from '../store.ts';
-import type { GroupUpdateBody, Received } from '../types.ts';
-import { askOwnDevices } from './catching-up.ts';
+import type { Chat, DeletedGroup, GroupUpdateBody, Received } from '../types.ts';
 
 /** A later version may show that he was let in again. */
 const PAUSE = 2000;
@@ -19,7 +18,7 @@ const PAUSE = 2000;
  * Whether a version is one whose author takes the user for a member by mistake: then it changes nothing here, and those who lead the group
  * are told. When somebody has let him in again, the group has a conversation once more.
  */
-export function isMistaken(app: App, fromId: UserId, { groupId, etat }: Received<GroupSyncBody>): boolean {
+export async function isMistaken(app: App, fromId: UserId, { groupId, etat }: Received<GroupSyncBody>): Promise<boolean> {
   const self = app.me!.id;
   const id = chatIdForGroup(groupId);
   const departure = ownDeparture(app, id);
@@ -29,12 +28,32 @@ export function isMistaken(app: App, fromId: UserId, { groupId, etat }: Received
     return true;
   }
   if (!app.chats.has(id)) {
+    app._deletedGroups.delete(id); // whoever let him in answers for the group as for a new one
     const { name, members } = etat;
-    const chat = app._ensureGroupChat({ groupId, name, members, admins: adminsDe(etat) });
-    app._groups.founders.set(id, { id: fromId, at: Date.now() });
-    askOwnDevices(app, chat);
+    const update = { kind: 'group-update', action: 'update', groupId, name, members, admins: adminsDe(etat) } as const;
+    await app._receiveGroupUpdate(fromId, update);
   }
   return false;
+}
+
+/** Tells another device of the account, which has missed it, that the user has left the group: it hears what that one asks the members. */
+export function answerOwn(app: App, groupId: string): void {
+  const { state: etat, knownSince: createdAt, departures } = leftGroup(app, groupId) ?? {};
+  if (!etat || !app._groups.mayAnswer({ id: chatIdForGroup(groupId), state: etat }, app.me!.id)) return;
+  const body: GroupSyncBody = { kind: 'group-sync', action: 'state', groupId, etat, createdAt, departures };
+  void app._emit(app.me!.id, T.GROUP_SYNC, body);
+}
+
+/** An archive may be older than the departure. */
+export async function recallDeparture(app: App, chat: Chat): Promise<void> {
+  const { state, departures } = leftGroup(app, chat.groupId!) ?? {};
+  if (state) await app._recevoirEtat(chat, app.me!.id, state, departures);
+}
+
+/** What is kept of a group that the user has left on this device. */
+function leftGroup(app: App, groupId: string): DeletedGroup | undefined {
+  const kept = app._deletedGroups.get(chatIdForGroup(groupId));
+  return kept?.departures && kept;
 }
 
 /** What waits in the mailbox comes first. */

@@ -13,6 +13,7 @@ import { keepChat } from '../chats.ts';
 import { ARCHIVE_READ, MAILBOX_KEPT } from '../clocks.ts';
 import type { App } from '../store.ts';
 import type { Chat } from '../types.ts';
+import { recallDeparture } from './after-leaving.ts';
 import { planAmends } from './amends.ts';
 import type { Pursuit } from './group-room.ts';
 import { handOverGroup, handOverLibrary } from './publishing.ts';
@@ -128,6 +129,7 @@ export async function _catchUpGroups(app: App, unread: number): Promise<void> {
     const isDoubted = isUnheard(chat) && !surveyed.has(chat.id);
     if (!(isOld || isDoubted) || pursuits.has(chat.id)) continue;
     surveyed.set(chat.id, chat.members);
+    if (isOld) await recallDeparture(app, chat);
     begin(app, chat, { wanted: chat.state ?? ANY, asked: new Set(), agreed: new Set(), attempts: 0 });
   }
   if (isRestored) await db.kvDel(ARCHIVE_READ);

@@ -174,10 +174,10 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
   const held = app.chats.get(chatIdForGroup(update.groupId));
   // What carries no number may be older than the lists held.
   if (held?.state) return correctUnsigned(app, held, fromId, body);
+  if (!held && ownDeparture(app, chatIdForGroup(update.groupId))) return; // its state tells whether he is back
   if (!held && app._deletedGroups.get(chatIdForGroup(update.groupId))?.state) {
     return app._demanderEtat(app._ensureGroupChat(update), fromId);
   }
-  if (!held && ownDeparture(app, chatIdForGroup(update.groupId))) return; // its state tells whether he is back
   // A group first heard of by a message has no lists yet, and whoever sends them is not in it.
   const unlisted = held && !held.owner && !held.admins?.length && held.members.length < 3;
   const named = update.members?.includes(fromId) ?? false;

@@ -41,7 +41,7 @@ import { keepChat } from '../chats.ts';
 import { welcome } from '../mail/early-actions.ts';
 import type { App } from '../store.ts';
 import type { Chat, GroupUpdateBody, Received } from '../types.ts';
-import { isMistaken } from './after-leaving.ts';
+import { answerOwn, isMistaken } from './after-leaving.ts';
 import { noteLoss, planAmends } from './amends.ts';
 import { ANY, agree, answerRequest, ask, bringUpToDate, endPursuit, hearOfLater, isInDoubt, isUnheard } from './catching-up.ts';
 import { climbing, correcting, examine, hasSpoken, object, recalled } from './founder.ts';
@@ -58,10 +58,10 @@ const LATER = 10_000;
 export async function _receiveGroupSync(app: App, fromId: UserId, body: Received<GroupSyncBody>): Promise<void> {
   if (body.kind !== 'group-sync' || !groupIdValide(body.groupId)) return;
   if (body.action === 'join-denied') return receiveDenial(app, fromId, body);
-  if (body.action === 'state' && isMistaken(app, fromId, body)) return;
+  if (body.action === 'state' && (await isMistaken(app, fromId, body))) return;
   const chat = app.chats.get(chatIdForGroup(body.groupId));
-  if (!chat) return;
   const own = fromId === app.me!.id;
+  if (!chat) return own && body.action === 'state-request' ? answerOwn(app, body.groupId) : undefined;
   const member = own || chat.members.includes(fromId);
   if (member && !own && !chat.caps?.[fromId]) await app._marquerCapacite(chat, fromId);
   switch (body.action) {
