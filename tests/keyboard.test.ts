@@ -1,13 +1,35 @@
-import { expect, test } from 'vitest';
+import { beforeAll, expect, test } from 'vitest';
 import type {} from '../src/app.ts';
 import { browser, server } from './support/stage.ts';
 import { PHONE, Visitor } from './support/visitor.ts';
 
-test('a keyboard that a browser lays over the page covers neither the composer nor the buttons of a dialog', async () => {
-  const ana = await Visitor.arrive(browser, server, PHONE);
-  const { page } = ana;
+let ana: Visitor;
+beforeAll(async () => {
+  ana = await Visitor.arrive(browser, server, PHONE);
   await ana.signUp('Ana');
-  await page.evaluate(() => kelvo.ui!.openChat(kelvo.app.createGroupChat({ name: 'Classe', memberIds: [] }).id));
+  await ana.page.evaluate(() => kelvo.ui!.openChat(kelvo.app.createGroupChat({ name: 'Classe', memberIds: [] }).id));
+});
+
+test('the last field of a long form stays in sight when the keyboard takes its room', async () => {
+  const { page } = ana;
+  await page.tap('#btn-chat-info');
+  await page.locator('.modal [href="#i-more"]').first().tap();
+  await page.locator('.sheet-item', { hasText: 'Réunion' }).tap();
+  const agenda = page.locator('.modal textarea');
+  await agenda.tap();
+  await page.setViewportSize({ width: 390, height: 470 });
+  const isWhole = () =>
+    agenda.evaluate(field => {
+      const [own, around] = [field, field.closest('.modal__body')!].map(element => element.getBoundingClientRect());
+      return own!.top >= around!.top && own!.bottom <= around!.bottom;
+    });
+  await expect.poll(isWhole).toBe(true);
+  await page.keyboard.press('Escape');
+  await page.setViewportSize(PHONE.viewport);
+});
+
+test('a keyboard that a browser lays over the page covers neither the composer nor the buttons of a dialog', async () => {
+  const { page } = ana;
   await page.tap('#composer-input');
   // As a browser reports it that pushes the page up behind the keyboard
   const seen = { top: 200, bottom: 640 };

@@ -131,7 +131,11 @@ function followViewport(): void {
     style.setProperty('--app-top', `${top}px`);
     style.setProperty('--keyboard', `${isCovered ? Math.max(0, innerHeight - height - top) : 0}px`);
   };
-  viewport.addEventListener('resize', fit);
+  viewport.addEventListener('resize', () => {
+    fit();
+    // A dialog has become lower: what is written there stays in sight
+    $('.modal__body :is(input, textarea):focus')?.scrollIntoView({ block: 'nearest' });
+  });
   viewport.addEventListener('scroll', fit);
   fit();
 }
