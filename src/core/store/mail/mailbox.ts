@@ -87,6 +87,7 @@ async function pullAll(app: App): Promise<void> {
       const last = await db.kvGet<number>(PULL_COMPLETE, begun);
       mail.behindSince = null;
       openGate(app);
+      if (app.outboxCount) app._flushOutbox().catch(() => {}); // what is for groups has waited for this
       app._purgerEphemeres().catch(() => {}); // what stays now is met again by the next purge
       await advancePlaces(app);
       await note(PULL_COMPLETE, begun);

@@ -161,6 +161,28 @@ test('a member whose new key is not accepted yet gets his copy of a group messag
   expect([message.state, (await mia.received()).map(({ text }) => text)]).toEqual(['sent', ['to both']]);
 });
 
+test('what waits for a group goes to nobody who is removed while the mailbox is read, sealed or not', async () => {
+  const relay = vi.spyOn(app._net(), 'relay').mockResolvedValue('failed');
+  const chat = group(noe.id, lou.id);
+  const pair = group(lou.id);
+  const [said, alone] = [await write(chat, 'before'), await write(pair, 'to Lou alone')];
+  await app.editMessage(chat.id, said.id, 'after');
+  relay.mockClear().mockResolvedValue('mailbox');
+  app._mail.behindSince = 0;
+  await app._flushOutbox(null, { force: true });
+  expect(relay.mock.calls.filter(([{ to }]) => to !== app.me!.id)).toEqual([]);
+
+  for (const one of [chat, pair]) one.members = one.members.filter(id => id !== lou.id);
+  app._mail.behindSince = null;
+  await app._flushOutbox(null, { force: true });
+  const others = relay.mock.calls.filter(([{ to }]) => to !== app.me!.id);
+  expect(others.map(([{ to, type }]) => [to, type])).toEqual([
+    [noe.id, 'message'],
+    [noe.id, 'edit'],
+  ]);
+  expect([said.state, alone.state, await waiting()]).toEqual(['sent', 'sent', []]);
+});
+
 test('a group that names people without end whom the server does not know fills nobody’s disk', async () => {
   const unknown = Object.assign(new Error('account_unknown'), { status: 404, data: {} });
   const lookup = app.lookup.bind(app);

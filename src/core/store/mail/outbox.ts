@@ -1,7 +1,7 @@
 /** Tries again what could not leave, later each time, and gives it up in the end. */
 import { db, STORES } from '../../transport/db.ts';
 import type { ApiError } from '../../transport/net.ts';
-import type { Envelope, UserId } from '../../transport/protocol.ts';
+import { type Envelope, T, type UserId } from '../../transport/protocol.ts';
 import { MAILBOX_KEPT } from '../clocks.ts';
 import { changeMessage, findMessage } from '../messages.ts';
 import { type ContactWithKeys, contactWithKeys } from '../people/directory.ts';
@@ -28,6 +28,8 @@ import {
 const ATTEMPTS_MAX = 200;
 
 const DOUBLINGS = 7;
+/** Failed readings of the mailbox, about a minute of them, after which what is for a group leaves all the same. */
+const UNREAD_PULLS = 5;
 
 /** The wait after the n-th failed attempt. */
 const backoff = (attempts: number): number => 2000 * 2 ** Math.min(attempts, DOUBLINGS);
@@ -114,6 +116,12 @@ async function attempt(app: App, id: string, flushing: Flush): Promise<boolean> 
     return true;
   }
   if (app._mail.left.has(id)) return settleSent(app, entry);
+  const group = await groupOf(app, entry);
+  if (group && !knowsMembers(app)) return false;
+  // Who has left meanwhile gets no more of it. Where nobody else is there, nobody lacks it
+  if (group && !isRecipient(app, group, entry.peerId)) {
+    return app._recipients(group).length ? giveUp(app, entry) : settleSent(app, entry);
+  }
   const { chatId, msgId, refId = null, createdAt } = entry;
   if (!(await letEarlierPass(app, entry)) || !app.me) return false; // signed out meanwhile
 
@@ -165,13 +173,6 @@ async function postpone(app: App, { corps, ...entry }: OutboxEntry): Promise<boo
 /** Seals what was written before the recipient's keys were known; else says whether the entry is gone. */
 async function sealBody(app: App, entry: OutboxEntry, { force }: Flush): Promise<Envelope | boolean> {
   const { id, peerId, chatId, msgId, type, corps = {} } = entry;
-  const chat = chatId && app.chats.get(chatId);
-  if (chat && isOneOfMany(app, entry) && !isRecipient(app, chat, peerId)) {
-    // He has left meanwhile, and gets no later wording either
-    const changes = [...app._mail.waiting].filter(([other, place]) => other !== id && laneOf(place) === laneOf(entry));
-    for (const [change] of changes) await removeWaiting(app, change);
-    return giveUp(app, entry);
-  }
   let contact: ContactWithKeys;
   try {
     contact = await contactWithKeys(app, peerId);
@@ -248,6 +249,19 @@ async function settle(app: App, entry: OutboxEntry, hasLeft = false): Promise<tr
 /** Whether an entry is one person's copy of a message to several. */
 const isOneOfMany = (app: App, { peerId, chatId, msgId, refId, type }: OutboxEntry): boolean =>
   type === 'message' && !!chatId && !msgId && !!refId && peerId !== app.me?.id;
+
+/** What is said in a group to those who are in it. A deletion is also for who was. */
+const FOR_MEMBERS: ReadonlySet<unknown> = new Set([T.MESSAGE, T.EDIT, T.REACTION]);
+
+/** The group whose members alone may get an entry. */
+async function groupOf(app: App, { peerId, chatId, refId, type }: OutboxEntry): Promise<Chat | null> {
+  if (!refId || peerId === app.me?.id || !FOR_MEMBERS.has(type)) return null;
+  const chat = app.chats.get(chatId ?? (await db.get(STORES.MESSAGES, refId))?.chatId ?? '');
+  return chat?.type === 'group' ? chat : null;
+}
+
+/** Whether the mailbox is read, which may tell that somebody was removed; one that can't be read holds nothing up for long. */
+const knowsMembers = ({ _mail: { upToDate, missedPulls } }: App): boolean => upToDate || missedPulls > UNREAD_PULLS;
 
 const isRecipient = (app: App, chat: Chat, peerId: UserId): boolean =>
   app._recipients(chat).some(id => id.toLowerCase() === peerId.toLowerCase());
