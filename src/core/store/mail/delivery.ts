@@ -24,6 +24,7 @@ import {
 import { textMaxOf } from './payloads.ts';
 import { seal } from './sealing.ts';
 import {
+  absenceOf,
   adoptHeritage,
   forgetWhenKept,
   hasRoomForAbsent,
@@ -187,10 +188,19 @@ async function keepUnsealed(app: App, sending: Sending, later: Partial<OutboxEnt
   await keepWaiting(app, { ...toSeal(app, sending), ...later });
 }
 
+/** Keeps what is for somebody whom the directory does not know; it is asked again at `nextAttemptAt`. */
+async function keepForAbsent(app: App, sending: Sending, nextAttemptAt: number): Promise<EmitResult> {
+  if (!hasRoomForAbsent(app) || !(await isForLater(app, sending))) return 'failed';
+  await keepUnsealed(app, sending, { isForAbsent: true, nextAttemptAt });
+  return 'queued';
+}
+
 async function route(app: App, sending: Sending): Promise<EmitResult> {
   const { peerId, type, corps, refId, options } = sending;
   const { chatId, msgId, queue } = options;
   const createdAt = app._mail.notedAt.get(corps) ?? instant(app);
+  const absentUntil = app.findContact(peerId)?.ecdhPub ? 0 : absenceOf(app, peerId);
+  if (absentUntil > Date.now()) return keepForAbsent(app, sending, absentUntil);
   let contact: ContactWithKeys;
   try {
     contact = await contactWithKeys(app, peerId);
@@ -198,9 +208,9 @@ async function route(app: App, sending: Sending): Promise<EmitResult> {
     const { message, status, data } = error as ApiError;
     console.warn('[kelvo] clés du pair introuvables', peerId, message);
     if (data?.deleted) return 'recipient_deleted';
-    const isForAbsent = status === 404;
-    if (!queue || (isForAbsent && !(hasRoomForAbsent(app) && (await isForLater(app, sending))))) return 'failed';
-    await keepUnsealed(app, sending, isForAbsent ? { isForAbsent, nextAttemptAt: Date.now() + ABSENCE } : {});
+    if (status === 404) return keepForAbsent(app, sending, Date.now() + ABSENCE);
+    if (!queue) return 'failed';
+    await keepUnsealed(app, sending);
     return 'queued';
   }
   if (contact.keyChange && TYPES_BLOQUES_SUR_CHANGEMENT.has(type)) {

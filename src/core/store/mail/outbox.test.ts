@@ -137,11 +137,12 @@ test('a member whom the server does not know holds up no clock, and gets his cop
   const missed = await write(former, 'to a group that she has left by then');
   await app.editMessage(former.id, missed.id, 'reworded for those who are still there');
   former.members = [app.me!.id, noe.id];
-  directory.mockClear();
   await app._flushOutbox();
-  expect([directory.mock.calls, app.outboxCount]).toEqual([[], 0]);
+  expect(directory.mock.calls.filter(([id]) => id === mia.id)).toHaveLength(1); // a group may name hundreds like her
+  expect(app.outboxCount).toBe(0);
 
   directory.mockRestore();
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 3_600_000 });
   await write(chat, 'welcome back');
   await eventually(async () => expect(await waiting()).toEqual([]));
   const received = (await mia.received()).map(({ text }) => text);

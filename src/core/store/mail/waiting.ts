@@ -266,6 +266,13 @@ export function hasRoomForAbsent({ _mail: { waiting } }: App): boolean {
   return [...waiting.values()].filter(({ isForAbsent }) => isForAbsent).length < FOR_ABSENT_MAX;
 }
 
+/** Until when the directory is not asked about somebody whom it did not know; 0 where nothing waits for him. */
+export function absenceOf({ _mail: { waiting } }: App, id: UserId): number {
+  for (const { peerId, isForAbsent, nextAttemptAt = 0 } of waiting.values())
+    if (isForAbsent && peerId === id) return nextAttemptAt;
+  return 0;
+}
+
 /** What still waits of a message for anybody but the account's own devices. */
 const waitingOf = (app: App, msgId: string): Waiting[] =>
   [...app._mail.waiting.values()].filter(
