@@ -1,5 +1,6 @@
 import { t } from '../../i18n/first.ts';
-import { $ } from './element.ts';
+import { isCalm } from './dialogs.ts';
+import { $, el } from './element.ts';
 import { holdFocus, isOnTop } from './focus.ts';
 import { isDrawable } from './picture.ts';
 
@@ -12,6 +13,32 @@ export interface LightboxEntry {
 /** The click that a touch screen sends after a swipe must not close the viewer. */
 const AFTER_SWIPE = 400;
 const SWIPE = 45;
+
+const GLIDE = { duration: 200, easing: 'cubic-bezier(0.2, 0.8, 0.3, 1)' };
+
+/** What the enlarged photo looks like where it stands on the page, if it is in sight there. */
+function asOnPage(image: HTMLImageElement): Keyframe | null {
+  const { offsetWidth: width, offsetHeight: height, src } = image;
+  for (const other of document.images) {
+    const { x, y, width: w, height: h } = other.getBoundingClientRect();
+    if (other === image || other.src !== src || !w || !h || !width || y + h < 0 || y > innerHeight) continue;
+    const scale = Math.max(w / width, h / height);
+    const cut = [height - h / scale, width - w / scale].map(length => `${length / 2}px`).join(' ');
+    const way = `translate(${x + (w - innerWidth) / 2}px, ${y + (h - innerHeight) / 2}px)`;
+    return { transform: `${way} scale(${scale})`, clipPath: `inset(${cut})` };
+  }
+  return null;
+}
+
+/** What is left of the photo when another one takes its place, or none does. */
+function glideAway(image: HTMLImageElement, to: Keyframe, place: HTMLElement): void {
+  const former = image.cloneNode() as HTMLElement;
+  former.removeAttribute('id');
+  former.style.animation = 'none'; // it has come in already
+  place.prepend(former);
+  const { finished } = former.animate([{ clipPath: 'inset(0px)' }, to], { ...GLIDE, fill: 'forwards' });
+  void finished.then(() => (place.id ? former : place).remove());
+}
 
 let lightboxFermer: (() => void) | null = null;
 
@@ -61,12 +88,16 @@ export function openLightbox(
     if (entries.length < 2) return;
     position = (position + step + entries.length) % entries.length;
     show();
-    void draw(entries[position]!);
+    void draw(entries[position]!, step);
   };
   /** Nobody has seen this one yet: it may be more than the page can draw. */
-  const draw = async (entry: LightboxEntry) => {
+  const draw = async (entry: LightboxEntry, step: number) => {
     const drawable = await isDrawable(entry.url);
     if (signal.aborted || entries[position] !== entry) return;
+    if (!isCalm()) {
+      glideAway(image, { transform: `translateX(${-100 * step}vw)` }, box);
+      image.animate([{ transform: `translateX(${100 * step}vw)` }, { transform: 'none' }], GLIDE);
+    }
     if (drawable) image.src = entry.url;
     else image.removeAttribute('src');
   };
@@ -101,6 +132,11 @@ export function openLightbox(
   const releaseFocus = holdFocus(box);
   const close = () => {
     listeners.abort();
+    if (!isCalm()) {
+      const ground = el('div', { className: 'lightbox is-leaving', inert: true });
+      box.after(ground);
+      glideAway(image, asOnPage(image) ?? { opacity: 0 }, ground);
+    }
     box.classList.add('hidden');
     image.removeAttribute('src');
     image.alt = '';
@@ -113,6 +149,8 @@ export function openLightbox(
   lightboxFermer = close;
   image.src = entries[position]?.url ?? '';
   show();
+  const origin = !isCalm() && asOnPage(image);
+  if (origin) image.animate([origin, { transform: 'none', clipPath: 'inset(0px)' }], GLIDE);
 
   onButton(previous, () => move(-1));
   onButton(next, () => move(1));
