@@ -1,7 +1,7 @@
 /** Who has got and read what, and who is writing now. */
 import { db, STORES } from '../../transport/db.ts';
 import { type ChatId, T, TYPING_TTL, type UserId } from '../../transport/protocol.ts';
-import { RECEIPT_IDS_MAX } from '../limits.ts';
+import { ID_MAX, RECEIPT_IDS_MAX } from '../limits.ts';
 import { ASIDE, changeMessage } from '../messages.ts';
 import type { App } from '../store.ts';
 import type { Chat, Message, ReceiptBody, Received, TypingBody } from '../types.ts';
@@ -10,6 +10,8 @@ const TYPING_INTERVAL = 4000;
 const TYPING_MARGIN = 500;
 /** The first receipt leaves at once; what is to be acknowledged within this time after it leaves together. */
 const RECEIPTS_TOGETHER = 40;
+/** Messages that are not here yet whose receipts are remembered. */
+const EARLY_MAX = 1000;
 const LEVELS = { delivered: 2, read: 3 };
 
 /**
@@ -57,11 +59,21 @@ export async function _sendReceipt(
 export async function _receiveReceipt(app: App, fromId: UserId, body: Received<ReceiptBody>): Promise<void> {
   if (!Array.isArray(body.ids)) return;
   const state = body.state === 'read' ? 'read' : 'delivered';
-  const named = new Set(body.ids.slice(0, RECEIPT_IDS_MAX).filter(id => typeof id === 'string'));
-  for (const message of await db.getMany(STORES.MESSAGES, [...named])) {
+  const named = new Set(body.ids.slice(0, RECEIPT_IDS_MAX).filter(id => typeof id === 'string' && id.length <= ID_MAX));
+  // Noted before the disk is asked: another device's copy of a message may come meanwhile, and takes them
+  const { earlyReceipts } = app._mail;
+  for (const id of named) {
+    const theirs = earlyReceipts.get(id) ?? new Map<UserId, typeof state>();
+    earlyReceipts.set(id, theirs);
+    if (theirs.get(fromId) !== 'read') theirs.set(fromId, state);
+  }
+  const messages = await db.getMany(STORES.MESSAGES, [...named]);
+  for (const [id] of earlyReceipts) if (earlyReceipts.size > EARLY_MAX) earlyReceipts.delete(id);
+  for (const message of messages) {
     if (!message || !acknowledge(app, message, fromId, state)) continue;
     await changeMessage(app, message.chatId, message.id, held => acknowledge(app, held, fromId, state));
   }
+  for (const message of messages) if (message) earlyReceipts.delete(message.id); // not before: the disk may have refused it
 }
 
 /** A message reaches a level when its last recipient does, maybe by a receipt of the next level. */
