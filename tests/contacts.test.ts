@@ -170,6 +170,36 @@ test('a request accepted on one device is accepted on the others, at once or whe
   await becomes(tablet, dominique, 'contact');
 });
 
+/** Opens a device that was off for so long that the server has nothing left for it; another one of the account says what that was. */
+async function missMailbox(device: Someone, other: Someone): Promise<void> {
+  const last = await eventually(() =>
+    other.page.evaluate(async () => {
+      await app.pullMailbox();
+      return app.mailboxSeq;
+    }),
+  );
+  await device.page.evaluate(async last => {
+    await app._avancerCurseur(last); // the server no longer has what came before
+    const { db } = await load('/src/core/transport/db.ts');
+    const { PULL_COMPLETE } = await load('/src/core/store/clocks.ts');
+    await db.kvSet(PULL_COMPLETE, Date.now() - 8 * 86_400_000);
+  }, last);
+  await device.reload();
+}
+
+test('who has accepted while the device that asked was away for longer than the server keeps anything is a contact there too', async () => {
+  const phone = await Someone.join(lab, 'Camille');
+  const laptop = await phone.otherDevice();
+  const dominique = await Someone.join(lab, 'Dominique');
+  await laptop.page.evaluate(id => app.requestContact(id), dominique.id);
+  await becomes(dominique, laptop, 'asks');
+  await laptop.page.evaluate(() => app.net!.disconnect());
+  await dominique.page.evaluate(id => app.acceptContact(id), phone.id);
+  await becomes(phone, dominique, 'contact');
+  await missMailbox(laptop, phone);
+  await becomes(laptop, dominique, 'contact');
+});
+
 test('who is blocked, freed, refused or removed on one device is so on the others, also on one that was away', async () => {
   const phone = await Someone.join(lab, 'Camille');
   const [laptop, tablet] = [await phone.otherDevice(), await phone.otherDevice()];
@@ -222,19 +252,7 @@ test('who is blocked or removed while another device is away for longer than the
   await lea.direct(false);
   await lea.page.evaluate(id => app.removeContact(id), phone.id);
   await becomes(phone, lea, 'none');
-  const last = await eventually(() =>
-    phone.page.evaluate(async () => {
-      await app.pullMailbox();
-      return app.mailboxSeq;
-    }),
-  );
-  await laptop.page.evaluate(async last => {
-    await app._avancerCurseur(last); // the server no longer has what came before
-    const { db } = await load('/src/core/transport/db.ts');
-    const { PULL_COMPLETE } = await load('/src/core/store/clocks.ts');
-    await db.kvSet(PULL_COMPLETE, Date.now() - 8 * 86_400_000);
-  }, last);
-  await laptop.reload();
+  await missMailbox(laptop, phone);
   await eventually(async () => {
     expect(await laptop.page.evaluate(id => app.contacts.get(id)?.blocked, dominique.id)).toBe(true);
   });
