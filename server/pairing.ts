@@ -264,7 +264,9 @@ export function pairingRoutes(app: FastifyInstance, { links, turns }: House): vo
 
   app.post('/pair/finish', open, async ({ body }) => {
     const pairing = running(body);
-    if (!admits(pairing, guestOf(body)) || (pairing.recu && !pairing.attendu)) return {};
+    // Where the code was read from the old device's screen, whoever has joined before the right one could hide that he has
+    const isAsked = pairing.recu ? pairing.attendu : pairing.isScanned;
+    if (!admits(pairing, guestOf(body)) || !isAsked) return {};
     if (fieldsOf(body).lie !== true) abandon(pairing);
     else if (pairing.recu) {
       pairing.attendu = false;

@@ -537,6 +537,7 @@ describe('pairing', () => {
     ['asks before the new device', ['old start', 'thief wait', 'fresh join']],
     ['joins before it', ['old start', 'thief join', 'fresh join']],
     ['is authorised in its place', ['old start', 'thief join', 'old authorize', 'fresh join']],
+    ['joins before it and says that he has given up', ['old start', 'thief join', 'thief finish', 'fresh join']],
     ['joins after it', ['old start', 'fresh join', 'thief join']],
     ['asks after the consent', ['old start', 'fresh join', 'old authorize', 'thief wait']],
     ['asks once the archive is there', ['old start', 'fresh join', 'old authorize', 'old deposit', 'thief wait']],
