@@ -52,6 +52,15 @@ test('a device whose line dies on the answer joins once more as the same one, an
   expect(new Set(tickets)).toEqual(new Set([expect.stringMatching(/^[\w-]{43}$/)]));
 });
 
+test('who scans a code while the line dies on the answer goes on with the same key', async () => {
+  const app = new App();
+  const api = vi.spyOn(app._net(), 'api').mockResolvedValue({ expireAt: SERVER_END });
+  api.mockRejectedValueOnce(Object.assign(new Error('serveur injoignable'), { offline: true }));
+  await app.startPairingWithSecret(await newShownSecret(await newPairingKeys()));
+  const [lost, heard] = api.mock.calls;
+  expect(heard).toEqual(lost);
+});
+
 test('who has typed the digits while the line was dead for a minute is heard once it is back', async () => {
   const app = new App();
   const [keys, { publicKey }] = await Promise.all([newPairingKeys(), newPairingKeys()]);

@@ -105,7 +105,8 @@ export async function ouvrirAppairage(app: App, scanned?: string): Promise<Pairi
   const exchange = exchanges.get(code) ?? { secret, keys, isShownHere: !scanned };
   exchanges.set(code, exchange);
   const body = scanned ? { code, guest, key: exchange.keys.publicKey } : { code };
-  const answer = await post<{ expireAt?: number }>(app, 'start', body).catch(explain());
+  let again = 2; // where only the answer got lost, the new device asks for digits already
+  const answer = await insister<{ expireAt?: number }>(app, 'start', body, () => again-- === 0).catch(explain());
   return { secret, code, expireAt: answer.expireAt || Date.now() + SESSION_LIFE };
 }
 
