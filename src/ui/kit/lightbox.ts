@@ -19,9 +19,11 @@ const GLIDE = { duration: 200, easing: 'cubic-bezier(0.2, 0.8, 0.3, 1)' };
 /** What the enlarged photo looks like where it stands on the page, if it is in sight there. */
 function asOnPage(image: HTMLImageElement): Keyframe | null {
   const { offsetWidth: width, offsetHeight: height, src } = image;
-  for (const other of document.images) {
+  // The same portrait stands in the list, in the conversation's head and on the sheet above them, which comes last
+  for (const other of [...document.images].reverse()) {
     const { x, y, width: w, height: h } = other.getBoundingClientRect();
-    if (other === image || other.src !== src || !w || !h || !width || y + h < 0 || y > innerHeight) continue;
+    const isSeen = w && h && x < innerWidth && y < innerHeight && x + w > 0 && y + h > 0;
+    if (!isSeen || !width || !height || other === image || other.src !== src) continue;
     const scale = Math.max(w / width, h / height);
     const cut = [height - h / scale, width - w / scale].map(length => `${length / 2}px`).join(' ');
     const way = `translate(${x + (w - innerWidth) / 2}px, ${y + (h - innerHeight) / 2}px)`;
