@@ -213,6 +213,21 @@ test('whoever opens a stranger’s pairing link is told whose account it is, and
   await victim.page.waitForSelector('#form-create:visible');
 });
 
+test('a stranger who passes his account off as the victim’s own leaves nothing of it on the device', async () => {
+  const [ana, thief] = await Promise.all([arrive(), arrive()]);
+  const id = await ana.signUp('Ana');
+  await thief.signUp('Ève');
+  const link = await showCode(thief.page);
+  const victim = await arrive(new URL(link).pathname + new URL(link).hash);
+  await thief.page.waitForSelector('.pairing__consent:not(.hidden)');
+  await thief.page.evaluate(id => void Object.assign(kelvo.app.me!, { id, name: 'Ana' }), id);
+  await authorize(thief.page, victim.page);
+  await victim.page.click('text=C’est mon compte');
+  await victim.page.waitForSelector('#pair-status:has-text("n’en a pas les clés")');
+  await victim.page.reload();
+  await victim.page.waitForSelector('#form-create:visible');
+});
+
 /** A laptop that is signed in and shows its code, and a new device that has opened the link: the question stands on the laptop. */
 async function askedByLink(desk?: Visitor): Promise<{ laptop: Visitor; desk: Visitor; id: string; link: string }> {
   const laptop = await arrive();

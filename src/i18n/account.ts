@@ -30,6 +30,8 @@ export const fr = {
     'Deux appareils ont lu ce code : rien n’a été envoyé. Recommencez avec un nouveau code, là où personne ne voit l’écran.',
   'pairProgress.versionAncienne':
     'L’autre appareil a une version plus ancienne de Kelva. Rechargez-la là-bas, puis recommencez avec un nouveau QR code.',
+  'pairProgress.fauxCompte':
+    'Ce compte n’est pas celui de l’autre appareil, qui n’en a pas les clés. Si quelqu’un vous a envoyé le lien, ne recommencez pas.',
   'pairProgress.tapezCode': 'Tapez ce code sur l’autre appareil :',
   'pairProgress.codeAffiche': 'Code affiché sur l’autre appareil',
   'pairProgress.codeApresAccord': 'L’autre appareil affiche ce code dès que vous y appuyez sur « Autoriser ».',
@@ -235,6 +237,8 @@ export const en: Record<keyof typeof fr, string> = {
     'Two devices have read this code: nothing was sent. Start again with a new code, where nobody can see the screen.',
   'pairProgress.versionAncienne':
     'The other device has an earlier version of Kelva. Reload it there, then start again with a new QR code.',
+  'pairProgress.fauxCompte':
+    'This account is not the other device’s, which does not have its keys. If somebody sent you the link, do not try again.',
   'pairProgress.tapezCode': 'Type this code on the other device:',
   'pairProgress.codeAffiche': 'Code shown on the other device',
   'pairProgress.codeApresAccord': 'The other device shows this code once you press “Authorise” there.',

@@ -10,6 +10,7 @@ const PAIRING_FAILURES: Record<string, string> = {
   code_partage: 'pairProgress.codePartage',
   version_ancienne: 'pairProgress.versionAncienne',
   appareil_connecte: 'scan.pairUnavailable',
+  invalid_signature: 'pairProgress.fauxCompte',
 };
 
 /** Where a tab notes by which pairing it is being linked, and the lock of the one that is. */
@@ -24,7 +25,7 @@ export const pause = (time: number) => new Promise(resolve => setTimeout(resolve
 export function pairingFailure(error: unknown, key: string): string {
   const { accessEnded } = context.app;
   if (accessEnded) return t(`${accessEnded}.contact`); // the server knows this device no more, and only says that
-  const known = PAIRING_FAILURES[(error as { code?: string }).code ?? ''];
+  const known = PAIRING_FAILURES[(error as { code?: string }).code ?? errorText(error)];
   return known ? t(known) : t(key, { msg: errorText(error) });
 }
 
@@ -90,8 +91,8 @@ export async function apresRestauration(): Promise<void> {
   try {
     await app.login();
   } catch (error) {
-    // The next start would open it as this device's account, which nobody can reach any more.
-    if (errorText(error) === 'account_deleted') await app.logout();
+    // The next start would open it as this device's account, which nobody can reach with these keys.
+    if (['account_deleted', 'invalid_signature'].includes(errorText(error))) await app.logout();
     throw error;
   }
   const isKnown = !app.recreatedFrom; // else `boot` says so
