@@ -330,6 +330,20 @@ test('a photo leaves once although a full disk cannot note that it has', async (
   expect([left(), await stateOnDisk(last()), app.outboxCount]).toEqual([['Noé', 'own'], 'sent', 0]);
 });
 
+test('of an edit that was on its way when the page was closed, a deletion on another device leaves no words on the disk', async () => {
+  const { id } = (await app.sendText(chat.id, 'hello'))!;
+  vi.spyOn(app, '_emit').mockReturnValue(new Promise(() => {}));
+  void app.editMessage(chat.id, id, 'by mistake');
+  await eventually(async () => expect(JSON.stringify(await notes())).toContain('by mistake'));
+  await closePage();
+  vi.restoreAllMocks();
+  const anew = './waiting.ts?anew'; // as the next page has it, with nothing in its memory
+  const { _forgetSending }: typeof import('./waiting.ts') = await import(/* @vite-ignore */ anew);
+  vi.spyOn(app, '_forgetSending').mockImplementation(what => _forgetSending(app, what));
+  await app._receiveDelete(app.me!.id, { kind: 'delete', targetId: id, chatId: chat.id });
+  expect(await notes()).toEqual([]);
+});
+
 test('two pages that give up the last copies of a group message at the same moment leave no clock', async () => {
   const gone = [await Correspondent.of(app, 'Mia'), await Correspondent.of(app, 'Zoé')];
   const relay = vi.spyOn(app._net(), 'relay').mockResolvedValue('failed');

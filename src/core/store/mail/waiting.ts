@@ -324,6 +324,7 @@ export function needsThisDevice(app: App, { id, chatId, receipts }: Message): bo
 export async function _forgetSending(app: App, what: { msgId: string } | { chatId: ChatId }): Promise<void> {
   const concerns = ({ chatId, refId, type }: Pick<OutboxEntry, 'chatId' | 'refId' | 'type'>) =>
     'msgId' in what ? refId === what.msgId && type !== T.DELETE : chatId === what.chatId;
+  await adoptHeritage(app).catch(() => {}); // it knows which notes share their words
   for (const [key, delivery] of app._livraisons) {
     if (concerns({ ...delivery, type: delivery.envelope.type })) endWatch(app, key);
   }
