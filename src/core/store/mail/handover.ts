@@ -119,7 +119,7 @@ async function relayWatched(app: App, delivery: DeliveryWatch): Promise<void> {
   if (isQuota(status)) app._signalerQuota(status);
   else if (isHandedOver(status)) {
     const via = status === 'delivered' ? 'relay' : 'mailbox';
-    if (chatId && msgId) await app._patchMessage(chatId, msgId, { via });
+    if (chatId && msgId) await app._patchMessage(chatId, msgId, { via }).catch(() => {}); // what follows must leave all the same
   } else if (queue) {
     return keepWaiting(app, outboxEntryOf(delivery, 1));
   }

@@ -431,3 +431,14 @@ test.each(['at once', 'after the outbox'])(
     expect([message.state, relay.mock.calls.map(([{ to }]) => to)]).toEqual(['failed', ['kl-4444-4444']]);
   },
 );
+
+test('an edit leaves although the disk does not take by which road the message before it went', async () => {
+  const chat = app._ensureDmChat(noe.id);
+  app.peers = { send: () => true, isConnected: () => true } as unknown as App['peers'];
+  const { id } = await write(chat, 'hello');
+  app.peers = null;
+  refuseWrites((store, { via }) => store === STORES.MESSAGES && via !== 'p2p');
+  await app.editMessage(chat.id, id, 'hello!');
+  const about = (await noe.received()).filter(({ msgId, targetId }) => msgId === id || targetId === id);
+  expect(about.map(({ kind }) => kind)).toEqual(['text', 'edit']);
+});
