@@ -91,11 +91,16 @@ export function bringUpToDate(app: App, chat: Chat, id: UserId): void {
 
 // Asking
 
+const isBlocked = (app: App, id: UserId): boolean => app.findContact(id)?.blocked ?? false;
+
+/** Whether the user hears nothing from somebody who leads the group: then others must say what he has changed. */
+export const isDeafTo = (app: App, { admins = [] }: Chat): boolean => admins.some(id => isBlocked(app, id));
+
 /** Whom to ask, the likeliest to answer first. */
 function informants(app: App, { state, admins = [], members }: Chat, pursuit: Pursuit): UserId[] {
   const self = app.me!.id;
   const byPresence = (ids: UserId[]) =>
-    ids.filter(id => id !== self).toSorted((a, b) => Number(app.isOnline(b)) - Number(app.isOnline(a)));
+    ids.filter(id => id !== self && !isBlocked(app, id)).toSorted((a, b) => Number(app.isOnline(b)) - Number(app.isOnline(a)));
   const leading = byPresence(admins);
   // The founder, whenever he is back, as nobody can have removed him, and until then whoever is there.
   if (pursuit.agreed) {
@@ -127,7 +132,7 @@ export async function _catchUpGroups(app: App, unread: number): Promise<void> {
     planAmends(app, chat);
     if (chat.restored && Date.now() - chat.restored.at > ANSWERED) delete chat.restored;
     const isDoubted = isUnheard(chat) && !surveyed.has(chat.id);
-    if (!(isOld || isDoubted) || pursuits.has(chat.id)) continue;
+    if (!(isOld || isDoubted || isDeafTo(app, chat)) || pursuits.has(chat.id)) continue;
     surveyed.set(chat.id, chat.members);
     if (isOld) await recallDeparture(app, chat);
     begin(app, chat, { wanted: chat.state ?? ANY, asked: new Set(), agreed: new Set(), attempts: 0 });

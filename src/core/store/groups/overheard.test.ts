@@ -73,6 +73,27 @@ test.each([
   expect(membersOn(absent)).not.toContain(idOf(removed));
 });
 
+test.each(['once she is back', 'when anybody writes'])(
+  'whoever has blocked the founder hears from others whom he has removed, %s',
+  async when => {
+    const group = await signedGroup(6);
+    const { people, village, chatId, founder, membersOn } = group;
+    const [, , writer, blocker, removed] = people as App[] as [App, App, App, App, App];
+    blocker.contacts.get(idOf(founder))!.blocked = true;
+    hideFrom(founder, blocker);
+    await founder.removeGroupMember(chatId, idOf(removed));
+    await village.quiet();
+    expect(membersOn(blocker)).toContain(idOf(removed));
+    village.sent.length = 0;
+    if (when === 'once she is back') await blocker._catchUpGroups(0);
+    else await write(group, writer);
+    await village.quiet();
+    expect(membersOn(blocker)).not.toContain(idOf(removed));
+    const toFounder = village.sent.filter(({ from, to }) => from === idOf(blocker) && to === idOf(founder));
+    expect(toFounder).toEqual([]);
+  },
+);
+
 test('an admin who counted ahead for one member alone, and is removed, is gone for him as soon as he writes', async () => {
   const group = await withAdmins(8);
   const { people, village, chatId, founder, stateOn } = group;

@@ -6,7 +6,7 @@ import { holdsOver, isTeller, namedVersion, type Signed } from '../../groups/pre
 import type { ChatId, UserId } from '../../transport/protocol.ts';
 import type { App } from '../store.ts';
 import type { Chat, MessageBody, Received } from '../types.ts';
-import { ANY, anyOf, ask, bringUpToDate } from './catching-up.ts';
+import { ANY, anyOf, ask, bringUpToDate, isDeafTo } from './catching-up.ts';
 import type { Written } from './group-room.ts';
 
 /** By then the version that a message names, or the one held here, has come to everybody whose line is good. */
@@ -38,7 +38,8 @@ function lookLater(app: App, chatId: ChatId, last: Map<UserId, Written>): void {
 
 /**
  * Of the people who wrote last on another version, those with an older one are sent this device's, by a few for each message. A later one
- * is asked for by whoever leads the group, as he may have to overrule it, and by everybody where its holder does.
+ * is asked for by whoever leads the group, as he may have to overrule it, or has blocked somebody who does, and by everybody where its
+ * holder does.
  */
 export function settleVersions(app: App, chatId: ChatId): void {
   const { writers, claims } = app._groups;
@@ -54,7 +55,7 @@ export function settleVersions(app: App, chatId: ChatId): void {
     if (!members.includes(id) || isHeld(chat, version)) continue;
     const others = (people: UserId[]) => people.filter(one => one !== id);
     if (holdsOver(version, state)) {
-      if (id === self || admins.includes(id) || admins.includes(self)) later.push(id);
+      if (id === self || admins.includes(id) || admins.includes(self) || isDeafTo(app, chat)) later.push(id);
     } else if (sentAt > (setAt?.group ?? 0) + ON_ITS_WAY) {
       if ([admins, members].some(people => isTeller(others(people), msgId, self))) bringUpToDate(app, chat, id);
     }
