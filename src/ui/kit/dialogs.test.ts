@@ -196,20 +196,6 @@ test('toasts stand in one column and leave on their own schedule', () => {
   expect(shown()).toEqual([]);
 });
 
-test('what is said three times in a row stands there once, until the last of them leaves', () => {
-  vi.useFakeTimers();
-  const seen = () => $$('#toasts > .toast').filter(item => item.checkVisibility()).length;
-  for (let n = 0; n < 3; n++) {
-    toast('encore');
-    vi.advanceTimersByTime(1000);
-    expect(seen()).toBe(1);
-  }
-  vi.advanceTimersByTime(2800);
-  expect(seen()).toBe(1);
-  vi.advanceTimersByTime(100);
-  expect(seen()).toBe(0);
-});
-
 test('a debounced function runs once, with the last arguments', () => {
   vi.useFakeTimers();
   const fn = vi.fn();

@@ -1,6 +1,6 @@
 // Toasts, dialogs, sheets, and the small services that screens share.
 import { t } from '../../i18n/first.ts';
-import { $, $$, button, type ElProps, el, icon } from './element.ts';
+import { $, button, type ElProps, el, icon } from './element.ts';
 import { focusSoon, holdFocus } from './focus.ts';
 import { holdPage } from './hold-page.ts';
 
@@ -47,12 +47,6 @@ export function toast(message: string, level: ToastLevel = 'info', duration = 36
   const toasts = $('#toasts');
   if (!toasts) return;
   const item = el('div', { className: `toast toast--${level}`, text: message });
-  // What is said again stands there once, and does not come in anew
-  for (const former of $$('.toast:not([hidden])', toasts)) {
-    if (former.textContent !== message) continue;
-    former.hidden = true;
-    item.style.animation = 'none';
-  }
   toasts.append(item);
   setTimeout(() => {
     item.style.opacity = '0';
