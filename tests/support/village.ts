@@ -192,6 +192,15 @@ export function hideFrom(author: App, ...people: App[]): void {
   author._emit = async (to, type, body) => (ids(people).includes(to) ? 'sent' : emit(to, type, body));
 }
 
+/** Somebody hears of nothing that happens meanwhile: he is away for longer than the mailbox keeps anything. */
+export async function missing({ village }: { village: Village }, absent: App, what: () => Promise<unknown>): Promise<void> {
+  const hear = absent._receiveGroupSync;
+  absent._receiveGroupSync = async () => {};
+  await what();
+  await village.quiet();
+  absent._receiveGroupSync = hear;
+}
+
 /** Resolves with the state that all of them come to. */
 export function agreed(
   { stateOn }: Pick<Awaited<ReturnType<typeof signedGroup>>, 'stateOn'>,

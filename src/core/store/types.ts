@@ -715,6 +715,7 @@ export type DeletedGroup = Pick<
   | 'caps'
   | 'helloEnvoyes'
   | 'knownSince'
+  | 'library'
   | 'departures'
 >;
 export interface GroupSeed {

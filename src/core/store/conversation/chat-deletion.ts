@@ -55,14 +55,14 @@ export async function _purgerConversation(app: App, chatId: ChatId): Promise<voi
 
 /**
  * Keeps what rules a group that the user has not left: an answer to its next message must reach everyone, and a signed group must
- * not come back unsigned. Of one that he has left, what tells those who have not heard of it.
+ * not come back unsigned, nor somebody else's file under the name of a document. Of one that he has left, what tells those who have not heard of it.
  */
 function rememberGroup(app: App, chat: Chat): void {
   const { id, avatar, members, admins, owner, state, genesis, genesisHash, mandate, caps, helloEnvoyes } = chat;
   const knownSince = chat.knownSince ?? chat.createdAt;
   const kept = { avatar, members, admins, owner, state, genesis, genesisHash, mandate, caps, helloEnvoyes, knownSince };
   const { [app.me!.id]: departure } = chat.departures ?? {};
-  if (members.includes(app.me!.id)) app._deletedGroups.set(id, kept);
+  if (members.includes(app.me!.id)) app._deletedGroups.set(id, { ...kept, library: chat.library });
   else if (departure) app._deletedGroups.set(id, { ...kept, departures: { [app.me!.id]: departure } });
   else app._deletedGroups.delete(id);
   db.kvSet(DELETED_GROUPS, app._deletedGroups).catch(error => console.warn('[kelvo] membres du groupe non retenus', id, error));

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { eventually } from '../../../../tests/support/eventually.ts';
-import { agreed, forge, idOf, ids, signedGroup } from '../../../../tests/support/village.ts';
+import { agreed, forge, idOf, ids, missing, signedGroup } from '../../../../tests/support/village.ts';
 import type { Envelope } from '../../transport/protocol.ts';
 import type { App } from '../store.ts';
 import { adding } from './publishing.ts';
@@ -8,15 +8,6 @@ import { adding } from './publishing.ts';
 vi.spyOn(console, 'warn').mockImplementation(() => {});
 
 type Group = Awaited<ReturnType<typeof signedGroup>>;
-
-/** Somebody hears of nothing that happens meanwhile: he is away for longer than the mailbox keeps anything. */
-async function missing({ village }: Pick<Group, 'village'>, absent: App, what: () => Promise<unknown>): Promise<void> {
-  const hear = absent._receiveGroupSync;
-  absent._receiveGroupSync = async () => {};
-  await what();
-  await village.quiet();
-  absent._receiveGroupSync = hear;
-}
 
 const write = (to: App, from: App, { groupId }: Pick<Group, 'groupId'>): Promise<void> =>
   to._receiveMessage(idOf(from), { kind: 'text', text: 'salut', groupId }, {

@@ -25,6 +25,8 @@ const PAUSE_MAX = 3_600_000;
 const ATTEMPTS_MAX = 16;
 /** People who must have nothing newer: the first may have been away as well. */
 const ENOUGH = 2;
+/** The same while the founder has not answered: those two may have been removed meanwhile, and hide it. */
+const WITHOUT_FOUNDER = 5;
 /** People whom a founder who has restored an archive asks beside them: those may have led him astray. */
 const OTHERS = 8;
 /** The last of them reads the question after one such time, and the founder the answer after another. */
@@ -105,7 +107,7 @@ function informants(app: App, { state, admins = [], members }: Chat, pursuit: Pu
   // The founder, whenever he is back, as nobody can have removed him, and until then whoever is there.
   if (pursuit.agreed) {
     const founder = leading.find(id => id === state?.owner) ?? leading[0];
-    return [...new Set([...(founder ? [founder] : []), ...byPresence([...admins, ...members])])];
+    return [...new Set([...(founder ? [founder] : []), ...byPresence([...admins, ...anyOf(members)])])];
   }
   const moderators = byPresence(members.filter(id => roleDe(state, id) === 'moderator'));
   return [leading, moderators, byPresence(members)].find(ids => ids.length) ?? [];
@@ -132,12 +134,19 @@ export async function _catchUpGroups(app: App, unread: number): Promise<void> {
     planAmends(app, chat);
     if (chat.restored && Date.now() - chat.restored.at > ANSWERED) delete chat.restored;
     const isDoubted = isUnheard(chat) && !surveyed.has(chat.id);
-    if (!(isOld || isDoubted || isDeafTo(app, chat)) || pursuits.has(chat.id)) continue;
+    if (!(isOld || isDoubted || isDeafTo(app, chat)) || pursuits.get(chat.id)?.agreed) continue;
     surveyed.set(chat.id, chat.members);
     if (isOld) await recallDeparture(app, chat);
-    begin(app, chat, { wanted: chat.state ?? ANY, asked: new Set(), agreed: new Set(), attempts: 0 });
+    survey(app, chat);
   }
   if (isRestored) await db.kvDel(ARCHIVE_READ);
+}
+
+/** Asks several people whether they have anything newer. A search that somebody has set off takes no account of who answers it. */
+export function survey(app: App, chat: Chat): void {
+  const running = app._groups.pursuits.get(chat.id);
+  forgetPursuit(app, chat.id);
+  begin(app, chat, { wanted: running?.wanted ?? chat.state ?? ANY, asked: new Set(), agreed: new Set(), attempts: 0 });
 }
 
 /** Until others have been heard, the founder's device does not set what it holds above their versions. */
@@ -159,7 +168,10 @@ export function _demanderEtat(app: App, chat: Chat, firstId: UserId = '', wanted
   forgetPursuit(app, chat.id);
   if (!chat.state) askOwnDevices(app, chat);
   const first = firstId !== app.me!.id && chat.members.includes(firstId) ? [firstId] : [];
-  begin(app, chat, { wanted: running?.wanted ?? wanted, asked: new Set(), attempts: 0 }, first);
+  const { agreed } = running ?? {};
+  const asked = new Set(agreed && running!.asked);
+  asked.delete(firstId);
+  begin(app, chat, { wanted: running?.wanted ?? wanted, asked, agreed, attempts: 0 }, first);
 }
 
 /**
@@ -235,6 +247,13 @@ const isReached = ({ wanted }: Pursuit, { state }: Chat) => (state ? !holdsOver(
 
 const isEnough = ({ agreed }: Pursuit, { members }: Chat) => !agreed || agreed.size >= Math.min(ENOUGH, members.length - 1);
 
+/** Whether a search may end: the founder has answered, or several whom those who were removed meanwhile cannot choose. */
+const isSettled = (pursuit: Pursuit, { state, members }: Chat) =>
+  !pursuit.agreed ||
+  !state ||
+  pursuit.agreed.has(state.owner) ||
+  pursuit.agreed.size >= Math.min(WITHOUT_FOUNDER, members.length - 1);
+
 /** Whether this is a founder's device that knows nothing but an old archive yet. */
 export const isUnheard = ({ restored }: Chat): boolean => restored !== undefined && !restored.isHeard;
 
@@ -254,7 +273,7 @@ export function agree(app: App, chat: Chat, id: UserId): void {
     void keepChat(app, chat);
     askOthers(app, chat, pursuit);
   }
-  if (isEnough(pursuit, chat) && isReached(pursuit, chat)) forgetPursuit(app, chat.id);
+  if (isEnough(pursuit, chat) && isSettled(pursuit, chat) && isReached(pursuit, chat)) forgetPursuit(app, chat.id);
   else if (pursuit.agreed) askNext(app, chat.id, pursuit);
 }
 

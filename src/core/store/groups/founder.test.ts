@@ -335,6 +335,6 @@ test('a founder who has restored an archive is not sent the version that he made
   await village.quiet();
   village.sent.length = 0;
   await founder._catchUpGroups(8 * 86_400_000);
-  await eventually(() => expect(village.sent.filter(({ body }) => body.current)).toHaveLength(2));
+  await eventually(() => expect(village.sent.filter(({ body }) => body.current)).toHaveLength(3));
   expect(village.sent.filter(({ body }) => body.action === 'state')).toEqual([]);
 });

@@ -10,7 +10,7 @@ import { refusal } from '../errors.ts';
 import { tellEveryone } from '../mail/delivery.ts';
 import type { App } from '../store.ts';
 import type { Chat, GroupSeed, GroupUpdateBody, Received } from '../types.ts';
-import { askOwnDevices, endUnsigned } from './catching-up.ts';
+import { askOwnDevices, endUnsigned, survey } from './catching-up.ts';
 import { joined, left, renamed } from './notes.ts';
 import { handOverLibrary, publish, removing } from './publishing.ts';
 import { correctUnsigned } from './receiving.ts';
@@ -236,13 +236,18 @@ export function _ensureGroupChat(app: App, { groupId, name, avatar = null, membe
   const id = chatIdForGroup(groupId);
   const held = app.chats.get(id);
   if (held) return held;
-  const { owner, state, genesis, genesisHash, mandate, caps, helloEnvoyes, knownSince } = app._deletedGroups.get(id) ?? {};
+  const { owner, state, genesis, genesisHash, mandate, caps, helloEnvoyes, knownSince, library } =
+    app._deletedGroups.get(id) ?? {};
   const kept = {
     ...(owner && { owner }),
+    ...(library && { library }),
     ...(state && { state, genesis, genesisHash, mandate, caps, helloEnvoyes, knownSince }),
   };
   const chat = beginChat(app, { id, type: 'group', groupId, name: name || 'Groupe', avatar, members, admins, ...kept });
-  if (state) app._synchroniserDepuisEtat(chat);
+  if (state) {
+    app._synchroniserDepuisEtat(chat);
+    if (chat.members.includes(app.me!.id)) survey(app, chat); // no version has been taken since it was deleted
+  }
   app._announce('chats');
   return chat;
 }

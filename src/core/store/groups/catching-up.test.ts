@@ -1,0 +1,66 @@
+import { expect, test, vi } from 'vitest';
+import { eventually } from '../../../../tests/support/eventually.ts';
+import { forge, idOf, missing, signedGroup } from '../../../../tests/support/village.ts';
+import { manifesteVide } from '../../groups/bibliotheque.ts';
+import { signerBibliotheque } from '../../groups/groupe.ts';
+import type { LibraryEntry } from '../../groups/types.ts';
+import { TAILLE_BLOC } from '../../transport/depot.ts';
+import { type Envelope, T, type UserId } from '../../transport/protocol.ts';
+import type { App } from '../store.ts';
+
+vi.spyOn(console, 'warn').mockImplementation(() => {});
+
+/** Somebody's altered application gives whoever asks it nothing but this. */
+function answering(app: App, groupId: string, ...answers: object[]): void {
+  app._receiveGroupSync = async (from: UserId, { action }) => {
+    if (action !== 'state-request') return;
+    for (const answer of answers) await app._emit(from, T.GROUP_SYNC, { kind: 'group-sync', groupId, ...answer });
+  };
+}
+
+test('who has deleted the conversation does not write to somebody removed since, nor take his file for the teacher’s', async () => {
+  const group = await signedGroup(6);
+  const { people, village, chatId, groupId, founder, membersOn } = group;
+  const [, , removed, victim] = people as [App, App, App, App];
+  const listing = (by: App, sha256: string) => {
+    const document = { id: 'lib_1', author: idOf(founder), ts: 1, sha256, blobId: 'ab'.repeat(16), cle: `${'A'.repeat(43)}=` };
+    const file = { name: 'Corrigé', mime: 'application/pdf', size: 10, nbBlocs: 1, tailleBloc: TAILLE_BLOC };
+    const entries = [{ ...document, ...file, subject: '', type: 'td', tags: [], pinned: false } as LibraryEntry];
+    return signerBibliotheque({ ...manifesteVide(groupId), version: 1, entries }, by.me!.identity.sign.private, idOf(by));
+  };
+  const manifest = await listing(founder, 'cd'.repeat(32));
+  await victim._receiveGroupSync(idOf(founder), { kind: 'group-sync', action: 'library-update', groupId, manifest });
+  await victim.deleteChat(chatId);
+  await founder.removeGroupMember(chatId, idOf(removed));
+  await village.quiet();
+  const change = { action: 'library-update', manifest: await listing(removed, 'ee'.repeat(32)) };
+  answering(removed, groupId, change, { action: 'hello', current: true });
+  const envelope = { id: 'e', from: idOf(removed), body: { ct: '' } } as Envelope;
+  await victim._receiveMessage(idOf(removed), { kind: 'text', text: 'salut', groupId }, envelope);
+  await removed._emit(idOf(victim), T.GROUP_SYNC, { kind: 'group-sync', groupId, ...change });
+  await eventually(() => expect(membersOn(victim)).toEqual(membersOn(founder)));
+  expect(victim.bibliothequeDe(chatId).entries.map(({ sha256 }) => sha256)).toEqual(['cd'.repeat(32)]);
+});
+
+test.each([
+  ['one of them has sent a version of his own before', true],
+  ['they are the first to answer, and say that nothing has changed', false],
+])('who was away for long learns who was removed, the founder being away, though %s', async (_how, isForged) => {
+  const group = await signedGroup(9);
+  const { people, village, chatId, groupId, founder, stateOn, membersOn } = group;
+  const [, , absent, ...removed] = people.slice(0, 5) as [App, App, App, ...App[]];
+  await missing(group, absent, async () => {
+    for (const one of removed) await founder.removeGroupMember(chatId, idOf(one));
+  });
+  village.leave(founder);
+  for (const one of removed) {
+    answering(one, groupId, ...(isForged ? [] : [{ action: 'hello', current: true }]));
+    if (!isForged) absent.presence.set(idOf(one), { online: true, lastSeen: null });
+  }
+  if (isForged) {
+    const etat = await forge(removed[0]!, stateOn(absent), { name: 'x' });
+    await absent._receiveGroupSync(idOf(removed[0]!), { kind: 'group-sync', action: 'state', groupId, etat });
+  }
+  await absent._catchUpGroups(10 * 86_400_000);
+  await eventually(() => expect(membersOn(absent)).toEqual(membersOn(people[8]!)));
+});
