@@ -72,6 +72,8 @@ export class GroupRoom {
   fullLibraries = new Allowance(1, 60_000);
   /** Requests that someone makes again and that are passed on again. */
   repeatedRequests = new Allowance(1, 60_000);
+  /** Requests that one person makes or brings and that are shown: the others only wait in the list. */
+  shownRequests = new Allowance(20, 3_600_000);
   /** Refusals of one person that are shown. */
   denials = new Allowance(1, 60_000);
 

@@ -257,7 +257,7 @@ export function _applyGroupUpdate(app: App, chat: Chat, body: GroupUpdateBody, f
   // Any member may rename a group and change its members; the rest is for those who lead it, once it has someone who does.
   const leading = !chat.admins?.length || leads(chat, fromId);
   const note = (text: string) => {
-    if (app._mail.memberNotes.take(fromId)) app._systemMessage(chat, text);
+    if (app._mail.memberNotes.take(`${chat.id} ${fromId}`)) app._systemMessage(chat, text);
   };
   if (name && name !== chat.name) {
     chat.name = name;

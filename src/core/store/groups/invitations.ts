@@ -139,7 +139,7 @@ export async function _receiveJoinRequest(app: App, fromId: UserId, body: Receiv
   void keepChat(app, chat);
   if (!mayApprove(chat, app.me!.id)) {
     if (!passedOn && (!waiting || app._groups.repeatedRequests.take(requester))) passOn(app, chat, request);
-  } else if (!waiting) {
+  } else if (!waiting && app._groups.shownRequests.take(fromId)) {
     const { id: chatId, groupId = '' } = chat;
     app._announce('group-join-request', { chatId, groupId, fromId: requester, name: nomDe(app, requester) });
   }

@@ -153,7 +153,7 @@ export function _systemeEvolution(app: App, chat: Chat, changements: GroupEvolut
   const author = updatedBy ?? self;
   const { notes, memberNotes } = app._mail;
   const note = (allowance: Allowance, text: string, silent = false) => {
-    if (author === self || allowance.take(author)) app._systemMessage(chat, text, { silent });
+    if (author === self || allowance.take(`${chat.id} ${author}`)) app._systemMessage(chat, text, { silent });
   };
   if (renomme) note(notes, renamed(app, author, renomme), true);
   for (const id of ajoutes) if (id !== self) note(memberNotes, joined(app, id));

@@ -7,7 +7,7 @@ import { db } from '../../transport/db.ts';
 import { chatIdForGroup, T } from '../../transport/protocol.ts';
 import { PULL_COMPLETE } from '../clocks.ts';
 import type { App } from '../store.ts';
-import type { Message } from '../types.ts';
+import type { Chat, Message } from '../types.ts';
 import { adding } from './publishing.ts';
 
 vi.spyOn(console, 'warn').mockImplementation(() => {});
@@ -365,6 +365,34 @@ test('a member who brings requests of invented people keeps nobody else out', as
   await village.quiet();
   const waiting = founder.pendingJoinRequests().map(({ fromId }) => fromId);
   expect([waiting.length, waiting.at(-1)]).toEqual([20, idOf(guest)]);
+});
+
+test('a moderator who brings a request and takes it back, again and again, does not have it shown without end', async () => {
+  const { people, groupId, founder, moderator } = await signedGroup(2, { outsiders: 1 });
+  const shown = vi.fn();
+  founder.addEventListener('group-join-request', shown);
+  const who = idOf(people[2]!);
+  for (let n = 0; n < 30; n++) {
+    if (n) await founder._receiveGroupSync(idOf(moderator), { kind: 'group-sync', action: 'join-denied', groupId, who });
+    await founder._receiveJoinRequest(idOf(moderator), { kind: 'group-update', action: 'join-request', groupId, who });
+  }
+  expect(shown).toHaveBeenCalledTimes(20);
+  expect(founder.pendingJoinRequestsCount()).toBe(1);
+});
+
+test('whatever a moderator does in a group of his own, he lets nobody into another one without a word', async () => {
+  const { people, village, chatId, founder, moderator } = await signedGroup(2, { outsiders: 1 });
+  const { id, groupId, members }: Chat = moderator.createGroupChat({ name: 'Foot', memberIds: [idOf(founder)] });
+  await village.quiet();
+  const notes = vi.spyOn(founder, '_systemMessage').mockImplementation(() => ({}) as never);
+  const crowd = Array.from({ length: 220 }, (_, n) => `kl-BBBB-${2222 + Number(n.toString(8))}`);
+  await moderator._emit(idOf(founder), T.GROUP_UPDATE, {
+    ...{ kind: 'group-update', action: 'update', groupId, members: [...members, ...crowd], setAt: Date.now() + 1000 },
+  });
+  await eventually(() => expect(notes.mock.calls.filter(([chat]) => chat.id === id)).toHaveLength(200));
+  await moderator._ajouterMembres(moderator.chats.get(chatId)!, [idOf(people[2]!)], { capacite: 'approve' });
+  await village.quiet();
+  expect(notes.mock.calls.filter(([chat]) => chat.id === chatId).map(([, text]) => text)).toEqual(['P2 a rejoint le groupe']);
 });
 
 test('a member who asks again and again to be let in is sent the group once', async () => {

@@ -92,7 +92,7 @@ export class MailRoom {
   relationAnswers = new Allowance(5, 60_000);
   /** Notes in conversations, of names, settings and documents; the change itself is always made. */
   notes = new Allowance(200, 3_600_000);
-  /** Those of members and roles: whatever else someone does, he lets nobody in without a word. */
+  /** Those of members and roles, by group and person: whatever else someone does, he lets nobody in without a word. */
   memberNotes = new Allowance(200, 3_600_000);
   /** Those of how long messages live: beyond them he changes nothing. */
   lifetimeNotes = new Allowance(200, 3_600_000);
