@@ -104,3 +104,23 @@ test('the back key of a phone closes the photo first, then what lies beneath it'
     [true, false, false, 1],
   ]);
 });
+
+test('a photo that is closed while it still grows goes back from where it is', async () => {
+  vi.spyOn(globalThis, 'matchMedia').mockReturnValue({ matches: false } as MediaQueryList);
+  const url = 'data:image/svg+xml,<svg xmlns="http://www.w3.org/2000/svg" width="40" height="40"/>';
+  $('#lightbox')!.classList.add('lightbox');
+  document.body.insertAdjacentHTML('beforeend', `<img id="thumb" width="20" src='${url}'>`);
+  await $<HTMLImageElement>('#thumb')!.decode();
+  const at = (image: string, time: number) => {
+    const [animation] = $(image)!.getAnimations();
+    animation!.pause();
+    animation!.currentTime = time;
+    const { transform, clipPath } = getComputedStyle($(image)!);
+    return [transform, clipPath];
+  };
+  openLightbox(url);
+  const halfway = at('#lightbox-img', 50);
+  $('#lightbox')!.click();
+  expect(at('.is-leaving > img', 0)).toEqual(halfway);
+  vi.restoreAllMocks();
+});

@@ -23,7 +23,7 @@ function asOnPage(image: HTMLImageElement): Keyframe | null {
   for (const other of [...document.images].reverse()) {
     const { x, y, width: w, height: h } = other.getBoundingClientRect();
     const isSeen = w && h && x < innerWidth && y < innerHeight && x + w > 0 && y + h > 0;
-    if (!isSeen || !width || !height || other === image || other.src !== src) continue;
+    if (!isSeen || !width || !height || other.closest('.lightbox') || other.src !== src) continue;
     const scale = Math.max(w / width, h / height);
     const cut = [height - h / scale, width - w / scale].map(length => `${length / 2}px`).join(' ');
     const way = `translate(${x + (w - innerWidth) / 2}px, ${y + (h - innerHeight) / 2}px)`;
@@ -32,13 +32,15 @@ function asOnPage(image: HTMLImageElement): Keyframe | null {
   return null;
 }
 
-/** What is left of the photo when another one takes its place, or none does. */
+/** What is left of the photo when another one takes its place, or none does. It goes from where it is, also while it still grows. */
 function glideAway(image: HTMLImageElement, to: Keyframe, place: HTMLElement): void {
   const former = image.cloneNode() as HTMLElement;
   former.removeAttribute('id');
   former.style.animation = 'none'; // it has come in already
   place.prepend(former);
-  const { finished } = former.animate([{ clipPath: 'inset(0px)' }, to], { ...GLIDE, fill: 'forwards' });
+  const { transform, clipPath } = getComputedStyle(image);
+  const from = { transform, clipPath: clipPath === 'none' ? 'inset(0px)' : clipPath };
+  const { finished } = former.animate([from, to], { ...GLIDE, fill: 'forwards' });
   void finished.then(() => (place.id ? former : place).remove());
 }
 
@@ -136,8 +138,9 @@ export function openLightbox(
     listeners.abort();
     if (!isCalm()) {
       const ground = el('div', { className: 'lightbox is-leaving', inert: true });
+      ground.style.backgroundColor = getComputedStyle(box).backgroundColor;
       box.after(ground);
-      glideAway(image, asOnPage(image) ?? { opacity: 0 }, ground);
+      glideAway(image, asOnPage(image) ?? { transform: 'translateY(100dvh)' }, ground);
     }
     box.classList.add('hidden');
     image.removeAttribute('src');
