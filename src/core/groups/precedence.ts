@@ -140,20 +140,30 @@ const countedEpoch = ({ inviteEpoch }: GroupState) => (inviteEpoch < EPOCHS ? in
 /** Takes all links back: each is good only while the group has the number that it names. */
 export const nextEpoch = (epoch: number): number => (epoch < EPOCHS ? epoch + 1 : Math.floor((EPOCHS / 2) * (1 + Math.random())));
 
+/** A later application's versions of an admin bring what he says of who leads the group. Former ones go by the number alone. */
+const isFormers = ({ charters, signer, version }: GroupState): boolean => own(charters ?? {}, signer)?.version !== version;
+
+/** What has to stand above `other`, or those who go by the number would keep it in place of `state`. */
+function aboveFormer(other: GroupState, state: GroupState): Standing | null {
+  const isKept = other.version === state.version && isAdmin(state, other.signer) && isFormers(other);
+  return isKept ? { reign: 0, version: other.version } : null;
+}
+
 /** What is lost when `state` takes the place of `former`, which was made on `base`. */
 export function lostWith(former: GroupState, state: GroupState, base?: GroupState): Amends {
   const { signer } = former;
   const isBeside = state.version <= former.version;
   const departure = !isMember(former, signer) && isBeside ? leaving(state, signer).lowered : {};
   const lowered = { ...departure, ...(isBeside && loweredSince(base, former, state)), ...loweredIn(former, state) };
-  return { ...NOTHING, lowered, admitted: admittedIn(former, state), inviteEpoch: countedEpoch(former) };
+  const above = aboveFormer(former, state);
+  return { ...NOTHING, lowered, admitted: admittedIn(former, state), inviteEpoch: countedEpoch(former), above };
 }
 
 /** What a genuine version decides that does not take the place of `state`, made on `base`: no more than its signer may do there. */
 export function lostIn(refused: GroupState, state: GroupState, base?: GroupState): Amends {
   const { signer, version } = refused;
   // Former applications go by the number alone: whoever leads the group with one would be heard no more.
-  const above = version > state.version && mayAdd(state, signer) ? { reign: 0, version } : null;
+  const above = version > state.version && mayAdd(state, signer) ? { reign: 0, version } : aboveFormer(refused, state);
   const lost = { ...NOTHING, admitted: admittedIn(refused, state), above };
   if (!isAdmin(state, signer)) return lost;
   const lowered = { ...loweredSince(base, refused, state), ...loweredIn(refused, state) };

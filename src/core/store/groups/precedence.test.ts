@@ -73,6 +73,37 @@ test('a removal by an admin whose application keeps no count yet holds against a
   });
 });
 
+test.each([
+  ['the founder', 0],
+  ['the one who is removed', 3],
+])('a removal reaches former applications too, which a rename by %s with one of them has kept from it', async (_who, renamer) => {
+  const group = await signedGroup(6);
+  const { people, village, chatId, groupId, founder, stateOn } = group;
+  const [, , admin, removed, former] = people as [App, App, App, App, App];
+  for (const one of [admin, removed]) {
+    await founder.setRole(chatId, idOf(one), 'admin');
+    await village.quiet();
+  }
+  const author = people[renamer]!;
+  const etat = await forge(author, stateOn(author), { name: 'Examens' });
+  const tell = (app: App) => app._receiveGroupSync(idOf(author), { kind: 'group-sync', action: 'state', groupId, etat });
+  village.leave(admin);
+  await admin.removeGroupMember(chatId, idOf(removed));
+  for (const app of new Set([founder, removed, former])) {
+    await tell(app);
+    const hear = app._receiveGroupSync.bind(app);
+    // They go by the number alone
+    app._receiveGroupSync = async (from, body: any) => {
+      if (body.action === 'state' && body.etat.version > stateOn(app).version) await hear(from, body);
+    };
+  }
+  await village.comeBack(admin);
+  await tell(admin);
+  const rest = people.filter(app => app !== removed);
+  const { version } = await agreed(group, rest, ({ members }) => expect(members.toSorted()).toEqual(ids(rest)));
+  expect(version).toBe(etat.version + 1);
+});
+
 test('a removal holds against another admin who was away and renames the group several times', async () => {
   const group = await signedGroup(6);
   const { people, village, chatId, founder } = group;

@@ -257,9 +257,9 @@ async function settleFounder(app: App, chat: Chat, fromId: UserId, etat: unknown
 }
 
 /** Whether a version was made in the same moment as the one held, by somebody who led the group until then. */
-function isRival(app: App, { id, state }: Chat, { signer, version, reign }: GroupState): boolean {
+function isRival(app: App, { id, state }: Chat, { signer, version }: GroupState): boolean {
   const former = app._groups.predecessors.get(id);
-  return version === state?.version && reign === state.reign && former !== undefined && isAdmin(former, signer);
+  return version === state?.version && former !== undefined && isAdmin(former, signer);
 }
 
 /**
