@@ -197,7 +197,13 @@ export const leavesRoom = (state: GroupState): boolean =>
 export const isRoomy = (state: GroupState): boolean => sizeOf(state) <= FULL;
 
 /** Takes out of a long state what somebody may have filled it with; what later applications add to others stays. */
-export const unburdened = (state: GroupState): GroupState => (sizeOf(state) > FULL / 2 ? essential(state) : state);
+export function unburdened(state: GroupState): GroupState {
+  if (sizeOf(state) <= FULL / 2) return state;
+  const { keys, members, genesis, lowered = {} } = state;
+  // Whoever was removed must not pass for a newcomer; the others may be invented.
+  const known = new Set([...members, ...genesis.members, ...Object.keys(lowered)]);
+  return { ...essential(state), keys: Object.fromEntries(Object.entries(keys).filter(([id]) => known.has(id))) };
+}
 
 function essential(state: GroupState): { [field in keyof Required<GroupState>]: GroupState[field] } {
   const { v, groupId, version, owner, name, avatar, members, roles, permissions, pins = [], inviteEpoch } = state;

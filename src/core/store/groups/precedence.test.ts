@@ -399,7 +399,8 @@ test.each<[string, (size: number, state: GroupState) => object]>([
   await founder.removeGroupMember(chatId, idOf(rogue));
   const rest = people.filter(app => app !== rogue);
   const state = await agreed(group, rest, ({ members }) => expect(members).toEqual(rest.map(idOf)));
-  expect(sizeOf(state)).toBeLessThan(780_000); // more does not fit into an envelope
+  expect(sizeOf(state)).toBeLessThan(10_000);
+  expect(state.keys).toHaveProperty(idOf(rogue));
 });
 
 test('the library, the pins and the links that an admin took from everybody are back once he is removed', async () => {
