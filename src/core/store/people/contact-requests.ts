@@ -142,6 +142,10 @@ async function noteParting(parting: Parting): Promise<void> {
   await db.kvChange(PARTED, [], add).catch(error => console.warn('[kelvo] séparation non notée', error));
 }
 
+/** Whether a parting is known here already: it comes again from a device that was away, and the two may have met anew since. */
+const isPartedWith = async (id: UserId, sentAt: number): Promise<boolean> =>
+  (await db.kvGet<Parting[]>(PARTED, [])).some(parting => parting.who === id && parting.sentAt === sentAt);
+
 /**
  * Ends a relation. The person leaves the lists at once, however long the server is silent; the record goes last, as it has the keys
  * for the farewell, and whoever closes the page before that is on its way finds the person there again.
@@ -312,12 +316,13 @@ async function followOwnDevice(app: App, body: Received<OwnContactBody>): Promis
     void tellAllEnds(app).catch(error => console.warn('[kelvo] fins de relation non transmises', error));
   if (hasAccepted === true) app._recogniseAccepted().catch(error => console.warn('[kelvo] demande non vérifiée', error));
   if (typeof who !== 'string') return;
+  const isKnown = typeof blocked !== 'boolean' && (await isPartedWith(who, sentAt));
   const held = app.contacts.get(who);
   if (typeof blocked !== 'boolean') {
     const asked = Number(requestedAt) || 0;
     const hasAskedAgain = held?.incomingRequest && !held.added && (held.requestedAt ?? 0) > asked;
     // The very request that made them contacts says more than two clocks
-    const isMeant = held?.requestedAt === asked || !isOutdated(held, sentAt);
+    const isMeant = held?.requestedAt === asked || !(isKnown || isOutdated(held, sentAt));
     if (!held || hasAskedAgain || !isMeant || (held.blockedAt ?? 0) > sentAt) return;
     if (held.added) await noteParting({ who, requestedAt: held.requestedAt, sentAt });
     return app._deleteContact(who);

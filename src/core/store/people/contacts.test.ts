@@ -170,6 +170,20 @@ test.each<[string, Partial<Contact>, Partial<OwnContactBody>, Partial<Contact> |
   await app._deleteContact(who);
 });
 
+test('a removal that another device tells again after a long absence does not part who have met anew at once', async () => {
+  const [id, sentAt] = ['kl-ABCD-2345', Date.now()];
+  const meet = (requestedAt: number) =>
+    app._putContact({ id, name: 'Dominique', avatar: null, bio: '', added: true, addedAt: requestedAt, requestedAt });
+  const hear = () => receiveEnd(app, app.me!.id, { kind: 'contact-remove', who: id, requestedAt: 5, sentAt });
+  await meet(5);
+  await hear();
+  expect(app.contacts.has(id)).toBe(false);
+  await meet(sentAt + 60_000);
+  await hear();
+  expect(app.contacts.has(id)).toBe(true);
+  await app._deleteContact(id);
+});
+
 test('after an absence that the server’s memory does not bridge, the account’s devices tell each other whom they have blocked', async () => {
   const [blocked, freed, other] = ['kl-ABCD-2345', 'kl-ABCD-2346', 'kl-ABCD-2347'];
   const person = (id: string, fields: Partial<Contact>) =>
