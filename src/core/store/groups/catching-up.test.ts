@@ -1,12 +1,13 @@
 import { expect, test, vi } from 'vitest';
 import { eventually } from '../../../../tests/support/eventually.ts';
-import { forge, idOf, missing, signedGroup } from '../../../../tests/support/village.ts';
+import { agreed, forge, idOf, ids, missing, signedGroup } from '../../../../tests/support/village.ts';
 import { manifesteVide } from '../../groups/bibliotheque.ts';
 import { signerBibliotheque } from '../../groups/groupe.ts';
 import type { LibraryEntry } from '../../groups/types.ts';
 import { TAILLE_BLOC } from '../../transport/depot.ts';
 import { type Envelope, T, type UserId } from '../../transport/protocol.ts';
 import type { App } from '../store.ts';
+import { removing } from './publishing.ts';
 
 vi.spyOn(console, 'warn').mockImplementation(() => {});
 
@@ -63,4 +64,31 @@ test.each([
   }
   await absent._catchUpGroups(10 * 86_400_000);
   await eventually(() => expect(membersOn(absent)).toEqual(membersOn(people[8]!)));
+});
+
+test('an admin who was removed does not stay with those to whom he had another one removed before', async () => {
+  const group = await signedGroup(7);
+  const { people, village, chatId, founder, stateOn } = group;
+  const [, , rogue, honest, accomplice, ...misled] = people as App[] as [App, App, App, App, App, ...App[]];
+  for (const one of [rogue, honest]) {
+    await founder.setRole(chatId, idOf(one), 'admin');
+    await village.quiet();
+  }
+  const held = stateOn(rogue);
+  const reign = held.reign! + 2;
+  const lowered = { ...held.lowered, [idOf(honest)]: reign };
+  const etat = await forge(rogue, held, { ...removing(idOf(honest))(held), reign, lowered }, held.version + 9000);
+  for (const one of misled) await rogue._envoyerEtat(rogue.chats.get(chatId)!, idOf(one), etat);
+  await village.quiet();
+  answering(rogue, group.groupId);
+  await honest.removeGroupMember(chatId, idOf(rogue));
+  await village.quiet();
+  await accomplice._envoyerEtat(accomplice.chats.get(chatId)!, idOf(honest), etat);
+  await eventually(() => expect(stateOn(founder).version).toBeGreaterThan(etat.version));
+  // The founder had asked for it before he learnt of the later one
+  await misled[0]!._envoyerEtat(misled[0]!.chats.get(chatId)!, idOf(founder), etat);
+  await village.quiet();
+  expect(stateOn(misled[0]!)).toEqual(stateOn(founder));
+  const rest = people.filter(app => app !== rogue);
+  await agreed(group, rest, ({ members }) => expect(members.toSorted()).toEqual(ids(rest)));
 });

@@ -180,7 +180,9 @@ export function _demanderEtat(app: App, chat: Chat, firstId: UserId = '', wanted
  */
 export function hearOfLater(app: App, chat: Chat, fromId: UserId, held: unknown): void {
   const known = holdingsValides(held);
-  if (!known || !chat.state || !isAdmin(chat.state, app.me!.id) || !holdsOver(known, chat.state)) return;
+  if (!known || !chat.state || !isAdmin(chat.state, app.me!.id)) return;
+  if (holdsOver(chat.state, known)) bringUpToDate(app, chat, fromId); // this device has learnt of a later one before it was told
+  if (!holdsOver(known, chat.state)) return;
   app._demanderEtat(chat, fromId, known);
   const pursuit = app._groups.pursuits.get(chat.id);
   if (pursuit) pursuit.holders = new Set([...(pursuit.holders ?? []), fromId]);

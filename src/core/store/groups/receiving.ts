@@ -314,6 +314,7 @@ export async function _recevoirEtat(
   // Nobody is looked up for a stranger's sake, nor asked.
   if (!vouched() && !usurps() && !(chat.state && isMember(chat.state, etat.signer))) {
     if (listed) lookFurther(app, chat, fromId, etat);
+    else if (chat.state) hearFormer(app, chat, fromId, etat);
     return refuse('non_administrateur');
   }
   const key = await app._clePubliqueDe(etat.signer);
@@ -373,8 +374,9 @@ export async function _recevoirEtat(
  * Whether this account tells someone that he acts on an old version. Not everybody does: whoever signed the one held, and, as this may be
  * the one who was to be kept out, a few whom nobody could choose beforehand.
  */
-function tells(held: GroupState, self: UserId, fromId: UserId, { signer, signature }: GroupState): boolean {
-  if (held.signer === self) return true;
+function tells(held: GroupState, self: UserId, fromId: UserId, etat: GroupState): boolean {
+  const { signer, signature } = etat;
+  if (held.signer === self || (held.owner === self && isDeposed(held, etat))) return true;
   if (!isAdmin(held, signer)) return false;
   const others = held.members.filter(id => id !== held.signer && id !== fromId);
   return isTeller(others, signature!, self);
@@ -396,6 +398,16 @@ function tellLater(app: App, { id, state }: Chat, admin: UserId): void {
     ask(app, chat, admin, true);
   };
   telling.set(id, setTimeout(tell, LATER * (1 + Math.random())));
+}
+
+/**
+ * A former member has a later version. Whoever removed him may have been removed himself, without this device's knowledge: the founder
+ * knows.
+ */
+function hearFormer(app: App, chat: Chat, fromId: UserId, etat: GroupState): void {
+  const { keys, owner } = chat.state!;
+  const isFormer = owner !== app.me!.id && Object.hasOwn(keys, fromId) && Object.hasOwn(keys, etat.signer);
+  if (isFormer && holdsOver(etat, chat.state!) && app._groups.claims.take(fromId)) tellLater(app, chat, owner);
 }
 
 /** Those, with their keys, who are missing in a version that they have not left by themselves, and whom this device was to keep. */
