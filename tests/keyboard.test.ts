@@ -10,13 +10,18 @@ beforeAll(async () => {
   await ana.page.evaluate(() => kelvo.ui!.openChat(kelvo.app.createGroupChat({ name: 'Classe', memberIds: [] }).id));
 });
 
-test('the last field of a long form stays in sight when the keyboard takes its room', async () => {
+test('the last field of a long form stays in sight when the keyboard takes its room, and lets one enlarge another place', async () => {
   const { page } = ana;
   await page.tap('#btn-chat-info');
   await page.locator('.modal [href="#i-more"]').first().tap();
   await page.locator('.sheet-item', { hasText: 'Réunion' }).tap();
   const agenda = page.locator('.modal textarea');
   await agenda.tap();
+  const fingers = await page.context().newCDPSession(page);
+  const pinch = (scaleFactor: number) => fingers.send('Input.synthesizePinchGesture', { x: 150, y: 250, scaleFactor });
+  await pinch(2);
+  expect(await page.evaluate(() => visualViewport!.offsetTop)).toBeLessThan(200); // where the fingers are, not at the field
+  await pinch(0.3);
   await page.setViewportSize({ width: 390, height: 470 });
   const isWhole = () =>
     agenda.evaluate(field => {

@@ -133,8 +133,8 @@ function followViewport(): void {
   };
   viewport.addEventListener('resize', () => {
     fit();
-    // A dialog has become lower: what is written there stays in sight
-    $('.modal__body :is(input, textarea):focus')?.scrollIntoView({ block: 'nearest' });
+    // A dialog has become lower: what is written there stays in sight. Whoever pinches looks elsewhere
+    if (viewport.scale === 1) $('.modal__body :is(input, textarea):focus')?.scrollIntoView({ block: 'nearest' });
   });
   viewport.addEventListener('scroll', fit);
   fit();
