@@ -33,20 +33,22 @@ async function withSomebodyRemoved() {
 
 test.each([
   ['the founder', 'group', 0],
-  ['a moderator', 'group', 1],
-  ['a moderator', 'conversation', 1],
+  ['a moderator, while the founder is away,', 'group', 1],
+  ['a moderator, while the founder is away,', 'conversation', 1],
 ])(
   'whom %s lets in is in the group itself, though somebody removed has told him of a false %s before',
   async (_who, kind, at) => {
-    const { people, groupId, founder, membersOn, stateOn, removed, newcomer, letIn } = await withSomebodyRemoved();
+    const { people, village, groupId, founder, membersOn, stateOn, removed, newcomer, letIn } = await withSomebodyRemoved();
     if (kind === 'group') await feign(removed, groupId, ids(people), newcomer);
     else await newcomer._receiveGroupUpdate(idOf(removed), update(removed, groupId, ids(people)));
     newcomer._groups.founders.clear(); // a minute later
+    if (at) village.leave(founder);
     await letIn(people[at]!);
-    await eventually(() => expect(stateOn(newcomer)).toEqual(stateOn(founder)));
+    const truth = stateOn(people[at]!);
+    await eventually(() => expect(stateOn(newcomer)).toEqual(truth));
     expect(membersOn(newcomer)).toEqual(ids(people.filter(app => app !== removed)));
     await feign(removed, groupId, ids(people), newcomer);
-    expect(stateOn(newcomer)).toEqual(stateOn(founder));
+    expect(stateOn(newcomer)).toEqual(truth);
   },
 );
 

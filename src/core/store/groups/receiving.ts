@@ -164,6 +164,14 @@ async function foundersCharter(app: App, etat: GroupState): Promise<Charter | nu
   return key && etat.keys[etat.owner] === (await keyThumbprint(key)) ? charterOf(etat, etat.owner, key) : null;
 }
 
+/** Whether somebody whom the founder has raised lets this account into the group. */
+async function isLetIn(app: App, etat: GroupState): Promise<boolean> {
+  const self = app.me!.id;
+  if (etat.owner === self || !isMember(etat, self)) return false;
+  const role = own((await foundersCharter(app, etat))?.roles ?? {}, etat.signer);
+  return role === 'admin' || role === 'moderator';
+}
+
 /** Whether he has brought the numbers about as far as a version has them. */
 async function hasClimbed(app: App, etat: GroupState): Promise<boolean> {
   const charter = await foundersCharter(app, etat);
@@ -242,14 +250,15 @@ const isUsurped = ({ groupId, state }: Pick<Chat, 'groupId' | 'state'>, { owner 
 
 /**
  * The same where somebody was quicker than the group itself to tell this account of it: the founder whom its id tells is believed, and
- * asked when others name him. Returns whether that was the question.
+ * those whom he has raised. He is asked when others name him. Returns whether that was the question.
  */
 async function settleFounder(app: App, chat: Chat, fromId: UserId, etat: unknown): Promise<boolean> {
   const { state, groupId, admins = [] } = chat;
   const { owner } = (etat ?? {}) as Partial<GroupState>;
   if (!owner || (state ? state.owner === owner : admins.includes(owner)) || !isState(etat)) return false;
   if (etat.groupId !== groupId || !isFoundedBy(groupId, owner)) return false;
-  if (fromId !== owner) {
+  if (fromId !== owner && (await isLetIn(app, etat))) await beginAnew(app, chat, etat);
+  else if (fromId !== owner) {
     const request: GroupSyncBody = { kind: 'group-sync', action: 'state-request', groupId };
     if (app._groups.searches.take(fromId)) void app._emit(owner, T.GROUP_SYNC, request);
   } else if (state) await beginAnew(app, chat, etat);
