@@ -1,6 +1,6 @@
 /** What is done with the documents of a library: adding, removing and fetching them. Loaded when somebody does. */
-import { ajouterEntree, isType, normaliserEntree, retirerEntree, validerEntree } from '../../groups/bibliotheque.ts';
-import type { LibraryEntry } from '../../groups/types.ts';
+import { ajouterEntree, fitting, isType, normaliserEntree, retirerEntree, validerEntree } from '../../groups/bibliotheque.ts';
+import type { LibraryEntry, LibraryManifest } from '../../groups/types.ts';
 import { db } from '../../transport/db.ts';
 import {
   creerTravail,
@@ -12,12 +12,20 @@ import {
   telecharger,
 } from '../../transport/depot.ts';
 import type { ApiError } from '../../transport/net.ts';
-import { type ChatId, CLASSE_BIBLIOTHEQUE, LIB_FICHIER_MAX, LIB_NOM_MAX, randomId } from '../../transport/protocol.ts';
+import {
+  type ChatId,
+  CLASSE_BIBLIOTHEQUE,
+  LIB_FICHIER_MAX,
+  LIB_NOM_MAX,
+  randomId,
+  type UserId,
+} from '../../transport/protocol.ts';
 import { refusal } from '../errors.ts';
 import { deleteFiles, keepFile, makeRoom } from '../files/storage.ts';
+import { surplus } from '../mail/early-actions.ts';
 import { nomDe } from '../people/contacts.ts';
 import type { App } from '../store.ts';
-import type { ResourceMeta, ResourceProgress } from '../types.ts';
+import type { Chat, ResourceMeta, ResourceProgress } from '../types.ts';
 import { bibliothequeDe, changeLibrary, libraryChat, noteAddition, spread } from './library.ts';
 
 const find = (app: App, chatId: ChatId, entryId: string) => bibliothequeDe(app, chatId).entries.find(({ id }) => id === entryId);
@@ -51,7 +59,9 @@ export async function ajouterRessource(
     const entry = normaliserEntree({ id, ...deposit, name, mime, size, subject, type, tags, author: self, ts: Date.now() })!;
     const details = validerEntree(entry);
     if (details.length) throw Object.assign(refusal('entree_invalide'), { details });
-    const manifest = await changeLibrary(app, chatId, held => ajouterEntree(held, entry, { par: self }));
+    const manifest = await changeLibrary(app, chatId, (held, chat) =>
+      ajouterEntree(withRoom(held, chat, entry, self), entry, { par: self }),
+    );
     await keepDocument(app, entry, blob);
     const chat = libraryChat(app, chatId);
     noteAddition(app, chat, self, entry.name);
@@ -62,6 +72,20 @@ export async function ajouterRessource(
     await (find(app, chatId, id) ? forgetOneWork(job.id).catch(() => {}) : oublierDepot(app, job.id));
     await deleteFiles(app, new Map([[attachmentId, size]]));
   }
+}
+
+/**
+ * In a full library, documents of people who have gone give way to one of somebody who leads the group: those of whoever has the most
+ * there. From anybody else the others would not take their removal.
+ */
+function withRoom(held: LibraryManifest, { members, admins }: Chat, entry: LibraryEntry, self: UserId): LibraryManifest {
+  let next = held;
+  while (admins?.includes(self) && !fitting(next, [entry]).length) {
+    const left = next.entries.filter(({ author }) => !members.includes(author));
+    if (!left.length) break;
+    next = retirerEntree(next, surplus(left, ({ author }) => author).id, { par: self });
+  }
+  return next;
 }
 
 /** Keeps a document where its entry looks for it, in the place of whatever stands there. */

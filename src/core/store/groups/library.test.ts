@@ -98,6 +98,17 @@ test('a document is on the server before it is listed, and is then at hand witho
   await expect(app.retirerRessource(chat.id, added.id)).rejects.toThrow('entree_inconnue');
 });
 
+test('documents of whoever has filled the library and is gone give way to those of who leads the group', async () => {
+  const authorOf = (at: number) => (at < 200 ? ben.id : at < 201 ? 'kl-GONE-2222' : eve.id);
+  await receive({ version: 1, entries: Array.from({ length: 300 }, (_, at) => entry(`lib_${at}`, { author: authorOf(at) })) });
+  const add = () => app.ajouterRessource(chat.id, pdf('sujet'), { type: 'td' });
+  await expect(add()).rejects.toThrow('bibliotheque_pleine');
+  chat.admins!.push(app.me!.id);
+  await add();
+  expect([names().length, names().at(-1)]).toEqual([300, 'partiel.pdf']);
+  await eventually(() => expect(sent.at(-1)![1].removed).toEqual(['lib_201']));
+});
+
 test('what cannot join the library leaves nothing behind', async () => {
   const file = (size: number) => ({ size, type: '', name: 'x' }) as unknown as Blob;
   const refused: [Blob, string, string][] = [
