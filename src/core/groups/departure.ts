@@ -65,7 +65,7 @@ const changesBy = ({ reign = 0, version }: Standing): number => version - reign;
  * Whether a version that names somebody as a member was made by people who can know that he had left. An admin notes whoever is back; when
  * others let him in, they have changed something since.
  */
-export const knowsOf = (state: GroupState, id: UserId, departure: Departure): boolean =>
+export const knowsOf = (state: GroupState, id: UserId, departure: Required<Standing>): boolean =>
   loweredAt(state, id) > departure.reign || changesBy(state) > changesBy(departure);
 
 /** Whether somebody left after `state` was made, in which he is a member. */

@@ -114,9 +114,9 @@ function loweredIn(other: GroupState, state: GroupState): Amends['lowered'] {
 export const isContested = (state: GroupState, other: GroupState): boolean => Object.keys(loweredIn(state, other)).length > 0;
 
 /** Who left by himself in a version that does not hold is a member still, and nobody who leads the group has heard him. */
-export const leaving = (state: GroupState, id: string): Amends => ({
+export const leaving = (state: GroupState, id: string, left?: Required<Standing>): Amends => ({
   ...NOTHING,
-  lowered: isMember(state, id) ? { [id]: { role: null, reign: (state.reign ?? 0) + 1 } } : {},
+  lowered: isMember(state, id) ? { [id]: { role: null, reign: (state.reign ?? 0) + 1, left } } : {},
 });
 
 /** Whom a version let in, when its signer may still do so: in doubt people stay outside. */

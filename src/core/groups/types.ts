@@ -81,8 +81,11 @@ export type Standing = Pick<GroupState, 'reign' | 'version'>;
 export type VersionName = [number, number, string];
 /** What somebody decided in a version that does not hold, while the author of the one that does knew nothing of it. */
 export interface Amends {
-  /** The role that people were left with, null without one, and the `reign` of the version that did it. */
-  lowered: Record<UserId, { role: GroupRole | null; reign: number }>;
+  /**
+   * The role that people were left with, null without one, and the `reign` of the version that did it. `left`: that by which somebody went
+   * by himself.
+   */
+  lowered: Record<UserId, { role: GroupRole | null; reign: number; left?: Required<Standing> }>;
   /** Who was let in, with their keys. */
   admitted: GroupKeys;
   inviteEpoch: number;

@@ -9,6 +9,9 @@ import { rows } from '../messages.ts';
 import type { App } from '../store.ts';
 import type { Chat } from '../types.ts';
 
+/** Groups that the user has left and of which something is kept: each may take 200 kB, and all are read at every start. */
+const LEFT_MAX = 30;
+
 export async function deleteChat(app: App, chatId: ChatId): Promise<boolean> {
   if (!app.chats.has(chatId)) return false;
   await app._purgerConversation(chatId);
@@ -62,8 +65,10 @@ function rememberGroup(app: App, chat: Chat): void {
   const knownSince = chat.knownSince ?? chat.createdAt;
   const kept = { avatar, members, admins, owner, state, genesis, genesisHash, mandate, caps, helloEnvoyes, knownSince };
   const { [app.me!.id]: departure } = chat.departures ?? {};
+  app._deletedGroups.delete(id); // it is the last one now
   if (members.includes(app.me!.id)) app._deletedGroups.set(id, { ...kept, library: chat.library });
   else if (departure) app._deletedGroups.set(id, { ...kept, departures: { [app.me!.id]: departure } });
-  else app._deletedGroups.delete(id);
+  const left = [...app._deletedGroups.keys()].filter(one => app._deletedGroups.get(one)!.departures);
+  for (const one of left.slice(0, -LEFT_MAX)) app._deletedGroups.delete(one);
   db.kvSet(DELETED_GROUPS, app._deletedGroups).catch(error => console.warn('[kelvo] membres du groupe non retenus', id, error));
 }

@@ -1,8 +1,9 @@
 import { expect, test, vi } from 'vitest';
 import { eventually } from '../../../../tests/support/eventually.ts';
-import { agreed, forge, idOf, ids, missing, signedGroup } from '../../../../tests/support/village.ts';
+import { agreed, forge, hideFrom, idOf, ids, missing, signedGroup } from '../../../../tests/support/village.ts';
 import type { Envelope } from '../../transport/protocol.ts';
 import type { App } from '../store.ts';
+import type { Chat } from '../types.ts';
 import { adding } from './publishing.ts';
 
 vi.spyOn(console, 'warn').mockImplementation(() => {});
@@ -152,4 +153,69 @@ test.each([
   await founder.renameGroup(chatId, 'Examens');
   await village.quiet();
   expect(rest.map(membersOn)).toEqual(rest.map(() => ids(rest)));
+});
+
+test('who was let in again and leads the group now is not taken out by his own device after a long absence', async () => {
+  const group = await signedGroup(4);
+  const { people, village, chatId, founder, membersOn } = group;
+  const leaver = people[2]!;
+  await leaver.leaveGroup(chatId);
+  await village.quiet();
+  const onDisk = structuredClone(leaver._deletedGroups);
+  await founder.addGroupMembers(chatId, [idOf(leaver)]);
+  await village.quiet();
+  await founder.setRole(chatId, idOf(leaver), 'admin');
+  await village.quiet();
+  leaver._deletedGroups = onDisk; // the application was opened anew
+  await leaver._catchUpGroups(8 * 86_400_000);
+  await village.quiet();
+  expect([membersOn(leaver), leaver.chats.get(chatId)!.amends]).toEqual([ids(people), undefined]);
+});
+
+test('who left and was let in again while an admin changed the group offline stays in it', async () => {
+  const group = await signedGroup(4);
+  const { people, village, chatId, groupId, founder, moderator, membersOn } = group;
+  const leaver = people[2]!;
+  village.leave(founder);
+  await leaver.leaveGroup(chatId);
+  await village.quiet();
+  await leaver.requestJoinGroup(groupId, idOf(moderator), await moderator.creerJetonInvitation(chatId, { duree: '30min' }));
+  await village.quiet();
+  await moderator.approuverAdhesion(chatId, moderator.pendingJoinRequests()[0]!.requestId);
+  await village.quiet();
+  await founder.renameGroup(chatId, 'Examens');
+  await village.comeBack(founder);
+  await new Promise(resolve => setTimeout(resolve, 2500)); // by then it would have been put right
+  await village.quiet();
+  expect(people.map(membersOn)).toEqual(people.map(() => ids(people)));
+});
+
+test.each([
+  ['has not heard that he left', false],
+  ['has changed the group without hearing that he left', true],
+])('who asks to be let in again is heard by an admin who %s', async (_, isChanged) => {
+  const group = await signedGroup(4);
+  const { people, village, chatId, groupId, founder, membersOn } = group;
+  const leaver = people[2]!;
+  const invitation = await founder.creerJetonInvitation(chatId, { duree: '30min' });
+  await missing(group, founder, () => leaver.leaveGroup(chatId));
+  hideFrom(founder, ...people.slice(1));
+  if (isChanged) await founder.renameGroup(chatId, 'Examens');
+  await leaver.requestJoinGroup(groupId, idOf(founder), invitation);
+  await eventually(() => expect(membersOn(founder)).not.toContain(idOf(leaver)));
+  await village.quiet();
+  expect(founder.pendingJoinRequests().map(({ fromId }) => fromId)).toEqual([idOf(leaver)]);
+});
+
+test('of the groups that somebody has left, the last ones are remembered', async () => {
+  const { people, village, chatId } = await signedGroup(3);
+  const leaver = people[2]!;
+  await leaver.leaveGroup(chatId);
+  await village.quiet();
+  const kept = leaver._deletedGroups.get(chatId)!;
+  for (let n = 0; n < 100; n++) {
+    leaver.chats.set(`grp_${n}`, { ...kept, id: `grp_${n}`, type: 'group', groupId: String(n) } as Chat);
+    await leaver.deleteChat(`grp_${n}`);
+  }
+  expect([leaver._deletedGroups.size < 50, leaver._deletedGroups.has('grp_99')]).toEqual([true, true]);
 });

@@ -4,10 +4,11 @@
  */
 import { knowsOf } from '../../groups/departure.ts';
 import { adminsDe, isState } from '../../groups/groupe.ts';
-import { isMember } from '../../groups/precedence.ts';
+import { holdsOver, isMember } from '../../groups/precedence.ts';
 import type { GroupSyncBody } from '../../groups/types.ts';
 import { type ChatId, chatIdForGroup, T, type UserId } from '../../transport/protocol.ts';
 import { ownDeparture } from '../chats.ts';
+import { keepFromOwnDevices } from '../mail/delivery.ts';
 import type { App } from '../store.ts';
 import type { Chat, DeletedGroup, GroupUpdateBody, Received } from '../types.ts';
 
@@ -36,18 +37,23 @@ export async function isMistaken(app: App, fromId: UserId, { groupId, etat }: Re
   return false;
 }
 
-/** Tells another device of the account, which has missed it, that the user has left the group: it hears what that one asks the members. */
-export function answerOwn(app: App, groupId: string): void {
+/**
+ * Tells somebody who may have missed it that the user has left the group: whom he asks to let him in again, or another device of the
+ * account, as this one hears what that one asks the members.
+ */
+export async function tellDeparture(app: App, groupId: string, to: UserId): Promise<void> {
   const { state: etat, knownSince: createdAt, departures } = leftGroup(app, groupId) ?? {};
-  if (!etat || !app._groups.mayAnswer({ id: chatIdForGroup(groupId), state: etat }, app.me!.id)) return;
+  const isTold = to === app.me!.id || etat?.members.includes(to);
+  if (!etat || !isTold || !app._groups.mayAnswer({ id: chatIdForGroup(groupId), state: etat }, to)) return;
   const body: GroupSyncBody = { kind: 'group-sync', action: 'state', groupId, etat, createdAt, departures };
-  void app._emit(app.me!.id, T.GROUP_SYNC, body);
+  keepFromOwnDevices(app, body);
+  await app._emit(to, T.GROUP_SYNC, body);
 }
 
-/** An archive may be older than the departure. */
+/** An archive may be older than the departure. Whoever was let in again has a later version. */
 export async function recallDeparture(app: App, chat: Chat): Promise<void> {
   const { state, departures } = leftGroup(app, chat.groupId!) ?? {};
-  if (state) await app._recevoirEtat(chat, app.me!.id, state, departures);
+  if (state && !(chat.state && holdsOver(chat.state, state))) await app._recevoirEtat(chat, app.me!.id, state, departures);
 }
 
 /** What is kept of a group that the user has left on this device. */

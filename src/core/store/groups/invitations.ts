@@ -2,7 +2,7 @@
  * Coming into a group by an invitation: whoever holds one asks its author, on whose device the request waits for somebody who may
  * answer it.
  */
-import { peut } from '../../groups/groupe.ts';
+import { own, peut } from '../../groups/groupe.ts';
 import {
   type DureeInvitation,
   INVITATIONS,
@@ -21,6 +21,7 @@ import { isHandedOver } from '../mail/handover.ts';
 import { canonicalUserId, nomDe } from '../people/contacts.ts';
 import type { App } from '../store.ts';
 import type { Chat, GroupUpdateBody, Received } from '../types.ts';
+import { tellDeparture } from './after-leaving.ts';
 import { handOverGroup } from './publishing.ts';
 
 const REQUESTS_MAX = 20;
@@ -73,6 +74,7 @@ export async function requestJoinGroup(
   }
   const request: GroupUpdateBody = { kind: 'group-update', action: 'join-request', groupId };
   if (token && !token.legacy) request.jeton = jeton;
+  await tellDeparture(app, groupId, inviterId); // or he would take the request for a member's
   const result = await app._emit(inviterId, T.GROUP_UPDATE, request);
   if (result !== 'p2p' && result !== 'queued' && !isHandedOver(result)) throw refusal(result);
   return { state: 'sent' };
@@ -111,7 +113,8 @@ export async function _receiveJoinRequest(app: App, fromId: UserId, body: Receiv
   const passedOn = body.who !== undefined;
   const requester = passedOn ? canonicalId(body.who) : fromId;
   if (!requester || requester === app.me!.id || (passedOn && !(chat.state && chat.members.includes(fromId)))) return;
-  if (chat.members.includes(requester)) {
+  const isLeaving = own(chat.amends?.lowered ?? {}, requester)?.role === null;
+  if (chat.members.includes(requester) && !isLeaving) {
     // He has not got what his admission brought him, or has lost it.
     if (!passedOn && chat.state && app._groups.mayAnswer(chat, requester))
       await handOverGroup(app, chat, requester, { newcomer: true });

@@ -5,7 +5,7 @@
 
 import { manifesteVide } from '../../groups/bibliotheque.ts';
 import { charterOf, hasCharter } from '../../groups/charter.ts';
-import { genuineDepartures, hasLeftSince, openDepartures } from '../../groups/departure.ts';
+import { genuineDepartures, hasLeftSince, knowsOf, openDepartures } from '../../groups/departure.ts';
 import {
   appliquerEtat,
   canonicalJson,
@@ -41,7 +41,7 @@ import { keepChat } from '../chats.ts';
 import { welcome } from '../mail/early-actions.ts';
 import type { App } from '../store.ts';
 import type { Chat, GroupUpdateBody, Received } from '../types.ts';
-import { answerOwn, isMistaken } from './after-leaving.ts';
+import { isMistaken, tellDeparture } from './after-leaving.ts';
 import { noteLoss, planAmends } from './amends.ts';
 import { ANY, agree, answerRequest, ask, bringUpToDate, endPursuit, hearOfLater, isInDoubt, isUnheard } from './catching-up.ts';
 import { climbing, correcting, examine, hasSpoken, object, recalled } from './founder.ts';
@@ -61,7 +61,10 @@ export async function _receiveGroupSync(app: App, fromId: UserId, body: Received
   if (body.action === 'state' && (await isMistaken(app, fromId, body))) return;
   const chat = app.chats.get(chatIdForGroup(body.groupId));
   const own = fromId === app.me!.id;
-  if (!chat) return own && body.action === 'state-request' ? answerOwn(app, body.groupId) : undefined;
+  if (!chat) {
+    if (own && body.action === 'state-request') void tellDeparture(app, body.groupId, fromId);
+    return;
+  }
   const member = own || chat.members.includes(fromId);
   if (member && !own && !chat.caps?.[fromId]) await app._marquerCapacite(chat, fromId);
   switch (body.action) {
@@ -117,8 +120,19 @@ export function correctUnsigned(
 }
 
 /** Does on an admin's device what a member's own departure could not: his version was built on an old one. */
-function letLeave(app: App, chat: Chat, id: UserId): void {
-  noteLoss(app, chat, leaving(chat.state!, id), '');
+function letLeave(app: App, chat: Chat, id: UserId, left?: GroupState): void {
+  noteLoss(app, chat, leaving(chat.state!, id, left && { reign: left.reign ?? 0, version: left.version }), '');
+}
+
+/** Whom a version that is not taken over has let in again since he left stays. */
+function keepReturned(app: App, chat: Chat, etat: GroupState): void {
+  const { lowered = {} } = chat.amends ?? {};
+  const back = Object.keys(lowered).filter(id => {
+    const { left } = lowered[id]!;
+    return left && isMember(etat, id) && knowsOf(etat, id, left);
+  });
+  for (const id of back) delete lowered[id];
+  if (back.length) void keepChat(app, chat);
 }
 
 // A version
@@ -457,9 +471,10 @@ async function reconcile(
   }
   if (!isMember(held, signer) || !isWithinReach(held, etat)) return false;
   if (!isMember(etat, signer)) {
-    if (fromId === signer && !hasLeftBefore(chat, signer, etat.updatedAt)) letLeave(app, chat, signer);
+    if (fromId === signer && !hasLeftBefore(chat, signer, etat.updatedAt)) letLeave(app, chat, signer, etat);
     return fromId === signer;
   }
+  if (mayAdd(held, signer)) keepReturned(app, chat, etat);
   const lost = lostIn(etat, held, app._groups.predecessors.get(chat.id));
   if (lost.above && !app._groups.reassertions.take(chat.id)) lost.above = null;
   return noteLoss(app, chat, lost, signer);
