@@ -1,6 +1,9 @@
 import { createHash } from 'node:crypto';
 import { readdirSync, readFileSync } from 'node:fs';
-import { gzipSync } from 'node:zlib';
+import { readdir, readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import { brotliCompress, constants, gzip, gzipSync } from 'node:zlib';
 import { defineConfig, type Plugin } from 'vite';
 import { pdfEngine } from './scripts/pdf-engine.ts';
 import { APP_BUILD } from './src/core/transport/protocol.ts';
@@ -69,6 +72,28 @@ function shellList(): Plugin {
   };
 }
 
+/** Puts a compressed copy of each kind beside every file: the server sends them, and compresses nothing itself. */
+function compressed(): Plugin {
+  const brotli = (bytes: Buffer) => promisify(brotliCompress)(bytes, { params: { [constants.BROTLI_PARAM_QUALITY]: 10 } });
+  return {
+    name: 'compressed',
+    async writeBundle({ dir = '' }) {
+      const found = await readdir(dir, { recursive: true, withFileTypes: true });
+      const files = found.filter(file => file.isFile() && !file.name.endsWith('.png'));
+      await Promise.all(
+        files.map(async ({ parentPath, name }) => {
+          const path = join(parentPath, name);
+          const bytes = await readFile(path);
+          await Promise.all([
+            writeFile(`${path}.br`, await brotli(bytes)),
+            writeFile(`${path}.gz`, await promisify(gzip)(bytes)),
+          ]);
+        }),
+      );
+    },
+  };
+}
+
 const legalPages = readdirSync('legal').filter(name => name.endsWith('.html'));
 
 export default defineConfig({
@@ -88,6 +113,6 @@ export default defineConfig({
       output: { entryFileNames: ({ name }) => (name === 'sw' ? 'sw.js' : 'assets/[name]-[hash].js') },
     },
   },
-  plugins: [firstScreen(), shellList(), pdfEngine()],
+  plugins: [firstScreen(), shellList(), pdfEngine(), compressed()],
   server: { port: 5173, proxy: { '/api': server, '/ws': { target: server, ws: true } } },
 });

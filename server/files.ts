@@ -1,8 +1,6 @@
 // Serves the built application, and says on every answer what a page of it may do.
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { constants } from 'node:zlib';
-import compress from '@fastify/compress';
 import files from '@fastify/static';
 import type { FastifyInstance } from 'fastify';
 import { packageRoutes } from './apk.ts';
@@ -35,9 +33,9 @@ export const PROTECTION = {
 export async function fileRoutes(app: FastifyInstance, { data }: Pick<Settings, 'data'>): Promise<void> {
   const root = join(import.meta.dirname, '..', 'dist');
   mkdirSync(root, { recursive: true });
-  await app.register(compress, { brotliOptions: { params: { [constants.BROTLI_PARAM_QUALITY]: 5 } } });
   await app.register(files, {
     root,
+    preCompressed: true,
     cacheControl: false,
     redirect: true, // "/accueil" to "/accueil/", whose page names its files from there
     setHeaders: (response, path) => {

@@ -798,7 +798,20 @@ test('files: compressed, revalidated, protected; a missing one is a 404 and no p
   const page = await get('/', { 'accept-encoding': 'gzip' });
   expect(page.headers['content-security-policy']).toMatch(/default-src 'self'.*frame-ancestors 'none'/);
   expect(page.headers['permissions-policy']).toContain('microphone=(self)');
-  expect((await get('/', { 'if-none-match': page.headers.etag })).statusCode).toBe(304);
+  const copies = new Set([page.headers.etag]);
+  for (const [accepted, encoding] of [
+    ['gzip, deflate, br', 'br'],
+    ['gzip', 'gzip'],
+    ['identity', undefined],
+  ]) {
+    const { headers } = await get('/', { 'accept-encoding': accepted });
+    expect(headers).toMatchObject({ 'content-type': 'text/html; charset=utf-8', vary: 'accept-encoding' });
+    expect(headers['content-encoding']).toBe(encoding);
+    copies.add(headers.etag);
+    const again = await get('/', { 'accept-encoding': accepted, 'if-none-match': headers.etag });
+    expect(again.statusCode).toBe(304);
+  }
+  expect(copies.size, 'no cache takes one form for another').toBe(3);
   for (const path of ['/nowhere', '/api/nowhere']) expect((await get(path)).statusCode).toBe(404);
   expect((await get('/../package.json')).statusCode).toBeGreaterThanOrEqual(400);
   expect((await get('/..%2fpackage.json')).statusCode).toBeGreaterThanOrEqual(400);
