@@ -89,6 +89,7 @@ test('a tap and Escape leave nothing behind; a note goes where it was spoken', a
   await ana.page.hover('#btn-voice');
   await Promise.all([ana.page.mouse.down(), ana.page.mouse.up()]); // at once: what takes longer is a note
   await isFree();
+  await ana.page.getByText('Maintenir pour enregistrer').waitFor();
   await hold(ana.page);
   await ana.page.waitForSelector('#recorder:visible');
   await ana.page.keyboard.press('Escape');

@@ -30,6 +30,9 @@ function recordingType(): string | null {
   return ['audio/webm;codecs=opus', 'audio/webm'].find(type => MediaRecorder.isTypeSupported(type)) ?? null;
 }
 
+/** A tap records nothing: whoever expected it to begin a recording reads how one is made. */
+const tellToHold = ({ isCancelled }: Recording) => !isCancelled && toast(t('chat.voiceHold'));
+
 export async function startRecording(view: ChatView): Promise<void> {
   const { app, chatId, nodes } = view;
   const type = recordingType();
@@ -66,6 +69,7 @@ export async function startRecording(view: ChatView): Promise<void> {
   };
   if (recording.isOver) {
     close(); // the button was let go during the question
+    tellToHold(recording);
     return;
   }
 
@@ -75,7 +79,8 @@ export async function startRecording(view: ChatView): Promise<void> {
     recorder.addEventListener('dataavailable', ({ data }) => data.size && chunks.push(data));
     recorder.addEventListener('stop', () => {
       const seconds = (Date.now() - recording.startedAt) / 1000;
-      if (!recording.isCancelled && chunks.length && seconds >= SHORTEST) {
+      if (seconds < SHORTEST) tellToHold(recording);
+      else if (!recording.isCancelled && chunks.length) {
         void send(view, recording.chatId, new Blob(chunks, { type }), seconds, type);
       }
       close();
