@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { eventually } from '../../../../tests/support/eventually.ts';
 import { agreed, forge, hideFrom, idOf, ids, missing, signedGroup } from '../../../../tests/support/village.ts';
+import type { GroupState } from '../../groups/types.ts';
 import type { Envelope } from '../../transport/protocol.ts';
 import type { App } from '../store.ts';
 import type { Chat } from '../types.ts';
@@ -111,6 +112,67 @@ test.each<[string, (group: Group, leaver: App) => Promise<unknown>]>([
   await eventually(() => expect([...people, laptop].map(membersOn)).toEqual(Array(6).fill(ids(people))));
   await eventually(() => expect([leaver, laptop].map(stateOn)).toEqual([stateOn(founder), stateOn(founder)]));
 });
+
+test.each<[string, (group: Group, member: App, changes: Partial<GroupState>) => Promise<GroupState>]>([
+  ['signs himself', ({ stateOn, founder }, member, changes) => forge(member, stateOn(founder), changes)],
+  [
+    'signs in the name of the founder',
+    async ({ stateOn, founder }, member, changes) => {
+      const etat = await forge(member, stateOn(founder), changes);
+      return { ...etat, signer: idOf(founder), updatedBy: idOf(founder) };
+    },
+  ],
+  [
+    'proves by old words of the founder',
+    async ({ stateOn, founder, village, chatId }, member, changes) => {
+      await founder.setRole(chatId, idOf(member), 'admin');
+      const { charters, roles } = stateOn(founder);
+      await founder.setRole(chatId, idOf(member), 'member');
+      await village.quiet();
+      return forge(member, stateOn(founder), { ...changes, charters, roles });
+    },
+  ],
+])('a group that somebody has left does not come back by a version that a plain member %s', async (_how, invent) => {
+  const group = await signedGroup(4);
+  const { people, village, chatId, groupId, founder, stateOn } = group;
+  const [, , member, leaver] = people as [App, App, App, App];
+  const reign = stateOn(founder).reign! + 9;
+  const etat = await invent(group, member, { reign, lowered: { [idOf(leaver)]: reign } });
+  await leaver.leaveGroup(chatId);
+  await village.quiet();
+  await leaver._receiveGroupSync(idOf(member), { kind: 'group-sync', action: 'state', groupId, etat });
+  await village.quiet();
+  expect([leaver.chats.size, leaver._deletedGroups.has(chatId)]).toEqual([0, true]);
+  expect(people.slice(0, 3).flatMap(group.membersOn)).not.toContain(idOf(leaver));
+  await founder.addGroupMembers(chatId, [idOf(leaver)]);
+  await eventually(() => expect(group.membersOn(leaver)).toEqual(ids(people)));
+});
+
+test.each([
+  ['a moderator of whom he has not heard', 'moderator', false],
+  ['an admin of whom he has not heard', 'admin', false],
+  ['an admin, before somebody else has left,', 'admin', true],
+] as const)(
+  'who has left and was let in again by %s has the group when he comes back after a long time',
+  async (_, role, isHidden) => {
+    const group = await signedGroup(6);
+    const { people, village, chatId, founder, stateOn, membersOn } = group;
+    const [, , raised, leaver, member, other] = people as [App, App, App, App, App, App];
+    await leaver.leaveGroup(chatId);
+    await village.quiet();
+    await missing(group, leaver, async () => {
+      await founder.setRole(chatId, idOf(raised), role);
+      await village.quiet();
+      await raised._ajouterMembres(raised.chats.get(chatId)!, [idOf(leaver)], { capacite: 'approve' });
+      await village.quiet();
+      if (isHidden) await other.leaveGroup(chatId);
+    });
+    await member._envoyerEtat(member.chats.get(chatId)!, idOf(leaver), stateOn(member));
+    await eventually(() => expect(membersOn(leaver)).toEqual(membersOn(founder)));
+    await village.quiet();
+    expect(membersOn(founder)).toContain(idOf(leaver));
+  },
+);
 
 test('who invents versions that name somebody who has left makes him answer ever less often, and shows him no group', async () => {
   const { people, village, chatId, groupId, moderator, stateOn } = await signedGroup(4);

@@ -4,16 +4,19 @@
  */
 import { knowsOf } from '../../groups/departure.ts';
 import { adminsDe, isState } from '../../groups/groupe.ts';
-import { holdsOver, isMember } from '../../groups/precedence.ts';
-import type { GroupSyncBody } from '../../groups/types.ts';
+import { holdsOver, isMember, mayAdd } from '../../groups/precedence.ts';
+import type { GroupState, GroupSyncBody } from '../../groups/types.ts';
 import { type ChatId, chatIdForGroup, T, type UserId } from '../../transport/protocol.ts';
 import { ownDeparture } from '../chats.ts';
 import { keepFromOwnDevices } from '../mail/delivery.ts';
 import type { App } from '../store.ts';
 import type { Chat, DeletedGroup, GroupUpdateBody, Received } from '../types.ts';
+import { isForeign, isGenuine, isUsurped, leadership } from './genuine.ts';
 
 /** A later version may show that he was let in again. */
 const PAUSE = 2000;
+/** People asked at once whether he was. */
+const ASKED = 3;
 
 /**
  * Whether a version is one whose author takes the user for a member by mistake: then it changes nothing here, and those who lead the group
@@ -24,15 +27,40 @@ export async function isMistaken(app: App, fromId: UserId, { groupId, etat }: Re
   const id = chatIdForGroup(groupId);
   const departure = ownDeparture(app, id);
   if (!departure || fromId === self || !isState(etat) || etat.groupId !== groupId || !isMember(etat, self)) return false;
-  if (!knowsOf(etat, self, departure)) {
+  const kept = app._deletedGroups.get(id);
+  const isOther = isUsurped({ groupId, state: (app.chats.get(id) ?? kept)?.state }, etat); // he has left a false one
+  if (!isOther && !knowsOf(etat, self, departure)) {
     sayAgain(app, id, groupId, [fromId, etat.signer]);
     return true;
   }
-  if (!app.chats.has(id)) {
-    app._deletedGroups.delete(id); // whoever let him in answers for the group as for a new one
-    const { name, members } = etat;
-    const update = { kind: 'group-update', action: 'update', groupId, name, members, admins: adminsDe(etat) } as const;
-    await app._receiveGroupUpdate(fromId, update);
+  if (app.chats.has(id) || !kept) return false;
+  if (!isOther && !(await isLetIn(app, id, kept, fromId, etat))) return true;
+  if (app._deletedGroups.get(id) !== kept) return false; // another version was quicker
+  app._deletedGroups.delete(id); // whoever let him in answers for the group as for a new one
+  const { name, members } = etat;
+  const update = { kind: 'group-update', action: 'update', groupId, name, members, admins: adminsDe(etat) } as const;
+  await app._receiveGroupUpdate(fromId, update);
+  if (!app.chats.has(id)) app._deletedGroups.set(id, kept);
+  return false;
+}
+
+/**
+ * Whether a version that has the user in the group again comes from somebody who may let people in: by what is known here, or by what those
+ * have signed since of who leads the group. Any other may be invented, and some of them are asked: they answer whoever is a member.
+ */
+async function isLetIn(app: App, id: ChatId, kept: DeletedGroup, fromId: UserId, etat: GroupState): Promise<boolean> {
+  const { state } = kept;
+  if (!state || isForeign(kept, etat)) return !state;
+  const known = state.members.filter(member => mayAdd(state, member));
+  const { leading } = await leadership(app, etat, state, known, 0, ['admin', 'moderator']);
+  const isVouched = leading.has(fromId) || leading.has(etat.signer);
+  if (isVouched && (await isGenuine(app, kept, etat, await app._clePubliqueDe(etat.signer)))) return true;
+  const request: GroupSyncBody = { kind: 'group-sync', action: 'state-request', groupId: etat.groupId };
+  let left = ASKED;
+  for (const one of leading) {
+    if (!left || one === fromId || !isMember(etat, one) || !app._groups.mayAnswer({ id }, one)) continue;
+    left -= 1;
+    void app._emit(one, T.GROUP_SYNC, request);
   }
   return false;
 }

@@ -33,14 +33,18 @@ async function withSomebodyRemoved() {
 
 test.each([
   ['the founder', 'group', 0],
+  ['the founder', 'group, which he has left,', 0],
+  ['a moderator, while the founder is away,', 'group, which he has left,', 1],
   ['a moderator, while the founder is away,', 'group', 1],
   ['a moderator, while the founder is away,', 'conversation', 1],
 ])(
   'whom %s lets in is in the group itself, though somebody removed has told him of a false %s before',
   async (_who, kind, at) => {
-    const { people, village, groupId, founder, membersOn, stateOn, removed, newcomer, letIn } = await withSomebodyRemoved();
-    if (kind === 'group') await feign(removed, groupId, ids(people), newcomer);
+    const { people, village, chatId, groupId, founder, membersOn, stateOn, removed, newcomer, letIn } =
+      await withSomebodyRemoved();
+    if (kind.startsWith('group')) await feign(removed, groupId, ids(people), newcomer);
     else await newcomer._receiveGroupUpdate(idOf(removed), update(removed, groupId, ids(people)));
+    if (kind !== 'group' && kind !== 'conversation') await newcomer.leaveGroup(chatId);
     newcomer._groups.founders.clear(); // a minute later
     if (at) village.leave(founder);
     await letIn(people[at]!);

@@ -1,18 +1,17 @@
 /** What the founder's device decides by itself: nobody stands above him who could tell it which version of the group holds. */
-import { charterOf, hasCharter, isMadeSince, isUnchangedSince } from '../../groups/charter.ts';
+import { charterOf, isMadeSince, isUnchangedSince } from '../../groups/charter.ts';
 import { adminsDe } from '../../groups/groupe.ts';
-import { isAdmin, isContested, loweredAt, objection, puttingRight, repeating } from '../../groups/precedence.ts';
+import { isAdmin, isContested, objection, puttingRight, repeating } from '../../groups/precedence.ts';
 import type { Amends, Charter, Decisions, GroupState, Restored, Standing } from '../../groups/types.ts';
 import type { UserId } from '../../transport/protocol.ts';
 import type { App } from '../store.ts';
 import type { Chat } from '../types.ts';
 import { noteLoss } from './amends.ts';
 import { agree, isInDoubt, isUnheard } from './catching-up.ts';
+import { leadership } from './genuine.ts';
 
 /** How far the founder climbs at once: as high as others can have counted without him, and there is room for ages of it. */
 const CLIMB = 2 ** 36;
-/** Admins whose charters are read for one version. */
-const READ_MAX = 30;
 
 /** What the next version is to stand above, when it is to hold over `etat`. */
 export const climbing = ({ reign = 0, version }: GroupState, etat: GroupState, atMost = CLIMB): Required<Standing> => ({
@@ -71,34 +70,6 @@ export const correcting =
     ...puttingRight(amends, self)(state),
     ...(decisions && repeating(decisions)(state)),
   });
-
-/**
- * Whom these admins have raised, and so on, but for what they signed before `since`, when the founder said who leads the group; and the
- * charter of the last change by an admin, when it is of one of them.
- */
-async function leadership(
-  app: App,
-  etat: GroupState,
-  held: GroupState | undefined,
-  admins: UserId[],
-  since = 0,
-): Promise<{ leading: Set<UserId>; last: Charter | null }> {
-  const leading = new Set(admins);
-  let last: Charter | null = null;
-  let read = 0;
-  for (const id of leading) {
-    if (!hasCharter(etat, id) || ++read > READ_MAX) continue;
-    const key = await app._clePubliqueDe(id);
-    const charter = key && (await charterOf(etat, id, key));
-    if (!charter || charter.reign < since) continue;
-    if (charter.reign === etat.reign) last = charter;
-    for (const other of Object.keys(charter.roles)) {
-      const isLowered = held !== undefined && loweredAt(held, other) >= charter.reign;
-      if (charter.roles[other] === 'admin' && !isLowered) leading.add(other);
-    }
-  }
-  return { leading, last };
-}
 
 /**
  * An admin can make another one out of the founder's sight, and be removed. When members then bring a version of somebody whom nobody

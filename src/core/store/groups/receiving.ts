@@ -10,13 +10,11 @@ import {
   appliquerEtat,
   canonicalJson,
   differing,
-  empreinteGenesis,
   isState,
   keepsRecords,
   own,
   permissionsDe,
   roleDe,
-  verifierEtat,
 } from '../../groups/groupe.ts';
 import { groupIdValide, isFoundedBy } from '../../groups/names.ts';
 import {
@@ -45,6 +43,7 @@ import { isMistaken, tellDeparture } from './after-leaving.ts';
 import { noteLoss, planAmends } from './amends.ts';
 import { ANY, agree, answerRequest, ask, bringUpToDate, endPursuit, hearOfLater, isInDoubt, isUnheard } from './catching-up.ts';
 import { climbing, correcting, examine, hasSpoken, object, recalled } from './founder.ts';
+import { isForeign, isGenuine, isUsurped } from './genuine.ts';
 import { bringAnswers, bringRequests, receiveDenial } from './invitations.ts';
 import { adding, adopt, greet, inTurn, publishBehind } from './publishing.ts';
 
@@ -205,25 +204,6 @@ async function isAppointed(app: App, { state: held }: Chat, etat: GroupState): P
   return isNews && own(roles, signer) === 'admin' && (await foundersCharter(app, etat)) !== null;
 }
 
-/** Whether a version belongs to another group of the same id. */
-const isForeign = ({ state, genesis }: Chat, etat: GroupState): boolean =>
-  state !== undefined && empreinteGenesis(genesis) !== empreinteGenesis(etat.genesis);
-
-/** Whether a version is what it says: of this group, signed by the person it names, with keys that can be right. */
-async function isGenuine(app: App, chat: Chat, etat: GroupState, key: PublicJwk | null): Promise<boolean> {
-  const { state } = chat;
-  const { signer, owner, keys } = etat;
-  if (!key || !(await verifierEtat(etat, key)) || keys[signer] !== (await keyThumbprint(key))) return false;
-  if (!etat.genesis.keys || keys[owner] !== etat.genesis.keys[owner]) return false;
-  if (!state) return true;
-  if (isForeign(chat, etat)) return false;
-  // Someone may have gone and come back with another key: then it is the one that everybody can look up.
-  for (const id of state.members) {
-    if (isMember(etat, id) && keys[id] !== state.keys[id] && keys[id] !== (await app._empreinteDe(id))) return false;
-  }
-  return true;
-}
-
 /**
  * Somebody may found a group of his own under the id of one that he was removed from, and a new device hear of that first. Of two
  * devices of the account the one that has known its group for longer is right. Returns whether that was the question.
@@ -257,10 +237,6 @@ async function beginAnew(app: App, chat: Chat, etat: GroupState, knownSince?: nu
     afterAdoption(app, chat, undefined);
   });
 }
-
-/** Whether the group's id tells that the founder of `etat` is the right one, and not that of the state held. */
-const isUsurped = ({ groupId, state }: Pick<Chat, 'groupId' | 'state'>, { owner }: GroupState): boolean =>
-  state !== undefined && state.owner !== owner && isFoundedBy(groupId!, owner);
 
 /**
  * The same where somebody was quicker than the group itself to tell this account of it: the founder whom its id tells is believed, and

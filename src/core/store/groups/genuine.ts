@@ -1,0 +1,70 @@
+/** What a version shows of itself: whether it is of this group, whose it is, and who led the group by then. */
+import { charterOf, hasCharter } from '../../groups/charter.ts';
+import { empreinteGenesis, verifierEtat } from '../../groups/groupe.ts';
+import { isFoundedBy } from '../../groups/names.ts';
+import { isMember, loweredAt } from '../../groups/precedence.ts';
+import type { Charter, GroupRole, GroupState } from '../../groups/types.ts';
+import { keyThumbprint, type PublicJwk } from '../../transport/crypto.ts';
+import type { UserId } from '../../transport/protocol.ts';
+import type { App } from '../store.ts';
+import type { Chat } from '../types.ts';
+
+/** Admins whose charters are read for one version. */
+const READ_MAX = 30;
+
+/** Whether a version belongs to another group of the same id. */
+export const isForeign = ({ state, genesis }: Pick<Chat, 'state' | 'genesis'>, etat: GroupState): boolean =>
+  state !== undefined && empreinteGenesis(genesis) !== empreinteGenesis(etat.genesis);
+
+/** Whether the group's id tells that the founder of `etat` is the right one, and not that of the state held. */
+export const isUsurped = ({ groupId, state }: Pick<Chat, 'groupId' | 'state'>, { owner }: GroupState): boolean =>
+  state !== undefined && state.owner !== owner && isFoundedBy(groupId!, owner);
+
+/** Whether a version is what it says: of this group, signed by the person it names, with keys that can be right. */
+export async function isGenuine(
+  app: App,
+  chat: Pick<Chat, 'state' | 'genesis'>,
+  etat: GroupState,
+  key: PublicJwk | null,
+): Promise<boolean> {
+  const { state } = chat;
+  const { signer, owner, keys } = etat;
+  if (!key || !(await verifierEtat(etat, key)) || keys[signer] !== (await keyThumbprint(key))) return false;
+  if (!etat.genesis.keys || keys[owner] !== etat.genesis.keys[owner]) return false;
+  if (!state) return true;
+  if (isForeign(chat, etat)) return false;
+  // Someone may have gone and come back with another key: then it is the one that everybody can look up.
+  for (const id of state.members) {
+    if (isMember(etat, id) && keys[id] !== state.keys[id] && keys[id] !== (await app._empreinteDe(id))) return false;
+  }
+  return true;
+}
+
+/**
+ * Whom these admins have raised, and so on, but for what they signed before `since`, when the founder said who leads the group; and the
+ * charter of the last change by an admin, when it is of one of them.
+ */
+export async function leadership(
+  app: App,
+  etat: GroupState,
+  held: GroupState | undefined,
+  admins: UserId[],
+  since = 0,
+  raised: readonly GroupRole[] = ['admin'],
+): Promise<{ leading: Set<UserId>; last: Charter | null }> {
+  const leading = new Set(admins);
+  let last: Charter | null = null;
+  let read = 0;
+  for (const id of leading) {
+    if (!hasCharter(etat, id) || ++read > READ_MAX) continue;
+    const key = await app._clePubliqueDe(id);
+    const charter = key && (await charterOf(etat, id, key));
+    if (!charter || charter.reign < since) continue;
+    if (charter.reign === etat.reign) last = charter;
+    for (const other of Object.keys(charter.roles)) {
+      const isLowered = held !== undefined && loweredAt(held, other) >= charter.reign;
+      if (raised.includes(charter.roles[other]!) && !isLowered) leading.add(other);
+    }
+  }
+  return { leading, last };
+}
