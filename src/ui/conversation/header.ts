@@ -24,7 +24,11 @@ function writeSubtitle(view: ChatView, chat: Chat): void {
   const rest = text.slice(0, text.length - lifetime.length - (lifetime ? BETWEEN.length : 0));
   setChildren(
     sub,
-    el('span', { className: 'chat-head__state', text: rest }),
+    el(
+      'span',
+      { className: 'chat-head__state' },
+      rest.split(BETWEEN).map((piece, n) => (n ? [' ', el('span', { text: `· ${piece}` })] : el('span', { text: piece }))),
+    ),
     lifetime && el('span', { className: 'chat-head__lifetime' }, el('span', { text: BETWEEN }), lifetime),
   );
 }
