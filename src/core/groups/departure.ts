@@ -63,10 +63,18 @@ const changesBy = ({ reign = 0, version }: Standing): number => version - reign;
 
 /**
  * Whether a version that names somebody as a member was made by people who can know that he had left. An admin notes whoever is back; when
- * others let him in, they have changed something since.
+ * others let him in, they have changed something since. `others`: who stayed when he left.
  */
-export const knowsOf = (state: GroupState, id: UserId, departure: Required<Standing>): boolean =>
-  loweredAt(state, id) > departure.reign || changesBy(state) > changesBy(departure);
+export const knowsOf = (state: GroupState, id: UserId, departure: Required<Standing>, others: readonly UserId[]): boolean =>
+  loweredAt(state, id) > departure.reign || (changesBy(state) > changesBy(departure) && hasNewPlace(state, id, others));
+
+/** Whoever is let in comes behind all others: where some of them, in the order that they had, follow him, he has his old place. */
+function hasNewPlace({ members }: GroupState, id: UserId, others: readonly UserId[]): boolean {
+  const known = new Set(others);
+  const rest = members.filter(one => one !== id && known.has(one));
+  const former = others.filter(one => one !== id && members.includes(one));
+  return members.indexOf(rest.at(-1) ?? id) <= members.indexOf(id) || rest.some((one, n) => one !== former[n]);
+}
 
 /** Whether somebody left after `state` was made, in which he is a member. */
 export const hasLeftSince = ({ reign, version }: GroupState, departure: Departure | undefined): boolean =>

@@ -36,6 +36,21 @@ test('who has left stays out though an admin who was away for long changes the g
   expect([leaver.chats.size, shown.mock.calls]).toEqual([0, []]);
 });
 
+test.each([2, 3])('who has left stays out though a moderator makes %s changes before he hears of it', async changes => {
+  const group = await signedGroup(5);
+  const { people, village, chatId, moderator, membersOn } = group;
+  const leaver = people[2]!;
+  village.leave(moderator);
+  await leaver.leaveGroup(chatId);
+  await village.quiet();
+  for (let n = 0; n < changes; n++) await moderator.setSlowMode(chatId, 10 + n);
+  await village.comeBack(moderator);
+  const rest = people.filter(app => app !== leaver);
+  await eventually(() => expect(rest.map(membersOn)).toEqual(rest.map(() => ids(rest))));
+  await village.quiet();
+  expect(leaver.chats.size).toBe(0);
+});
+
 test('more than 20 people leave while the only admin is away: nobody of them is in it again', async () => {
   const group = await signedGroup(26);
   const { people, village, chatId, founder } = group;

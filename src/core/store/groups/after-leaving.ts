@@ -28,8 +28,9 @@ export async function isMistaken(app: App, fromId: UserId, { groupId, etat }: Re
   const departure = ownDeparture(app, id);
   if (!departure || fromId === self || !isState(etat) || etat.groupId !== groupId || !isMember(etat, self)) return false;
   const kept = app._deletedGroups.get(id);
-  const isOther = isUsurped({ groupId, state: (app.chats.get(id) ?? kept)?.state }, etat); // he has left a false one
-  if (!isOther && !knowsOf(etat, self, departure)) {
+  const left = (app.chats.get(id) ?? kept)!;
+  const isOther = isUsurped({ groupId, state: left.state }, etat); // he has left a false one
+  if (!isOther && !knowsOf(etat, self, departure, left.members)) {
     sayAgain(app, id, groupId, [fromId, etat.signer]);
     return true;
   }

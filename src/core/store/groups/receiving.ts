@@ -128,7 +128,7 @@ function keepReturned(app: App, chat: Chat, etat: GroupState): void {
   const { lowered = {} } = chat.amends ?? {};
   const back = Object.keys(lowered).filter(id => {
     const { left } = lowered[id]!;
-    return left && isMember(etat, id) && knowsOf(etat, id, left);
+    return left && isMember(etat, id) && knowsOf(etat, id, left, chat.members);
   });
   for (const id of back) delete lowered[id];
   if (back.length) void keepChat(app, chat);
