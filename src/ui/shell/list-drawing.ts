@@ -1,6 +1,6 @@
 // Shows the pieces of the list with as few changes as possible.
 import { getLanguage } from '../../i18n/first.ts';
-import { arrange, followFocus, takeOver } from '../kit/dom.ts';
+import { arrange, followFocus, isCalm, takeOver } from '../kit/dom.ts';
 
 /** One piece of the list body: what it shows, and how that is drawn. */
 export interface Piece {
@@ -34,6 +34,7 @@ export function showPieces(body: HTMLElement, page: string, pieces: Piece[]): vo
   const samePage = former?.page === page;
   const held = former?.pieces ?? new Map<string, Shown>();
   const language = getLanguage();
+  const places = samePage && !isCalm() && changesPlaces(held, pieces) ? placesOf(held) : null;
   const landmarks = samePage && body.scrollTop > 0 ? firstVisible(body) : [];
   const giveFocusBack = keepFocus(body, samePage);
 
@@ -55,7 +56,37 @@ export function showPieces(body: HTMLElement, page: string, pieces: Piece[]): vo
 
   if (!samePage) body.scrollTop = 0;
   else if (landmarks.length) body.scrollTop += shift(landmarks);
+  if (places) glide(body, next, places);
   giveFocusBack();
+}
+
+/** Whether the same pieces stand there in another order. */
+function changesPlaces(held: Map<string, Shown>, pieces: Piece[]): boolean {
+  const keys = [...held.keys()];
+  return (
+    keys.length === pieces.length && pieces.some(({ key }, at) => key !== keys[at]) && pieces.every(({ key }) => held.has(key))
+  );
+}
+
+/** What is on its way to another place. */
+let gliding: Animation[] = [];
+
+function placesOf(pieces: Map<string, Shown>): Map<string, number> {
+  for (const way of gliding) way.cancel();
+  return new Map([...pieces].map(([key, { element }]) => [key, element.getBoundingClientRect().top]));
+}
+
+/** Lets what is in sight come from its former place: what rises passes over the others. */
+function glide(body: HTMLElement, pieces: Map<string, Shown>, former: Map<string, number>): void {
+  const { top, bottom } = body.getBoundingClientRect();
+  gliding = [];
+  for (const [key, { element }] of pieces) {
+    const place = element.getBoundingClientRect();
+    const way = Math.min(former.get(key)! - place.top, bottom - place.top);
+    if (Math.abs(way) < 1 || place.bottom < top || place.top > bottom) continue;
+    const frames = [`translateY(${way}px)`, 'none'].map(transform => ({ transform, zIndex: way > 0 ? 1 : 0 }));
+    gliding.push(element.animate(frames, { duration: 200, easing: 'ease-out' }));
+  }
 }
 
 /** Draws a page that is rebuilt whole; drawn again, it keeps the reader's place and the focus. */

@@ -172,6 +172,26 @@ test('a redraw leaves the reader, the focus and unchanged rows where they are', 
   expect(body.scrollTop).toBe(0);
 });
 
+test('a conversation in which somebody writes rises to its new place over the others', async () => {
+  for (const id of ['a', 'b', 'c']) chat(id, { updatedAt: 100 - id.charCodeAt(0) });
+  ui.renderList();
+  const tops = () => ['a', 'b', 'c'].map(id => Math.round(row(id).getBoundingClientRect().top));
+  const before = tops();
+  vi.spyOn(window, 'matchMedia').mockReturnValue({ matches: false } as MediaQueryList); // things may move
+  app.chats.get('c')!.updatedAt = 200;
+  ui.renderList();
+  expect($$('.row').map(name)).toEqual(['c', 'a', 'b']);
+  expect(tops()).toEqual(before);
+  const ways = ['a', 'b', 'c'].map(
+    id =>
+      row(id)
+        .getAnimations()
+        .find(way => !(way instanceof CSSTransition))!,
+  );
+  for (const way of ways) way.finish();
+  expect(tops()).toEqual([before[1], before[2], before[0]]);
+});
+
 test('a search shows what the last text finds, and its results stay until the next ones are there', async () => {
   for (let i = 0; i < 10; i++) contact(`kl-CCCC-CCC${i}`, { name: `Lola ${i}` });
   chat('grp_1', { name: 'Lola et Ben' });
