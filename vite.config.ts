@@ -104,6 +104,7 @@ export default defineConfig({
     modulePreload: { polyfill: false },
     chunkSizeWarningLimit: 900,
     rolldownOptions: {
+      checks: { pluginTimings: false }, // compressing takes its time
       input: {
         app: 'index.html',
         sw: 'src/sw.ts',
