@@ -241,12 +241,14 @@ async function askedByLink(desk?: Visitor): Promise<{ laptop: Visitor; desk: Vis
 }
 
 test.each<[string, (laptop: Page) => Promise<unknown>, string | null, string]>([
-  ['refused', page => page.click('text=Refuser'), 'rien n’a été envoyé', 'annulé sur l’autre appareil'],
-  ['abandoned', page => page.keyboard.press('Escape'), null, 'annulé sur l’autre appareil'],
-  ['left with its page', page => page.reload(), null, 'annulé sur l’autre appareil'],
-  ['forgotten by the server', () => server.kill().then(() => server.start()), 'Ce code a expiré', 'inconnu ou expiré'],
-])('a pairing that is %s gives nothing away, and both people read why', async (_, end, here, there) => {
-  const { laptop, desk } = await askedByLink();
+  ['refused', page => page.click('text=Refuser'), 'rien n’a été envoyé', 'cancelled on the other device'],
+  ['abandoned', page => page.keyboard.press('Escape'), null, 'cancelled on the other device'],
+  ['left with its page', page => page.reload(), null, 'cancelled on the other device'],
+  ['forgotten by the server', () => server.kill().then(() => server.start()), 'Ce code a expiré', 'unknown or has expired'],
+])('a pairing that is %s gives nothing away, and both people read why, each in his language', async (_, end, here, there) => {
+  const reader = await arrive();
+  await reader.page.click('#onboarding-lang [data-lang=en]');
+  const { laptop, desk } = await askedByLink(reader);
   await end(laptop.page);
   if (here) await laptop.page.waitForSelector(`.pairing__line:has-text("${here}")`);
   await desk.page.waitForSelector(`.suivi__line:has-text("${there}")`);

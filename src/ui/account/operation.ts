@@ -11,6 +11,14 @@ const PAIRING_FAILURES: Record<string, string> = {
   version_ancienne: 'pairProgress.versionAncienne',
   appareil_connecte: 'scan.pairUnavailable',
   invalid_signature: 'pairProgress.fauxCompte',
+  // What the store says in French alone
+  'appairage inconnu ou expiré': 'pairProgress.inconnu',
+  'cet appairage a déjà servi': 'pairProgress.dejaServi',
+  'appairage annulé': 'pairProgress.annule',
+  'appairage annulé sur l’autre appareil': 'pairProgress.annuleAilleurs',
+  'appairage expiré sans transfert': 'pairProgress.expire',
+  'appairage expiré ou annulé': 'pairProgress.expireOuAnnule',
+  'serveur injoignable': 'pairProgress.horsLigne',
 };
 
 /** Where a tab notes by which pairing it is being linked, and the lock of the one that is. */
