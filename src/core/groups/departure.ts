@@ -7,7 +7,7 @@ import { canonicalId, type UserId } from '../transport/protocol.ts';
 import { isInstant, isRecord, isText } from '../transport/reading.ts';
 import { canonicalJson, own } from './groupe.ts';
 import { isMember, loweredAt } from './precedence.ts';
-import type { Departure, GroupState, Standing } from './types.ts';
+import type { Departure, GroupKeys, GroupState, Standing } from './types.ts';
 
 type Departures = Record<UserId, Departure>;
 
@@ -15,6 +15,8 @@ type Departures = Record<UserId, Departure>;
 const PREFIXE_DEPART = 'kelvo/v1/departure:';
 /** People whose departures are passed on with a version: each takes some 350 bytes. */
 const DEPARTURES_MAX = 20;
+/** People whose departures are kept: somebody may let them in unheard. */
+const KEPT_MAX = 50;
 
 const signedForm = (groupId: string, id: UserId, { reign, version, at }: Omit<Departure, 'key' | 'signature'>): string =>
   PREFIXE_DEPART + canonicalJson({ groupId, id, reign, version, at });
@@ -46,16 +48,51 @@ export async function genuineDepartures({ groupId, keys }: GroupState, passedOn:
   return genuine;
 }
 
-/** Those that no admin has noted in `state`: the last one of each person who is not back. */
-export function openDepartures(state: GroupState, ...heard: (Departures | undefined)[]): Departures | undefined {
-  const open: Departures = {};
+/** The last one of each person who is not back in `state`. */
+export function lastDepartures(state: GroupState, ...heard: (Departures | undefined)[]): Departures | undefined {
+  const latest: Departures = {};
   for (const [id, departure] of heard.flatMap(one => Object.entries(one ?? {}))) {
     const { reign, at } = departure;
-    const isNoted = loweredAt(state, id) > reign || isMember(state, id);
-    if (!isNoted && reign <= (state.reign ?? 0) && at > (open[id]?.at ?? 0)) open[id] = departure;
+    if (!isMember(state, id) && reign <= (state.reign ?? 0) && at > (latest[id]?.at ?? 0)) latest[id] = departure;
   }
-  const last = Object.entries(open).slice(-DEPARTURES_MAX);
+  const last = Object.entries(latest).slice(-KEPT_MAX);
   return last.length ? Object.fromEntries(last) : undefined;
+}
+
+/**
+ * What stays known of departures when somebody else's version takes the place of `former`: one that puts people lower may have removed
+ * them after they had come back.
+ */
+export function departuresAfter(state: GroupState, former: GroupState | undefined, heard: Departures = {}): Departures {
+  const isLowered = (id: UserId) => loweredAt(state, id) > Math.max(heard[id]!.reign, former ? loweredAt(former, id) : 0);
+  return Object.fromEntries(Object.entries(heard).filter(([id]) => !isLowered(id)));
+}
+
+/** Those of them that no admin has noted there. */
+export function openDepartures(state: GroupState, heard: Departures | undefined): Departures | undefined {
+  const all = Object.entries(lastDepartures(state, heard) ?? {});
+  const open = all.filter(([id, { reign }]) => loweredAt(state, id) <= reign).slice(-DEPARTURES_MAX);
+  return open.length ? Object.fromEntries(open) : undefined;
+}
+
+/**
+ * Who has left by himself and was let in again by `other`, with their keys: the author of `state` had heard of the one and not of the
+ * other. Where he had, or somebody has removed them since, `state` counts as many changes. Who came last and left may have his old place in
+ * `other`: he is back if he brings it himself (`fromId`).
+ */
+export function returnedIn(other: GroupState, state: GroupState, heard: Departures = {}, fromId: UserId): GroupKeys {
+  if (changesBy(other) <= changesBy(state)) return {};
+  const keys = Object.keys(other.keys); // in the order in which people first came
+  const isBehindLater = (id: UserId) =>
+    other.members.slice(1, other.members.indexOf(id)).some(one => keys.indexOf(one) > keys.indexOf(id));
+  const back = Object.keys(heard).filter(
+    id =>
+      isMember(other, id) &&
+      !isMember(state, id) &&
+      knowsOf(other, id, heard[id]!, state.members) &&
+      (id === fromId || isBehindLater(id)),
+  );
+  return Object.fromEntries(back.map(id => [id, other.keys[id]!]));
 }
 
 /** What others than admins have changed: an admin's version raises both numbers. */

@@ -269,6 +269,63 @@ test('who left and was let in again while an admin changed the group offline sta
 });
 
 test.each([
+  ['the only admin is away and changes the group before he hears of it', false],
+  ['a moderator hides it from the only admin, until his first word', true],
+])('who has left and was let in again stays in the group though %s', async (_, isHidden) => {
+  const group = await signedGroup(4);
+  const { people, village, chatId, founder, moderator, membersOn } = group;
+  const leaver = people[2]!;
+  await leaver.leaveGroup(chatId);
+  await village.quiet();
+  if (isHidden) hideFrom(moderator, founder);
+  else village.leave(founder);
+  await moderator._ajouterMembres(moderator.chats.get(chatId)!, [idOf(leaver)], { capacite: 'approve' });
+  await village.quiet();
+  await founder.renameGroup(chatId, 'Examens');
+  await village.comeBack(founder);
+  if (isHidden) await write(founder, leaver, group);
+  await eventually(() => expect(people.map(membersOn)).toEqual(people.map(() => ids(people))));
+});
+
+test('who came last and left does not return by two changes that a moderator made before he heard of it', async () => {
+  const group = await signedGroup(4);
+  const { people, village, chatId, founder, moderator, membersOn } = group;
+  village.leave(moderator);
+  await people[3]!.leaveGroup(chatId);
+  await village.quiet();
+  await founder.renameGroup(chatId, 'Examens');
+  for (const seconds of [10, 20]) await moderator.setSlowMode(chatId, seconds);
+  await village.comeBack(moderator);
+  const rest = people.slice(0, 3);
+  expect(rest.map(membersOn)).toEqual(rest.map(() => ids(rest)));
+});
+
+test('who has left, was let in again and then removed does not come back by a version that an admin who missed all that is shown', async () => {
+  const group = await signedGroup(5);
+  const { people, village, chatId, groupId, founder, moderator, stateOn, membersOn } = group;
+  const [, , admin, leaver] = people as [App, App, App, App];
+  await founder.setRole(chatId, idOf(admin), 'admin');
+  await village.quiet();
+  await leaver.leaveGroup(chatId);
+  await village.quiet();
+  let etat: GroupState | undefined;
+  await missing(group, founder, async () => {
+    await moderator._ajouterMembres(moderator.chats.get(chatId)!, [idOf(leaver)], { capacite: 'approve' });
+    await village.quiet();
+    etat = await forge(moderator, stateOn(moderator), {
+      permissions: { ...stateOn(moderator).permissions, slowModeSeconds: 10 },
+    });
+    await admin.removeGroupMember(chatId, idOf(leaver));
+  });
+  await admin._envoyerEtat(admin.chats.get(chatId)!, idOf(founder), stateOn(admin));
+  await village.quiet();
+  expect(stateOn(founder)).toEqual(stateOn(admin));
+  await founder._receiveGroupSync(idOf(leaver), { kind: 'group-sync', action: 'state', groupId, etat });
+  await village.quiet();
+  expect(membersOn(founder)).toEqual(ids(people.filter(app => app !== leaver)));
+});
+
+test.each([
   ['has not heard that he left', false],
   ['has changed the group without hearing that he left', true],
 ])('who asks to be let in again is heard by an admin who %s', async (_, isChanged) => {

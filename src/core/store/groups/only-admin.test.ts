@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { eventually } from '../../../../tests/support/eventually.ts';
 import { agreed, forge, idOf, ids, signedGroup } from '../../../../tests/support/village.ts';
-import { departureOf } from '../../groups/departure.ts';
+import { departureOf, openDepartures } from '../../groups/departure.ts';
 import type { Chat } from '../types.ts';
 import { removing } from './publishing.ts';
 
@@ -107,5 +107,6 @@ test.each([
   await founder.renameGroup(chatId, 'Examens');
   const rest = people.slice(0, 4);
   await agreed(group, rest, ({ name, members }) => expect([name, members.toSorted()]).toEqual(['Examens', ids(rest)]));
-  expect(rest.map(app => app.chats.get(chatId)!.departures)).toEqual(rest.map(() => undefined)); // he has noted it
+  const passedOn = rest.map(app => openDepartures(group.stateOn(app), app.chats.get(chatId)!.departures));
+  expect(passedOn).toEqual(rest.map(() => undefined)); // he has noted it
 });

@@ -4,7 +4,7 @@
  */
 
 import { chartersWith } from '../../groups/charter.ts';
-import { departureOf, openDepartures } from '../../groups/departure.ts';
+import { departureOf, lastDepartures, openDepartures } from '../../groups/departure.ts';
 import {
   adminsDe,
   creerEtatGenesis,
@@ -184,7 +184,7 @@ export async function adopt(
     Object.assign(chat, { genesis: state.genesis, genesisHash: empreinteGenesis(state.genesis) });
   }
   chat.state = state;
-  chat.departures = openDepartures(state, chat.departures);
+  chat.departures = lastDepartures(state, chat.departures);
   chat.mandate = mandateOf(app.me!.id, state, chat.mandate);
   const { predecessors } = app._groups;
   const base = predecessors.get(chat.id);
@@ -236,7 +236,7 @@ async function nextVersion(
     let next = etatSuivant(base, fields, { par: id, genesis: chat.genesis });
     if (base === held && !differing(held, next).length) return null;
     if (leads) {
-      Object.assign(next, reigning(base, next, Object.keys(chat.departures ?? {})));
+      Object.assign(next, reigning(base, next, Object.keys(openDepartures(held, chat.departures) ?? {})));
       // Whoever leads no longer may have shut everybody out of the library, and no screen opens it again
       if (adminsDe(held).some(admin => !isAdmin(next, admin))) {
         next.permissions = { ...permissionsDefaut(), slowModeSeconds: permissionsDe(next).slowModeSeconds };

@@ -5,7 +5,15 @@
 
 import { manifesteVide } from '../../groups/bibliotheque.ts';
 import { charterOf, hasCharter } from '../../groups/charter.ts';
-import { genuineDepartures, hasLeftSince, knowsOf, openDepartures } from '../../groups/departure.ts';
+import {
+  departuresAfter,
+  genuineDepartures,
+  hasLeftSince,
+  knowsOf,
+  lastDepartures,
+  openDepartures,
+  returnedIn,
+} from '../../groups/departure.ts';
 import {
   appliquerEtat,
   canonicalJson,
@@ -339,7 +347,7 @@ export async function _recevoirEtat(
       const known = restored ?? chat.restored;
       const anew = {
         ...(known && { restored: isFollowed ? known : { ...known, decisions: undefined } }),
-        departures: openDepartures(etat, chat.departures, departures),
+        departures: lastDepartures(etat, departuresAfter(etat, held, chat.departures), openDepartures(etat, departures)),
         ...(!isHigher && { state: undefined, amends: isFollowed ? reassertion(held, held) : undefined }),
       };
       await adopt(app, chat, etat, { anew });
@@ -451,6 +459,9 @@ async function reconcile(
     return fromId === signer;
   }
   if (mayAdd(held, signer)) keepReturned(app, chat, etat);
+  const returned = returnedIn(etat, held, chat.departures, fromId);
+  if (Object.keys(returned).length && isAdmin(held, app.me!.id) && mayAdd(held, signer))
+    publishBehind(app, chat, adding(returned));
   const lost = lostIn(etat, held, app._groups.predecessors.get(chat.id));
   if (lost.above && !app._groups.reassertions.take(chat.id)) lost.above = null;
   return noteLoss(app, chat, lost, signer);
