@@ -166,6 +166,16 @@ test('a device that has only some of the ballots publishes no fewer votes than a
   expect(totals(poll)).toBe('2 0 0 of 2, closed');
 });
 
+test('of a poll that is deleted while a ballot is counted no totals leave, and nothing fails', async () => {
+  const poll = await app.sendSondage(GROUP, anonymous);
+  const chat = app.chats.get(GROUP)!;
+  chat.ballotsPrives = { [poll.id]: { [BEN]: ['o1'] } };
+  await app._publierAgregatSondage(chat, poll);
+  const publishing = app._publierAgregatSondage(chat, poll); // it rests first
+  await app.deleteMessage(GROUP, poll.id, true);
+  expect(await publishing).toBeNull();
+});
+
 test('totals that someone else claims, dated far ahead, do not date the author’s', async () => {
   const poll = await app.sendSondage(GROUP, anonymous);
   const ahead = Date.now() + 3_600_000;

@@ -191,7 +191,7 @@ export function _publierAgregatSondage(
     if (wait > 0 && !clos) await new Promise(resolve => setTimeout(resolve, wait));
     const messages = await aboutPoll(app, creation);
     const held = app.chats.get(chat.id);
-    if (!held) return null;
+    if (!held || creation.deleted) return null;
     const agregat = compterBulletins(entryOf(held.ballotsPrives, sondageId), creation.sondage!, clos);
     if (!bringsNews(agregat, totalsOf(messages, creation))) return null;
     const isFormer = ({ kind, senderId, sondageId: about }: Message) =>
