@@ -65,5 +65,6 @@ test('a group gets its roles, a friend follows its link and is let in, and is re
   await page.click('.group-row >> [title="Retirer du groupe"]');
   await page.click('.modal__foot >> text=Retirer du groupe');
   await eventually(async () => expect(await page.locator('.group-row').count()).toBe(1));
+  await eventually(async () => expect(await page.locator('.group-safety').count()).toBe(0)); // no number of somebody who is not there
   expect([...camille.complaints, ...dominique.complaints]).toEqual([]);
 });

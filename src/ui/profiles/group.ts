@@ -102,13 +102,26 @@ function openSheet(ui: Ui, chat: Chat, security: SecurityEntry[]): ModalHandle {
       list,
       members.map(id => memberRow(app, chat, id, change)),
     );
+    if (sheet) void app.securityInfo(chat).then(security => members === chat.members && paintKeys(security));
   };
+  const keys = el('div', { className: 'sheet-part' });
+  const paintKeys = (security: SecurityEntry[]) =>
+    redraw(
+      keys,
+      sheetCard(
+        t('profile.info'),
+        profileInfoRow({ icon: 'lock', label: t('info.security'), value: t('chat.secure') }),
+        profileInfoRow({ icon: 'check', label: t('profile.keys'), value: String(security.length) }),
+      ),
+      security.length > 0 && safety(group, security),
+    );
   paint();
 
   const close = () => sheet?.close();
   const group: GroupSheet = { ui, chat, close, paint };
   const add = button('plus', t('info.addMember'), () => openAddMemberModal(ui, chatId, paint));
   nameButton(add, t('info.addMember'));
+  paintKeys(security);
   const { top } = sheetTop(close, () => manage(group));
   sheet = openModal({
     title: t('info.title'),
@@ -144,12 +157,7 @@ function openSheet(ui: Ui, chat: Chat, security: SecurityEntry[]): ModalHandle {
       ),
       photos.section,
       sheetCard(t('info.members'), el('div', { className: 'group-members__head' }, count, add), list),
-      sheetCard(
-        t('profile.info'),
-        profileInfoRow({ icon: 'lock', label: t('info.security'), value: t('chat.secure') }),
-        profileInfoRow({ icon: 'check', label: t('profile.keys'), value: String(security.length) }),
-      ),
-      security.length > 0 && safety(group, security),
+      keys,
     ),
   });
   sheet.modal.ariaLabel = chat.name;
@@ -247,7 +255,7 @@ function safety({ ui, close }: GroupSheet, security: SecurityEntry[]): HTMLEleme
   const member = ({ peerId, name, safetyNumber, binding, keyChange, direct }: SecurityEntry) =>
     el(
       'div',
-      { className: 'group-safety' },
+      { className: 'group-safety', dataset: { key: peerId } },
       el('strong', { dir: 'auto', text: name || '—' }),
       el('span', {
         className: 'soft',
