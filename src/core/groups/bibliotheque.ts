@@ -150,7 +150,7 @@ export function ajouterEntree(doc: LibraryManifest, entree: LibraryEntry, author
   if (details.length) throw Object.assign(new Error('entree_invalide'), { details });
   const others = (doc.entries ?? []).filter(({ id }) => id !== entree.id);
   if (others.length >= LIB_ENTREES_MAX) throw new Error('bibliotheque_pleine');
-  const removed = (doc.removed ?? []).filter(id => id !== entree.id);
+  const removed = (doc.removed ?? []).filter(one => one !== entree.id && one !== exactly(entree));
   const next = manifesteSuivant(doc, { entries: [...others, entree], removed }, authorship);
   if (manifesteValide(next).length) throw new Error('manifeste_trop_gros');
   return next;
@@ -160,6 +160,31 @@ export function retirerEntree(doc: LibraryManifest, entreeId: string, authorship
   const entries = (doc.entries ?? []).filter(({ id }) => id !== entreeId);
   if (entries.length === (doc.entries ?? []).length) throw new Error('entree_inconnue');
   return manifesteSuivant(doc, { entries, removed: union(doc.removed, [entreeId]) }, authorship);
+}
+
+/**
+ * A removal that concerns one author's document alone: somebody else may have listed his own under its id, to have both removed. Former
+ * versions know only ids, and keep this among them without effect.
+ */
+const exactly = ({ id, author }: LibraryEntry): string => `${id} ${author}`;
+
+/** Whether a document is among these removals. */
+export function isAmong(removed: readonly string[]): (entry: LibraryEntry) => boolean {
+  const all = new Set(removed);
+  return entry => all.has(entry.id) || all.has(exactly(entry));
+}
+
+/** The manifest in which somebody removes a document. Where it is not surely his own, the id alone is there for former versions. */
+export function withoutEntry(doc: LibraryManifest, id: string, par: UserId): LibraryManifest {
+  const next = retirerEntree(doc, id, { par });
+  const others = doc.entries.filter(entry => entry.id === id && (entry.author !== par || entry.hearsay));
+  return { ...next, removed: union(next.removed, others.map(exactly)) };
+}
+
+/** Without the ids whose author is known. */
+function precise(removed: readonly string[]): string[] {
+  const known = new Set(removed.filter(one => one.includes(' ')).map(one => one.slice(0, one.indexOf(' '))));
+  return removed.filter(one => !known.has(one));
 }
 
 /** The latest of them. */
@@ -206,25 +231,24 @@ export function reunir(
 ): Pick<LibraryManifest, 'entries' | 'removed'> {
   const held = new Map(local.entries.map(entry => [entry.id, entry]));
   const isOwn = (entry?: LibraryEntry) => entry?.author === recu.signer;
-  /** His device may pass on what somebody else has listed under his name. */
-  const isSure = (entry: LibraryEntry) => isOwn(entry) && !entry.hearsay;
-  const isSame = (entry: LibraryEntry, other?: LibraryEntry) =>
-    other?.hearsay && canonicalJson({ ...other, hearsay: undefined }) === canonicalJson(entry);
-  const removed = union(
-    local.removed,
-    recu.removed.filter(id => leads || isOwn(held.get(id))),
-  );
-  const gone = new Set(removed);
+  const isDropped = isAmong(recu.removed);
+  const dropped = leads ? recu.removed : local.entries.filter(entry => isOwn(entry) && isDropped(entry)).map(exactly);
+  const removed = precise(union(local.removed, dropped));
+  const isGone = isAmong(removed);
   const listed = recu.entries
-    .filter(({ id }) => !gone.has(id))
+    .filter(entry => !isGone(entry))
     .map((entry): LibraryEntry => (isTrusted || isOwn(entry) ? entry : { ...entry, hearsay: true }));
-  // A member may have been quicker than the author to use an id: whoever leads the group gets it back.
-  const renewed = new Map(
-    listed.filter(entry => isSure(entry) && (leads || isOwn(held.get(entry.id)))).map(entry => [entry.id, entry]),
-  );
-  for (const entry of listed) if (!entry.hearsay && isSame(entry, held.get(entry.id))) renewed.set(entry.id, entry);
-  const entries = local.entries.filter(({ id }) => !gone.has(id)).map(entry => renewed.get(entry.id) ?? entry);
-  const added = listed.filter(entry => !held.has(entry.id) && (newer || isSure(entry)));
+  /** Whether a document takes the place of the one under its id. His device may pass on what somebody else has listed under his name. */
+  const renews = (entry: LibraryEntry, former?: LibraryEntry) => {
+    if (entry.hearsay || !former) return false;
+    if (former.hearsay && former.author === entry.author) return true;
+    // A member may have been quicker than the author to use an id: whoever leads the group gets it back.
+    return isOwn(entry) && (leads || isOwn(former));
+  };
+  const renewed = new Map(listed.filter(entry => renews(entry, held.get(entry.id))).map(entry => [entry.id, entry]));
+  const entries = local.entries.filter(entry => !isGone(entry)).map(entry => renewed.get(entry.id) ?? entry);
+  const present = new Set(entries.map(({ id }) => id));
+  const added = listed.filter(entry => !present.has(entry.id) && (newer || (isOwn(entry) && !entry.hearsay)));
   return { entries: [...entries, ...fitting({ ...recu, entries, removed }, added)], removed };
 }
 

@@ -216,7 +216,7 @@ export interface LibraryManifest {
   updatedAt: number;
   updatedBy: UserId | null;
   entries: LibraryEntry[];
-  /** Ids of removed entries: an older manifest must not bring them back. */
+  /** Ids of removed entries, and of those of one author with his: an older manifest must not bring them back. */
   removed: string[];
   signer: UserId | null;
   signature: string | null;

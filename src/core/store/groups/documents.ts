@@ -1,5 +1,5 @@
 /** What is done with the documents of a library: adding, removing and fetching them. Loaded when somebody does. */
-import { ajouterEntree, fitting, isType, normaliserEntree, retirerEntree, validerEntree } from '../../groups/bibliotheque.ts';
+import { ajouterEntree, fitting, isType, normaliserEntree, validerEntree, withoutEntry } from '../../groups/bibliotheque.ts';
 import type { LibraryEntry, LibraryManifest } from '../../groups/types.ts';
 import { db } from '../../transport/db.ts';
 import {
@@ -83,7 +83,7 @@ function withRoom(held: LibraryManifest, { members, admins }: Chat, entry: Libra
   while (admins?.includes(self) && !fitting(next, [entry]).length) {
     const left = next.entries.filter(({ author }) => !members.includes(author));
     if (!left.length) break;
-    next = retirerEntree(next, surplus(left, ({ author }) => author).id, { par: self });
+    next = withoutEntry(next, surplus(left, ({ author }) => author).id, self);
   }
   return next;
 }
@@ -102,7 +102,7 @@ export async function retirerRessource(app: App, chatId: ChatId, entryId: string
   const manifest = await changeLibrary(app, chatId, (held, { admins }) => {
     removed = held.entries.find(({ id }) => id === entryId);
     if (removed && removed.author !== self && !admins?.includes(self)) throw refusal('droit_insuffisant');
-    return retirerEntree(held, entryId, { par: self });
+    return withoutEntry(held, entryId, self);
   });
   const { name, size } = removed!;
   await deleteFiles(app, new Map([[entryId, size]]), 'document');

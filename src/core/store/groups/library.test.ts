@@ -106,7 +106,7 @@ test('documents of whoever has filled the library and is gone give way to those 
   chat.admins!.push(app.me!.id);
   await add();
   expect([names().length, names().at(-1)]).toEqual([300, 'partiel.pdf']);
-  await eventually(() => expect(sent.at(-1)![1].removed).toEqual(['lib_201']));
+  await eventually(() => expect(sent.at(-1)![1].removed).toContain('lib_201'));
 });
 
 test('what cannot join the library leaves nothing behind', async () => {

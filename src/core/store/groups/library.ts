@@ -2,9 +2,18 @@
  * A group's library as it is kept and as it travels: each change makes the next signed list, which everybody gets and adds to what
  * he has. So the documents are the same everywhere, whoever made his list on an older one.
  */
-import { entreeValide, fusionner, isManifest, manifesteVide, normaliserEntree, reunir } from '../../groups/bibliotheque.ts';
+import {
+  entreeValide,
+  fusionner,
+  isAmong,
+  isManifest,
+  manifesteVide,
+  normaliserEntree,
+  reunir,
+} from '../../groups/bibliotheque.ts';
 import { canonicalJson, peut, signerBibliotheque, verifierBibliotheque } from '../../groups/groupe.ts';
-import { isTeller } from '../../groups/precedence.ts';
+import { isFoundedBy } from '../../groups/names.ts';
+import { isTeller, mayAdd } from '../../groups/precedence.ts';
 import type { GroupSyncBody, LibraryManifest } from '../../groups/types.ts';
 import { db } from '../../transport/db.ts';
 import { type ChatId, canonicalId, T, type UserId } from '../../transport/protocol.ts';
@@ -16,6 +25,8 @@ import type { Chat } from '../types.ts';
 
 /** How far one list may raise the number: it must not use up those that are left. */
 const AHEAD_MAX = 10_000;
+/** How long a newcomer believes whoever may have let him in whose the documents are. */
+const NEW = 60_000;
 /** Files stand under the ids of documents. These begin so, and those of anything else do not. */
 const isDocument = (id: string) => id.startsWith('lib_') && id.length <= ID_MAX;
 
@@ -106,7 +117,7 @@ export async function _recevoirBibliotheque(app: App, chat: Chat, fromId: UserId
 function keptForm({ v, groupId, version, signer, signature, ...given }: LibraryManifest): LibraryManifest {
   const documents = given.entries
     .map(entry => normaliserEntree(entry)!)
-    .filter(entry => isDocument(entry.id) && entreeValide(entry));
+    .filter(entry => isDocument(entry.id) && !/\s/.test(entry.id) && entreeValide(entry));
   return {
     v,
     groupId,
@@ -124,8 +135,12 @@ async function takeOver(app: App, chat: Chat, fromId: UserId, received: LibraryM
   const { library } = chat;
   const held = libraryOf(chat);
   const { manifeste, applique, raison } = fusionner(held, received);
-  const leads = chat.admins?.includes(fromId) ?? false;
-  const isTrusted = leads || fromId === app.me!.id || app._groups.isFounding(chat.id, fromId);
+  const { state, groupId } = chat;
+  // Who leads a group that has just appeared is only known from whoever told of it.
+  const isKnown = state || isFoundedBy(groupId!, fromId) || !app._groups.isFounding(chat.id, fromId);
+  const leads = Boolean(isKnown && chat.admins?.includes(fromId));
+  const hasLetIn = state && mayAdd(state, fromId) && Date.now() - chat.createdAt < NEW;
+  const isTrusted = Boolean(leads || fromId === app.me!.id || hasLetIn);
   const documents = reunir(held, received, { newer: applique, leads, isTrusted });
   const next = { ...manifeste, ...documents, version: Math.min(manifeste.version, held.version + AHEAD_MAX) };
   if (applique || canonicalJson(next) !== canonicalJson(held)) {
@@ -143,9 +158,10 @@ async function takeOver(app: App, chat: Chat, fromId: UserId, received: LibraryM
     app._announce('library', { chatId: chat.id });
     app._announce('chats');
   }
-  const kept = new Set([...next.removed, ...next.entries.map(({ id }) => id)]);
+  const kept = new Set(next.entries.map(({ id }) => id));
+  const isGone = isAmong(next.removed);
   // He believes it is listed, and may know nothing of what takes its place.
-  const isFull = received.entries.some(({ id, author }) => author === fromId && !kept.has(id));
+  const isFull = received.entries.some(entry => entry.author === fromId && !kept.has(entry.id) && !isGone(entry));
   const others = chat.members.filter(id => id !== fromId);
   if (isFull && isTeller(others, received.signature!, app.me!.id)) {
     if (app._groups.fullLibraries.take(`${chat.id} ${fromId}`)) sendLibrary(app, chat, fromId, next.version + 1);

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { eventually } from '../../../../tests/support/eventually.ts';
-import { Village } from '../../../../tests/support/village.ts';
+import { signedGroup, Village } from '../../../../tests/support/village.ts';
 import { ajouterEntree, retirerEntree } from '../../groups/bibliotheque.ts';
 import { signerBibliotheque } from '../../groups/groupe.ts';
 import type { LibraryEntry, LibraryManifest } from '../../groups/types.ts';
@@ -68,6 +68,56 @@ test('a plain member erases and replaces nobody’s document, and keeps nobody f
   );
   await add(founder, 'examen');
   await eventually(() => expect(listed()).toEqual(Array(5).fill(['cours a', 'examen a', 'notes a'])));
+});
+
+test.each(['he takes it back', 'the founder removes it'])(
+  'who lists somebody’s document as his own to a founder who has not heard of it has nobody lose it: %s',
+  async how => {
+    const { village, people, groupId, founder, add, forge, listed } = await class5();
+    const [, pupil, other] = people as [App, App, App];
+    const late: Parameters<App['_receiveGroupSync']>[] = [];
+    const { _receiveGroupSync: hear } = founder;
+    founder._receiveGroupSync = async (...given) => void late.push(given);
+    await add(other, 'notes');
+    await village.quiet();
+    founder._receiveGroupSync = hear;
+    await forge(pupil, { entries: [entry(pupil, 'notes', 'b'.repeat(64))] }, [founder]);
+    expect(listed()[0]).toEqual(['notes b']);
+    if (how === 'he takes it back') await forge(pupil, { entries: [], removed: ['lib_notes'] }, [founder]);
+    else await founder.retirerRessource(chatIdForGroup(groupId), 'lib_notes');
+    await village.quiet();
+    expect(listed()[0]).toEqual([]);
+    for (const given of late) await founder._receiveGroupSync(...given);
+    await add(founder, 'cours');
+    await eventually(() => expect(listed()).toEqual(Array(5).fill(['cours a', 'notes a'])));
+  },
+);
+
+test('a newcomer reads whose the documents are from whoever let him in, not from a member who was quicker', async () => {
+  const { village, people, groupId, chatId, founder, moderator } = await signedGroup(4, { outsiders: 2 });
+  const [, , , pupil, early, late] = people as [App, App, App, App, App, App];
+  const add = async (name: string) => {
+    const next = await changeLibrary(founder, chatId, held => ajouterEntree(held, entry(founder, name), { par: idOf(founder) }));
+    spread(founder, libraryChat(founder, chatId), next);
+    await village.quiet();
+  };
+  await add('cours');
+  const forged = { ...pupil.bibliothequeDe(chatId), version: 9, entries: [entry(founder, 'cours', 'b'.repeat(64))] };
+  const manifest = await signerBibliotheque(forged, pupil.me!.identity.sign.private, idOf(pupil));
+  const members = [...pupil.chats.get(chatId)!.members, idOf(early)];
+  const admins = [idOf(founder), idOf(pupil)];
+  await early._receiveGroupUpdate(idOf(pupil), { kind: 'group-update', action: 'create', groupId, members, admins });
+  await early._receiveGroupSync(idOf(pupil), { kind: 'group-sync', action: 'library-update', groupId, manifest });
+  expect(early.bibliothequeDe(chatId).entries[0]).toMatchObject({ hearsay: true });
+  await moderator._ajouterMembres(moderator.chats.get(chatId)!, [idOf(early), idOf(late)], { capacite: 'approve' });
+  await village.quiet();
+  await eventually(() => expect(late.bibliothequeDe(chatId).entries).toEqual(founder.bibliothequeDe(chatId).entries));
+  await add('examen');
+  const titles = early.bibliothequeDe(chatId).entries.map(({ name, sha256, hearsay }) => [name, sha256[0], hearsay]);
+  expect(titles).toEqual([
+    ['cours', 'a', undefined],
+    ['examen', 'a', undefined],
+  ]);
 });
 
 test('nobody lists a document under somebody else’s name, and no list that passes it on makes it true', async () => {
