@@ -178,6 +178,8 @@ export interface JoinRequest {
   jeton: string | null;
   /** The member who passed it on, when it did not come from the person himself. */
   via?: UserId;
+  /** What further members have brought of it. */
+  others?: Pick<JoinRequest, 'at' | 'jeton' | 'via'>[];
 }
 /** The same as screens list it. */
 export interface PendingJoinRequest {

@@ -13,6 +13,7 @@ import {
 import { groupIdValide } from '../../groups/names.ts';
 import { nextEpoch } from '../../groups/precedence.ts';
 import type { GroupState, GroupSyncBody, JoinOutcome, JoinRequest } from '../../groups/types.ts';
+import { db } from '../../transport/db.ts';
 import { type ChatId, canonicalId, chatIdForGroup, randomId, T, type UserId } from '../../transport/protocol.ts';
 import { keepChat } from '../chats.ts';
 import { refusal } from '../errors.ts';
@@ -27,6 +28,8 @@ import { handOverGroup } from './publishing.ts';
 const REQUESTS_MAX = 20;
 /** Twice the longest one. */
 const TOKEN_MAX = 512;
+/** Before the id of a group: whom this device has asked to be let in. */
+const ASKED = 'demandes:';
 
 export async function creerJetonInvitation(
   app: App,
@@ -75,6 +78,8 @@ export async function requestJoinGroup(
   const request: GroupUpdateBody = { kind: 'group-update', action: 'join-request', groupId };
   if (token && !token.legacy) request.jeton = jeton;
   await tellDeparture(app, groupId, inviterId); // or he would take the request for a member's
+  const noted = db.kvChange<UserId[]>(ASKED + groupId, [], asked => [...new Set([...asked, inviterId])]);
+  await noted.catch(() => {}); // without it anybody's refusal is believed
   const result = await app._emit(inviterId, T.GROUP_UPDATE, request);
   if (result !== 'p2p' && result !== 'queued' && !isHandedOver(result)) throw refusal(result);
   return { state: 'sent' };
@@ -84,8 +89,21 @@ export async function requestJoinGroup(
 
 const INVITATION_REFUSALS: Partial<Record<string, string>> = { expire: 'invitation_expiree', revoque: 'invitation_revoquee' };
 
+type Brought = NonNullable<JoinRequest['others']>[number];
+
+/** What each has brought of a request; what its author has sent himself comes first. */
+const broughtOf = ({ at, jeton, via, others = [] }: JoinRequest): Brought[] => [{ at, jeton, via }, ...others];
+const bringersOf = (request: JoinRequest): UserId[] => broughtOf(request).map(({ via }) => via ?? request.fromId);
+
+/** One good invitation is enough: whoever brings a request first may bring a bad one. */
+export async function requireInvitation(app: App, chat: Chat, request: JoinRequest): Promise<void> {
+  const checks = await Promise.allSettled(broughtOf(request).map(one => requireGood(app, chat, one)));
+  const [first] = checks;
+  if (first?.status === 'rejected' && checks.every(({ status }) => status === 'rejected')) throw first.reason;
+}
+
 /** An invitation counts when it was good as the request came, has not been taken back since, and its author may still invite. */
-export async function requireInvitation(app: App, { state, groupId }: Chat, { jeton, at }: JoinRequest): Promise<void> {
+async function requireGood(app: App, { state, groupId }: Chat, { jeton, at }: Brought): Promise<void> {
   if (!state || !jeton) return;
   const token = parserJetonInvitation(jeton);
   const verdict = await verifierJetonInvitation(jeton, {
@@ -130,15 +148,16 @@ export async function _receiveJoinRequest(app: App, fromId: UserId, body: Receiv
     ...(passedOn && { via: fromId }),
   };
   const waiting = (chat.joinRequests ?? []).find(one => one.fromId === requester);
-  if (waiting && !(await takesPlace(app, chat, request, waiting))) return;
+  const next = waiting ? await joinedTo(app, chat, waiting, request) : request;
+  if (!next) return;
   const queue = chat.joinRequests ?? [];
   if (app.chats.get(chat.id) !== chat || (waiting && !queue.includes(waiting))) return; // answered meanwhile
   // No member takes all places, with people whom he may have invented
-  const tooMany = !waiting && queue.length >= REQUESTS_MAX ? surplus([request, ...queue], one => one.via ?? one.fromId) : null;
-  if (tooMany) void deny(app, chat, tooMany.fromId, [tooMany.via ?? tooMany.fromId]);
+  const tooMany = !waiting && queue.length >= REQUESTS_MAX ? surplusOf([request, ...queue]) : null;
+  if (tooMany) void deny(app, chat, tooMany.fromId, bringersOf(tooMany));
   if (tooMany === request) return;
   const others = queue.filter(one => one !== tooMany);
-  chat.joinRequests = waiting ? queue.map(one => (one === waiting ? { ...request, id: one.id } : one)) : [...others, request];
+  chat.joinRequests = waiting ? queue.map(one => (one === waiting ? next : one)) : [...others, request];
   void keepChat(app, chat);
   if (!mayApprove(chat, app.me!.id)) {
     if (!passedOn && (!waiting || app._groups.repeatedRequests.take(requester))) passOn(app, chat, request);
@@ -149,14 +168,27 @@ export async function _receiveJoinRequest(app: App, fromId: UserId, body: Receiv
   app._announce('chats');
 }
 
-/** Whether someone's new request stands for his old one. Members bring requests of others: they must not spoil a good one. */
-async function takesPlace(app: App, chat: Chat, request: JoinRequest, waiting: JoinRequest): Promise<boolean> {
-  const isGood = (one: JoinRequest) =>
-    requireInvitation(app, chat, one).then(
-      () => true,
-      () => false,
-    );
-  return (await isGood(request)) && !(request.via && (await isGood(waiting)));
+/** A request with what somebody else has brought of it, or the same person anew: that must not spoil a good one. */
+async function joinedTo(app: App, chat: Chat, waiting: JoinRequest, request: JoinRequest): Promise<JoinRequest | null> {
+  const brought = broughtOf(waiting);
+  const isKnown = brought.some(({ via }) => via === request.via);
+  if (isKnown ? !(await isGood(app, chat, request)) : brought.length >= REQUESTS_MAX) return null;
+  const [news] = broughtOf(request) as [Brought];
+  const rest = brought.filter(({ via }) => via !== request.via);
+  const [first, ...others] = request.via ? [...rest, news] : [news, ...rest];
+  return { id: waiting.id, fromId: waiting.fromId, ...first!, ...(others.length && { others }) };
+}
+
+const isGood = (app: App, chat: Chat, request: JoinRequest) =>
+  requireInvitation(app, chat, request).then(
+    () => true,
+    () => false,
+  );
+
+/** What gives way in a full queue. A request counts for that one of its bringers who has brought the fewest. */
+function surplusOf(requests: readonly JoinRequest[]): JoinRequest {
+  const times = (id: UserId) => requests.filter(one => bringersOf(one).includes(id)).length;
+  return surplus(requests, one => bringersOf(one).reduce((a, b) => (times(b) < times(a) ? b : a)));
 }
 
 /** Brings a request to those who may answer it. */
@@ -183,8 +215,9 @@ async function deny(app: App, chat: Chat, who: UserId, recipients: Iterable<User
 }
 
 /** Whoever brought a request brings its refusal back; the others who have it take it out of their queue. */
-export function denyRequest(app: App, chat: Chat, { fromId, via }: JoinRequest): Promise<void> {
-  return deny(app, chat, fromId, via ? [via, ...approvers(app, chat)] : [fromId]);
+export function denyRequest(app: App, chat: Chat, request: JoinRequest): Promise<void> {
+  const isBrought = broughtOf(request).some(({ via }) => via);
+  return deny(app, chat, request.fromId, [...bringersOf(request), ...(isBrought ? approvers(app, chat) : [])]);
 }
 
 /** A refusal concerns whom it names; anywhere else it takes his request out of the queue. */
@@ -192,7 +225,9 @@ export async function receiveDenial(app: App, fromId: UserId, { groupId, who }: 
   const self = app.me!.id;
   const own = fromId === self;
   if (who === undefined || canonicalId(who) === self) {
-    if (!own && app._groups.denials.take(fromId)) app._announce('group-join-denied', { groupId });
+    // Another device of the account may have asked
+    const asked = own ? [] : await db.kvGet<UserId[]>(ASKED + groupId, [fromId]);
+    if (asked.includes(fromId) && app._groups.denials.take(fromId)) app._announce('group-join-denied', { groupId });
     return;
   }
   const chat = app.chats.get(chatIdForGroup(groupId));

@@ -333,6 +333,28 @@ test('who was removed, and does not know it, comes back by a new link', async ()
   await eventually(() => expect(people.map(membersOn)).toEqual(people.map(() => ids(people))));
 });
 
+test('who brings somebody’s request before an honest member does keeps him from no answer, and nobody invents a refusal', async () => {
+  const { people, village, chatId, groupId, founder } = await signedGroup(4, { outsiders: 2 });
+  const [, , honest, rogue, guest, unwanted] = people as [App, App, App, App, App, App];
+  const refused = vi.fn();
+  for (const app of [guest, unwanted]) app.addEventListener('group-join-denied', refused);
+  const jeton = await rogue.creerJetonInvitation(chatId, { duree: '30min' });
+  for (const app of [guest, unwanted]) {
+    const request = { kind: 'group-update', action: 'join-request', groupId, who: idOf(app), jeton } as const;
+    await founder._receiveJoinRequest(idOf(rogue), request);
+    await app.requestJoinGroup(groupId, idOf(honest), await honest.creerJetonInvitation(chatId, { duree: '30min' }));
+    await village.quiet();
+    await app._receiveGroupSync(idOf(rogue), { kind: 'group-sync', action: 'join-denied', groupId });
+  }
+  expect(refused).not.toHaveBeenCalled();
+  const requestOf = (app: App) => founder.pendingJoinRequests().find(({ fromId }) => fromId === idOf(app))!.requestId;
+  rogue._receiveGroupSync = async () => {};
+  await founder.refuserAdhesion(chatId, requestOf(unwanted));
+  await eventually(() => expect(refused).toHaveBeenCalledOnce());
+  await founder.removeGroupMember(chatId, idOf(rogue));
+  await founder.approuverAdhesion(chatId, requestOf(guest));
+});
+
 test('a request that could not leave is not reported as sent', async () => {
   const { people, groupId } = await Village.of(1, { outsiders: 1 });
   const [inviter, guest] = people as [App, App];
