@@ -5,7 +5,7 @@
 import { nameOf } from '../../groups/precedence.ts';
 import type { Value } from '../../transport/db.ts';
 import type { ApiError } from '../../transport/net.ts';
-import { type ChatId, type EnvelopeType, randomId, T, type UserId } from '../../transport/protocol.ts';
+import { type ChatId, chatIdForGroup, type EnvelopeType, randomId, T, type UserId } from '../../transport/protocol.ts';
 import { findMessage, showChange } from '../messages.ts';
 import { nomDe } from '../people/contacts.ts';
 import { type ContactWithKeys, contactWithKeys } from '../people/directory.ts';
@@ -75,6 +75,11 @@ export const ABSENCE = 3_600_000;
 
 const ORDINARY: Required<EmitOptions> = { chatId: null, msgId: null, queue: true, mirror: false, fallback: false };
 
+/** A group's documents, with the keys of their files, are for its members alone: what waits of them names the conversation. */
+function optionsFor(corps: { action?: unknown; groupId?: unknown }): Required<EmitOptions> {
+  return corps.action === 'library-update' ? { ...ORDINARY, chatId: chatIdForGroup(String(corps.groupId)) } : ORDINARY;
+}
+
 /** What an envelope is about: a message, a group, the relation itself. What one person gets about it leaves in order. */
 function subjectOf(type: EnvelopeType, body: { [field in 'msgId' | 'sondageId' | 'targetId' | 'groupId']?: unknown }) {
   const { msgId, sondageId, targetId, groupId } = body;
@@ -128,7 +133,7 @@ function send(
     type,
     corps,
     refId: subjectOf(type, corps),
-    options: { ...ORDINARY, ...options },
+    options: { ...optionsFor(corps), ...options },
   };
   return inLane(app, sending.peerId, sending.refId, async () => {
     await previous;
@@ -397,7 +402,7 @@ export async function noteForEach(
   await adoptHeritage(app);
   const deliveries = recipients.map(peerId =>
     prepare(peerId).map(({ type, body }) =>
-      toSeal(app, { peerId, type, corps: body, refId: subjectOf(type, body), options: ORDINARY }),
+      toSeal(app, { peerId, type, corps: body, refId: subjectOf(type, body), options: optionsFor(body) }),
     ),
   );
   await noteDelivery(...deliveries.flat());

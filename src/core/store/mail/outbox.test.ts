@@ -2,6 +2,7 @@ import { afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { Correspondent } from '../../../../tests/support/correspondent.ts';
 import { eventually } from '../../../../tests/support/eventually.ts';
 import { refuseWrites } from '../../../../tests/support/refuse-writes.ts';
+import { manifesteVide } from '../../groups/bibliotheque.ts';
 import { db, STORES } from '../../transport/db.ts';
 import { randomId, T } from '../../transport/protocol.ts';
 import { App } from '../store.ts';
@@ -182,6 +183,21 @@ test('what waits for a group goes to nobody who is removed while the mailbox is 
     [noe.id, 'edit'],
   ]);
   expect([said.state, alone.state, await waiting()]).toEqual(['sent', 'sent', []]);
+});
+
+test('a group’s documents that wait go to nobody who is removed meanwhile; what rules the group does', async () => {
+  const relay = vi.spyOn(app._net(), 'relay').mockResolvedValue('failed');
+  const chat = group(noe.id, lou.id);
+  const groupId = chat.groupId!;
+  const tell = (id: string) => app._emit(id, T.GROUP_SYNC, { kind: 'group-sync', action: 'state-request', groupId });
+  await app._diffuserBibliotheque(chat, manifesteVide(groupId));
+  for (const { id } of [noe, lou]) await tell(id);
+  chat.members = chat.members.filter(id => id !== lou.id);
+  relay.mockRestore();
+  for (const _ of [1, 2]) await app._flushOutbox(null, { force: true });
+  const heard = async (person: Correspondent) =>
+    (await person.received()).filter(body => body.groupId === groupId).map(({ action }) => action);
+  expect([await heard(noe), await heard(lou)]).toEqual([['library-update', 'state-request'], ['state-request']]);
 });
 
 test('a group that names people without end whom the server does not know fills nobody’s disk', async () => {

@@ -255,7 +255,9 @@ const FOR_MEMBERS: ReadonlySet<unknown> = new Set([T.MESSAGE, T.EDIT, T.REACTION
 
 /** The group whose members alone may get an entry. */
 async function groupOf(app: App, { peerId, chatId, refId, type }: OutboxEntry): Promise<Chat | null> {
-  if (!refId || peerId === app.me?.id || !FOR_MEMBERS.has(type)) return null;
+  // Of what rules a group, some is for those who are in it no more; its documents alone name the conversation
+  const isForMembers = FOR_MEMBERS.has(type) || (type === T.GROUP_SYNC && chatId);
+  if (!refId || peerId === app.me?.id || !isForMembers) return null;
   const chat = app.chats.get(chatId ?? (await db.get(STORES.MESSAGES, refId))?.chatId ?? '');
   return chat?.type === 'group' ? chat : null;
 }

@@ -320,10 +320,10 @@ export function needsThisDevice(app: App, { id, chatId, receipts }: Message): bo
   return waiting.length > 0 && !!chat && waiting.length >= app._recipients(chat).length;
 }
 
-/** Ends what waits about a message, but for its deletion, or in a conversation. */
+/** Ends what waits about a message, but for its deletion, or in a conversation, but for a group's documents. */
 export async function _forgetSending(app: App, what: { msgId: string } | { chatId: ChatId }): Promise<void> {
   const concerns = ({ chatId, refId, type }: Pick<OutboxEntry, 'chatId' | 'refId' | 'type'>) =>
-    'msgId' in what ? refId === what.msgId && type !== T.DELETE : chatId === what.chatId;
+    'msgId' in what ? refId === what.msgId && type !== T.DELETE : chatId === what.chatId && type !== T.GROUP_SYNC;
   await adoptHeritage(app).catch(() => {}); // it knows which notes share their words
   for (const [key, delivery] of app._livraisons) {
     if (concerns({ ...delivery, type: delivery.envelope.type })) endWatch(app, key);
