@@ -2,7 +2,7 @@
 import { charterOf, hasCharter } from '../../groups/charter.ts';
 import { empreinteGenesis, verifierEtat } from '../../groups/groupe.ts';
 import { isFoundedBy } from '../../groups/names.ts';
-import { isMember, loweredAt } from '../../groups/precedence.ts';
+import { loweredAt } from '../../groups/precedence.ts';
 import type { Charter, GroupRole, GroupState } from '../../groups/types.ts';
 import { keyThumbprint, type PublicJwk } from '../../transport/crypto.ts';
 import type { UserId } from '../../transport/protocol.ts';
@@ -20,24 +20,18 @@ export const isForeign = ({ state, genesis }: Pick<Chat, 'state' | 'genesis'>, e
 export const isUsurped = ({ groupId, state }: Pick<Chat, 'groupId' | 'state'>, { owner }: GroupState): boolean =>
   state !== undefined && state.owner !== owner && isFoundedBy(groupId!, owner);
 
-/** Whether a version is what it says: of this group, signed by the person it names, with keys that can be right. */
+/**
+ * Whether a version is what it says: of this group, and signed by the person it names, whose key this device or the directory knows. What
+ * it has for others may differ from the version held: whoever let them in wrote that, and may have told each device something else.
+ */
 export async function isGenuine(
-  app: App,
   chat: Pick<Chat, 'state' | 'genesis'>,
   etat: GroupState,
   key: PublicJwk | null,
 ): Promise<boolean> {
-  const { state } = chat;
-  const { signer, owner, keys } = etat;
+  const { signer, owner, keys, genesis } = etat;
   if (!key || !(await verifierEtat(etat, key)) || keys[signer] !== (await keyThumbprint(key))) return false;
-  if (!etat.genesis.keys || keys[owner] !== etat.genesis.keys[owner]) return false;
-  if (!state) return true;
-  if (isForeign(chat, etat)) return false;
-  // Someone may have gone and come back with another key: then it is the one that everybody can look up.
-  for (const id of state.members) {
-    if (isMember(etat, id) && keys[id] !== state.keys[id] && keys[id] !== (await app._empreinteDe(id))) return false;
-  }
-  return true;
+  return genesis.keys !== undefined && keys[owner] === genesis.keys[owner] && !isForeign(chat, etat);
 }
 
 /**

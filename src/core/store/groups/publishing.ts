@@ -233,7 +233,8 @@ async function nextVersion(
     if (!fields) return null;
     const leads = isAdmin(held, id);
     const base = leads && above ? { ...held, ...highest(held, above) } : held;
-    let next = etatSuivant(base, fields, { par: id, genesis: chat.genesis });
+    const keys = { ...fields.keys, [id]: await keyThumbprint(identity.sign.public) }; // somebody may have written a false one
+    let next = etatSuivant(base, { ...fields, keys }, { par: id, genesis: chat.genesis });
     if (base === held && !differing(held, next).length) return null;
     if (leads) {
       Object.assign(next, reigning(base, next, Object.keys(openDepartures(held, chat.departures) ?? {})));

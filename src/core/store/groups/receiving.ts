@@ -19,6 +19,7 @@ import {
   canonicalJson,
   differing,
   isState,
+  keepsKeys,
   keepsRecords,
   own,
   permissionsDe,
@@ -160,7 +161,7 @@ function informsAdmin(app: App, { state: held }: Chat, id: UserId, next: GroupSt
   const self = app.me!.id;
   if (!held || !isAdmin(held, self) || held.members.some(member => member !== self && isAdmin(held, member))) return false;
   if (!isMember(held, id) || roleDe(held, id) !== 'moderator' || next.version < held.version + 2) return false;
-  if (!keepsRecords(held, next)) return false;
+  if (!keepsRecords(held, next) || !keepsKeys(held, next)) return false;
   const rules = (state: GroupState) => canonicalJson({ ...permissionsDe(state), slowModeSeconds: 0 });
   return rules(held) === rules(next) && next.members.every(member => rankIn(next, member) <= rankIn(held, member));
 }
@@ -240,7 +241,7 @@ async function beginAnew(app: App, chat: Chat, etat: GroupState, knownSince?: nu
       library: manifesteVide(chat.groupId),
       ...(knownSince && { knownSince }),
     };
-    if (app.chats.get(chat.id) !== chat || !(await isGenuine(app, { ...chat, ...anew }, etat, key))) return;
+    if (app.chats.get(chat.id) !== chat || !(await isGenuine({ ...chat, ...anew }, etat, key))) return;
     await adopt(app, chat, etat, { silent: true, anew });
     afterAdoption(app, chat, undefined);
   });
@@ -280,7 +281,10 @@ async function follow(app: App, chat: Chat, etat: GroupState, key: PublicJwk | n
   const isEqual =
     former && held.reign === former.reign && reign === former.reign && rankIn(held, signer) === rankIn(former, signer);
   const state = isEqual ? former : held;
-  return version === state.version + 1 ? appliquerEtat({ ...chat, state }, etat, { cleSignataire: key }) : null;
+  if (version !== state.version + 1 || !key) return null;
+  // Whoever let him in may have written a false one. The founder's is that of the group.
+  const keys = signer === state.owner ? state.keys : { ...state.keys, [signer]: await keyThumbprint(key) };
+  return appliquerEtat({ ...chat, state: { ...state, keys } }, etat, { cleSignataire: key });
 }
 
 /** `departures`: of people whom the version may lack for that reason. */
@@ -338,7 +342,7 @@ export async function _recevoirEtat(
     const isNear = !held || isWithinReach(held, etat, limit) || (await hasClimbed(app, etat));
     const follows = held && isLater && isNear && !pardoned() ? await follow(app, chat, etat, key) : null;
     const counts = () => vouched() && !(usurps() && !isAdmin(etat, self));
-    if (follows?.ok || (isLater && isNear && counts() && (await isGenuine(app, chat, etat, key)))) {
+    if (follows?.ok || (isLater && isNear && counts() && (await isGenuine(chat, etat, key)))) {
       const thrownOut = !follows?.ok && held && !answered() ? unexplained(chat, etat, departures) : {};
       if (!isMember(etat, etat.signer)) hasLeftBefore(chat, etat.signer, etat.updatedAt);
       for (const [id, { at }] of Object.entries(departures)) if (!isMember(etat, id)) hasLeftBefore(chat, id, at);
@@ -367,12 +371,12 @@ export async function _recevoirEtat(
       held !== undefined && (await reconcile(app, chat, fromId, etat, key, (isLater || isRival(app, chat, etat)) && usurps()));
     if (held && !isLater) {
       if (!settled && tells(held, self, fromId, etat)) bringUpToDate(app, chat, fromId);
-      else if (!settled && isAdmin(held, etat.signer) && isContested(etat, held) && (await isGenuine(app, chat, etat, key)))
+      else if (!settled && isAdmin(held, etat.signer) && isContested(etat, held) && (await isGenuine(chat, etat, key)))
         tellLater(app, chat, etat.signer);
       return endPursuit(app, chat, fromId);
     }
     if (listed) lookFurther(app, chat, fromId, etat);
-    else if (await isGenuine(app, chat, etat, key)) lookFurther(app, chat, etat.signer, etat);
+    else if (await isGenuine(chat, etat, key)) lookFurther(app, chat, etat.signer, etat);
     return refuse(follows && !follows.ok ? follows.raison : 'version_sautee');
   });
 }
@@ -445,8 +449,7 @@ async function reconcile(
 ): Promise<boolean> {
   const held = chat.state!;
   const { signer } = etat;
-  if (!mayAdd(held, app.me!.id) || held.keys[signer] !== etat.keys[signer] || !(await isGenuine(app, chat, etat, key)))
-    return false;
+  if (!mayAdd(held, app.me!.id) || !(await isGenuine(chat, etat, key))) return false;
   if (usurped) {
     // After a long absence this device is the one that may be wrong: those who lead the group are asked first.
     if (isInDoubt(app, chat)) return false;

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { eventually } from '../../../../tests/support/eventually.ts';
-import { forge, groupOn, idOf, ids, signedGroup, Village } from '../../../../tests/support/village.ts';
-import { creerEtatGenesis, signerEtat } from '../../groups/groupe.ts';
+import { agreed, forge, groupOn, idOf, ids, signedGroup, Village } from '../../../../tests/support/village.ts';
+import { creerEtatGenesis, etatSuivant, signerEtat } from '../../groups/groupe.ts';
 import type { GroupState } from '../../groups/types.ts';
 import { db } from '../../transport/db.ts';
 import { chatIdForGroup, T } from '../../transport/protocol.ts';
@@ -99,13 +99,6 @@ test.each<[string, Forged]>([
       }),
   ],
   [
-    'of an admin who gives another member his own key',
-    async ({ founder, people, stateOn }) => {
-      const held = stateOn(founder);
-      return forge(founder, held, { keys: { [idOf(people[2]!)]: held.keys[idOf(founder)]! } });
-    },
-  ],
-  [
     'of an admin who uses the numbers up',
     async ({ founder, stateOn }) => forge(founder, stateOn(founder), { name: 'x' }, Number.MAX_SAFE_INTEGER - 1),
   ],
@@ -121,6 +114,36 @@ test.each<[string, Forged]>([
   }
   await village.quiet();
   for (const app of others) expect(app.chats.get(chatId)!.state).toEqual(before);
+});
+
+test('a false key under which somebody is let in speaks for nobody and keeps nobody from being heard', async () => {
+  const group = await signedGroup(6, { outsiders: 1 });
+  const { people, groupId, chatId, founder, moderator, stateOn } = group;
+  const [, , plain, removed] = people as [App, App, App, App];
+  const newcomer = people[6]!;
+  const held = stateOn(moderator);
+  const admitted = (key: string) => forge(moderator, held, adding({ [idOf(newcomer)]: key })(held)!);
+  const [right, wrong] = await Promise.all(
+    [newcomer, moderator].map(async app => admitted((await app._empreinteDe(idOf(app)))!)),
+  );
+  const tell = (app: App, etat: GroupState) =>
+    app._receiveGroupSync(idOf(moderator), { kind: 'group-sync', action: 'state', groupId, etat: structuredClone(etat) });
+  const { members } = right!;
+  const update = { kind: 'group-update', action: 'update', groupId, name: 'Classe', members, admins: [idOf(founder)] } as const;
+  await newcomer._receiveGroupUpdate(idOf(moderator), update);
+  for (const app of people.slice(2)) await tell(app, right!);
+  await tell(founder, wrong!);
+  await founder.setRole(chatId, idOf(newcomer), 'admin');
+  const state = await agreed(group, people, ({ roles }) => expect(roles[idOf(newcomer)]).toBe('admin'));
+  const next = etatSuivant(state, { name: 'Pris', reign: state.reign! + 1 }, { par: idOf(newcomer) });
+  await tell(plain, await signerEtat(next, moderator.me!.identity.sign.private, idOf(newcomer)));
+  expect(stateOn(plain)).toEqual(state);
+  await newcomer.removeGroupMember(chatId, idOf(removed));
+  await agreed(
+    group,
+    people.filter(app => app !== removed),
+    state => expect(state.members).not.toContain(idOf(removed)),
+  );
 });
 
 test('who was removed or demoted rules no more, and an old version brings nothing back', async () => {
