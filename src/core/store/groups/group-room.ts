@@ -74,6 +74,8 @@ export class GroupRoom {
   repeatedRequests = new Allowance(1, 60_000);
   /** Requests that one person makes or brings and that are shown: the others only wait in the list. */
   shownRequests = new Allowance(20, 3_600_000);
+  /** Notes of each contact who comes and goes, by group and contact, when whoever changes the group has used up his. */
+  acquaintances = new Allowance(5, 3_600_000);
   /** Refusals of one person that are shown. */
   denials = new Allowance(1, 60_000);
 

@@ -11,7 +11,7 @@ import { tellEveryone } from '../mail/delivery.ts';
 import type { App } from '../store.ts';
 import type { Chat, GroupSeed, GroupUpdateBody, Received } from '../types.ts';
 import { askOwnDevices, endUnsigned, survey } from './catching-up.ts';
-import { joined, left, renamed } from './notes.ts';
+import { joined, left, noteMember, renamed } from './notes.ts';
 import { handOverLibrary, publish, removing } from './publishing.ts';
 import { correctUnsigned } from './receiving.ts';
 
@@ -256,9 +256,7 @@ export function _applyGroupUpdate(app: App, chat: Chat, body: GroupUpdateBody, f
   const { name, avatar, members, admins, who } = body;
   // Any member may rename a group and change its members; the rest is for those who lead it, once it has someone who does.
   const leading = !chat.admins?.length || leads(chat, fromId);
-  const note = (text: string) => {
-    if (app._mail.memberNotes.take(`${chat.id} ${fromId}`)) app._systemMessage(chat, text);
-  };
+  const note = (id: UserId, text: string) => noteMember(app, chat, fromId, id, text);
   if (name && name !== chat.name) {
     chat.name = name;
     if (app._mail.notes.take(fromId)) app._systemMessage(chat, renamed(app, fromId, name), { silent: true });
@@ -268,10 +266,10 @@ export function _applyGroupUpdate(app: App, chat: Chat, body: GroupUpdateBody, f
     const added = members.filter(id => !chat.members.includes(id));
     gone = changeMembers(chat, members);
     if (leading && admins) chat.admins = admins;
-    for (const id of added) if (id !== app.me!.id) note(joined(app, id));
-    for (const id of gone) note(left(app, id));
+    for (const id of added) if (id !== app.me!.id) note(id, joined(app, id));
+    for (const id of gone) note(id, left(app, id));
   }
-  if (body.action === 'member-left' && who && !gone.includes(who)) note(left(app, who));
+  if (body.action === 'member-left' && who && !gone.includes(who)) note(who, left(app, who));
   if (leading && avatar !== undefined) chat.avatar = avatar;
   void keepChat(app, chat);
 }

@@ -31,13 +31,12 @@ import { type ChatId, T, type UserId } from '../../transport/protocol.ts';
 import { dateSetting, keepChat } from '../chats.ts';
 import { setPins } from '../conversation/pins.ts';
 import { refusal } from '../errors.ts';
-import type { Allowance } from '../limits.ts';
 import { deliverNoted, keepFromOwnDevices, noteForEach } from '../mail/delivery.ts';
 import { nomDe } from '../people/contacts.ts';
 import { readProfile } from '../people/directory.ts';
 import type { App } from '../store.ts';
 import type { Chat, DirectoryProfile, GroupUpdateBody, Parcel } from '../types.ts';
-import { joined, left, renamed } from './notes.ts';
+import { joined, left, noteMember, renamed } from './notes.ts';
 
 /** Stands in for the signature while a version is checked that has none yet. */
 const UNSIGNED = 'unsigned';
@@ -151,15 +150,14 @@ export function _systemeEvolution(app: App, chat: Chat, changements: GroupEvolut
   const { updatedBy, renomme, ajoutes, partis, roles, lent } = changements;
   const self = app.me!.id;
   const author = updatedBy ?? self;
-  const { notes, memberNotes } = app._mail;
-  const note = (allowance: Allowance, text: string, silent = false) => {
-    if (author === self || allowance.take(`${chat.id} ${author}`)) app._systemMessage(chat, text, { silent });
+  const note = (text: string, silent = false) => {
+    if (author === self || app._mail.notes.take(`${chat.id} ${author}`)) app._systemMessage(chat, text, { silent });
   };
-  if (renomme) note(notes, renamed(app, author, renomme), true);
-  for (const id of ajoutes) if (id !== self) note(memberNotes, joined(app, id));
-  for (const id of partis) note(memberNotes, left(app, id));
-  for (const { id, apres } of roles) note(memberNotes, `${nomDe(app, id)} ${ROLE_NOTES[apres]}`);
-  if (lent !== null) note(notes, lent ? `Mode lent : ${lent} s` : 'Mode lent désactivé');
+  if (renomme) note(renamed(app, author, renomme), true);
+  for (const id of ajoutes) if (id !== self) noteMember(app, chat, author, id, joined(app, id));
+  for (const id of partis) noteMember(app, chat, author, id, left(app, id));
+  for (const { id, apres } of roles) noteMember(app, chat, author, id, `${nomDe(app, id)} ${ROLE_NOTES[apres]}`);
+  if (lent !== null) note(lent ? `Mode lent : ${lent} s` : 'Mode lent désactivé');
 }
 
 /**

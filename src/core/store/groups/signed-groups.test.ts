@@ -425,16 +425,23 @@ test('a moderator who brings a request and takes it back, again and again, does 
   expect(founder.pendingJoinRequestsCount()).toBe(1);
 });
 
-test('whatever a moderator does in a group of his own, he lets nobody into another one without a word', async () => {
+test('behind a crowd of invented people nobody whom the user knows is let in without a word, nor anybody into another group', async () => {
   const { people, village, chatId, founder, moderator } = await signedGroup(2, { outsiders: 1 });
   const { id, groupId, members }: Chat = moderator.createGroupChat({ name: 'Foot', memberIds: [idOf(founder)] });
   await village.quiet();
   const notes = vi.spyOn(founder, '_systemMessage').mockImplementation(() => ({}) as never);
   const crowd = Array.from({ length: 220 }, (_, n) => `kl-BBBB-${2222 + Number(n.toString(8))}`);
   await moderator._emit(idOf(founder), T.GROUP_UPDATE, {
-    ...{ kind: 'group-update', action: 'update', groupId, members: [...members, ...crowd], setAt: Date.now() + 1000 },
+    ...{
+      kind: 'group-update',
+      action: 'update',
+      groupId,
+      members: [...members, ...crowd, idOf(people[2]!)],
+      setAt: Date.now() + 1000,
+    },
   });
-  await eventually(() => expect(notes.mock.calls.filter(([chat]) => chat.id === id)).toHaveLength(200));
+  await eventually(() => expect(notes.mock.calls.filter(([chat]) => chat.id === id)).toHaveLength(201));
+  expect(notes.mock.lastCall![1]).toBe('P2 a rejoint le groupe');
   await moderator._ajouterMembres(moderator.chats.get(chatId)!, [idOf(people[2]!)], { capacite: 'approve' });
   await village.quiet();
   expect(notes.mock.calls.filter(([chat]) => chat.id === chatId).map(([, text]) => text)).toEqual(['P2 a rejoint le groupe']);
