@@ -339,7 +339,7 @@ export async function activerEtatV2(app: App, chatId: ChatId): Promise<GroupStat
     return state;
   });
   if (!founded) return chat.state!;
-  // Those who are known to understand it get the state itself; the others ask for it when they are greeted.
+  // To those who are known to understand it the state says enough.
   greet(
     chat,
     app._recipients(chat).filter(id => app._capableEtat(chat, id)),
@@ -406,16 +406,15 @@ function sendVersion(
   const update = structural ? updateParcel(app, chat) : null;
   const state = stateParcel(chat, etat);
   const ownState = ownStateParcel(chat, etat);
-  const greeting = hello(chat);
-  for (const { body } of [state, greeting]) keepFromOwnDevices(app, body);
+  keepFromOwnDevices(app, state.body);
   greet(chat, ajoutes); // the state says it
   return send(app, chat, [app.me!.id, ...app._recipients(chat)], async () => {
     const library = ajoutes.length ? await libraryParcels(app, chat) : [];
     return id => {
       if (id === app.me!.id) return [ownState];
       if (update && ajoutes.includes(id)) return [update, state, ...library];
-      if (app._capableEtat(chat, id)) return [state];
-      return update ? [update, greeting] : [];
+      // A newcomer may not have shown yet that he understands it
+      return update && !app._capableEtat(chat, id) ? [update, state] : [state];
     };
   });
 }
