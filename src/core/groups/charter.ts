@@ -75,7 +75,7 @@ export async function charterOf(state: GroupState, id: UserId, key: PublicJwk): 
  * Whether a founder who has missed a charter may take the version that brings it, though no admin answers for it: none has changed
  * anything since, somebody else than its signer passes it on, nobody has another role in it, and who was removed is not back.
  */
-export function isUnchangedSince({ reign, roles }: Charter, etat: GroupState, fromId: UserId): boolean {
+export function isUnchangedSince({ reign, roles }: Pick<Charter, 'reign' | 'roles'>, etat: GroupState, fromId: UserId): boolean {
   const { signer, members } = etat;
   return (
     etat.reign === reign &&

@@ -227,6 +227,8 @@ export interface Chat {
   /** What this device has still to put right in the group's state. */
   amends?: Amends;
   restored?: Restored;
+  /** Nobody who leads the group answers for the first version that this device was given: it passes nothing on, and changes nothing. */
+  isUnproven?: true;
   roles?: Record<UserId, GroupRole>;
   permissions?: GroupPermissions;
   caps?: Record<UserId, number>;

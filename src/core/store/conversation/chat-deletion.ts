@@ -61,7 +61,8 @@ export async function _purgerConversation(app: App, chatId: ChatId): Promise<voi
  * not come back unsigned, nor somebody else's file under the name of a document. Of one that he has left, what tells those who have not heard of it.
  */
 function rememberGroup(app: App, chat: Chat): void {
-  const { id, avatar, members, admins, owner, state, genesis, genesisHash, mandate, caps, helloEnvoyes } = chat;
+  const { id, avatar, members, admins, owner, genesis, genesisHash, mandate, caps, helloEnvoyes } = chat;
+  const state = chat.isUnproven ? undefined : chat.state;
   const knownSince = chat.knownSince ?? chat.createdAt;
   const kept = { avatar, members, admins, owner, state, genesis, genesisHash, mandate, caps, helloEnvoyes, knownSince };
   const { [app.me!.id]: departure } = chat.departures ?? {};

@@ -146,7 +146,12 @@ export async function _catchUpGroups(app: App, unread: number): Promise<void> {
 export function survey(app: App, chat: Chat): void {
   const running = app._groups.pursuits.get(chat.id);
   forgetPursuit(app, chat.id);
-  begin(app, chat, { wanted: running?.wanted ?? chat.state ?? ANY, asked: new Set(), agreed: new Set(), attempts: 0 });
+  begin(app, chat, {
+    wanted: chat.isUnproven ? ANY : (running?.wanted ?? chat.state ?? ANY),
+    asked: new Set(),
+    agreed: new Set(),
+    attempts: 0,
+  });
 }
 
 /** Until others have been heard, the founder's device does not set what it holds above their versions. */
@@ -239,7 +244,8 @@ export function ask(app: App, chat: Chat, id: UserId, isLater?: true): void {
     kind: 'group-sync',
     action: 'state-request',
     groupId: chat.groupId!,
-    held: holdingsOf(chat),
+    // A false version may count further than the group itself.
+    held: holdingsOf(chat.isUnproven ? { ...chat, state: undefined, library: undefined } : chat),
     isLater,
   };
   void app._emit(id, T.GROUP_SYNC, request);
@@ -256,8 +262,9 @@ const isSettled = (pursuit: Pursuit, { state, members }: Chat) =>
   pursuit.agreed.has(state.owner) ||
   pursuit.agreed.size >= Math.min(WITHOUT_FOUNDER, members.length - 1);
 
-/** Whether this is a founder's device that knows nothing but an old archive yet. */
-export const isUnheard = ({ restored }: Chat): boolean => restored !== undefined && !restored.isHeard;
+/** Whether this is a founder's device that knows nothing but an old archive yet, or one that may have been given a false version. */
+export const isUnheard = ({ restored, isUnproven }: Chat): boolean =>
+  isUnproven === true || (restored !== undefined && !restored.isHeard);
 
 /** Whether this device may lack what others know, and has not heard enough of them. */
 export function isInDoubt(app: App, chat: Chat): boolean {
@@ -265,11 +272,18 @@ export function isInDoubt(app: App, chat: Chat): boolean {
   return isUnheard(chat) || (pursuit !== undefined && !isEnough(pursuit, chat));
 }
 
+/** The version that this device was given first, by whomever, is the group's. */
+export function believe(app: App, chat: Chat): void {
+  delete chat.isUnproven;
+  void keepChat(app, chat);
+}
+
 /** Someone has nothing newer than this device, or nothing newer of its user's. */
 export function agree(app: App, chat: Chat, id: UserId): void {
   const pursuit = app._groups.pursuits.get(chat.id);
   if (!pursuit?.asked.has(id)) return;
   pursuit.agreed?.add(id);
+  if (chat.isUnproven && pursuit.agreed!.size >= WITHOUT_FOUNDER) believe(app, chat);
   if (chat.restored && isUnheard(chat) && isEnough(pursuit, chat)) {
     chat.restored = { ...chat.restored, isHeard: true };
     void keepChat(app, chat);

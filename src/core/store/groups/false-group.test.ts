@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { eventually } from '../../../../tests/support/eventually.ts';
-import { groupOn, hideFrom, idOf, ids, signedGroup, Village } from '../../../../tests/support/village.ts';
+import { forge, groupOn, hideFrom, idOf, ids, signedGroup, Village } from '../../../../tests/support/village.ts';
 import { creerEtatGenesis, signerEtat } from '../../groups/groupe.ts';
 import type { App } from '../store.ts';
 import type { Chat } from '../types.ts';
@@ -78,4 +78,39 @@ test('a member who tells another one of a new group before its founder does lead
   await village.quiet();
   await founder.activerEtatV2(id);
   await eventually(() => expect(groupOn(victim, groupId!).state?.owner).toBe(idOf(founder)));
+});
+
+test.each([
+  ['the founder', 0],
+  ['a pupil, while the founder is away,', 2],
+])(
+  'a new device of %s takes the class from who has it, not from somebody removed who says that he leads it',
+  async (_who, at) => {
+    const { people, village, chatId, groupId, founder, stateOn } = await signedGroup(6);
+    const [owner, honest, removed] = [people[at]!, people[3]!, people[4]!];
+    const old = stateOn(removed);
+    await founder.removeGroupMember(chatId, idOf(removed));
+    await village.quiet();
+    const truth = stateOn(honest);
+    for (const lost of new Set([founder, owner])) village.leave(lost);
+    const laptop = village.otherDevice(owner);
+    const changes = { reign: old.reign! + 9000, roles: { ...old.roles, [idOf(removed)]: 'admin' as const } };
+    const etat = await forge(removed, old, changes, old.version + 9000);
+    await laptop._receiveGroupUpdate(idOf(removed), update(removed, groupId, ids(people)));
+    await laptop._receiveGroupSync(idOf(removed), { kind: 'group-sync', action: 'state', groupId, etat });
+    // Whatever the user does before others have answered reaches nobody under his name.
+    await expect(laptop._publierEtat(groupOn(laptop, groupId), { name: 'x' })).rejects.toThrow();
+    await eventually(() => expect(stateOn(laptop)).toEqual(truth));
+    expect(stateOn(honest)).toEqual(truth);
+  },
+);
+
+test('whom a moderator lets in has the signed group, though a friend’s message was quicker and the founder is away', async () => {
+  const { people, village, chatId, groupId, founder, moderator, stateOn } = await signedGroup(5, { outsiders: 1 });
+  const [friend, newcomer] = [people[3]!, people[5]!];
+  village.leave(founder);
+  const chat = newcomer._ensureGroupChat({ groupId, name: 'Classe', members: ids([newcomer, friend]) });
+  newcomer._demanderEtat(chat, idOf(friend));
+  await moderator._ajouterMembres(groupOn(moderator, groupId), [idOf(newcomer)], { capacite: 'approve' });
+  await eventually(() => expect(newcomer.chats.get(chatId)?.state).toEqual(stateOn(moderator)));
 });

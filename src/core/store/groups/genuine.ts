@@ -1,6 +1,6 @@
 /** What a version shows of itself: whether it is of this group, whose it is, and who led the group by then. */
-import { charterOf, hasCharter } from '../../groups/charter.ts';
-import { empreinteGenesis, verifierEtat } from '../../groups/groupe.ts';
+import { charterOf, hasCharter, isUnchangedSince } from '../../groups/charter.ts';
+import { empreinteGenesis, own, verifierEtat } from '../../groups/groupe.ts';
 import { isFoundedBy } from '../../groups/names.ts';
 import { loweredAt } from '../../groups/precedence.ts';
 import type { Charter, GroupRole, GroupState } from '../../groups/types.ts';
@@ -32,6 +32,20 @@ export async function isGenuine(
   const { signer, owner, keys, genesis } = etat;
   if (!key || !(await verifierEtat(etat, key)) || keys[signer] !== (await keyThumbprint(key))) return false;
   return genesis.keys !== undefined && keys[owner] === genesis.keys[owner] && !isForeign(chat, etat);
+}
+
+/**
+ * Whether a version shows by itself that whoever leads the group answers for it: one of them has signed it or passes it on, or nothing that
+ * is theirs to decide has changed since the last of them did.
+ */
+export async function isProven(app: App, fromId: UserId, etat: GroupState): Promise<boolean> {
+  const { owner, signer, genesis } = etat;
+  if (fromId === app.me!.id) return true;
+  const { leading, last } = await leadership(app, etat, undefined, [owner]);
+  if (leading.has(signer) || leading.has(fromId)) return true;
+  const { roles, reign } = last ?? { roles: { [owner]: 'admin' as const }, reign: 0 };
+  const isOthers = fromId !== signer || own(roles, signer) === 'moderator' || genesis.members.length < 3;
+  return isOthers && isUnchangedSince({ roles, reign }, etat, '');
 }
 
 /**

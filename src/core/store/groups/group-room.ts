@@ -85,7 +85,8 @@ export class GroupRoom {
   }
 
   /** Whether someone may be sent what this device holds of a group: not the same again and again, however often he asks. */
-  mayAnswer({ id: chatId, state }: Pick<Chat, 'id' | 'state'>, id: UserId): boolean {
+  mayAnswer({ id: chatId, state, isUnproven }: Pick<Chat, 'id' | 'state' | 'isUnproven'>, id: UserId): boolean {
+    if (isUnproven) return false;
     const key = `${chatId} ${id}`;
     const [signature, now] = [state?.signature ?? null, Date.now()];
     const last = this.answers.get(key);

@@ -147,7 +147,7 @@ export async function leaveGroup(app: App, chatId: ChatId): Promise<void> {
   const chat = groupOf(app, chatId);
   if (!chat) return;
   const who = app.me!.id;
-  if (chat.state) return leaveSigned(app, chat);
+  if (chat.state && !chat.isUnproven) return leaveSigned(app, chat);
   chat.members = chat.members.filter(member => member !== who);
   const { name, members, admins } = chat;
   await tell(app, chat, { kind: 'group-update', action: 'member-left', groupId: chat.groupId!, name, members, admins, who });

@@ -171,7 +171,7 @@ export async function adopt(
   { silent = false, anew }: { silent?: boolean; anew?: Partial<Chat> } = {},
 ): Promise<GroupEvolution> {
   const { genesis, genesisHash, name, avatar, members, admins, roles, permissions, pins, pinnedMessageId, joinRequests } = chat;
-  const { amends, library, knownSince, restored, departures, mandate } = chat;
+  const { amends, library, knownSince, restored, departures, mandate, isUnproven } = chat;
   const former = { state: chat.state, amends, genesis, genesisHash, name, avatar, members, admins, roles, permissions };
   Object.assign(chat, anew);
   const replaced = chat.state;
@@ -194,7 +194,17 @@ export async function adopt(
   try {
     await app._persistChat(chat);
   } catch (error) {
-    Object.assign(chat, former, { pins, pinnedMessageId, joinRequests, library, knownSince, restored, departures, mandate });
+    Object.assign(chat, former, {
+      pins,
+      pinnedMessageId,
+      joinRequests,
+      library,
+      knownSince,
+      restored,
+      departures,
+      mandate,
+      isUnproven,
+    });
     predecessors.delete(chat.id);
     throw error;
   }
@@ -225,7 +235,7 @@ async function nextVersion(
   const { id, identity } = app.me!;
   for (;;) {
     const held = chat.state;
-    if (!held) throw refusal('groupe_non_migre');
+    if (!held || chat.isUnproven) throw refusal('groupe_non_migre');
     if (!held.members.includes(id) || (capacite && !peut(held, id, capacite))) throw refusal('droit_insuffisant');
     const fields = typeof changes === 'function' ? changes(held) : changes;
     if (!fields) return null;

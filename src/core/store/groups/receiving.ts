@@ -50,9 +50,21 @@ import type { App } from '../store.ts';
 import type { Chat, GroupUpdateBody, Received } from '../types.ts';
 import { isMistaken, tellDeparture } from './after-leaving.ts';
 import { noteLoss, planAmends } from './amends.ts';
-import { ANY, agree, answerRequest, ask, bringUpToDate, endPursuit, hearOfLater, isInDoubt, isUnheard } from './catching-up.ts';
+import {
+  ANY,
+  agree,
+  answerRequest,
+  ask,
+  believe,
+  bringUpToDate,
+  endPursuit,
+  hearOfLater,
+  isInDoubt,
+  isUnheard,
+  survey,
+} from './catching-up.ts';
 import { climbing, correcting, examine, hasSpoken, object, recalled } from './founder.ts';
-import { isForeign, isGenuine, isUsurped } from './genuine.ts';
+import { isForeign, isGenuine, isProven, isUsurped } from './genuine.ts';
 import { bringAnswers, bringRequests, receiveDenial } from './invitations.ts';
 import { adding, adopt, greet, inTurn, publishBehind } from './publishing.ts';
 
@@ -186,14 +198,6 @@ async function foundersCharter(app: App, etat: GroupState): Promise<Charter | nu
   return key && etat.keys[etat.owner] === (await keyThumbprint(key)) ? charterOf(etat, etat.owner, key) : null;
 }
 
-/** Whether somebody whom the founder has raised lets this account into the group. */
-async function isLetIn(app: App, etat: GroupState): Promise<boolean> {
-  const self = app.me!.id;
-  if (etat.owner === self || !isMember(etat, self)) return false;
-  const role = own((await foundersCharter(app, etat))?.roles ?? {}, etat.signer);
-  return role === 'admin' || role === 'moderator';
-}
-
 /** Whether he has brought the numbers about as far as a version has them. */
 async function hasClimbed(app: App, etat: GroupState): Promise<boolean> {
   const charter = await foundersCharter(app, etat);
@@ -238,6 +242,7 @@ async function beginAnew(app: App, chat: Chat, etat: GroupState, knownSince?: nu
       amends: undefined,
       departures: undefined,
       mandate: undefined,
+      isUnproven: undefined,
       library: manifesteVide(chat.groupId),
       ...(knownSince && { knownSince }),
     };
@@ -248,20 +253,24 @@ async function beginAnew(app: App, chat: Chat, etat: GroupState, knownSince?: nu
 }
 
 /**
- * The same where somebody was quicker than the group itself to tell this account of it: the founder whom its id tells is believed, and
- * those whom he has raised. He is asked when others name him. Returns whether that was the question.
+ * The same where somebody was quicker than the group itself to tell this account of it: a version for which nobody answers gives way to one
+ * that is proven, and a false founder to the one whom the group's id tells. He is asked when others name him. Returns whether that was the
+ * question.
  */
 async function settleFounder(app: App, chat: Chat, fromId: UserId, etat: unknown): Promise<boolean> {
-  const { state, groupId, admins = [] } = chat;
-  const { owner } = (etat ?? {}) as Partial<GroupState>;
-  if (!owner || (state ? state.owner === owner : admins.includes(owner)) || !isState(etat)) return false;
-  if (etat.groupId !== groupId || !isFoundedBy(groupId, owner)) return false;
-  if (fromId !== owner && (await isLetIn(app, etat))) await beginAnew(app, chat, etat);
-  else if (fromId !== owner) {
+  const { state, groupId, admins = [], isUnproven } = chat;
+  const { owner, signature } = (etat ?? {}) as Partial<GroupState>;
+  const isKnown = state ? state.owner === owner : admins.includes(owner!);
+  if (!owner || (isKnown && !isUnproven) || !isState(etat)) return false;
+  if (etat.groupId !== groupId || !(isKnown || isFoundedBy(groupId, owner))) return false;
+  if (await isProven(app, fromId, etat)) {
+    if (signature === state?.signature) believe(app, chat);
+    else if (state) await beginAnew(app, chat, etat);
+  } else if (!isKnown) {
     const request: GroupSyncBody = { kind: 'group-sync', action: 'state-request', groupId };
     if (app._groups.searches.take(fromId)) void app._emit(owner, T.GROUP_SYNC, request);
-  } else if (state) await beginAnew(app, chat, etat);
-  return state !== undefined;
+  }
+  return state !== undefined && !isKnown;
 }
 
 /** Whether a version was made in the same moment as the one held, by somebody who led the group until then. */
@@ -305,7 +314,10 @@ export async function _recevoirEtat(
   const self = app.me!.id;
   const witnesses = [fromId, etat.signer];
   const findings = await examine(app, chat, fromId, etat);
-  const isNamed = await isAppointed(app, chat, etat);
+  const isSure = !chat.state && (await isProven(app, fromId, etat));
+  const isNamed =
+    (isSure && (isFoundedBy(etat.groupId, etat.owner) || chat.admins?.includes(etat.owner))) ||
+    (await isAppointed(app, chat, etat));
   const { isGood, isForgotten } = findings;
   // What a moderator may not do himself can only be the only admin's own, of another device: this one has to lack something, and
   // somebody else to say so, where there is anybody else.
@@ -352,6 +364,7 @@ export async function _recevoirEtat(
       const anew = {
         ...(known && { restored: isFollowed ? known : { ...known, decisions: undefined } }),
         departures: lastDepartures(etat, departuresAfter(etat, held, chat.departures), openDepartures(etat, departures)),
+        ...(!held && !isSure && { isUnproven: true as const }),
         ...(!isHigher && { state: undefined, amends: isFollowed ? reassertion(held, held) : undefined }),
       };
       await adopt(app, chat, etat, { anew });
@@ -373,7 +386,7 @@ export async function _recevoirEtat(
       if (!settled && tells(held, self, fromId, etat)) bringUpToDate(app, chat, fromId);
       else if (!settled && isAdmin(held, etat.signer) && isContested(etat, held) && (await isGenuine(chat, etat, key)))
         tellLater(app, chat, etat.signer);
-      return endPursuit(app, chat, fromId);
+      return chat.isUnproven ? false : endPursuit(app, chat, fromId);
     }
     if (listed) lookFurther(app, chat, fromId, etat);
     else if (await isGenuine(chat, etat, key)) lookFurther(app, chat, etat.signer, etat);
@@ -434,6 +447,7 @@ function afterAdoption(app: App, chat: Chat, former: GroupState | undefined): vo
   if (!former) {
     app._annoncerCapacite(chat).catch((error: Error) => console.warn('[kelvo] groupe non salué', chat.id, error.message));
   }
+  if (chat.isUnproven && !former) survey(app, chat);
   void welcome(app).catch(error => console.warn('[kelvo] nouveaux membres non accueillis', error));
   planAmends(app, chat);
 }
