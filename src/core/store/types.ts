@@ -191,6 +191,8 @@ export interface Chat {
   members: UserId[];
   /** Whom a group has removed: they write into it no longer. */
   formerMembers?: UserId[];
+  /** Who made the lists held of a group without roles, and of when those are that last came from somebody who leads it. */
+  listed?: { by: UserId; led?: number };
   /** When those who left a group by themselves last said so. */
   leftAt?: Record<UserId, number>;
   lastMessage?: LastMessage | null;
@@ -733,6 +735,8 @@ export interface GroupUpdateBody extends GroupSeed {
   /** Who leaves, or whose request a member passes on. */
   who?: UserId;
   jeton?: string | null;
+  /** Whom the sender knows to be removed, not only missing in his lists. */
+  formerMembers?: UserId[];
   setAt?: number;
   sentAt?: number;
 }

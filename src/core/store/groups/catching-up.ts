@@ -68,13 +68,15 @@ const hasForgotten = (state: GroupState, id: UserId, { signature, decided = Infi
 /** After the holidays hundreds of people ask on the same morning: whoever has nothing newer says so in a few bytes. */
 async function handOverNews(app: App, chat: Chat, id: UserId, known: Holdings): Promise<void> {
   const { state, mandate } = chat;
-  const { setAt, library } = holdingsOf(chat);
+  const { setAt = 0, library } = holdingsOf(chat);
+  // Who was removed may have made the later lists that somebody holds: whoever leads the group tells him
+  const isOther = setAt !== known.setAt && chat.formerMembers && chat.admins?.includes(app.me!.id);
   if (state && (holdsOver(state, known) || hasForgotten(state, id, known))) {
     const self = app.me!.id;
     if (mandate && state.signer === self && (known.reign ?? 0) < loweredAt(mandate, self))
       await app._envoyerEtat(chat, id, mandate);
     await app._envoyerEtat(chat, id, state);
-  } else if (!state && !known.version && !(setAt && setAt <= (known.setAt ?? 0))) {
+  } else if (!state && !known.version && (!setAt || setAt > (known.setAt ?? 0) || isOther)) {
     await app._emit(id, T.GROUP_UPDATE, app._etatLegacy(chat));
   } else {
     const answer: GroupSyncBody = { kind: 'group-sync', action: 'hello', groupId: chat.groupId!, current: true };

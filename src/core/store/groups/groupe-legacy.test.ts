@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { ANA, BEN, CLEO, DAN, EVE, emptyDevice } from '../../../../tests/support/empty-device.ts';
 import { eventually } from '../../../../tests/support/eventually.ts';
+import { groupOn, idOf, Village } from '../../../../tests/support/village.ts';
 import type { Envelope } from '../../transport/protocol.ts';
 import type { App } from '../store.ts';
 import type { Chat, Contact, GroupUpdateBody } from '../types.ts';
@@ -156,6 +157,37 @@ test('a date far ahead keeps no later change out, and a departure that comes aga
   expect(app.chats.get(GROUP)!.members).toEqual([ANA, CLEO, DAN]);
   await receive(DAN, { ...leave, sentAt: leave.sentAt + 1 });
   expect(app.chats.get(GROUP)!.members).toEqual([ANA, CLEO]);
+});
+
+test.each([
+  ['are dated ahead', [ANA, BEN, CLEO, DAN]],
+  ['leave the founder out', [ANA, CLEO, DAN]],
+])('whom the founder removes is gone though his own lists came last and %s; let in again, he stays', async (_, members) => {
+  const now = Date.now();
+  await receive(BEN, { members: [ANA, BEN, CLEO, DAN], admins: [BEN], setAt: now - 10 });
+  await receive(CLEO, { members, setAt: now + 86_400_000 });
+  const removal = { members: [ANA, BEN, DAN], formerMembers: [CLEO], setAt: now };
+  await receive(BEN, removal);
+  expect(app.chats.get(GROUP)!.members).toEqual([ANA, BEN, DAN]);
+  await receive(DAN, { members: [ANA, BEN, CLEO, DAN], setAt: now + 1 });
+  await receive(CLEO, { name: 'De retour', members: [ANA, BEN, CLEO, DAN], setAt: now + 2 });
+  await receive(BEN, removal);
+  expect(app.chats.get(GROUP)!.members).toEqual([ANA, BEN, CLEO, DAN]);
+});
+
+test('who was away learns from the founder who was removed, though that one has sent him later lists', async () => {
+  const { village, people, groupId } = await Village.of(5);
+  const [founder, absent, removed] = people as [App, App, App];
+  const lists = { ...founder._etatLegacy(groupOn(founder, groupId)), setAt: Date.now() + 3_600_000 };
+  const { _receiveGroupUpdate: hear } = absent;
+  absent._receiveGroupUpdate = async () => {};
+  await founder.removeGroupMember(groupOn(founder, groupId).id, idOf(removed));
+  await village.quiet();
+  absent._receiveGroupUpdate = hear;
+  await absent._receiveGroupUpdate(idOf(removed), lists);
+  for (const one of people) one._groups.answers.clear();
+  await absent._catchUpGroups(10 * 86_400_000);
+  await eventually(() => expect(groupOn(absent, groupId).members).not.toContain(idOf(removed)));
 });
 
 test('who was removed from a group writes into it no longer; someone new may be quicker than the lists', async () => {

@@ -47,8 +47,8 @@ export function createGroupChat(
 }
 
 /** The group as an update tells it. */
-export function _etatLegacy({ groupId, name, avatar, members, admins = [], setAt }: Chat): GroupUpdateBody {
-  const lists = { name, avatar, members: [...members], admins: [...admins], setAt: setAt?.group };
+export function _etatLegacy({ groupId, name, avatar, members, admins = [], formerMembers, setAt }: Chat): GroupUpdateBody {
+  const lists = { name, avatar, members: [...members], admins: [...admins], formerMembers, setAt: setAt?.group };
   return { kind: 'group-update', action: 'update', groupId: groupId!, ...lists };
 }
 
@@ -66,6 +66,7 @@ function tell(app: App, chat: Chat, body: GroupUpdateBody): Promise<void> {
 
 function keepChange(app: App, chat: Chat): Promise<void> {
   dateSetting(chat, 'group');
+  chat.listed = { ...chat.listed, by: app.me!.id };
   return app._persistChat(chat);
 }
 
@@ -181,7 +182,8 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
   // A group first heard of by a message has no lists yet, and whoever sends them is not in it.
   const unlisted = held && !held.owner && !held.admins?.length && held.members.length < 3;
   const named = update.members?.includes(fromId) ?? false;
-  if (!(held?.members.includes(fromId) || ((!held || unlisted) && named))) return;
+  const isOverruled = held !== undefined && endsLists(held, fromId, update);
+  if (!(held?.members.includes(fromId) || isOverruled || ((!held || unlisted) && named))) return;
   if (!held && !app._mail.newGroups.take(fromId)) return;
   const chat = held ?? app._ensureGroupChat(update);
   if (!held) {
@@ -193,13 +195,35 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
     if (!departureHolds(chat, fromId, body.sentAt)) return;
     // Whoever leaves may have older lists: those held lose him, and nothing else changes.
     Object.assign(update, { name: '', admins: undefined, members: chat.members.filter(id => id !== fromId) });
-  } else if (!settingHolds(chat, 'group', update.setAt)) return;
+  } else {
+    if (isOverruled) chat.setAt = { ...chat.setAt, group: 0 };
+    if (!takesLists(chat, fromId, update)) return;
+  }
   if (unlisted && named) {
     const { members, admins = [], avatar = held.avatar } = update;
     Object.assign(held, { members, admins, avatar });
   }
   app._applyGroupUpdate(chat, update, fromId);
   app._announce('chats');
+}
+
+/**
+ * Whether somebody who leads the group has removed whoever made the lists held. That one may have dated them ahead, or left him out of
+ * them: they do not outlive their author.
+ */
+function endsLists(chat: Chat, fromId: UserId, { formerMembers, setAt = 0 }: GroupUpdateBody): boolean {
+  const { by, led = 0 } = chat.listed ?? {};
+  return by !== undefined && leads(chat, fromId) && setAt > led && (formerMembers?.includes(by) ?? false);
+}
+
+/** Whether received lists replace those held; notes whose they are. */
+function takesLists(chat: Chat, fromId: UserId, { setAt }: GroupUpdateBody): boolean {
+  const former = chat.setAt?.group;
+  if (!settingHolds(chat, 'group', setAt)) return false;
+  const at = chat.setAt?.group;
+  // Whoever only passes on the same ones has not made them
+  if (at !== former) chat.listed = { by: fromId, led: leads(chat, fromId) ? at : chat.listed?.led };
+  return true;
 }
 
 /** Whether someone leaves anew: a departure that comes again would remove who is back. */
@@ -225,6 +249,9 @@ function updateValide(body: Received<GroupUpdateBody>): GroupUpdateBody | null {
     update.avatar = avatar;
   }
   if (Array.isArray(body.members) && body.members.length <= MEMBERS_MAX) update.members = ids(body.members);
+  if (Array.isArray(body.formerMembers) && body.formerMembers.length <= MEMBERS_MAX) {
+    update.formerMembers = ids(body.formerMembers);
+  }
   if (Array.isArray(body.admins) && body.admins.length <= MEMBERS_MAX) update.admins = ids(body.admins);
   return update;
 }
