@@ -9,6 +9,8 @@ import {
   LIB_TAGS_MAX,
   LIB_TYPES,
   LIB_V,
+  markOf,
+  randomId,
   type UserId,
 } from '../transport/protocol.ts';
 import { isRecord, isText } from '../transport/reading.ts';
@@ -79,6 +81,16 @@ export function validerEntree(entree: unknown): string[] {
 }
 
 export const entreeValide = (entree: unknown): boolean => !validerEntree(entree).length;
+
+/** Characters by which an id tells its author. */
+const MARK = 6;
+const markedFor = (start: string, author: string) => start + markOf(start + author, MARK);
+
+/** The id of a new document. It tells its author: others could list theirs under it where his has not been heard of. */
+export const newEntryId = (author: UserId): string => markedFor(randomId('lib').slice(0, -MARK), author);
+
+/** Those that former versions have made tell nobody. */
+const isNamedFor = ({ id, author }: LibraryEntry): boolean => id === markedFor(id.slice(0, -MARK), author);
 
 /** The form in which an entry is kept and sent, or null. It corrects no more than blanks, lengths and case: check it afterwards. */
 export function normaliserEntree(brut: unknown): LibraryEntry | null {
@@ -242,8 +254,8 @@ export function reunir(
   const renews = (entry: LibraryEntry, former?: LibraryEntry) => {
     if (entry.hearsay || !former) return false;
     if (former.hearsay && former.author === entry.author) return true;
-    // A member may have been quicker than the author to use an id: whoever leads the group gets it back.
-    return isOwn(entry) && (leads || isOwn(former));
+    // A member may have been quicker than the author to use an id: he whom it tells gets it back, and whoever leads the group.
+    return (isOwn(entry) && (leads || isOwn(former))) || (isNamedFor(entry) && !isNamedFor(former));
   };
   const renewed = new Map(listed.filter(entry => renews(entry, held.get(entry.id))).map(entry => [entry.id, entry]));
   const entries = local.entries.filter(entry => !isGone(entry)).map(entry => renewed.get(entry.id) ?? entry);

@@ -1,5 +1,13 @@
 /** What is done with the documents of a library: adding, removing and fetching them. Loaded when somebody does. */
-import { ajouterEntree, fitting, isType, normaliserEntree, validerEntree, withoutEntry } from '../../groups/bibliotheque.ts';
+import {
+  ajouterEntree,
+  fitting,
+  isType,
+  newEntryId,
+  normaliserEntree,
+  validerEntree,
+  withoutEntry,
+} from '../../groups/bibliotheque.ts';
 import type { LibraryEntry, LibraryManifest } from '../../groups/types.ts';
 import { db } from '../../transport/db.ts';
 import {
@@ -50,7 +58,7 @@ export async function ajouterRessource(
 
   const attachmentId = await keepFile(app, randomId('att'), blob, { name, mime });
   const job = await creerTravail({ attachmentId, chatId, msgId: null, nom: name, mime, classe: CLASSE_BIBLIOTHEQUE, blob });
-  const id = randomId('lib');
+  const id = newEntryId(self);
   try {
     await deposerBlocs(app, job, { onProgress });
     const { id: blobId, sha256, cle, nbBlocs, tailleBloc } = job;

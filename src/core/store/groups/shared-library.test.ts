@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { eventually } from '../../../../tests/support/eventually.ts';
 import { signedGroup, Village } from '../../../../tests/support/village.ts';
-import { ajouterEntree, retirerEntree } from '../../groups/bibliotheque.ts';
+import { ajouterEntree, newEntryId, retirerEntree } from '../../groups/bibliotheque.ts';
 import { signerBibliotheque } from '../../groups/groupe.ts';
 import type { LibraryEntry, LibraryManifest } from '../../groups/types.ts';
 import { chatIdForGroup, T } from '../../transport/protocol.ts';
@@ -70,26 +70,26 @@ test('a plain member erases and replaces nobody’s document, and keeps nobody f
   await eventually(() => expect(listed()).toEqual(Array(5).fill(['cours a', 'examen a', 'notes a'])));
 });
 
-test.each(['he takes it back', 'the founder removes it'])(
+test.each(['he takes it back', 'the founder removes it', 'he leaves it there'])(
   'who lists somebody’s document as his own to a founder who has not heard of it has nobody lose it: %s',
   async how => {
     const { village, people, groupId, founder, add, forge, listed } = await class5();
     const [, pupil, other] = people as [App, App, App];
+    const name = newEntryId(idOf(other)).slice('lib_'.length);
     const late: Parameters<App['_receiveGroupSync']>[] = [];
     const { _receiveGroupSync: hear } = founder;
     founder._receiveGroupSync = async (...given) => void late.push(given);
-    await add(other, 'notes');
+    await add(other, name);
     await village.quiet();
     founder._receiveGroupSync = hear;
-    await forge(pupil, { entries: [entry(pupil, 'notes', 'b'.repeat(64))] }, [founder]);
-    expect(listed()[0]).toEqual(['notes b']);
-    if (how === 'he takes it back') await forge(pupil, { entries: [], removed: ['lib_notes'] }, [founder]);
-    else await founder.retirerRessource(chatIdForGroup(groupId), 'lib_notes');
+    await forge(pupil, { entries: [entry(pupil, name, 'b'.repeat(64))] }, [founder]);
+    expect(listed()[0]).toEqual([`${name} b`]);
+    if (how === 'he takes it back') await forge(pupil, { entries: [], removed: [`lib_${name}`] }, [founder]);
+    if (how === 'the founder removes it') await founder.retirerRessource(chatIdForGroup(groupId), `lib_${name}`);
     await village.quiet();
-    expect(listed()[0]).toEqual([]);
     for (const given of late) await founder._receiveGroupSync(...given);
     await add(founder, 'cours');
-    await eventually(() => expect(listed()).toEqual(Array(5).fill(['cours a', 'notes a'])));
+    await eventually(() => expect(listed()).toEqual(Array(5).fill(['cours a', `${name} a`].sort())));
   },
 );
 
