@@ -66,7 +66,7 @@ import {
 import { climbing, correcting, examine, hasSpoken, object, recalled } from './founder.ts';
 import { isForeign, isGenuine, isProven, isUsurped } from './genuine.ts';
 import { bringAnswers, bringRequests, receiveDenial } from './invitations.ts';
-import { adding, adopt, greet, inTurn, publishBehind } from './publishing.ts';
+import { adding, adopt, greet, handOverLibrary, inTurn, publishBehind } from './publishing.ts';
 
 /** How far a version may be ahead: its numbers must not use up those that are left. */
 const AHEAD_MAX = 10_000;
@@ -367,7 +367,9 @@ export async function _recevoirEtat(
         ...(!held && !isSure && { isUnproven: true as const }),
         ...(!isHigher && { state: undefined, amends: isFollowed ? reassertion(held, held) : undefined }),
       };
-      await adopt(app, chat, etat, { anew });
+      const { ajoutes } = await adopt(app, chat, etat, { anew });
+      // Whoever let them in may not have had this account's last list yet
+      if (held && ajoutes.length && chat.library?.signer === self) void handOverLibrary(app, chat, ajoutes);
       if (isFollowed) publishBehind(app, chat, correcting(chat.amends!, self, chat.restored?.decisions));
       bringAnswers(app, chat, joinRequests);
       bringRequests(app, chat, held);

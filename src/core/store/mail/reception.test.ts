@@ -2,6 +2,9 @@ import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { Correspondent } from '../../../../tests/support/correspondent.ts';
 import { eventually } from '../../../../tests/support/eventually.ts';
 import { refuseBlobs, refuseWrites } from '../../../../tests/support/refuse-writes.ts';
+import { ajouterEntree, manifesteVide } from '../../groups/bibliotheque.ts';
+import { signerBibliotheque } from '../../groups/groupe.ts';
+import type { LibraryEntry } from '../../groups/types.ts';
 import { generateIdentity } from '../../transport/crypto.ts';
 import { db, STORES } from '../../transport/db.ts';
 import { type Envelope, type EnvelopeType, randomId, T } from '../../transport/protocol.ts';
@@ -214,6 +217,23 @@ test('a new member may write, even come back, before the update that names him i
     await eventually(() => expect(app.messagesOf(id).map(({ text }) => text)).toContain(said));
     await update([app.me!.id, noe.id]);
   }
+  await app._deleteContact(lou.id);
+});
+
+test('a document that a newcomer adds to a group at once waits for the update that names him', async () => {
+  const members = [app.me!.id, lou.id];
+  const { groupId, id } = app._ensureGroupChat({ groupId: randomId('g'), members, admins: [lou.id] });
+  const document = {
+    ...{ id: 'lib_notes', name: 'Notes', mime: 'application/pdf', size: 10, subject: '', type: 'td', tags: [], pinned: false },
+    ...{ blobId: 'ab'.repeat(16), sha256: 'a'.repeat(64), cle: `${'A'.repeat(43)}=`, nbBlocs: 1, tailleBloc: 8_388_608 },
+    ...{ author: noe.id, ts: Date.now() },
+  } as LibraryEntry;
+  const list = ajouterEntree(manifesteVide(groupId!), document, { par: noe.id });
+  const manifest = await signerBibliotheque(list, noe.keys.sign.private, noe.id);
+  await app._onEnvelope(await noe.seal(T.GROUP_SYNC, { kind: 'group-sync', action: 'library-update', groupId, manifest }));
+  const update = { kind: 'group-update', action: 'update', groupId, members: [...members, noe.id] };
+  await app._onEnvelope(await lou.seal(T.GROUP_UPDATE, update));
+  await eventually(() => expect(app.bibliothequeDe(id).entries.map(({ name }) => name)).toEqual(['Notes']));
   await app._deleteContact(lou.id);
 });
 

@@ -2,6 +2,7 @@
  * Reception: `mailbox.ts` brings the envelopes in their order, this module checks, opens and hands each to what its type
  * concerns, and `receive-message.ts` makes a message of those that hold one.
  */
+import { groupIdValide } from '../../groups/names.ts';
 import { db, STORES } from '../../transport/db.ts';
 import type { ApiError } from '../../transport/net.ts';
 import {
@@ -146,6 +147,9 @@ async function dispatch(app: App, from: UserId, env: Envelope, body: any): Promi
       await app._receiveGroupUpdate(from, body);
       return welcome(app);
     case T.GROUP_SYNC:
+      // A newcomer's documents may be here before the version that names him
+      if (body.action === 'library-update' && groupIdValide(body.groupId))
+        await awaitLists(app, env, chatIdForGroup(body.groupId));
       return app._receiveGroupSync(from, body);
     case T.PROFILE:
       return app._receiveProfile(from, body);
