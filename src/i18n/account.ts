@@ -11,7 +11,7 @@ export const fr = {
   'device_removed.body':
     'Un autre de vos appareils a retiré celui-ci du compte. Il ne reçoit et n’envoie plus rien ; ce qui est déjà ici reste lisible.',
   'device_removed.contact':
-    'Pour le relier de nouveau, déconnectez-vous dans les réglages, puis liez-le à un autre de vos appareils ou utilisez vos clés.',
+    'Pour le relier de nouveau, déconnectez-vous dans les réglages, puis liez-le à un autre de vos appareils ou utilisez vos clés. Exportez-les d’abord : la déconnexion les efface d’ici.',
   'account_deleted.title': 'Compte supprimé',
   'account_deleted.body': 'Ce compte a été supprimé. Il ne reçoit et n’envoie plus rien ; ce qui est déjà ici reste lisible.',
   'account_deleted.contact': 'Pour créer un autre compte, déconnectez-vous dans les réglages.',
@@ -225,7 +225,7 @@ export const en: Record<keyof typeof fr, string> = {
   'device_removed.body':
     'Another of your devices has removed this one from the account. It no longer receives or sends anything; what is already here can still be read.',
   'device_removed.contact':
-    'To link it again, sign out in the settings, then link it to another of your devices or use your keys.',
+    'To link it again, sign out in the settings, then link it to another of your devices or use your keys. Export them first: signing out erases them from here.',
   'account_deleted.title': 'Account deleted',
   'account_deleted.body':
     'This account has been deleted. It no longer receives or sends anything; what is already here can still be read.',

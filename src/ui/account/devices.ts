@@ -1,4 +1,5 @@
 // The devices that use the account.
+import type { App } from '../../core/store/store.ts';
 import type { LinkedDevice } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';
 import { confirmDialog, el, fmtRelative, redraw } from '../kit/dom.ts';
@@ -6,7 +7,9 @@ import type { Ui } from '../shell/ui.ts';
 import { errorText } from './operation.ts';
 import { closing, entries, entry, openSecurityDialog, openWith } from './security-dialog.ts';
 
-const failed = (error: unknown) => t('settings.deviceFailed', { msg: errorText(error) });
+/** Why a request about devices failed; whoever has no access any more reads that alone. */
+const reason = ({ accessEnded }: App, key: string, error: unknown) =>
+  accessEnded ? t(`${accessEnded}.body`) : t(key, { msg: errorText(error) });
 
 /** Opens the list of the account's devices, to remove others and to link a new one. */
 export const openDevicesModal = (ui: Ui): Promise<void> =>
@@ -17,6 +20,7 @@ export const openDevicesModal = (ui: Ui): Promise<void> =>
 
 function showDevices(ui: Ui, answer: Promise<LinkedDevice[]>): void {
   const { app } = ui;
+  const failed = (error: unknown) => reason(app, 'settings.deviceFailed', error);
   const list = el('div', {}, el('p', { className: 'soft', text: '…' }));
   let devices: LinkedDevice[] = [];
 
@@ -24,7 +28,7 @@ function showDevices(ui: Ui, answer: Promise<LinkedDevice[]>): void {
     devices = shown;
     const row = ({ id, nom, plateforme, lastSeen, push, fcm }: LinkedDevice) => {
       const name = nom || 'Appareil';
-      const isHere = id === app.device?.id;
+      const isHere = id === (app.device?.id ?? '');
       const details = [
         plateforme,
         lastSeen && t('settings.deviceLastSeen', { date: fmtRelative(lastSeen) }),
@@ -64,8 +68,7 @@ function showDevices(ui: Ui, answer: Promise<LinkedDevice[]>): void {
     try {
       show(await answer);
     } catch (error) {
-      const text = app.accessEnded ? t(`${app.accessEnded}.body`) : t('settings.vaultFailed', { msg: errorText(error) });
-      redraw(list, el('p', { className: 'soft', text }));
+      redraw(list, el('p', { className: 'soft', text: reason(app, 'settings.vaultFailed', error) }));
     }
   }, failed);
 }

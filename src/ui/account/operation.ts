@@ -11,6 +11,7 @@ const PAIRING_FAILURES: Record<string, string> = {
   version_ancienne: 'pairProgress.versionAncienne',
   appareil_connecte: 'scan.pairUnavailable',
   invalid_signature: 'pairProgress.fauxCompte',
+  account_deleted: 'onboarding.errDeleted',
   // What the store says in French alone
   'appairage inconnu ou expiré': 'pairProgress.inconnu',
   'cet appairage a déjà servi': 'pairProgress.dejaServi',

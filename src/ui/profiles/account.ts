@@ -1,4 +1,5 @@
 // What the rows of the settings page do that asks or needs the server.
+import type { App } from '../../core/store/store.ts';
 import { t } from '../../i18n/index.ts';
 import { $, confirmDialog, download, promptDialog, toast } from '../kit/dom.ts';
 import { silenceDevice } from '../shell/notices.ts';
@@ -24,6 +25,10 @@ export async function askPermission(row: HTMLElement): Promise<void> {
   else toast(t('toast.notifNotGranted'));
 }
 
+/** Whoever has no access any more reads that, and not the server's word for it. */
+const reason = ({ accessEnded }: App, error: unknown): string =>
+  accessEnded ? t(`${accessEnded}.body`) : (error as Error).message;
+
 /** Ends the session of every other device after asking. */
 export async function revokeOtherDevices({ app }: Ui): Promise<void> {
   const title = t('settings.revokeOtherDevices');
@@ -32,7 +37,7 @@ export async function revokeOtherDevices({ app }: Ui): Promise<void> {
   try {
     await app.revokeOtherDevices();
   } catch (error) {
-    toast((error as Error).message || t('settings.revokeFailed'), 'error');
+    toast(reason(app, error) || t('settings.revokeFailed'), 'error');
   }
 }
 
@@ -57,7 +62,7 @@ export async function deleteAccount({ app }: Ui): Promise<void> {
   try {
     await app.deleteAccount();
   } catch (error) {
-    toast((error as Error).message || t('settings.deleteAccountFailed'), 'error');
+    toast(reason(app, error) || t('settings.deleteAccountFailed'), 'error');
     return;
   }
   await silenceDevice(app);
