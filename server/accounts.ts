@@ -31,10 +31,11 @@ export interface Profile {
   handle: string | null;
 }
 
-/** Who makes a request: the account and the hash of its token. */
+/** Who makes a request: the account, the hash of its token, and the device that signed in for it. */
 export interface Session {
   account: UserId;
   token: string;
+  device: string | null;
 }
 
 /** Follows from the signing key: after a loss of the server's data people are who they were to their friends. */
@@ -78,40 +79,58 @@ export function requireNoSanction(db: Database, id: UserId, sending = true): voi
   if (sending && row.until && row.until > Date.now()) throw new Refusal(403, 'account_limited', { reason, until: row.until });
 }
 
-/** Refuses a device that another one of the account has removed. */
+/** Whether another device of the account has removed this one. */
+export const isRemoved = (db: Database, account: UserId, device: unknown): boolean =>
+  typeof device === 'string' && !!db.get('SELECT 1 FROM removed_devices WHERE account = ? AND id = ?', account, device);
+
 export function requireNotRemoved(db: Database, account: UserId, device: unknown): void {
-  if (typeof device !== 'string') return;
-  const removed = db.get('SELECT 1 FROM removed_devices WHERE account = ? AND id = ?', account, device);
-  if (removed) throw new Refusal(403, 'device_removed');
+  if (isRemoved(db, account, device)) throw new Refusal(403, 'device_removed');
 }
 
-export function newToken(db: Database, account: UserId): string {
+function newToken(db: Database, account: UserId, device: string | null): string {
   const token = secret();
   db.run(
-    'INSERT INTO tokens (hash, account, version, created) SELECT ?, id, token_version, ? FROM accounts WHERE id = ?',
-    ...[hashOf(token), Date.now(), account],
+    'INSERT INTO tokens (hash, account, version, created, device) SELECT ?, id, token_version, ?, ? FROM accounts WHERE id = ?',
+    ...[hashOf(token), Date.now(), device, account],
   );
   return token;
+}
+
+/** The id that a page gives its device, if it is one that can be removed, or '': an earlier version names it only at its socket. */
+export const namedDevice = (id: unknown): string => (typeof id === 'string' && id.length <= 200 && !id.includes('\0') ? id : '');
+
+/** Lets a device in, and lists it: whoever holds the keys can come back under another name, but not unseen. */
+export function admitDevice(db: Database, account: UserId, id: unknown): string {
+  const device = namedDevice(id);
+  if (device) {
+    requireNotRemoved(db, account, device);
+    db.run(
+      `INSERT INTO devices (account, id, nom, plateforme, last_seen) VALUES (?, ?, '', 'web', ?)
+       ON CONFLICT DO UPDATE SET last_seen = excluded.last_seen`,
+      ...[account, device, Date.now()],
+    );
+  }
+  return newToken(db, account, device);
 }
 
 export function sessionOf(db: Database, token: unknown): Session | null {
   if (typeof token !== 'string') return null;
   const hash = hashOf(token);
-  const row = db.get<{ id: UserId }>(
-    `SELECT id FROM tokens JOIN accounts ON accounts.id = tokens.account
+  const row = db.get<{ id: UserId; device: string | null }>(
+    `SELECT id, device FROM tokens JOIN accounts ON accounts.id = tokens.account
      WHERE hash = ? AND version = token_version AND deleted IS NULL`,
     hash,
   );
-  return row ? { account: row.id, token: hash } : null;
+  return row ? { account: row.id, token: hash, device: row.device } : null;
 }
 
 /** Refuses every token so far; the caller goes on with the one returned. */
-function renewTokens({ db, links, wake }: House, { account, token }: Session, meanwhile = () => {}): string {
+function renewTokens({ db, links, wake }: House, { account, token, device }: Session, meanwhile = () => {}): string {
   const successor = db.transaction(() => {
     meanwhile();
     db.run('UPDATE accounts SET token_version = token_version + 1 WHERE id = ?', account);
     db.run('DELETE FROM tokens WHERE account = ?', account);
-    return newToken(db, account);
+    return newToken(db, account, device);
   });
   links.renew(account, token, hashOf(successor));
   wake.release(account);
@@ -208,7 +227,7 @@ export function accountRoutes(app: FastifyInstance, house: House): void {
     }
     const answer = (id: UserId): Admission => ({
       id,
-      token: newToken(db, id),
+      token: admitDevice(db, id, body.deviceId),
       profile: profileOf(db, id),
       terms: termsOf(db, id),
     });
@@ -217,7 +236,6 @@ export function accountRoutes(app: FastifyInstance, house: House): void {
     if (existing) {
       requireAccount(existing);
       requireNoSanction(db, existing.id, false);
-      requireNotRemoved(db, existing.id, body.deviceId);
       return answer(existing.id);
     }
 
@@ -270,8 +288,7 @@ export function accountRoutes(app: FastifyInstance, house: House): void {
       throw new Refusal(403, 'invalid_signature');
     }
     requireNoSanction(db, id, false);
-    requireNotRemoved(db, id, deviceId);
-    return { token: newToken(db, id), profile: profileOf(db, id) };
+    return { token: admitDevice(db, id, deviceId), profile: profileOf(db, id) };
   });
 
   app.get('/me', async ({ session: { account } }): Promise<OwnAccount> => {
@@ -304,8 +321,12 @@ export function accountRoutes(app: FastifyInstance, house: House): void {
     const reached = pushes.devices(account);
     return db
       .all<{ id: string; nom: string; plateforme: string; lastSeen: number }>(
-        'SELECT id, nom, plateforme, last_seen AS lastSeen FROM devices WHERE account = ? ORDER BY last_seen DESC',
-        account,
+        `SELECT id, nom, plateforme, last_seen AS lastSeen FROM devices WHERE account = ?
+         UNION ALL
+         SELECT '', '', 'web', max(created) FROM tokens WHERE account = ? AND device = ''
+         AND NOT EXISTS (SELECT 1 FROM removed_devices AS removed WHERE removed.account = tokens.account AND id = '')
+         HAVING count(*) ORDER BY lastSeen DESC`,
+        ...[account, account],
       )
       .map(({ id, nom, plateforme, lastSeen }) => ({ id, nom, plateforme, lastSeen, push: reached.includes(id), fcm: false }));
   };
@@ -320,6 +341,7 @@ export function accountRoutes(app: FastifyInstance, house: House): void {
       pushes.removeUnlisted(session.account);
       db.run('INSERT OR IGNORE INTO removed_devices (account, id) VALUES (?, ?)', session.account, device);
     });
+    links.partWith(session.account);
     return { token, devices: devices(session.account) };
   });
 

@@ -1,7 +1,7 @@
 // Puts the server together: what every request meets first, all routes, and what expires every hour.
 import type { Server } from 'node:http';
 import Fastify, { type FastifyInstance, type FastifyReply, type FastifyRequest } from 'fastify';
-import { accountRoutes, expireTokens, requireNoSanction, type Session, sessionOf } from './accounts.ts';
+import { accountRoutes, expireTokens, requireNoSanction, requireNotRemoved, type Session, sessionOf } from './accounts.ts';
 import { publishedApk } from './apk.ts';
 import { Blobs, blobRoutes } from './blobs.ts';
 import { fieldsOf, Refusal } from './border.ts';
@@ -48,6 +48,7 @@ function apiRoutes(api: FastifyInstance, house: House): void {
     const session = sessionOf(db, tokenOf(request));
     if (!session) throw new Refusal(401, 'auth_failed');
     if (!whenSuspended) requireNoSanction(db, session.account, false);
+    requireNotRemoved(db, session.account, session.device);
     request.session = session;
   };
   api.addHook('onRequest', async (_request, reply) => {

@@ -61,7 +61,11 @@ CREATE TABLE IF NOT EXISTS reports (id TEXT PRIMARY KEY, reporter TEXT NOT NULL,
  * What has been added since, in order: each file gets those that it has not had. The list only grows, and its statements only add
  * (tables, indexes, columns that may be left out): the version before this one goes on with the same file.
  */
-const ADDITIONS: string[] = ['CREATE INDEX IF NOT EXISTS blobs_account ON blobs (account, class, size)'];
+const ADDITIONS: string[] = [
+  'CREATE INDEX IF NOT EXISTS blobs_account ON blobs (account, class, size)',
+  // '' where a page has not said which device it is, NULL for a token from before this column
+  'ALTER TABLE tokens ADD COLUMN device TEXT',
+];
 
 /** What has been committed survives a power cut too; envelopes are committed in batches, so this costs little. */
 const PATIENT = 'PRAGMA synchronous = FULL; PRAGMA busy_timeout = 5000;';

@@ -1,4 +1,5 @@
 // The sockets of everyone who is connected, and what goes over them.
+import { randomUUID } from 'node:crypto';
 import type { Socket } from 'node:net';
 import type { WebSocket } from 'ws';
 import type { UserId } from '../src/core/transport/protocol.ts';
@@ -65,6 +66,8 @@ export class Links {
   private readonly db: Database;
   private readonly accounts = new Map<UserId, Set<Link>>();
   private readonly watchers = new Map<UserId, Set<Link>>();
+  /** A new mark for each time that the direct links to an account had to end, for those who were away. */
+  private readonly parted = new Map<UserId, string>();
 
   constructor(db: Database) {
     this.db = db;
@@ -137,8 +140,20 @@ export class Links {
   renew(account: UserId, kept: string | null, successor: string): void {
     for (const link of this.accounts.get(account) ?? []) {
       if (link.token === kept) link.token = successor;
-      else this.refuse(link, 'auth_failed');
+      else {
+        this.refuse(link, 'auth_failed');
+        this.close(link); // a device that does not answer would stay the one that others signal to
+      }
     }
+  }
+
+  /** Has everybody end the direct links to an account and make new ones: a removed device lets go of none by itself. */
+  partWith(account: UserId): void {
+    this.parted.set(account, randomUUID());
+    for (const { account: watcher, socket } of this.watchers.get(account) ?? []) {
+      write(socket, { t: 'presence', ...this.presence([account], watcher)[0], online: false });
+    }
+    this.announce(account);
   }
 
   /** Closes every link of an account that is gone; the device that asked for it needs no telling. */
@@ -191,7 +206,7 @@ export class Links {
   }
 
   /** How accounts appear to one that asks; a list of ten thousand is one question to the database. */
-  private presence(ids: UserId[], viewer: UserId): { id: UserId; online: boolean; lastSeen: number | null }[] {
+  private presence(ids: UserId[], viewer: UserId): { id: UserId; online: boolean; lastSeen: number | null; parted?: string }[] {
     const rows = this.db.all<{ id: UserId; lastSeen: number | null; blocked: number }>(
       `SELECT value AS id, last_seen AS lastSeen,
        EXISTS (SELECT 1 FROM blocks WHERE (account = value AND blocked = ?) OR (account = ? AND blocked = value)) AS blocked
@@ -199,7 +214,7 @@ export class Links {
       ...[viewer, viewer, JSON.stringify(ids)],
     );
     return rows.map(({ id, lastSeen, blocked }) =>
-      blocked ? { id, online: false, lastSeen: null } : { id, online: this.isOnline(id), lastSeen },
+      blocked ? { id, online: false, lastSeen: null } : { id, online: this.isOnline(id), lastSeen, parted: this.parted.get(id) },
     );
   }
 

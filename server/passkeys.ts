@@ -4,7 +4,7 @@ import { isIP } from 'node:net';
 import type { FastifyInstance, FastifyRequest } from 'fastify';
 import type { PasskeyChallenge, PasskeyEnrolment, Passkeys } from '../src/core/transport/answers.ts';
 import type { UserId } from '../src/core/transport/protocol.ts';
-import { newToken, profileOf, requireNoSanction } from './accounts.ts';
+import { admitDevice, isRemoved, profileOf, requireNoSanction } from './accounts.ts';
 import { Challenges, type Fields, fieldsOf, isRecord, json, Refusal, text } from './border.ts';
 import type { House } from './house.ts';
 import { KEYS_LIMIT } from './vault.ts';
@@ -156,7 +156,7 @@ export function passkeyRoutes(app: FastifyInstance, { db, turns }: House): void 
   });
 
   app.post('/passkey/assert', open, async (request, reply) => {
-    const { challenge, credentialId, clientDataJSON, authenticatorData, signature } = fieldsOf(request.body);
+    const { challenge, credentialId, clientDataJSON, authenticatorData, signature, deviceId } = fieldsOf(request.body);
     const ceremony = ceremonies.take(challenge);
     if (!ceremony || ceremony.account) throw new Refusal(400, 'passkey_invalid_challenge');
     const passkey = db.get<{ account: UserId; rp: string; public_key: string; counter: number }>(
@@ -181,6 +181,8 @@ export function passkeyRoutes(app: FastifyInstance, { db, turns }: House): void 
     const id = passkey.account;
     const kept = db.get<{ wrap: string | null }>('SELECT wrap FROM passkeys WHERE id = ?', credentialId as string);
     const wrap = kept?.wrap ? `"wrap":${kept.wrap}` : '';
-    return reply.type('application/json').send(`{"id":"${id}","token":"${newToken(db, id)}","passkey":{${wrap}}}`);
+    // One that was removed after it had signed out takes another name when it proves the keys
+    const token = admitDevice(db, id, isRemoved(db, id, deviceId) ? '' : deviceId);
+    return reply.type('application/json').send(`{"id":"${id}","token":"${token}","passkey":{${wrap}}}`);
   });
 }

@@ -163,6 +163,32 @@ describe('accounts', () => {
     expect((await ada.request('GET', '/api/me', undefined, token)).status).toBe(401);
   });
 
+  test('whoever signs in stands among the devices, over HTTP alone and without a name too, and can be kept out', async () => {
+    const ada = await Person.create(server);
+    await ada.connect('laptop');
+    const listed = async () =>
+      (await ada.request('GET', '/api/me/devices')).body.devices.map(({ id }: { id: string }) => id).sort();
+    const signIn = async (fields = {}) =>
+      Object.assign(Object.create(ada) as Person, { token: (await ada.login(fields)).body.token });
+    await signIn({ deviceId: 'invented' });
+    const former = await signIn();
+    expect(await listed()).toEqual(['', 'invented', 'laptop']);
+    // A page of an earlier version names itself only here
+    await (await former.connect('former')).settled();
+    expect(await listed()).toEqual(['former', 'invented', 'laptop']);
+
+    await signIn();
+    ada.token = (await ada.request('POST', '/api/me/devices/remove', { deviceId: '' })).body.token;
+    const thief = await signIn();
+    expect(error(await thief.request('POST', '/api/mailbox/pull', {}))).toBe('403 device_removed');
+    const nameless = new Device(server);
+    nameless.send({ t: 'auth', token: thief.token });
+    expect(await nameless.next('error')).toMatchObject({ code: 'device_removed' });
+    const back = await signIn();
+    await (await back.connect('former')).settled();
+    expect((await back.request('GET', '/api/me')).status).toBe(200);
+  });
+
   test('a request begun before its token was revoked does nothing after', async () => {
     const ada = await Person.create(server);
     const authorization = `Bearer ${(await ada.login()).body.token}`;
@@ -856,7 +882,7 @@ test.each(['before', 'after'])(
     try {
       await own.kill();
       for (const end of ['', '-wal', '-shm']) rmSync(join(own.data, `kelva.db${end}`), { force: true });
-      new Database(own.data, []).close();
+      new Database(own.data, side === 'before' ? [] : undefined).close();
       const file = open();
       if (side === 'after') {
         for (const { name } of tables(file)) file.exec(`ALTER TABLE ${name} ADD COLUMN later TEXT`);

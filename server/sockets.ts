@@ -2,8 +2,7 @@
 import type { Server } from 'node:http';
 import type { Socket } from 'node:net';
 import { type ServerOptions, type WebSocket, WebSocketServer } from 'ws';
-import type { UserId } from '../src/core/transport/protocol.ts';
-import { requireNoSanction, requireNotRemoved, sessionOf, termsOf } from './accounts.ts';
+import { namedDevice, requireNoSanction, requireNotRemoved, type Session, sessionOf, termsOf } from './accounts.ts';
 import { canonicalId, type Fields, fieldsOf, Refusal } from './border.ts';
 import { configuration, type House } from './house.ts';
 import { type Link, WATCHED_MAX, write } from './links.ts';
@@ -25,15 +24,27 @@ const errorFrame = (error: unknown, envId?: string): object => {
 };
 
 /** Notes the device that signs in, when it says which; answers its id. */
-function noteDevice({ db }: House, account: UserId, { deviceId, deviceNom, plateforme }: Fields): string | null {
-  if (typeof deviceId !== 'string' || !deviceId || deviceId.length > 200) return null;
+function noteDevice(
+  { db }: House,
+  { account, token, device: known }: Session,
+  { deviceId, deviceNom, plateforme }: Fields,
+): string | null {
+  const device = namedDevice(deviceId);
+  if (!device) return null;
   const name = typeof deviceNom === 'string' ? deviceNom.slice(0, 100) : '';
   const platform = PLATFORMS.includes(plateforme as string) ? (plateforme as string) : 'web';
   db.note(
     'INSERT OR REPLACE INTO devices (account, id, nom, plateforme, last_seen) VALUES (?, ?, ?, ?, ?)',
-    ...[account, deviceId, name, platform, Date.now()],
+    ...[account, device, name, platform, Date.now()],
   );
-  return deviceId;
+  // A page of an earlier version says only now whose token this is; it counts as nobody's until the line above stands.
+  if (known === '') {
+    db.note(
+      'UPDATE tokens SET device = ? WHERE hash = ? AND EXISTS (SELECT 1 FROM devices WHERE account = ? AND id = ?)',
+      ...[device, token, account, device],
+    );
+  }
+  return device;
 }
 
 /** The frames of one socket, from its authentication to its end. */
@@ -60,7 +71,7 @@ function serve(house: House, socket: WebSocket, connection: Socket): void {
     const { account, token } = session;
     try {
       requireNoSanction(db, account, false);
-      requireNotRemoved(db, account, frame.deviceId);
+      requireNotRemoved(db, account, namedDevice(frame.deviceId) || session.device);
     } catch (refusal) {
       // An older page did not say which device it is when it signed in.
       if ((refusal as Refusal).message === 'device_removed') db.run('DELETE FROM tokens WHERE hash = ?', token);
@@ -69,7 +80,7 @@ function serve(house: House, socket: WebSocket, connection: Socket): void {
     clearTimeout(timer);
     connection.off('data', listen);
     send({ t: 'ready', ...configuration(house, true), terms: termsOf(db, account) });
-    link = links.open({ socket, connection, account, token, device: noteDevice(house, account, frame) });
+    link = links.open({ socket, connection, account, token, device: noteDevice(house, session, frame) });
     try {
       requireNoSanction(db, account);
     } catch (limitation) {

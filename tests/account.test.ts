@@ -1,4 +1,5 @@
 import { cpSync, renameSync, rmSync } from 'node:fs';
+import type { Route } from 'playwright';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type * as Store from '../src/core/store/store.ts';
 import { addAuthenticator } from './support/authenticator.ts';
@@ -72,6 +73,48 @@ test('a removed device stays out until it signs in anew; the others go on', asyn
   await laptop.page.evaluate(() => app._flushOutbox(null, { force: true }));
   await laptop.send(friend, 'Me revoilà');
   await eventually(async () => expect(await friend.conversation(phone)).toEqual(['Ana', 'Me revoilà']));
+});
+
+test.each(['there', 'away for a moment'])('a removed phone loses its direct link to a friend who is %s', async friendIs => {
+  const [lost, friend] = [await Someone.join(lab, 'Ana'), await Someone.join(lab, 'Noé')];
+  await befriend(friend, lost);
+  for (const [one, other] of [
+    [lost, friend],
+    [friend, lost],
+  ] as const)
+    await one.page.waitForFunction(id => app.peers!.isConnected(id), other.id);
+  const home = await lost.otherDevice();
+  await home.otherPage(); // the account stays online throughout
+  // Its finder keeps it from hearing of its removal
+  await lost.page.route('**/api/**', route => route.abort());
+  const cut = () => app.net!.disconnect();
+  await lost.page.evaluate(cut);
+  if (friendIs !== 'there') await friend.page.evaluate(cut);
+  await home.page.evaluate(id => app.removeDevice(id), await lost.page.evaluate(() => app.device!.id));
+  if (friendIs !== 'there') await friend.connect();
+  await lost.page.waitForFunction(id => !app.peers!.isConnected(id), friend.id);
+});
+
+test('whoever has removed a device goes on, in another tab and when the answer was lost too', async () => {
+  const home = await Someone.join(lab, 'Ana');
+  const ids: string[] = [];
+  for (const device of [await home.otherDevice(), await home.otherDevice()]) {
+    ids.push(await device.page.evaluate(() => app.device!.id));
+  }
+  const tab = await home.otherPage();
+  const loseAnswer = async (route: Route) => {
+    await route.fetch();
+    await route.abort('connectionreset');
+  };
+  await home.page.route('**/api/me/devices/remove', loseAnswer, { times: 1 });
+  const remove = (id: string) =>
+    app.removeDevice(id).then(
+      () => 'removed',
+      (error: Error) => error.message,
+    );
+  expect(await home.page.evaluate(remove, ids[0]!)).toBe('serveur injoignable');
+  expect(await home.page.evaluate(remove, ids[1]!)).toBe('removed');
+  expect(await tab.page.evaluate(async () => (await app.listDevices()).length)).toBe(1);
 });
 
 test('a server put back to an earlier copy of its data hears again of the device that was removed since', async () => {

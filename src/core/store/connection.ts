@@ -44,7 +44,16 @@ export function _net(app: App): Net {
   on('status', ({ status }) => {
     if (status === 'offline' || status === 'connecting') app._setStatus(status);
   });
-  on('auth-required', () => void authenticateAgain(app, net));
+  let renewal: Promise<string | null> | null = null;
+  net.renew = () => {
+    renewal ??= authenticateAgain(app, net).finally(() => {
+      renewal = null;
+    });
+    return renewal;
+  };
+  on('auth-required', () => {
+    net.renew?.().catch(error => console.warn('[kelvo] réauthentification impossible', error));
+  });
   const seen = new Set<Contact>();
   on('presence', frame => {
     const contact = onPresence(app, frame);
@@ -160,15 +169,14 @@ function mayBeLinked(app: App, peerId: UserId): boolean {
   return Boolean(contact.added || contact.outgoingRequest || !contact.incomingRequest);
 }
 
-async function authenticateAgain(app: App, net: Net): Promise<void> {
-  try {
-    await signIn(app, net);
-    if (app.net !== net || !app.me) return;
-    prepareDirectLinks(app, net);
-    void net.connect({ token: app.token, id: app.me.id, device: app.device });
-  } catch (error) {
-    console.warn('[kelvo] réauthentification impossible', error);
-  }
+/** Answers the next token. Whoever has none was signed out meanwhile, and must not come back as a new device. */
+async function authenticateAgain(app: App, net: Net): Promise<string | null> {
+  if (app.net !== net || !app.me || !app.token) return null;
+  await signIn(app, net);
+  if (app.net !== net || !app.me) return null;
+  prepareDirectLinks(app, net);
+  void net.connect({ token: app.token, id: app.me.id, device: app.device });
+  return app.token;
 }
 
 async function onReady(app: App, net: Net, frame: ServerConfig): Promise<void> {
@@ -192,19 +200,19 @@ async function onReady(app: App, net: Net, frame: ServerConfig): Promise<void> {
 }
 
 /** Returns the contact whose record has changed. */
-function onPresence(app: App, { id, online, lastSeen }: NetEvents['presence']): Contact | null {
+function onPresence(app: App, { id, online, lastSeen, parted }: NetEvents['presence']): Contact | null {
   const present = Boolean(online);
-  app.presence.set(id, { online: present, lastSeen: lastSeen ?? null });
+  const former = app.presence.get(id);
+  app.presence.set(id, { online: present, lastSeen: lastSeen ?? null, parted });
   const contact = app.contacts.get(id);
   const changed = contact && (contact.online !== present || (lastSeen && contact.lastSeen !== lastSeen));
   if (changed) {
     contact.online = present;
     contact.lastSeen = lastSeen || contact.lastSeen;
   }
-  if (!present) {
-    // The link can outlive the peer's page by tens of seconds, and would swallow what is written.
-    app.peers?.close(id);
-  } else if (contact?.added) app.peers?.warmup(id);
+  // The link can outlive the peer's page by tens of seconds, and would swallow what is written.
+  if (!present || (former && former.parted !== parted)) app.peers?.close(id);
+  if (present && contact?.added) app.peers?.warmup(id);
   app._announce('presence', { id, online, lastSeen });
   return changed ? contact : null;
 }

@@ -157,7 +157,7 @@ export class App extends TypedEvents<AppEvents> {
   chats = new Map<ChatId, Chat>();
   /** Loaded messages in ascending order; a conversation without an entry is not loaded. */
   messages = new Map<ChatId, Message[]>();
-  presence = new Map<UserId, { online: boolean; lastSeen: number | null }>();
+  presence = new Map<UserId, { online: boolean; lastSeen: number | null; parted?: string }>();
   /** Who types where, with the time at which the mark ends. */
   typing = new Map<ChatId, Map<UserId, number>>();
   settings: Settings = { ...DEFAULT_SETTINGS };

@@ -27,12 +27,36 @@ export interface BinaryRequest {
   silence?: number;
 }
 
-export async function api(net: Net, path: string, options: ApiRequest): Promise<any> {
+/** Where a refusal is not about the token. */
+const SIGNING_IN = /^\/api\/(auth|accounts)\b/;
+
+/**
+ * Asks once more when the server no longer takes the token: another page, or a request whose answer got lost, had it changed. The
+ * server has done nothing until then.
+ */
+async function admitted<T>(net: Net, path: string, token: string | null | undefined, ask: (token?: string | null) => Promise<T>) {
+  try {
+    return await ask(token);
+  } catch (error) {
+    const isOutdated = (error as ApiError).message === 'auth_failed' && (token || net.token) && !SIGNING_IN.test(path);
+    const successor = isOutdated && (await net.renew?.());
+    if (!successor) throw error;
+    return ask(successor);
+  }
+}
+
+export const api = (net: Net, path: string, { token, ...options }: ApiRequest): Promise<any> =>
+  admitted(net, path, token, token => request(net, path, { token, ...options }));
+
+export const brut = (net: Net, path: string, { token, ...options }: BinaryRequest): Promise<Response> =>
+  admitted(net, path, token, token => binary(net, path, { token, ...options }));
+
+async function request(net: Net, path: string, options: ApiRequest): Promise<any> {
   const { method = 'GET', body, token, answerWithin, keepalive } = options;
   const text = body === undefined ? undefined : JSON.stringify(body);
   const headers = { 'content-type': 'application/json', ...authorization(net, token) };
   const size = text ? utf8(text).length : 0;
-  const response = await request(net, path, { method, headers, body: text, keepalive }, size, answerWithin, PATIENCE);
+  const response = await exchange(net, path, { method, headers, body: text, keepalive }, size, answerWithin, PATIENCE);
   const answer = parse(
     await unlessSilent(response)
       .text()
@@ -42,7 +66,7 @@ export async function api(net: Net, path: string, options: ApiRequest): Promise<
   return answer;
 }
 
-export async function brut(
+async function binary(
   net: Net,
   path: string,
   { method = 'GET', body, token, contentType = 'application/octet-stream', answerWithin, silence }: BinaryRequest,
@@ -52,7 +76,7 @@ export async function brut(
   if (size) net._uploads += 1;
   const answer = silence
     ? upload(net, path, { method, headers, body }, silence)
-    : request(net, path, { method, headers, body }, size, answerWithin);
+    : exchange(net, path, { method, headers, body }, size, answerWithin);
   const response = await answer.finally(() => {
     if (size) net._uploads -= 1;
   });
@@ -65,7 +89,7 @@ function authorization(net: Net, token?: string | null): Record<string, string> 
   return bearer ? { authorization: `Bearer ${bearer}` } : {};
 }
 
-async function request(
+async function exchange(
   net: Net,
   path: string,
   init: RequestInit,

@@ -81,6 +81,8 @@ interface PresenceFrame {
   id: UserId;
   online: boolean;
   lastSeen?: number | null;
+  /** Another mark than before: the direct links to this person may lead to a device that was removed. */
+  parted?: string;
   initial?: true;
 }
 export interface ErrorFrame {
@@ -172,6 +174,9 @@ export class Net extends TypedEvents<NetEvents> {
   _openedAt = 0;
   /** Blocks on their way to the server, which share the line with the socket. */
   _uploads = 0;
+
+  /** Signs in again for requests whose token is refused; answers the next token, or null where nobody is signed in. */
+  renew: (() => Promise<string | null>) | null = null;
 
   /** Frames written while the socket was down. */
   queue: ClientFrame[] = [];

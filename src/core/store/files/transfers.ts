@@ -59,7 +59,7 @@ export function _wireTransfers(app: App): void {
 }
 
 function notePresence(app: App, peerId: UserId): void {
-  app.presence.set(peerId, { online: true, lastSeen: Date.now() });
+  app.presence.set(peerId, { ...app.presence.get(peerId), online: true, lastSeen: Date.now() });
 }
 
 function reportFailure(app: App, peerId: UserId, id: string): void {

@@ -279,7 +279,7 @@ test('the vault opens on another device with the code as someone types it', asyn
   expect(await other.vaultAuthentifie()).toBeNull();
 });
 
-test('revoking the other devices keeps this one signed in', async () => {
+test('revoking the other devices keeps this one signed in, and they sign in again by themselves', async () => {
   const app = await signUp();
   const other = new App();
   Object.assign(other, { me: app.me, token: await app.login() });
@@ -289,11 +289,14 @@ test('revoking the other devices keeps this one signed in', async () => {
   await app.revokeOtherDevices();
   expect(app.token).not.toBe(former);
   await app.chargerLegal();
-  await expect(other.chargerLegal()).rejects.toMatchObject({ status: 401 });
   app.net!.disconnect();
   await app.removeDevice('lost');
-  expect(await app.listDevices()).toEqual([]);
+  expect(await app.listDevices()).toMatchObject([{ id: app.device!.id }]);
   expect((await load()).token).toBe(app.token);
+  const revoked = other.token;
+  await other.chargerLegal();
+  expect(other.token).not.toBe(revoked);
+  other.net!.disconnect();
 });
 
 test('a deletion that the server refuses deletes nothing here', async () => {

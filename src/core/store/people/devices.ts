@@ -26,7 +26,8 @@ export async function removeDevice(app: App, deviceId: string): Promise<Devices>
   const body = { deviceId };
   const answer = answered(await app._net().api<Devices>('/api/me/devices/remove', { method: 'POST', body, token: app.token }));
   if (answer.token) await adoptToken(app, answer.token);
-  await db.kvSet(REMOVED, [...new Set([...(await db.kvGet<string[]>(REMOVED, [])), deviceId])]);
+  // Without an id it may be another one the next time.
+  if (deviceId) await db.kvSet(REMOVED, [...new Set([...(await db.kvGet<string[]>(REMOVED, [])), deviceId])]);
   return answer;
 }
 

@@ -50,7 +50,11 @@ export async function loginWithPasskey(app: App): Promise<{ id: UserId; payload:
   const post = async <T>(path: string, body: object) => answered(await app._net().api<T>(path, { method: 'POST', body }));
   const { challenge, rpId } = await post<PasskeyChallenge>('/api/passkey/assert/challenge', {});
   const { prf, ...signed } = await signerPasskey({ challenge, rpId });
-  const { id, token, passkey } = await post<PasskeyAdmission>('/api/passkey/assert', { challenge, ...signed });
+  const { id, token, passkey } = await post<PasskeyAdmission>('/api/passkey/assert', {
+    challenge,
+    ...signed,
+    deviceId: app.device?.id,
+  });
   app.token = token; // in memory alone: on disk there may be another account, or none
   return { id, payload: passkey?.wrap && prf ? await unwrapKeys(prf, passkey.wrap) : null };
 }
