@@ -71,13 +71,11 @@ import * as messages from './messages.ts';
 import * as account from './people/account.ts';
 import * as contactRequests from './people/contact-requests.ts';
 import * as contacts from './people/contacts.ts';
-import * as devices from './people/devices.ts';
 import * as directory from './people/directory.ts';
 import * as keys from './people/keys.ts';
 import * as poigneeStore from './people/poignee-store.ts';
 import * as profiles from './people/profiles.ts';
 import type { Accord } from './people/sauvegarde.ts';
-import * as vault from './people/vault.ts';
 import * as session from './session.ts';
 import * as settings from './settings.ts';
 import { DEFAULT_SETTINGS } from './settings.ts';
@@ -143,8 +141,10 @@ import type {
 
 // What few visits need is loaded when it is first called
 const appairage = () => import('./people/appairage.ts');
+const devices = () => import('./people/devices.ts');
 const passkeys = () => import('./people/passkeys.ts');
 const sauvegarde = () => import('./people/sauvegarde.ts');
+const vault = () => import('./people/vault.ts');
 
 /**
  * The application store: one for each page, from load to reload. It holds all state and every operation on it; it never draws.
@@ -655,12 +655,12 @@ export class App extends TypedEvents<AppEvents> {
 
   /** Deposits the sealed key backup on the server. */
   saveVault(password: string, options: { recoveryCode?: string } = {}): Promise<VaultInfo> {
-    return vault.saveVault(this, password, options);
+    return vault().then(room => room.saveVault(this, password, options));
   }
 
   /** Fetches the sealed key backup with its recovery code. */
   openVault(recoveryCode: string): Promise<{ blob?: SealedBackup }> {
-    return vault.openVault(this, recoveryCode);
+    return vault().then(room => room.openVault(this, recoveryCode));
   }
 
   /** Restores an account from the server's vault. */
@@ -670,17 +670,17 @@ export class App extends TypedEvents<AppEvents> {
     inviteCode = '',
     options: { effacer?: boolean } = {},
   ): Promise<Account | ImportCounts> {
-    return vault.restoreFromVault(this, recoveryCode, password, inviteCode, options);
+    return vault().then(room => room.restoreFromVault(this, recoveryCode, password, inviteCode, options));
   }
 
   /** What the server's vault holds of this account. */
   vaultInfo(): Promise<VaultInfo | null> {
-    return vault.vaultInfo(this);
+    return vault().then(room => room.vaultInfo(this));
   }
 
   /** Empties the server's vault. */
   deleteVault(): Promise<unknown> {
-    return vault.deleteVault(this);
+    return vault().then(room => room.deleteVault(this));
   }
 
   // Linking a device
@@ -759,27 +759,27 @@ export class App extends TypedEvents<AppEvents> {
 
   /** The vault's content, read with the account token. */
   vaultAuthentifie(): Promise<SealedBackup | null> {
-    return vault.vaultAuthentifie(this);
+    return vault().then(room => room.vaultAuthentifie(this));
   }
 
   /** The account's devices. */
   listDevices(): Promise<LinkedDevice[]> {
-    return devices.listDevices(this);
+    return devices().then(room => room.listDevices(this));
   }
 
   /** Signs a device out. */
   removeDevice(deviceId: string): Promise<{ token?: string; devices?: LinkedDevice[] }> {
-    return devices.removeDevice(this, deviceId);
+    return devices().then(room => room.removeDevice(this, deviceId));
   }
 
   /** Removes again whom a server that was put back to an earlier copy of its data still lists. */
   _repeatRemovals(): Promise<void> {
-    return devices._repeatRemovals(this);
+    return devices().then(room => room._repeatRemovals(this));
   }
 
   /** Signs all other devices out. */
   revokeOtherDevices(): Promise<{ token?: string }> {
-    return devices.revokeOtherDevices(this);
+    return devices().then(room => room.revokeOtherDevices(this));
   }
 
   /** Forgets the account here; its data stay on the device. */
