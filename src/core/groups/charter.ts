@@ -72,15 +72,13 @@ export async function charterOf(state: GroupState, id: UserId, key: PublicJwk): 
 }
 
 /**
- * Whether a founder who has missed a charter may take the version that brings it, though no admin answers for it: none has changed
- * anything since, somebody else than its signer passes it on, nobody has another role in it, and who was removed is not back.
+ * Whether nothing in a version is undone that an admin's charter says, and no admin has changed anything since: nobody has another role, and
+ * who was removed is not back.
  */
-export function isUnchangedSince({ reign, roles }: Pick<Charter, 'reign' | 'roles'>, etat: GroupState, fromId: UserId): boolean {
-  const { signer, members } = etat;
+export function isUnchangedSince({ reign, roles }: Pick<Charter, 'reign' | 'roles'>, etat: GroupState): boolean {
   return (
     etat.reign === reign &&
-    (fromId !== signer || members.length < 3) &&
-    members.every(id => roleDe(etat, id) === (own(roles, id) ?? 'member')) &&
+    etat.members.every(id => roleDe(etat, id) === (own(roles, id) ?? 'member')) &&
     Object.keys(roles).every(id => roles[id] === 'moderator' || isMember(etat, id) === (roles[id] === 'admin'))
   );
 }

@@ -333,10 +333,9 @@ export const keepsRecords = (state: GroupState, next: GroupState): boolean =>
   Object.entries(state.lowered ?? {}).every(([id, at]) => (own(next.lowered ?? {}, id) ?? 0) >= at);
 
 /**
- * Whether `id` has, in `state`, the capability for everything by which `next` differs from it. A version of nobody who leads the group
- * has to change something: its number alone would keep others' versions out.
+ * Whether `id` has, in `state`, the capability for everything by which `next` differs from it. `left`: people who may be missing there.
  */
-function mayMake(state: GroupState, next: GroupState, id: UserId): boolean {
+export function isWithinRights(state: GroupState, next: GroupState, id: UserId, left: readonly UserId[] = [id]): boolean {
   if (!state.members.includes(id)) return false;
   if (roleDe(state, id) === 'admin') return true;
   const holds = (capacite: Capacite) => peut(state, id, capacite);
@@ -348,7 +347,7 @@ function mayMake(state: GroupState, next: GroupState, id: UserId): boolean {
     // Their order tells nothing: two people may have added the same ones.
     members: () =>
       (!added.length || holds('approve') || holds('addMembers')) &&
-      (gone.every(member => member === id) || holds('removeMembers')),
+      (gone.every(member => left.includes(member)) || holds('removeMembers')),
     roles: () =>
       stay.every(member => roleDe(state, member) === roleDe(next, member)) &&
       added.every(member => roleDe(next, member) === 'member'),
@@ -356,9 +355,15 @@ function mayMake(state: GroupState, next: GroupState, id: UserId): boolean {
     permissions: () => holds('slowMode') && same(others(state.permissions), others(next.permissions)),
     pins: () => holds('pin') && (next.pins ?? []).every(pin => JSON.stringify(pin).length <= PIN_MAX),
   };
-  const changes = differing(state, next);
-  const isNew = added.length + gone.length > 0 || changes.includes('permissions') || changes.includes('pins');
-  return isNew && keepsRecords(state, next) && changes.every(field => own(rules, field)?.() ?? false);
+  return keepsRecords(state, next) && differing(state, next).every(field => own(rules, field)?.() ?? false);
+}
+
+/** A version of nobody who leads the group has to change something: its number alone would keep others' versions out. */
+function mayMake(state: GroupState, next: GroupState, id: UserId): boolean {
+  const isNew = () =>
+    differing(state, next).some(field => field === 'permissions' || field === 'pins') ||
+    new Set([...state.members, ...next.members]).size > Math.min(state.members.length, next.members.length);
+  return isWithinRights(state, next, id) && (roleDe(state, id) === 'admin' || isNew());
 }
 
 /**

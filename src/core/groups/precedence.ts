@@ -143,6 +143,17 @@ export const nextEpoch = (epoch: number): number => (epoch < EPOCHS ? epoch + 1 
 /** A later application's versions of an admin bring what he says of who leads the group. Former ones go by the number alone. */
 const isFormers = ({ charters, signer, version }: GroupState): boolean => own(charters ?? {}, signer)?.version !== version;
 
+/**
+ * The last version of somebody who led the group, when `state` is of another one: the founder, whom nobody can tell which version holds,
+ * believes what admins have decided in their own hand only. `former`: the same of the version that `state` took the place of.
+ */
+export function decreeOf(state: GroupState, replaced: GroupState | undefined, former: GroupState | undefined) {
+  const isDecree = (one: GroupState) => isAdmin(one, one.signer) || !isFormers(one);
+  if (!replaced || isDecree(state)) return undefined;
+  const last = isDecree(replaced) ? replaced : former;
+  return (last?.reign ?? 0) === (state.reign ?? 0) ? last : undefined;
+}
+
 /** What has to stand above `other`, or those who go by the number would keep it in place of `state`. */
 function aboveFormer(other: GroupState, state: GroupState): Standing | null {
   const isKept = other.version === state.version && isAdmin(state, other.signer) && isFormers(other);

@@ -226,6 +226,8 @@ export interface Chat {
   departures?: Record<UserId, Departure>;
   /** A former version that goes before this account's own to whoever lacks it: see `mandateOf`. */
   mandate?: GroupState;
+  /** The last version of an admin, when the one held is of somebody else: see `decreeOf`. */
+  decree?: GroupState;
   /** What this device has still to put right in the group's state. */
   amends?: Amends;
   restored?: Restored;

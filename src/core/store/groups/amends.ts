@@ -14,16 +14,13 @@ import { publish } from './publishing.ts';
 const PAUSE = 2000;
 const TURN = 5000;
 
-/**
- * Notes what a version that was not taken over shows to be lost. `first` made it. Returns whether it is for this device to act: now, or
- * with the next change that its user makes.
- */
-export function noteLoss(app: App, chat: Chat, lost: Amends, first: UserId, isUrgent = true): boolean {
+/** Notes what a version that was not taken over shows to be lost. `first` made it. Returns whether it is for this device to act. */
+export function noteLoss(app: App, chat: Chat, lost: Amends, first: UserId): boolean {
   const amends = amendsOn(chat.state!, app.me!.id, chat.amends, lost, first);
   if (!amends) return false;
   chat.amends = amends;
   void keepChat(app, chat);
-  if (isUrgent) planAmends(app, chat);
+  planAmends(app, chat);
   return true;
 }
 

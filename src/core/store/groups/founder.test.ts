@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { eventually } from '../../../../tests/support/eventually.ts';
-import { agreed, forge, hideFrom, idOf, ids, signedGroup } from '../../../../tests/support/village.ts';
+import { agreed, forge, hideFrom, idOf, ids, missing, signedGroup } from '../../../../tests/support/village.ts';
 import { canonicalJson } from '../../groups/groupe.ts';
 import type { GroupState } from '../../groups/types.ts';
 import { verify } from '../../transport/crypto.ts';
@@ -9,6 +9,7 @@ import { T } from '../../transport/protocol.ts';
 import { ARCHIVE_READ } from '../clocks.ts';
 import type { App } from '../store.ts';
 import { planAmends } from './amends.ts';
+import { climbing } from './founder.ts';
 import { adding } from './publishing.ts';
 
 vi.spyOn(console, 'warn').mockImplementation(() => {});
@@ -337,4 +338,73 @@ test('a founder who has restored an archive is not sent the version that he made
   await founder._catchUpGroups(8 * 86_400_000);
   await eventually(() => expect(village.sent.filter(({ body }) => body.current)).toHaveLength(3));
   expect(village.sent.filter(({ body }) => body.action === 'state')).toEqual([]);
+});
+
+/** Back after a week, he hears nothing of these for now but what one of them brings. */
+async function bringAfterWeek({ founder, groupId }: Group, liars: [App, App], etat: GroupState): Promise<void> {
+  founder.isOnline = id => ids(liars).includes(id);
+  for (const one of liars) hideFrom(one, founder);
+  await founder._catchUpGroups(8 * 86_400_000);
+  await founder._receiveGroupSync(idOf(liars[1]), { kind: 'group-sync', action: 'state', groupId, etat });
+}
+
+test.each([
+  ['a moderator and a member', 1],
+  ['two members', 4],
+])('%s rename nothing and revive no link when the founder is back after a week', async (_who, at) => {
+  const group = await signedGroup(7);
+  const { people, village, chatId, founder, stateOn } = group;
+  const [, , admin, accomplice, , other] = people as App[] as [App, App, App, App, App, App];
+  await founder.setRole(chatId, idOf(admin), 'admin');
+  await village.quiet();
+  await missing(group, founder, () => admin.revoquerInvitations(chatId));
+  village.leave(admin);
+  const held = stateOn(other);
+  const etat = await forge(people[at]!, held, { name: 'Pris', inviteEpoch: 0 }, held.version + 9000);
+  await bringAfterWeek(group, [people[at]!, accomplice], etat);
+  expect(stateOn(founder).name).toBe('Classe');
+  await founder.setSlowMode(chatId, 9); // before he has heard of the links
+  await agreed(group, [founder, other], ({ name, inviteEpoch }) => expect([name, inviteEpoch]).toEqual(['Classe', 1]));
+});
+
+test('a founder back after a week takes over what an admin did, who is away, and moderators and somebody who left after him', async () => {
+  const group = await signedGroup(7, { outsiders: 1 });
+  const { people, village, chatId, founder, moderator } = group;
+  const [, , admin, leaver, , other, , newcomer] = people as App[] as [App, App, App, App, App, App, App, App];
+  await founder.setRole(chatId, idOf(admin), 'admin');
+  await village.quiet();
+  await missing(group, founder, async () => {
+    await admin.renameGroup(chatId, 'Examens');
+    await village.quiet();
+    village.leave(admin);
+    await moderator.setSlowMode(chatId, 9);
+    await village.quiet();
+    await leaver.leaveGroup(chatId);
+    await village.quiet();
+    await moderator._ajouterMembres(moderator.chats.get(chatId)!, [idOf(newcomer)], { capacite: 'approve' });
+  });
+  await founder._catchUpGroups(8 * 86_400_000);
+  const members = ids(people.filter(app => app !== leaver));
+  await agreed(group, [founder, other], state =>
+    expect([state.name, state.permissions.slowModeSeconds, state.members.toSorted()]).toEqual(['Examens', 9, members]),
+  );
+});
+
+test('two members have a group sent to everybody three times an hour at most, and its numbers never end', async () => {
+  const { people, village, groupId, founder, stateOn } = await signedGroup(5);
+  const [, , liar, accomplice] = people as App[] as [App, App, App, App];
+  const before = stateOn(founder).reign!;
+  for (let times = 0; times < 5; times++) {
+    for (const ahead of [20_000, 50]) {
+      const held = stateOn(founder);
+      const etat = await forge(liar, held, { name: 'Pris', reign: held.reign! + ahead }, held.version + ahead);
+      await founder._receiveGroupSync(idOf(accomplice), { kind: 'group-sync', action: 'state', groupId, etat });
+    }
+    await eventually(() => expect(founder._groups.amending.size).toBe(0));
+    await village.quiet();
+  }
+  expect(stateOn(founder).reign).toBeLessThanOrEqual(before + 3 * 20_001);
+  const last = Number.MAX_SAFE_INTEGER - 1;
+  const near = { ...stateOn(founder), reign: last - 2 ** 35, version: last - 2 ** 35 };
+  expect(climbing(near, { ...near, reign: last, version: last }).reign).toBeLessThan(last - 2 ** 34);
 });

@@ -1,5 +1,5 @@
 /** What the founder's device decides by itself: nobody stands above him who could tell it which version of the group holds. */
-import { charterOf, isMadeSince, isUnchangedSince } from '../../groups/charter.ts';
+import { charterOf, isMadeSince } from '../../groups/charter.ts';
 import { adminsDe } from '../../groups/groupe.ts';
 import { isAdmin, isContested, objection, puttingRight, repeating } from '../../groups/precedence.ts';
 import type { Amends, Charter, Decisions, GroupState, Restored, Standing } from '../../groups/types.ts';
@@ -7,17 +7,20 @@ import type { UserId } from '../../transport/protocol.ts';
 import type { App } from '../store.ts';
 import type { Chat } from '../types.ts';
 import { noteLoss } from './amends.ts';
-import { agree, isInDoubt, isUnheard } from './catching-up.ts';
+import { agree, isInDoubt } from './catching-up.ts';
 import { leadership } from './genuine.ts';
 
 /** How far the founder climbs at once: as high as others can have counted without him, and there is room for ages of it. */
 const CLIMB = 2 ** 36;
+/** Never more than this part of the numbers that are left, or the last ones would be gone. */
+const PART = 1 / 1024;
 
 /** What the next version is to stand above, when it is to hold over `etat`. */
-export const climbing = ({ reign = 0, version }: GroupState, etat: GroupState, atMost = CLIMB): Required<Standing> => ({
-  reign: Math.min(reign + atMost, etat.reign ?? 0),
-  version: Math.min(version + atMost, etat.version),
-});
+export function climbing({ reign = 0, version }: GroupState, etat: GroupState, atMost = CLIMB): Required<Standing> {
+  const from = (held: number, to: number) =>
+    Math.min(held + Math.min(atMost, Math.floor((Number.MAX_SAFE_INTEGER - held) * PART)), to);
+  return { reign: from(reign, etat.reign ?? 0), version: from(version, etat.version) };
+}
 
 /** What the founder finds in a version by the charters that it brings. */
 export interface Findings {
@@ -29,7 +32,7 @@ export interface Findings {
   isSure: boolean;
   /** The last change by an admin is of somebody who leads the group. */
   isLed: boolean;
-  /** He may take it, whoever answers for it. */
+  /** Somebody who led the group by then has signed the version. */
   isGood: boolean;
 }
 const NOTHING: Findings = { charter: null, isForgotten: false, isSure: false, isLed: false, isGood: false };
@@ -37,7 +40,7 @@ const NOTHING: Findings = { charter: null, isForgotten: false, isSure: false, is
 export async function examine(app: App, chat: Chat, fromId: UserId, etat: GroupState): Promise<Findings> {
   const { state: held, restored } = chat;
   const { id: self, identity } = app.me!;
-  const { owner, signer, reign = 0 } = etat;
+  const { owner, signer } = etat;
   const isKnown = signer === self || (held && isAdmin(held, signer));
   if (owner !== self || (isKnown && !restored)) return NOTHING;
   const key = identity.sign.public;
@@ -47,8 +50,7 @@ export async function examine(app: App, chat: Chat, fromId: UserId, etat: GroupS
   const isForgotten = charter !== null && !isOfThisDevice && charter.reign > known;
   const admins = isForgotten ? Object.keys(charter.roles).filter(id => charter.roles[id] === 'admin') : adminsDe(held);
   const { leading, last } = await leadership(app, etat, held, admins, charter?.reign);
-  const isMissing = isInDoubt(app, chat) && reign > ((isUnheard(chat) ? restored : held)?.reign ?? 0);
-  const isGood = leading.has(signer) || (isMissing && last !== null && isUnchangedSince(last, etat, fromId));
+  const isGood = leading.has(signer);
   const isSure = isGood || leading.has(fromId);
   return { charter, isForgotten, isSure, isLed: last !== null, isGood };
 }
@@ -88,5 +90,7 @@ export function object(app: App, chat: Chat, fromId: UserId, etat: GroupState, {
   if (!charter && !(own && own.since < own.reign) && !isContested(held, etat)) return;
   // One person alone must not have the group sent to everybody.
   if (!held.members.includes(fromId) || (fromId === signer && held.members.length > 2)) return;
-  noteLoss(app, chat, objection(etat, climbing(held, etat), held), '', app._groups.objections.take(chat.id));
+  const above = climbing(held, etat);
+  if (app._groups.objections.take(chat.id)) noteLoss(app, chat, objection(etat, above, held), '');
+  else app._groups.postponed.set(chat.id, above);
 }

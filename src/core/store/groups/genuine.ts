@@ -45,7 +45,7 @@ export async function isProven(app: App, fromId: UserId, etat: GroupState): Prom
   if (leading.has(signer) || leading.has(fromId)) return true;
   const { roles, reign } = last ?? { roles: { [owner]: 'admin' as const }, reign: 0 };
   const isOthers = fromId !== signer || own(roles, signer) === 'moderator' || genesis.members.length < 3;
-  return isOthers && isUnchangedSince({ roles, reign }, etat, '');
+  return isOthers && isUnchangedSince({ roles, reign }, etat);
 }
 
 /**

@@ -58,6 +58,8 @@ export class GroupRoom {
   reassertions = new Allowance(3, 60_000);
   /** The same where its signer is nobody whom the founder knows to have led it: others can invent such versions. */
   objections = new Allowance(3, 3_600_000);
+  /** What the next change of the founder is to stand above where that was spent. */
+  postponed = new Map<ChatId, Standing>();
   /** Groups whose founder's device has asked since its start what it may have forgotten, and who was a member then. */
   surveyed = new Map<ChatId, readonly UserId[]>();
   /** The version that each person was last sent in answer, by group and person. */

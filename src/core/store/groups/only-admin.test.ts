@@ -110,3 +110,23 @@ test.each([
   const passedOn = rest.map(app => openDepartures(group.stateOn(app), app.chats.get(chatId)!.departures));
   expect(passedOn).toEqual(rest.map(() => undefined)); // he has noted it
 });
+
+test('whom a moderator throws out is in though he fills the group behind it, and long texts of his stand in no record', async () => {
+  const group = await signedGroup(5);
+  const { people, village, chatId, groupId, founder, moderator, stateOn } = group;
+  const held = stateOn(moderator);
+  const out = removing(idOf(people[4]!))(held)!;
+  const crowd = Array.from({ length: 496 }, (_, n) => `kl-ZZZZ-${1000 + n}`);
+  const keys = Object.fromEntries(crowd.map(id => [id, 'ab'.repeat(32)]));
+  const first = await forge(moderator, held, out, held.version + 2);
+  const full = await forge(moderator, first, { members: [...out.members!, ...crowd], keys });
+  const long = [{ keys: { ['x'.repeat(300_000)]: 'x' } }, { pins: [{ msgId: 'x'.repeat(300_000), by: idOf(moderator), ts: 1 }] }];
+  const heavy = await Promise.all(long.map(changes => forge(moderator, held, changes, held.version + 2)));
+  const tell = (etat: object) =>
+    founder._receiveGroupSync(idOf(moderator), { kind: 'group-sync', action: 'state', groupId, etat });
+  await Promise.all([...heavy, first, full].map(tell));
+  await village.quiet();
+  await founder.setSlowMode(chatId, 9);
+  await agreed(group, people, state => expect(state.members).toEqual(expect.arrayContaining(ids(people))));
+  expect(JSON.stringify(stateOn(founder)).length).toBeLessThan(100_000);
+});

@@ -570,3 +570,19 @@ test('after a long absence the founder is asked, whoever else says that nothing 
   await village.comeBack(founder);
   await eventually(() => expect(membersOn(member)).not.toContain(idOf(removed)));
 });
+
+test('of what two moderators change in the same moment, a device that is restarted in between holds what the others do', async () => {
+  const group = await signedGroup(4);
+  const { people, village, chatId, groupId, founder, moderator, stateOn } = group;
+  const [, , other, member] = people as [App, App, App, App];
+  await founder.setRole(chatId, idOf(other), 'moderator');
+  await village.quiet();
+  const held = stateOn(member);
+  const slow = (by: App, slowModeSeconds: number) => forge(by, held, { permissions: { ...held.permissions, slowModeSeconds } });
+  const both = [await slow(moderator, 5), await slow(other, 9)].toSorted((a, b) => (a.signature! < b.signature! ? -1 : 1));
+  for (const etat of both) {
+    await member._receiveGroupSync(etat.signer, { kind: 'group-sync', action: 'state', groupId, etat });
+    member._groups.predecessors.clear();
+  }
+  expect(stateOn(member).signature).toBe(both[1]!.signature);
+});

@@ -23,7 +23,7 @@ import {
   validerEtat,
 } from '../../groups/groupe.ts';
 import { groupNameValide } from '../../groups/names.ts';
-import { amendsOn, decidedIn, highest, isAdmin, lostWith, mandateOf, reigning } from '../../groups/precedence.ts';
+import { amendsOn, decidedIn, decreeOf, highest, isAdmin, lostWith, mandateOf, reigning } from '../../groups/precedence.ts';
 import type { Capacite, GroupChange, GroupEvolution, GroupState, GroupSyncBody, Standing } from '../../groups/types.ts';
 import { keyThumbprint, type PublicJwk } from '../../transport/crypto.ts';
 import type { ApiError } from '../../transport/net.ts';
@@ -171,7 +171,7 @@ export async function adopt(
   { silent = false, anew }: { silent?: boolean; anew?: Partial<Chat> } = {},
 ): Promise<GroupEvolution> {
   const { genesis, genesisHash, name, avatar, members, admins, roles, permissions, pins, pinnedMessageId, joinRequests } = chat;
-  const { amends, library, knownSince, restored, departures, mandate, isUnproven } = chat;
+  const { amends, library, knownSince, restored, departures, mandate, decree, isUnproven } = chat;
   const former = { state: chat.state, amends, genesis, genesisHash, name, avatar, members, admins, roles, permissions };
   Object.assign(chat, anew);
   const replaced = chat.state;
@@ -184,6 +184,7 @@ export async function adopt(
   chat.state = state;
   chat.departures = lastDepartures(state, chat.departures);
   chat.mandate = mandateOf(app.me!.id, state, chat.mandate);
+  chat.decree = decreeOf(state, replaced, chat.decree);
   const { predecessors } = app._groups;
   const base = predecessors.get(chat.id);
   if (!replaced) predecessors.delete(chat.id);
@@ -203,6 +204,7 @@ export async function adopt(
       restored,
       departures,
       mandate,
+      decree,
       isUnproven,
     });
     predecessors.delete(chat.id);
@@ -226,11 +228,17 @@ interface PublishOptions {
   silent?: boolean;
 }
 
+/** What his user's own change is to stand above, though this device may not publish anything for that reason alone. */
+function heightOf(app: App, { id, amends }: Chat, capacite: Capacite | null): Standing | null {
+  const postponed = capacite && app._groups.postponed.get(id);
+  return postponed ? highest(amends?.above ?? postponed, postponed) : (amends?.above ?? null);
+}
+
 async function nextVersion(
   app: App,
   chat: Chat,
   changes: Change,
-  { capacite = null, above = chat.amends?.above }: PublishOptions,
+  { capacite = null, above = heightOf(app, chat, capacite) }: PublishOptions,
 ): Promise<GroupState | null> {
   const { id, identity } = app.me!;
   for (;;) {
@@ -451,7 +459,10 @@ export function _diffuserAuxMembres(
 }
 
 export async function _envoyerEtat(app: App, chat: Chat, memberId: UserId, etat: GroupState): Promise<void> {
-  const { type, body } = (memberId === app.me!.id ? ownStateParcel : stateParcel)(chat, etat);
+  const { decree, state } = chat;
+  const self = app.me!.id;
+  if (decree && etat === state && memberId === etat.owner && memberId !== self) await app._envoyerEtat(chat, memberId, decree);
+  const { type, body } = (memberId === self ? ownStateParcel : stateParcel)(chat, etat);
   keepFromOwnDevices(app, body);
   await app._emit(memberId, type, body);
 }

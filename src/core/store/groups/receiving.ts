@@ -14,17 +14,7 @@ import {
   openDepartures,
   returnedIn,
 } from '../../groups/departure.ts';
-import {
-  appliquerEtat,
-  canonicalJson,
-  differing,
-  isState,
-  keepsKeys,
-  keepsRecords,
-  own,
-  permissionsDe,
-  roleDe,
-} from '../../groups/groupe.ts';
+import { appliquerEtat, isState, isWithinRights, own, roleDe } from '../../groups/groupe.ts';
 import { groupIdValide, isFoundedBy } from '../../groups/names.ts';
 import {
   holdsOver,
@@ -43,7 +33,8 @@ import {
 } from '../../groups/precedence.ts';
 import type { Charter, GroupState, GroupSyncBody, RefusEtat, Standing, VerdictEtat } from '../../groups/types.ts';
 import { keyThumbprint, type PublicJwk } from '../../transport/crypto.ts';
-import { chatIdForGroup, T, type UserId } from '../../transport/protocol.ts';
+import { canonicalId, chatIdForGroup, T, type UserId } from '../../transport/protocol.ts';
+import { isText } from '../../transport/reading.ts';
 import { keepChat } from '../chats.ts';
 import { welcome } from '../mail/early-actions.ts';
 import type { App } from '../store.ts';
@@ -72,6 +63,9 @@ import { adding, adopt, greet, handOverLibrary, inTurn, publishBehind } from './
 const AHEAD_MAX = 10_000;
 /** How far the founder may be: he climbs over what others have counted, and who was away has not seen the steps. */
 const FURTHEST = 2 ** 52;
+/** People who came and went while an admin was away. */
+const PASSING_MAX = 50;
+const THUMBPRINT = 64;
 /** By then what a few have told the founder has led to his next version. */
 const LATER = 10_000;
 
@@ -166,22 +160,17 @@ function answersFor(app: App, { id: chatId, groupId, state, owner, admins = [], 
 }
 
 /**
- * A moderator brings the group's only admin up to date, as nobody else could, with a version that gives no one a right. Whom he
- * may not have removed is added again.
+ * A moderator brings an admin up to date with what those below him have changed meanwhile. What the same admin has decided on another device,
+ * and what others did who lead the group, he believes in their own hand only. `left`: who has left by himself.
  */
-function informsAdmin(app: App, { state: held }: Chat, id: UserId, next: GroupState): boolean {
-  const self = app.me!.id;
-  if (!held || !isAdmin(held, self) || held.members.some(member => member !== self && isAdmin(held, member))) return false;
-  if (!isMember(held, id) || roleDe(held, id) !== 'moderator' || next.version < held.version + 2) return false;
-  if (!keepsRecords(held, next) || !keepsKeys(held, next)) return false;
-  const rules = (state: GroupState) => canonicalJson({ ...permissionsDe(state), slowModeSeconds: 0 });
-  return rules(held) === rules(next) && next.members.every(member => rankIn(next, member) <= rankIn(held, member));
+function informsAdmin(app: App, { state: held }: Chat, id: UserId, next: GroupState, left: UserId[]): boolean {
+  if (!held || !isAdmin(held, app.me!.id)) return false;
+  if (roleDe(held, id) !== 'moderator' || next.version < held.version + 2) return false;
+  const isPassing = ([one, key]: [string, unknown]) =>
+    !Object.hasOwn(held.keys, one) && !isMember(next, one) && canonicalId(one) === one && isText(key, THUMBPRINT);
+  const passing = Object.entries(next.keys).filter(isPassing).slice(0, PASSING_MAX);
+  return isWithinRights({ ...held, keys: { ...held.keys, ...Object.fromEntries(passing) } }, next, id, left);
 }
-
-/** Whether a version differs from the one held by nothing that only an admin may change for those who stay. */
-const leavesRights = (held: GroupState, next: GroupState): boolean =>
-  differing(held, next).every(field => ['members', 'roles', 'keys', 'permissions', 'pins'].includes(field)) &&
-  next.members.every(id => !isMember(held, id) || rankIn(next, id) === rankIn(held, id));
 
 /** Where a version stands at the furthest, seen from the one held. */
 const reachOf = ({ reign = 0, version }: Standing): Required<Standing> => ({
@@ -273,10 +262,15 @@ async function settleFounder(app: App, chat: Chat, fromId: UserId, etat: unknown
   return state !== undefined && !isKnown;
 }
 
+/** The version on which the one held was made. After a restart it is known when it was an admin's. */
+function baseOf(app: App, { id, state, decree }: Chat): GroupState | undefined {
+  return app._groups.predecessors.get(id) ?? (decree?.version === state!.version - 1 ? decree : undefined);
+}
+
 /** Whether a version was made in the same moment as the one held, by somebody who led the group until then. */
-function isRival(app: App, { id, state }: Chat, { signer, version }: GroupState): boolean {
-  const former = app._groups.predecessors.get(id);
-  return version === state?.version && former !== undefined && isAdmin(former, signer);
+function isRival(app: App, chat: Chat, { signer, version }: GroupState): boolean {
+  const former = version === chat.state?.version ? baseOf(app, chat) : undefined;
+  return former !== undefined && isAdmin(former, signer);
 }
 
 /**
@@ -286,7 +280,7 @@ function isRival(app: App, { id, state }: Chat, { signer, version }: GroupState)
 async function follow(app: App, chat: Chat, etat: GroupState, key: PublicJwk | null): Promise<VerdictEtat | null> {
   const held = chat.state!;
   const { signer, version, reign } = etat;
-  const former = version === held.version ? app._groups.predecessors.get(chat.id) : undefined;
+  const former = version === held.version ? baseOf(app, chat) : undefined;
   const isEqual =
     former && held.reign === former.reign && reign === former.reign && rankIn(held, signer) === rankIn(former, signer);
   const state = isEqual ? former : held;
@@ -318,13 +312,8 @@ export async function _recevoirEtat(
   const isNamed =
     (isSure && (isFoundedBy(etat.groupId, etat.owner) || chat.admins?.includes(etat.owner))) ||
     (await isAppointed(app, chat, etat));
-  const { isGood, isForgotten } = findings;
-  // What a moderator may not do himself can only be the only admin's own, of another device: this one has to lack something, and
-  // somebody else to say so, where there is anybody else.
-  const confirmed = () =>
-    leavesRights(chat.state!, etat) ||
-    ((isForgotten || isInDoubt(app, chat)) && (fromId !== etat.signer || chat.members.length < 3));
-  const informed = () => witnesses.some(id => informsAdmin(app, chat, id, etat)) && confirmed();
+  const { isGood } = findings;
+  const informed = () => witnesses.some(id => informsAdmin(app, chat, id, etat, goneBy(chat, etat, departures)));
   const pardoned = () => !!chat.state && etat.signer !== self && isSelfPardoned(chat.state, etat);
   const answered = () =>
     isGood || isNamed || witnesses.some(id => answersFor(app, chat, id) && !(id === etat.signer && pardoned()));
@@ -355,10 +344,10 @@ export async function _recevoirEtat(
     const follows = held && isLater && isNear && !pardoned() ? await follow(app, chat, etat, key) : null;
     const counts = () => vouched() && !(usurps() && !isAdmin(etat, self));
     if (follows?.ok || (isLater && isNear && counts() && (await isGenuine(chat, etat, key)))) {
-      const thrownOut = !follows?.ok && held && !answered() ? unexplained(chat, etat, departures) : {};
       if (!isMember(etat, etat.signer)) hasLeftBefore(chat, etat.signer, etat.updatedAt);
       for (const [id, { at }] of Object.entries(departures)) if (!isMember(etat, id)) hasLeftBefore(chat, id, at);
       const { joinRequests = [] } = chat;
+      const last = chat.decree ?? held;
       const isFollowed = held !== undefined && !isHigher && hasSpoken(chat);
       const known = restored ?? chat.restored;
       const anew = {
@@ -374,7 +363,7 @@ export async function _recevoirEtat(
       bringAnswers(app, chat, joinRequests);
       bringRequests(app, chat, held);
       afterAdoption(app, chat, held);
-      if (Object.keys(thrownOut).length) publishBehind(app, chat, adding(thrownOut, held?.roles));
+      if (last && isHigher) showLoss(app, chat, last);
       endPursuit(app, chat, fromId, true);
       return true;
     }
@@ -436,12 +425,19 @@ function hearFormer(app: App, chat: Chat, fromId: UserId, etat: GroupState): voi
   if (isFormer && holdsOver(etat, chat.state!) && app._groups.claims.take(fromId)) tellLater(app, chat, owner);
 }
 
-/** Those, with their keys, who are missing in a version that they have not left by themselves, and whom this device was to keep. */
-function unexplained({ state, amends }: Chat, etat: GroupState, departures: Chat['departures']): Record<UserId, string> {
-  const isGoing = (id: UserId) =>
-    id === etat.signer || own(amends?.lowered ?? {}, id)?.role === null || hasLeftSince(state!, own(departures ?? {}, id));
-  const gone = state!.members.filter(id => !isMember(etat, id) && !isGoing(id));
-  return Object.fromEntries(gone.map(id => [id, state!.keys[id]!]));
+/** Who has left by himself before a version was made, and whom this device was to take off the lists. */
+const goneBy = ({ state, amends }: Chat, { signer }: GroupState, departures: Chat['departures'] = {}): UserId[] =>
+  (state?.members ?? []).filter(
+    id => id === signer || own(amends?.lowered ?? {}, id)?.role === null || hasLeftSince(state!, own(departures, id)),
+  );
+
+/** Whoever has undone what an admin decided, without knowing of it, is shown it by a few: that one may be away by now. */
+function showLoss(app: App, chat: Chat, last: GroupState): void {
+  const { signer, signature, members, inviteEpoch } = chat.state!;
+  const others = members.filter(id => id !== signer && id !== last.signer);
+  const isLost = isContested(last, chat.state!) || last.inviteEpoch > inviteEpoch;
+  if (isLost && isAdmin(chat.state!, signer) && isTeller(others, signature!, app.me!.id))
+    void app._envoyerEtat(chat, signer, last);
 }
 
 /** What a new version makes possible or necessary. */
@@ -478,6 +474,8 @@ async function reconcile(
     return fromId === signer;
   }
   if (mayAdd(held, signer)) keepReturned(app, chat, etat);
+  // Somebody who leads the group has changed it without this device's knowledge, or nobody has: what it holds is no answer to that.
+  if (!isAdmin(held, signer) && (etat.reign ?? 0) > (held.reign ?? 0)) return false;
   const returned = returnedIn(etat, held, chat.departures, fromId);
   if (Object.keys(returned).length && isAdmin(held, app.me!.id) && mayAdd(held, signer))
     publishBehind(app, chat, adding(returned));

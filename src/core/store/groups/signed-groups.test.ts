@@ -179,15 +179,14 @@ test('who was removed or demoted rules no more, and an old version brings nothin
 });
 
 test('whom a moderator has thrown out by a version far ahead is in again when an admin hears of it', async () => {
-  const { people, village, groupId, founder, moderator, stateOn, membersOn } = await signedGroup(4);
+  const { people, groupId, founder, moderator, stateOn, membersOn } = await signedGroup(4);
   const held = stateOn(moderator);
   const members = held.members.filter(id => id !== idOf(people[2]!));
   const etat = await forge(moderator, held, { members, roles: { [idOf(moderator)]: 'moderator' } }, 9);
   for (const app of people) {
     await app._receiveGroupSync(idOf(moderator), { kind: 'group-sync', action: 'state', groupId, etat: structuredClone(etat) });
   }
-  await village.quiet();
-  expect(people.map(membersOn)).toEqual(people.map(() => ids(people)));
+  await eventually(() => expect(people.map(membersOn)).toEqual(people.map(() => ids(people))));
   expect(stateOn(people[2]!)).toEqual(stateOn(founder));
 });
 
