@@ -1403,8 +1403,9 @@ export class App extends TypedEvents<AppEvents> {
   // Groups with a signed state: their changes
 
   /** Switches a group of the user's own to the signed state. */
-  activerEtatV2(chatId: ChatId): Promise<GroupState> {
-    return publishing.activerEtatV2(this, chatId);
+  async activerEtatV2(chatId: ChatId): Promise<GroupState> {
+    const { activerEtatV2 } = await import('./groups/founding.ts');
+    return activerEtatV2(this, chatId);
   }
 
   /** Signs and sends the next version of a group's state; resolves when everybody has been sent it. */

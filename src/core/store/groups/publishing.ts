@@ -7,7 +7,6 @@ import { chartersWith } from '../../groups/charter.ts';
 import { departureOf, lastDepartures, openDepartures } from '../../groups/departure.ts';
 import {
   adminsDe,
-  creerEtatGenesis,
   differing,
   empreinteGenesis,
   etatSuivant,
@@ -334,37 +333,6 @@ export const removing =
     const { [id]: _, ...others } = roles;
     return { members: members.filter(member => member !== id), roles: others };
   };
-
-export async function activerEtatV2(app: App, chatId: ChatId): Promise<GroupState> {
-  const chat = app.chats.get(chatId);
-  if (chat?.type !== 'group') throw new Error('groupe inconnu');
-  if (chat.state) return chat.state;
-  const { id: self, identity, name } = app.me!;
-  // In a group without anyone who leads it, a member would found one of his own and cut himself off.
-  if ((chat.owner ?? chat.admins?.[0]) !== self) throw refusal('createur_attendu');
-  await app.refreshContactKeys({ force: true }).catch(() => {}); // the keys held will do
-  await thumbprintsOf(app, chat.members);
-  const founded = await inTurn(app, chatId, async () => {
-    if (chat.state) return null;
-    const keys = await thumbprintsOf(app, chat.members); // someone may have come in meanwhile
-    const { members, avatar } = chat;
-    const first = creerEtatGenesis({ groupId: groupIdOf(chat), owner: self, members, keys, name: chat.name, avatar });
-    const state = await signerEtat(first, identity.sign.private, self);
-    const details = validerEtat(state);
-    if (details.length) throw Object.assign(refusal('etat_invalide'), { details });
-    await adopt(app, chat, state);
-    app._systemMessage(chat, `${name} a activé les rôles du groupe`, { silent: true });
-    return state;
-  });
-  if (!founded) return chat.state!;
-  // To those who are known to understand it the state says enough.
-  greet(
-    chat,
-    app._recipients(chat).filter(id => app._capableEtat(chat, id)),
-  );
-  await Promise.all([app._diffuserEtat(chat, founded), app._annoncerCapacite(chat)]);
-  return founded;
-}
 
 // Sending
 
