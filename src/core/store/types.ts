@@ -191,8 +191,8 @@ export interface Chat {
   members: UserId[];
   /** Whom a group has removed: they write into it no longer. */
   formerMembers?: UserId[];
-  /** Who made the lists held of a group without roles, and of when those are that last came from somebody who leads it. */
-  listed?: { by: UserId; led?: number };
+  /** Who made the lists held of a group without roles, and of when those are that last came from each who leads it. */
+  listed?: { by: UserId; led?: Record<UserId, number> };
   /** When those who left a group by themselves last said so. */
   leftAt?: Record<UserId, number>;
   lastMessage?: LastMessage | null;

@@ -2,15 +2,15 @@
  * Groups without a signed state: any member may rename them and change who is in them, and each change goes to everyone as an
  * update.
  */
-import { GROUP_AVATAR_MAX } from '../../groups/groupe.ts';
-import { groupIdValide, groupNameValide, newGroupId } from '../../groups/names.ts';
+import { GROUP_AVATAR_MAX, own } from '../../groups/groupe.ts';
+import { groupIdValide, groupNameValide, isFoundedBy, newGroupId } from '../../groups/names.ts';
 import { type ChatId, canonicalId, chatIdForGroup, T, type UserId } from '../../transport/protocol.ts';
 import { beginChat, dateSetting, keepChat, ownDeparture, settingHolds } from '../chats.ts';
 import { refusal } from '../errors.ts';
 import { tellEveryone } from '../mail/delivery.ts';
 import type { App } from '../store.ts';
 import type { Chat, GroupSeed, GroupUpdateBody, Received } from '../types.ts';
-import { askOwnDevices, endUnsigned, survey } from './catching-up.ts';
+import { ask, askOwnDevices, endUnsigned, survey } from './catching-up.ts';
 import { joined, left, noteMember, renamed } from './notes.ts';
 import { handOverLibrary, publish, removing } from './publishing.ts';
 import { correctUnsigned } from './receiving.ts';
@@ -103,7 +103,8 @@ export async function setGroupAvatar(app: App, chatId: ChatId, dataUrl: string |
 }
 
 /** Who may change the photo and the list of admins. */
-const leads = (chat: Chat, id: UserId) => chat.owner === id || (chat.admins?.includes(id) ?? false);
+const leads = ({ owner, admins, groupId }: Chat, id: UserId): boolean =>
+  owner === id || (admins?.includes(id) ?? false) || isFoundedBy(groupId!, id);
 
 /** Returns those who are no longer members. */
 function changeMembers(chat: Chat, members: UserId[]): UserId[] {
@@ -189,6 +190,7 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
   if (!held) {
     app._groups.founders.set(chat.id, { id: fromId, at: Date.now() });
     askOwnDevices(app, chat);
+    chat.listed = { by: fromId };
   }
   endUnsigned(app, chat, fromId);
   if (update.action === 'member-left' && !unlisted) {
@@ -204,7 +206,14 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
     Object.assign(held, { members, admins, avatar });
   }
   app._applyGroupUpdate(chat, update, fromId);
+  if (!held) askFounder(app, chat, fromId);
   app._announce('chats');
+}
+
+/** Somebody removed may be the first to tell a new device of the group. */
+function askFounder(app: App, chat: Chat, fromId: UserId): void {
+  const founder = chat.members.find(id => isFoundedBy(chat.groupId!, id));
+  if (founder && founder !== fromId && founder !== app.me!.id) ask(app, chat, founder);
 }
 
 /**
@@ -212,8 +221,8 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
  * them: they do not outlive their author.
  */
 function endsLists(chat: Chat, fromId: UserId, { formerMembers, setAt = 0 }: GroupUpdateBody): boolean {
-  const { by, led = 0 } = chat.listed ?? {};
-  return by !== undefined && leads(chat, fromId) && setAt > led && (formerMembers?.includes(by) ?? false);
+  const { by, led = {} } = chat.listed ?? {};
+  return by !== undefined && leads(chat, fromId) && setAt > (own(led, fromId) ?? 0) && (formerMembers?.includes(by) ?? false);
 }
 
 /** Whether received lists replace those held; notes whose they are. */
@@ -222,7 +231,8 @@ function takesLists(chat: Chat, fromId: UserId, { setAt }: GroupUpdateBody): boo
   if (!settingHolds(chat, 'group', setAt)) return false;
   const at = chat.setAt?.group;
   // Whoever only passes on the same ones has not made them
-  if (at !== former) chat.listed = { by: fromId, led: leads(chat, fromId) ? at : chat.listed?.led };
+  if (at && at !== former)
+    chat.listed = { by: fromId, led: { ...chat.listed?.led, ...(leads(chat, fromId) && { [fromId]: at }) } };
   return true;
 }
 
