@@ -21,6 +21,7 @@ const ID_ALPHABET = '23456789ABCDEFGHJKMNPQRSTUVWXYZ';
 export const AVATAR_MAX = 400_000;
 /** A picture and what stands around it. */
 const PROFILE_LIMIT = 512 * 1024;
+const PLATFORMS = ['android', 'ios', 'web'];
 const TOKEN_LIFE = 365 * 24 * 3_600_000;
 
 export interface Profile {
@@ -96,19 +97,47 @@ function newToken(db: Database, account: UserId, device: string | null): string 
   return token;
 }
 
-/** The id that a page gives its device, if it is one that can be removed, or '': an earlier version names it only at its socket. */
-export const namedDevice = (id: unknown): string => (typeof id === 'string' && id.length <= 200 && !id.includes('\0') ? id : '');
+interface DeviceFields {
+  deviceId?: unknown;
+  deviceKey?: unknown;
+  deviceNom?: unknown;
+  plateforme?: unknown;
+}
+
+const isName = (value: unknown): value is string => typeof value === 'string' && value.length <= 200 && !value.includes('\0');
+
+/**
+ * The device that a page says it is, or '' when it does not: one of an earlier version does so only at its socket. Ids are no secret;
+ * whoever claims another device's without its key is a device of his own.
+ */
+export function namedDevice(db: Database, account: UserId, { deviceId, deviceKey }: DeviceFields): string {
+  if (!isName(deviceId) || !deviceId) return '';
+  const known = db.get<{ key: string | null }>('SELECT key FROM devices WHERE account = ? AND id = ?', account, deviceId)?.key;
+  const key = keyMark(deviceKey);
+  return !known || known === key ? deviceId : hashOf(`${deviceId} ${key}`);
+}
+
+const keyMark = (key: unknown): string | null => (isName(key) && key ? hashOf(key) : null);
+
+/** Puts a device on the account's list, or notes that it is there again. */
+export function listDevice(db: Database, account: UserId, device: string, fields: DeviceFields, write: 'run' | 'note' = 'run') {
+  const { deviceKey, deviceNom, plateforme } = fields;
+  const name = typeof deviceNom === 'string' ? deviceNom.slice(0, 100) : '';
+  const platform = PLATFORMS.includes(plateforme as string) ? (plateforme as string) : 'web';
+  db[write](
+    `INSERT INTO devices (account, id, nom, plateforme, last_seen, key) VALUES (?, ?, ?, ?, ?, ?)
+     ON CONFLICT DO UPDATE SET last_seen = excluded.last_seen, key = coalesce(key, excluded.key),
+     nom = iif(excluded.nom = '', nom, excluded.nom), plateforme = iif(excluded.nom = '', plateforme, excluded.plateforme)`,
+    ...[account, device, name, platform, Date.now(), keyMark(deviceKey)],
+  );
+}
 
 /** Lets a device in, and lists it: whoever holds the keys can come back under another name, but not unseen. */
-export function admitDevice(db: Database, account: UserId, id: unknown): string {
-  const device = namedDevice(id);
+export function admitDevice(db: Database, account: UserId, fields: DeviceFields): string {
+  const device = namedDevice(db, account, fields);
   if (device) {
     requireNotRemoved(db, account, device);
-    db.run(
-      `INSERT INTO devices (account, id, nom, plateforme, last_seen) VALUES (?, ?, '', 'web', ?)
-       ON CONFLICT DO UPDATE SET last_seen = excluded.last_seen`,
-      ...[account, device, Date.now()],
-    );
+    listDevice(db, account, device, fields);
   }
   return newToken(db, account, device);
 }
@@ -227,7 +256,7 @@ export function accountRoutes(app: FastifyInstance, house: House): void {
     }
     const answer = (id: UserId): Admission => ({
       id,
-      token: admitDevice(db, id, body.deviceId),
+      token: admitDevice(db, id, body),
       profile: profileOf(db, id),
       terms: termsOf(db, id),
     });
@@ -280,7 +309,7 @@ export function accountRoutes(app: FastifyInstance, house: House): void {
   }));
 
   app.post('/auth/verify', open, async (request): Promise<Pick<Admission, 'token' | 'profile'>> => {
-    const { nonce, signature, deviceId } = fieldsOf(request.body);
+    const { nonce, signature, ...device } = fieldsOf(request.body);
     const id = nonces.take(nonce);
     if (!id) throw new Refusal(401, 'invalid_nonce');
     const account = known(id);
@@ -288,7 +317,7 @@ export function accountRoutes(app: FastifyInstance, house: House): void {
       throw new Refusal(403, 'invalid_signature');
     }
     requireNoSanction(db, id, false);
-    return { token: admitDevice(db, id, deviceId), profile: profileOf(db, id) };
+    return { token: admitDevice(db, id, device), profile: profileOf(db, id) };
   });
 
   app.get('/me', async ({ session: { account } }): Promise<OwnAccount> => {

@@ -65,6 +65,7 @@ const ADDITIONS: string[] = [
   'CREATE INDEX IF NOT EXISTS blobs_account ON blobs (account, class, size)',
   // '' where a page has not said which device it is, NULL for a token from before this column
   'ALTER TABLE tokens ADD COLUMN device TEXT',
+  'ALTER TABLE devices ADD COLUMN key TEXT',
 ];
 
 /** What has been committed survives a power cut too; envelopes are committed in batches, so this costs little. */

@@ -156,7 +156,7 @@ export function passkeyRoutes(app: FastifyInstance, { db, turns }: House): void 
   });
 
   app.post('/passkey/assert', open, async (request, reply) => {
-    const { challenge, credentialId, clientDataJSON, authenticatorData, signature, deviceId } = fieldsOf(request.body);
+    const { challenge, credentialId, clientDataJSON, authenticatorData, signature, ...device } = fieldsOf(request.body);
     const ceremony = ceremonies.take(challenge);
     if (!ceremony || ceremony.account) throw new Refusal(400, 'passkey_invalid_challenge');
     const passkey = db.get<{ account: UserId; rp: string; public_key: string; counter: number }>(
@@ -182,7 +182,7 @@ export function passkeyRoutes(app: FastifyInstance, { db, turns }: House): void 
     const kept = db.get<{ wrap: string | null }>('SELECT wrap FROM passkeys WHERE id = ?', credentialId as string);
     const wrap = kept?.wrap ? `"wrap":${kept.wrap}` : '';
     // One that was removed after it had signed out takes another name when it proves the keys
-    const token = admitDevice(db, id, isRemoved(db, id, deviceId) ? '' : deviceId);
+    const token = admitDevice(db, id, isRemoved(db, id, device.deviceId) ? {} : device);
     return reply.type('application/json').send(`{"id":"${id}","token":"${token}","passkey":{${wrap}}}`);
   });
 }

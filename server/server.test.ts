@@ -177,6 +177,14 @@ describe('accounts', () => {
     await (await former.connect('former')).settled();
     expect(await listed()).toEqual(['former', 'invented', 'laptop']);
 
+    // Another device's id is no secret
+    const laptopIs = { deviceId: 'laptop', deviceKey: 'its own' };
+    await signIn(laptopIs);
+    for (const claimed of [{}, { deviceKey: 'invented' }]) await signIn({ deviceId: 'laptop', ...claimed });
+    expect(await listed()).toHaveLength(5);
+    await signIn(laptopIs);
+    expect(await listed()).toHaveLength(5);
+
     await signIn();
     ada.token = (await ada.request('POST', '/api/me/devices/remove', { deviceId: '' })).body.token;
     const thief = await signIn();

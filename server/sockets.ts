@@ -2,7 +2,7 @@
 import type { Server } from 'node:http';
 import type { Socket } from 'node:net';
 import { type ServerOptions, type WebSocket, WebSocketServer } from 'ws';
-import { namedDevice, requireNoSanction, requireNotRemoved, type Session, sessionOf, termsOf } from './accounts.ts';
+import { listDevice, namedDevice, requireNoSanction, requireNotRemoved, sessionOf, termsOf } from './accounts.ts';
 import { canonicalId, type Fields, fieldsOf, Refusal } from './border.ts';
 import { configuration, type House } from './house.ts';
 import { type Link, WATCHED_MAX, write } from './links.ts';
@@ -15,37 +15,12 @@ const AUTH_TIMEOUT = 8_000;
 /** For the other side to say goodbye too. */
 const CLOSE_TIMEOUT = 2_000;
 const HEARTBEAT = 30_000;
-const PLATFORMS = ['android', 'ios', 'web'];
 
 const errorFrame = (error: unknown, envId?: string): object => {
   if (!(error instanceof Refusal)) log(error);
   const refusal = error instanceof Refusal ? error : new Refusal(500, 'server_error');
   return { t: 'error', code: refusal.message, envId, ...refusal.details };
 };
-
-/** Notes the device that signs in, when it says which; answers its id. */
-function noteDevice(
-  { db }: House,
-  { account, token, device: known }: Session,
-  { deviceId, deviceNom, plateforme }: Fields,
-): string | null {
-  const device = namedDevice(deviceId);
-  if (!device) return null;
-  const name = typeof deviceNom === 'string' ? deviceNom.slice(0, 100) : '';
-  const platform = PLATFORMS.includes(plateforme as string) ? (plateforme as string) : 'web';
-  db.note(
-    'INSERT OR REPLACE INTO devices (account, id, nom, plateforme, last_seen) VALUES (?, ?, ?, ?, ?)',
-    ...[account, device, name, platform, Date.now()],
-  );
-  // A page of an earlier version says only now whose token this is; it counts as nobody's until the line above stands.
-  if (known === '') {
-    db.note(
-      'UPDATE tokens SET device = ? WHERE hash = ? AND EXISTS (SELECT 1 FROM devices WHERE account = ? AND id = ?)',
-      ...[device, token, account, device],
-    );
-  }
-  return device;
-}
 
 /** The frames of one socket, from its authentication to its end. */
 function serve(house: House, socket: WebSocket, connection: Socket): void {
@@ -69,9 +44,10 @@ function serve(house: House, socket: WebSocket, connection: Socket): void {
     const session = sessionOf(db, frame.token);
     if (!session) return refuse(new Refusal(401, 'auth_failed'));
     const { account, token } = session;
+    const named = namedDevice(db, account, frame);
     try {
       requireNoSanction(db, account, false);
-      requireNotRemoved(db, account, namedDevice(frame.deviceId) || session.device);
+      requireNotRemoved(db, account, named || session.device);
     } catch (refusal) {
       // An older page did not say which device it is when it signed in.
       if ((refusal as Refusal).message === 'device_removed') db.run('DELETE FROM tokens WHERE hash = ?', token);
@@ -80,7 +56,13 @@ function serve(house: House, socket: WebSocket, connection: Socket): void {
     clearTimeout(timer);
     connection.off('data', listen);
     send({ t: 'ready', ...configuration(house, true), terms: termsOf(db, account) });
-    link = links.open({ socket, connection, account, token, device: noteDevice(house, session, frame) });
+    if (named) {
+      listDevice(db, account, named, frame, 'note');
+      // A page of an earlier version says only now whose token this is; it counts as nobody's until the line above stands.
+      const listed = session.device === '' && db.get('SELECT 1 FROM devices WHERE account = ? AND id = ?', account, named);
+      if (listed) db.note('UPDATE tokens SET device = ? WHERE hash = ?', named, token);
+    }
+    link = links.open({ socket, connection, account, token, device: named || null });
     try {
       requireNoSanction(db, account);
     } catch (limitation) {

@@ -34,7 +34,7 @@ export class Person {
     return this.request('POST', '/api/accounts', { name: 'Camille', ...(await registration(this.keys)), ...fields });
   }
 
-  async login(fields: { deviceId?: string } = {}): Promise<Answer> {
+  async login(fields: { deviceId?: string; deviceKey?: string } = {}): Promise<Answer> {
     const challenge = await this.request('POST', '/api/auth/challenge', { id: this.id });
     if (challenge.status !== 200) return challenge;
     const { nonce } = challenge.body;

@@ -5,7 +5,7 @@ import { appareil, nouvelAppareil, platformOf, readableName } from './device.ts'
 test('a device makes its id once and keeps its name', async () => {
   await db.kvSet('deviceNom', 'Windows · Edge');
   const identity = await appareil();
-  expect(identity).toEqual({ id: expect.stringMatching(/^[0-9a-f]{32}$/), nom: 'Windows · Edge', plateforme: 'web' });
+  expect(identity).toMatchObject({ id: expect.stringMatching(/^[0-9a-f]{32}$/), nom: 'Windows · Edge', plateforme: 'web' });
   expect(await db.kvGet('deviceId')).toBe(identity.id);
   expect(await appareil()).toBe(identity);
 });

@@ -33,19 +33,24 @@ export function readableName(agent: string, plateforme: Platform): string {
   return `${systeme} · ${recognise(agent, BROWSERS, 'Navigateur')}`;
 }
 
-async function garde(cle: string, nouveau: () => string): Promise<string> {
-  const known = await db.kvGet<string>(cle);
-  if (known) return known;
-  const valeur = nouveau();
-  await db.kvSet(cle, valeur);
-  return valeur;
-}
+/** The value kept under this name; pages that open together agree on a new one. */
+const garde = (cle: string, nouveau: () => string): Promise<string> =>
+  navigator.locks.request(`kelvo.${cle}`, async () => {
+    const known = await db.kvGet<string>(cle);
+    if (known) return known;
+    const valeur = nouveau();
+    await db.kvSet(cle, valeur);
+    return valeur;
+  });
+
+const unique = () => uuid().replaceAll('-', '');
 
 async function lire(): Promise<DeviceIdentity> {
   const agent = navigator.userAgent;
   const plateforme = platformOf(agent);
-  const id = await garde('deviceId', () => uuid().replaceAll('-', ''));
-  return { id, nom: await garde('deviceNom', () => readableName(agent, plateforme)), plateforme };
+  const id = await garde('deviceId', unique);
+  const nom = await garde('deviceNom', () => readableName(agent, plateforme));
+  return { id, nom, plateforme, key: await garde('deviceKey', unique) };
 }
 
 let lecture: Promise<DeviceIdentity> | null = null;
@@ -57,7 +62,7 @@ export async function nouvelAppareil(former: DeviceIdentity | null): Promise<Dev
   return appareil();
 }
 
-/** This device among those of the account. It proves nothing and opens nothing: to lose it costs a second entry in a list. */
+/** This device among those of the account. It opens nothing: to lose it costs a second entry in a list. */
 export function appareil(): Promise<DeviceIdentity> {
   lecture ??= lire().catch(error => {
     lecture = null;

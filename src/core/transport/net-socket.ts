@@ -94,7 +94,7 @@ function authenticate(net: Net, ws: WebSocket): void {
   net._send({
     t: 'auth',
     token,
-    ...(device && { deviceId: device.id, deviceNom: device.nom, plateforme: device.plateforme }),
+    ...(device && { deviceId: device.id, deviceKey: device.key, deviceNom: device.nom, plateforme: device.plateforme }),
   });
   clearTimeout(net._authTimer);
   net._authTimer = setTimeout(() => {

@@ -39,6 +39,8 @@ export interface DeviceIdentity {
   id: string;
   nom: string;
   plateforme: 'android' | 'ios' | 'web';
+  /** Known to this device and the server alone: no other device can go by its id. */
+  key?: string;
 }
 /** A request that failed: `offline` when the server was not reached, else `status` and `data`, the server's answer. */
 export interface ApiError extends Error {
@@ -133,7 +135,7 @@ export interface SignalFrame {
 }
 /** What the client writes. */
 export type ClientFrame =
-  | { t: 'auth'; token: string | null; deviceId?: string; deviceNom?: string; plateforme?: string }
+  | { t: 'auth'; token: string | null; deviceId?: string; deviceKey?: string; deviceNom?: string; plateforme?: string }
   | { t: 'ping' }
   | { t: 'relay'; env: Envelope }
   | { t: 'presence:sub'; ids: UserId[] }

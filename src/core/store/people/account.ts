@@ -25,7 +25,15 @@ async function register(app: App, identity: IdentityKeys, fields: object): Promi
     bindingProof(identity),
     keyThumbprint(signing.public).then(thumbprint => sign(signing.private, REGISTRATION_PREFIX + thumbprint)),
   ]);
-  const body = { ...fields, signPub: signing.public, ecdhPub: ecdh.public, ecdhProof, proof, deviceId: app.device?.id };
+  const body = {
+    ...fields,
+    signPub: signing.public,
+    ecdhPub: ecdh.public,
+    ecdhProof,
+    proof,
+    deviceId: app.device?.id,
+    deviceKey: app.device?.key,
+  };
   const answer = answered(await app._net().api<Admission>('/api/accounts', { method: 'POST', body }));
   // An account stored without its id is not found again, nor are its keys.
   if (canonicalId(answer.id) !== answer.id) throw new Error('réponse du serveur illisible');
@@ -80,7 +88,7 @@ export async function login(app: App): Promise<string> {
     const { nonce } = answered(await app._net().api<{ nonce: string }>('/api/auth/challenge', request));
     if (typeof nonce !== 'string' || RESERVED.test(nonce)) throw new Error('défi du serveur refusé');
     const signature = await sign(me.identity.sign.private, nonce);
-    const body = { nonce, signature, deviceId: app.device?.id };
+    const body = { nonce, signature, deviceId: app.device?.id, deviceKey: app.device?.key };
     const answer = await app._net().api<Pick<Admission, 'token' | 'profile'>>('/api/auth/verify', { method: 'POST', body });
     return await admit(app, me, answered(answer));
   } catch (error) {

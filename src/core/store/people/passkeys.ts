@@ -54,6 +54,7 @@ export async function loginWithPasskey(app: App): Promise<{ id: UserId; payload:
     challenge,
     ...signed,
     deviceId: app.device?.id,
+    deviceKey: app.device?.key,
   });
   app.token = token; // in memory alone: on disk there may be another account, or none
   return { id, payload: passkey?.wrap && prf ? await unwrapKeys(prf, passkey.wrap) : null };
