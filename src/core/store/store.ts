@@ -73,7 +73,6 @@ import * as contactRequests from './people/contact-requests.ts';
 import * as contacts from './people/contacts.ts';
 import * as directory from './people/directory.ts';
 import * as keys from './people/keys.ts';
-import * as poigneeStore from './people/poignee-store.ts';
 import * as profiles from './people/profiles.ts';
 import type { Accord } from './people/sauvegarde.ts';
 import * as session from './session.ts';
@@ -143,6 +142,7 @@ import type {
 const appairage = () => import('./people/appairage.ts');
 const devices = () => import('./people/devices.ts');
 const passkeys = () => import('./people/passkeys.ts');
+const poigneeStore = () => import('./people/poignee-store.ts');
 const sauvegarde = () => import('./people/sauvegarde.ts');
 const vault = () => import('./people/vault.ts');
 
@@ -302,17 +302,17 @@ export class App extends TypedEvents<AppEvents> {
 
   /** Reserves a public handle, in place of the former one. */
   reserverPoignee(valeur: string): Promise<string> {
-    return poigneeStore.reserverPoignee(this, valeur);
+    return poigneeStore().then(room => room.reserverPoignee(this, valeur));
   }
 
   /** Gives the public handle back. */
   libererPoignee(): Promise<true> {
-    return poigneeStore.libererPoignee(this);
+    return poigneeStore().then(room => room.libererPoignee(this));
   }
 
   /** The public account that holds a handle. */
   resoudrePoignee(valeur: string): Promise<DirectoryProfile> {
-    return poigneeStore.resoudrePoignee(this, valeur);
+    return poigneeStore().then(room => room.resoudrePoignee(this, valeur));
   }
 
   // Connection
