@@ -314,7 +314,7 @@ export function peut(state: GroupState | null | undefined, id: UserId | null | u
 const same = (a: unknown, b: unknown) => a === b || canonicalJson(a) === canonicalJson(b);
 
 /** Whether everybody who stays keeps his key. */
-export const keepsKeys = (state: GroupState, next: GroupState): boolean =>
+const keepsKeys = (state: GroupState, next: GroupState): boolean =>
   state.members.every(id => !next.members.includes(id) || own(next.keys, id) === own(state.keys, id));
 
 /** What each version says anew. */

@@ -1448,9 +1448,9 @@ export class App extends TypedEvents<AppEvents> {
     return publishing._capableEtat(chat, memberId);
   }
 
-  /** A person's signing key, or null when nobody can tell it. */
-  _clePubliqueDe(id: UserId): Promise<PublicJwk | null> {
-    return publishing._clePubliqueDe(this, id);
+  /** A person's signing key, or null when nobody can tell it. `by`: who has sent what names this person. */
+  _clePubliqueDe(id: UserId, by?: UserId): Promise<PublicJwk | null> {
+    return publishing._clePubliqueDe(this, id, by);
   }
 
   /** The thumbprint of that key. */

@@ -228,6 +228,8 @@ export interface Chat {
   mandate?: GroupState;
   /** The last version of an admin, when the one held is of somebody else: see `decreeOf`. */
   decree?: GroupState;
+  /** The signing key of whoever founded the group, once it was found: his versions are heard though the directory is silent. */
+  founderKey?: PublicJwk;
   /** What this device has still to put right in the group's state. */
   amends?: Amends;
   restored?: Restored;

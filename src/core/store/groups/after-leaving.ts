@@ -53,9 +53,9 @@ async function isLetIn(app: App, id: ChatId, kept: DeletedGroup, fromId: UserId,
   const { state } = kept;
   if (!state || isForeign(kept, etat)) return !state;
   const known = state.members.filter(member => mayAdd(state, member));
-  const { leading } = await leadership(app, etat, state, known, 0, ['admin', 'moderator']);
+  const { leading } = await leadership(app, fromId, etat, state, known, 0, ['admin', 'moderator']);
   const isVouched = leading.has(fromId) || leading.has(etat.signer);
-  if (isVouched && (await isGenuine(kept, etat, await app._clePubliqueDe(etat.signer)))) return true;
+  if (isVouched && (await isGenuine(kept, etat, await app._clePubliqueDe(etat.signer, fromId)))) return true;
   const request: GroupSyncBody = { kind: 'group-sync', action: 'state-request', groupId: etat.groupId };
   let left = ASKED;
   for (const one of leading) {

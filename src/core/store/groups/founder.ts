@@ -49,7 +49,7 @@ export async function examine(app: App, chat: Chat, fromId: UserId, etat: GroupS
   const isOfThisDevice = restored !== undefined && isMadeSince(etat, restored.at);
   const isForgotten = charter !== null && !isOfThisDevice && charter.reign > known;
   const admins = isForgotten ? Object.keys(charter.roles).filter(id => charter.roles[id] === 'admin') : adminsDe(held);
-  const { leading, last } = await leadership(app, etat, held, admins, charter?.reign);
+  const { leading, last } = await leadership(app, fromId, etat, held, admins, charter?.reign);
   const isGood = leading.has(signer);
   const isSure = isGood || leading.has(fromId);
   return { charter, isForgotten, isSure, isLed: last !== null, isGood };

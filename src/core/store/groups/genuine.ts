@@ -41,7 +41,7 @@ export async function isGenuine(
 export async function isProven(app: App, fromId: UserId, etat: GroupState): Promise<boolean> {
   const { owner, signer, genesis } = etat;
   if (fromId === app.me!.id) return true;
-  const { leading, last } = await leadership(app, etat, undefined, [owner]);
+  const { leading, last } = await leadership(app, fromId, etat, undefined, [owner]);
   if (leading.has(signer) || leading.has(fromId)) return true;
   const { roles, reign } = last ?? { roles: { [owner]: 'admin' as const }, reign: 0 };
   const isOthers = fromId !== signer || own(roles, signer) === 'moderator' || genesis.members.length < 3;
@@ -54,6 +54,7 @@ export async function isProven(app: App, fromId: UserId, etat: GroupState): Prom
  */
 export async function leadership(
   app: App,
+  fromId: UserId,
   etat: GroupState,
   held: GroupState | undefined,
   admins: UserId[],
@@ -65,7 +66,7 @@ export async function leadership(
   let read = 0;
   for (const id of leading) {
     if (!hasCharter(etat, id) || ++read > READ_MAX) continue;
-    const key = await app._clePubliqueDe(id);
+    const key = await app._clePubliqueDe(id, fromId);
     const charter = key && (await charterOf(etat, id, key));
     if (!charter || charter.reign < since) continue;
     if (charter.reign === etat.reign) last = charter;

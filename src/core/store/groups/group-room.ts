@@ -64,6 +64,8 @@ export class GroupRoom {
   surveyed = new Map<ChatId, readonly UserId[]>();
   /** The version that each person was last sent in answer, by group and person. */
   answers = new Map<string, { signature: string | null; at: number; times: number }>();
+  /** People whose keys the directory is asked for because of what one person sends. */
+  questions = new Allowance(5, 60_000);
   /** Searches that each person may set off. */
   searches = new Allowance(10, 60_000);
   /** Times that somebody is asked for the later version that his messages name. */

@@ -55,11 +55,12 @@ export const inTurn = <R>(app: App, chatId: ChatId, work: () => Promise<R>): Pro
 
 // Keys
 
-async function profileOf(app: App, id: UserId): Promise<DirectoryProfile | null> {
-  const { profiles } = app._groups;
+async function profileOf(app: App, id: UserId, by?: UserId): Promise<DirectoryProfile | null> {
+  const { profiles, questions } = app._groups;
   const known = profiles.get(id);
   if (known) return known;
-  const answer = readProfile(app, id).catch((error: ApiError) => {
+  if (by && !questions.take(by)) return null;
+  const answer = readProfile(app, id, { isUrgent: !by }).catch((error: ApiError) => {
     if (error.status !== 404) profiles.delete(id); // asked again when the directory answers
     return null;
   });
@@ -67,10 +68,10 @@ async function profileOf(app: App, id: UserId): Promise<DirectoryProfile | null>
   return answer;
 }
 
-/** Never through the address book: whoever has a record there sees the user's network address. */
-export async function _clePubliqueDe(app: App, id: UserId): Promise<PublicJwk | null> {
+/** Never through the address book: whoever has a record there sees the user's network address. `by`: who has sent what names him. */
+export async function _clePubliqueDe(app: App, id: UserId, by?: UserId): Promise<PublicJwk | null> {
   if (id === app.me?.id) return app.me.identity.sign.public;
-  return app.findContact(id)?.signPub ?? (await profileOf(app, id))?.signPub ?? null;
+  return app.findContact(id)?.signPub ?? (await profileOf(app, id, by === app.me?.id ? undefined : by))?.signPub ?? null;
 }
 
 export async function _empreinteDe(app: App, id: UserId): Promise<string | null> {
@@ -170,7 +171,7 @@ export async function adopt(
   { silent = false, anew }: { silent?: boolean; anew?: Partial<Chat> } = {},
 ): Promise<GroupEvolution> {
   const { genesis, genesisHash, name, avatar, members, admins, roles, permissions, pins, pinnedMessageId, joinRequests } = chat;
-  const { amends, library, knownSince, restored, departures, mandate, decree, isUnproven } = chat;
+  const { amends, library, knownSince, restored, departures, mandate, decree, isUnproven, founderKey } = chat;
   const former = { state: chat.state, amends, genesis, genesisHash, name, avatar, members, admins, roles, permissions };
   Object.assign(chat, anew);
   const replaced = chat.state;
@@ -205,6 +206,7 @@ export async function adopt(
       mandate,
       decree,
       isUnproven,
+      founderKey,
     });
     predecessors.delete(chat.id);
     throw error;

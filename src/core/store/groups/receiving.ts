@@ -181,15 +181,23 @@ function isWithinReach(held: Standing, { reign = 0, version }: Standing, reach: 
   return reign <= reach.reign! && version <= reach.version;
 }
 
+/**
+ * The key of somebody whom a version names. The directory answers few questions a minute: nobody uses them up, with people whom he has
+ * invented, for others, and least of all for the founder of the group held.
+ */
+async function keyOf(app: App, { state, founderKey }: Chat, id: UserId, fromId: UserId): Promise<PublicJwk | null> {
+  return id === state?.owner ? (founderKey ?? app._clePubliqueDe(id)) : app._clePubliqueDe(id, fromId);
+}
+
 /** What the founder himself says in a version. */
-async function foundersCharter(app: App, etat: GroupState): Promise<Charter | null> {
-  const key = hasCharter(etat, etat.owner) && (await app._clePubliqueDe(etat.owner));
+async function foundersCharter(app: App, chat: Chat, etat: GroupState, fromId: UserId): Promise<Charter | null> {
+  const key = hasCharter(etat, etat.owner) && (await keyOf(app, chat, etat.owner, fromId));
   return key && etat.keys[etat.owner] === (await keyThumbprint(key)) ? charterOf(etat, etat.owner, key) : null;
 }
 
 /** Whether he has brought the numbers about as far as a version has them. */
-async function hasClimbed(app: App, etat: GroupState): Promise<boolean> {
-  const charter = await foundersCharter(app, etat);
+async function hasClimbed(app: App, chat: Chat, etat: GroupState, fromId: UserId): Promise<boolean> {
+  const charter = await foundersCharter(app, chat, etat, fromId);
   return !!charter && isWithinReach(charter, etat);
 }
 
@@ -197,13 +205,14 @@ async function hasClimbed(app: App, etat: GroupState): Promise<boolean> {
  * Whether he has said, later than what this device holds, that a version's signer leads the group, and nobody has put that one lower since.
  * The founder's own device knows better whom to believe.
  */
-async function isAppointed(app: App, { state: held }: Chat, etat: GroupState): Promise<boolean> {
+async function isAppointed(app: App, chat: Chat, etat: GroupState, fromId: UserId): Promise<boolean> {
+  const { state: held } = chat;
   const { signer, owner, reign = 0 } = etat;
   const isKnown = held && isAdmin(held, signer) && !isSelfPardoned(held, etat);
-  if (!held || owner === app.me!.id || isKnown || !hasCharter(etat, owner)) return false;
+  if (!held || owner !== held.owner || owner === app.me!.id || isKnown || !hasCharter(etat, owner)) return false;
   const { reign: at, roles } = etat.charters![owner]!;
   const isNews = at > (held.reign ?? 0) && at <= reign && loweredAt(etat, signer) <= at;
-  return isNews && own(roles, signer) === 'admin' && (await foundersCharter(app, etat)) !== null;
+  return isNews && own(roles, signer) === 'admin' && (await foundersCharter(app, chat, etat, fromId)) !== null;
 }
 
 /**
@@ -218,13 +227,13 @@ async function settleGenesis(app: App, chat: Chat, { etat, createdAt }: Received
   const since = isRight ? 0 : isUsurped(chat, etat) ? Number.POSITIVE_INFINITY : (chat.knownSince ?? chat.createdAt);
   if (createdAt > since) answerRequest(app, chat, app.me!.id);
   if (createdAt >= since) return true;
-  await beginAnew(app, chat, etat, createdAt);
+  await beginAnew(app, chat, etat, app.me!.id, createdAt);
   return true;
 }
 
 /** Takes a group in the place of another one of the same id. */
-async function beginAnew(app: App, chat: Chat, etat: GroupState, knownSince?: number): Promise<void> {
-  const key = await app._clePubliqueDe(etat.signer);
+async function beginAnew(app: App, chat: Chat, etat: GroupState, fromId: UserId, knownSince?: number): Promise<void> {
+  const key = await keyOf(app, chat, etat.signer, fromId);
   await inTurn(app, chat.id, async () => {
     const anew = {
       state: undefined,
@@ -232,6 +241,7 @@ async function beginAnew(app: App, chat: Chat, etat: GroupState, knownSince?: nu
       departures: undefined,
       mandate: undefined,
       isUnproven: undefined,
+      founderKey: undefined,
       library: manifesteVide(chat.groupId),
       ...(knownSince && { knownSince }),
     };
@@ -254,7 +264,7 @@ async function settleFounder(app: App, chat: Chat, fromId: UserId, etat: unknown
   if (etat.groupId !== groupId || !(isKnown || isFoundedBy(groupId, owner))) return false;
   if (await isProven(app, fromId, etat)) {
     if (signature === state?.signature) believe(app, chat);
-    else if (state) await beginAnew(app, chat, etat);
+    else if (state) await beginAnew(app, chat, etat, fromId);
   } else if (!isKnown) {
     const request: GroupSyncBody = { kind: 'group-sync', action: 'state-request', groupId };
     if (app._groups.searches.take(fromId)) void app._emit(owner, T.GROUP_SYNC, request);
@@ -311,7 +321,7 @@ export async function _recevoirEtat(
   const isSure = !chat.state && (await isProven(app, fromId, etat));
   const isNamed =
     (isSure && (isFoundedBy(etat.groupId, etat.owner) || chat.admins?.includes(etat.owner))) ||
-    (await isAppointed(app, chat, etat));
+    (await isAppointed(app, chat, etat, fromId));
   const { isGood } = findings;
   const informed = () => witnesses.some(id => informsAdmin(app, chat, id, etat, goneBy(chat, etat, departures)));
   const pardoned = () => !!chat.state && etat.signer !== self && isSelfPardoned(chat.state, etat);
@@ -329,7 +339,7 @@ export async function _recevoirEtat(
     else if (chat.state) hearFormer(app, chat, fromId, etat);
     return refuse('non_administrateur');
   }
-  const key = await app._clePubliqueDe(etat.signer);
+  const key = await keyOf(app, chat, etat.signer, fromId);
   return inTurn(app, chat.id, async () => {
     if (app.chats.get(chat.id) !== chat) return false; // deleted meanwhile
     const held = chat.state;
@@ -340,7 +350,7 @@ export async function _recevoirEtat(
     const isLater = isHigher || isRemembered;
     const isFounders = held && witnesses.includes(held.owner);
     const limit = isFounders ? { reign: FURTHEST, version: FURTHEST } : undefined;
-    const isNear = !held || isWithinReach(held, etat, limit) || (await hasClimbed(app, etat));
+    const isNear = !held || isWithinReach(held, etat, limit) || (await hasClimbed(app, chat, etat, fromId));
     const follows = held && isLater && isNear && !pardoned() ? await follow(app, chat, etat, key) : null;
     const counts = () => vouched() && !(usurps() && !isAdmin(etat, self));
     if (follows?.ok || (isLater && isNear && counts() && (await isGenuine(chat, etat, key)))) {
@@ -354,6 +364,7 @@ export async function _recevoirEtat(
         ...(known && { restored: isFollowed ? known : { ...known, decisions: undefined } }),
         departures: lastDepartures(etat, departuresAfter(etat, held, chat.departures), openDepartures(etat, departures)),
         ...(!held && !isSure && { isUnproven: true as const }),
+        ...(key && etat.signer === etat.owner && { founderKey: key }),
         ...(!isHigher && { state: undefined, amends: isFollowed ? reassertion(held, held) : undefined }),
       };
       const { ajoutes } = await adopt(app, chat, etat, { anew });

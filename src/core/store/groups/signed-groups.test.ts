@@ -6,6 +6,7 @@ import type { GroupState } from '../../groups/types.ts';
 import { db } from '../../transport/db.ts';
 import { chatIdForGroup, T } from '../../transport/protocol.ts';
 import { PULL_COMPLETE } from '../clocks.ts';
+import { contactWithKeys } from '../people/directory.ts';
 import type { App } from '../store.ts';
 import type { Chat, Message } from '../types.ts';
 import { adding } from './publishing.ts';
@@ -144,6 +145,36 @@ test('a false key under which somebody is let in speaks for nobody and keeps nob
     people.filter(app => app !== removed),
     state => expect(state.members).not.toContain(idOf(removed)),
   );
+});
+
+test('whoever names invented people leaves the user, and the founder of his group, their questions to the directory', async () => {
+  const group = await signedGroup(4, { outsiders: 2 });
+  const { people, chatId, founder, stateOn, membersOn } = group;
+  const [, , pupil, removed, rogue, friend] = people as [App, App, App, App, App, App];
+  const { lookup } = pupil;
+  let asked = 0;
+  pupil.lookup = async id => {
+    if (++asked > 15) throw Object.assign(new Error('quota'), { status: 429, data: { retryAfter: 60 } });
+    if (id.startsWith('kl-ZZZZ')) throw Object.assign(new Error('unknown'), { status: 404 });
+    return lookup(id);
+  };
+  for (const app of [founder, friend]) pupil.contacts.delete(idOf(app));
+  const invented = Array.from({ length: 20 }, (_, n) => `kl-ZZZZ-${1000 + n}` as const);
+  const other = { groupId: 'g_other', name: 'Autre', members: [...ids([rogue, pupil]), ...invented], admins: [idOf(rogue)] };
+  await pupil._receiveGroupUpdate(idOf(rogue), { kind: 'group-update', action: 'create', ...other });
+  for (const signer of invented) {
+    const keys = Object.fromEntries(other.members.map(id => [id, 'ab'.repeat(32)]));
+    const first = creerEtatGenesis({ ...other, owner: signer, keys });
+    const etat = { ...first, groupId: other.groupId, signature: signer };
+    await pupil._receiveGroupSync(idOf(rogue), { kind: 'group-sync', action: 'state', groupId: other.groupId, etat });
+  }
+  expect(asked).toBeLessThan(10);
+  for (const id of invented) await contactWithKeys(pupil, id).catch(() => {}); // as when they are greeted
+  expect(await pupil._empreinteDe(idOf(friend))).toBe(await friend._empreinteDe(idOf(friend)));
+  asked = 15;
+  await founder.removeGroupMember(chatId, idOf(removed));
+  await eventually(() => expect(membersOn(pupil)).toEqual(ids([founder, people[1]!, pupil])));
+  expect(stateOn(pupil)).toEqual(stateOn(founder));
 });
 
 test('who was removed or demoted rules no more, and an old version brings nothing back', async () => {

@@ -36,6 +36,8 @@ export class MailRoom {
   lookups = new Map<UserId, Promise<ContactWithKeys>>();
   /** Until then the directory answers no more questions. */
   directoryClosedUntil = 0;
+  /** Questions to it that nobody waits for: it answers 15 a minute, and others can set them off. */
+  questions = new Allowance(12, 60_000);
   serverList: ServerList = { askedAt: 0, answer: null, next: null };
   /** What the directory last said of group members who are not contacts; null when it did not answer. */
   memberKeys = new Map<UserId, { at: number; ecdhPub: PublicJwk | null }>();

@@ -64,10 +64,11 @@ async function lookUp(app: App, peerId: UserId): Promise<ContactWithKeys> {
   return contact;
 }
 
-/** Asks the directory, unless it has had enough. */
-export async function readProfile(app: App, peerId: UserId): Promise<DirectoryProfile> {
+/** Asks the directory, unless it has had enough. `isUrgent`: the user waits for it, or a group does that would not hear its founder. */
+export async function readProfile(app: App, peerId: UserId, { isUrgent = false } = {}): Promise<DirectoryProfile> {
   const mail = app._mail;
-  if (Date.now() < mail.directoryClosedUntil) throw new Error('annuaire momentanément fermé');
+  if (Date.now() < mail.directoryClosedUntil || !(isUrgent || mail.questions.take('')))
+    throw new Error('annuaire momentanément fermé');
   try {
     return await app.lookup(peerId);
   } catch (error) {
