@@ -80,13 +80,16 @@ for (const file of files) {
 }
 
 // The first screen brings its own texts alone. A key that another table holds would be shown as it stands there.
+// The entry screen's markup is filled by its own module.
 const firstScreen = new Set(['src/app.ts']);
 for (const file of firstScreen) for (const to of imports.get(file) ?? []) firstScreen.add(to);
 const tables = imports.get('src/i18n/index.ts').filter(file => !firstScreen.has(file));
 const laterKeys = tables.flatMap(file => Array.from(readFileSync(file, 'utf8').matchAll(/^ {2}'(.+?)':/gm), match => match[1]));
 for (const file of ['index.html', ...firstScreen]) {
   if (imports.get(file)?.includes('src/i18n/index.ts')) faults.push(`${file}: the first screen imports src/i18n/first.ts`);
-  for (const [, key, end] of readFileSync(file, 'utf8').matchAll(/['"`]([a-z][\w-]*\.[\w.-]*)(['"`]|\$\{)/gi)) {
+  for (const [, key, end] of readFileSync(file, 'utf8')
+    .replace(/<main id="onboarding".*?<\/main>/s, '')
+    .matchAll(/['"`]([a-z][\w-]*\.[\w.-]*)(['"`]|\$\{)/gi)) {
     if (laterKeys.some(later => (end === '${' ? later.startsWith(key) : later === key))) {
       faults.push(`${file}: the first screen says ${key}, which belongs in src/i18n/shell.ts`);
     }

@@ -7,8 +7,7 @@ import type { ApiError } from './core/transport/net.ts';
 import { APP_BUILD } from './core/transport/protocol.ts';
 import { applyI18n, languageReady, setLanguage, t } from './i18n/first.ts';
 import { context } from './ui/account/context.ts';
-import { verifierConditions } from './ui/account/legal.ts';
-import { showAccessEnd, showInsecureContext, showLimitation, showNewId, showSuspension } from './ui/account/notices.ts';
+import { verifierConditions } from './ui/account/terms.ts';
 import { holdPage, onVisible, toast } from './ui/kit/dom.ts';
 import { loadWholePages } from './ui/shell/list.ts';
 import { followNotices, silenceDevice } from './ui/shell/notices.ts';
@@ -64,6 +63,9 @@ followNotices(
   }),
 );
 
+/** What only the few read whom the server or the browser keeps out. */
+const notices = () => import('./ui/account/notices.ts');
+
 /** The lock of the application; without a code nobody waits for it. */
 const loadLock = async () => (lockEnabled(app) ? import('./ui/account/lock.ts') : null);
 
@@ -78,7 +80,7 @@ start().catch(error => {
 async function start(): Promise<void> {
   if (!isSecureContext || !crypto?.subtle) {
     followTheme();
-    showInsecureContext();
+    (await notices()).showInsecureContext();
     return;
   }
   // The files of a development server are never the same for long
@@ -156,14 +158,15 @@ async function boot(): Promise<Ui> {
   // The code may be set later, also in another page
   app.addEventListener('settings', async () => (await loadLock())?.installAutoLock(ui));
 
-  app.addEventListener('suspended', ({ detail }) => showSuspension(detail));
-  app.addEventListener('limited', ({ detail }) => showLimitation(detail));
+  app.addEventListener('suspended', async ({ detail }) => (await notices()).showSuspension(detail));
+  app.addEventListener('limited', async ({ detail }) => (await notices()).showLimitation(detail));
   app.addEventListener('invite-required', async () => (await import('./ui/account/invite.ts')).askForInvite(app));
-  showNewId(app); // a restored account has signed in already
-  app.addEventListener('state', () => showNewId(app));
-  onVisible(() => showNewId(app));
+  showNewId(); // a restored account has signed in already
+  app.addEventListener('state', showNewId);
+  onVisible(showNewId);
   app.addEventListener('access-ended', () => {
-    showAccessEnd(app.accessEnded!);
+    const reason = app.accessEnded!;
+    void notices().then(({ showAccessEnd }) => showAccessEnd(reason));
     void silenceDevice(app);
     if (app.callPeers.size) void ui.calls.hangup(); // its sound needs no server
   });
@@ -177,7 +180,7 @@ async function boot(): Promise<Ui> {
     warmUp();
     shell?.keepStandby(app);
   } catch (error) {
-    explainRefusal(error as ApiError);
+    void explainRefusal(error as ApiError);
   }
 
   const sweep = async () => {
@@ -267,13 +270,20 @@ async function follow(ui: Ui, link: IncomingLink): Promise<void> {
   }
 }
 
+/** Tells, once someone looks, that the server has made the account again under an id that nobody knows yet. */
+function showNewId(): void {
+  if (!app.recreatedFrom || document.hidden) return;
+  toast(t('toast.accountRecreated', { from: app.recreatedFrom, to: app.me!.id }), 'warning', 15_000);
+  app.recreatedFrom = undefined;
+}
+
 /** The application stays usable without the server; what it refused is told by its own words. */
-function explainRefusal(error: ApiError): void {
+async function explainRefusal(error: ApiError): Promise<void> {
   if (app.accessEnded) return; // its notice says so
   console.warn('[kelvo] connexion impossible', error);
   const reason = `${error.data?.error ?? ''} ${error.message || error}`.toLowerCase();
-  if (reason.includes('account_suspended')) showSuspension(error.data ?? {});
-  else if (reason.includes('account_limited')) showLimitation(error.data ?? {});
+  if (reason.includes('account_suspended')) (await notices()).showSuspension(error.data ?? {});
+  else if (reason.includes('account_limited')) (await notices()).showLimitation(error.data ?? {});
   else if (reason.includes('invite_required')) toast(t('onboarding.errRestoreInvite'), 'warning', 12_000);
   else if (reason.includes('invalid_signature')) toast(t('onboarding.errSignature'), 'error', 12_000);
   else toast('Serveur injoignable — mode hors ligne, les messages seront mis en file.', 'warning', 6000);

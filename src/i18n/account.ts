@@ -7,12 +7,10 @@ export const fr = {
   'suspension.since': 'Depuis le',
   'suspension.contact':
     'Pour contester cette décision, écrivez à l’équipe à l’adresse indiquée dans les conditions d’utilisation.',
-  'device_removed.title': 'Appareil retiré',
   'device_removed.body':
     'Un autre de vos appareils a retiré celui-ci du compte. Il ne reçoit et n’envoie plus rien ; ce qui est déjà ici reste lisible.',
   'device_removed.contact':
     'Pour le relier de nouveau, déconnectez-vous dans les réglages, puis liez-le à un autre de vos appareils ou utilisez vos clés. Exportez-les d’abord : la déconnexion les efface d’ici.',
-  'account_deleted.title': 'Compte supprimé',
   'account_deleted.body': 'Ce compte a été supprimé. Il ne reçoit et n’envoie plus rien ; ce qui est déjà ici reste lisible.',
   'account_deleted.contact': 'Pour créer un autre compte, déconnectez-vous dans les réglages.',
   'limitation.title': 'Compte limité',
@@ -70,7 +68,6 @@ export const fr = {
   'scan.notKelvo': 'QR code lu, mais ce n’est pas une invitation Kelva.',
   'scan.contact': 'Invitation lue : {id}',
   'scan.group': 'Invitation de groupe lue',
-  'scan.open': 'Scanner un QR code',
   'scan.pair': 'QR d’appairage reconnu',
   'scan.pairUnavailable': 'Ce QR est un appairage d’appareil : ouvrez-le depuis l’écran d’accueil d’un appareil sans compte.',
   'onboarding.create': 'Créer un compte',
@@ -129,16 +126,11 @@ export const fr = {
   'onboarding.retry': 'Réessayer',
   'onboarding.langLabel': 'Langue de l’interface',
   'onboarding.errInvite': 'Ce serveur exige un code d’invitation valide pour créer un compte.',
-  'onboarding.errOffline': 'Serveur injoignable — vérifiez votre connexion, puis réessayez.',
   'onboarding.errNoFile': 'Choisissez d’abord un fichier de sauvegarde.',
   'onboarding.errNoPassword': 'Saisissez le mot de passe de la sauvegarde.',
   'onboarding.errPassword': 'Mot de passe incorrect, ou fichier altéré.',
   'onboarding.errFormat': 'Ce fichier n’est pas une sauvegarde Kelva.',
   'onboarding.errRestore': 'Restauration impossible : {msg}',
-  'onboarding.errSignature':
-    'Restauration impossible : les clés de ce fichier ne sont pas celles du compte enregistré sur ce serveur. Ce fichier vient d’une autre installation — utilisez celui exporté par l’appareil qui utilise ce compte ici. (L’administrateur du serveur peut vérifier un fichier avec « npm run operator check-backup FICHIER ».)',
-  'onboarding.errRestoreInvite':
-    'Ce serveur ne connaît plus ce compte : il faut le recréer, et ce serveur exige un code d’invitation. Renseignez le champ « Code d’invitation » (écran de connexion), puis réessayez.',
   'invite.lost':
     'Ce serveur ne connaît plus votre compte et ne le rouvre qu’avec un code d’invitation : demandez-le à qui le gère. Vos messages et vos clés sont toujours sur cet appareil.',
   'onboarding.errDeleted': 'Ce compte a été supprimé : aucune sauvegarde ne le rouvre.',
@@ -221,12 +213,10 @@ export const en: Record<keyof typeof fr, string> = {
   'suspension.noReason': 'No reason provided.',
   'suspension.since': 'Since',
   'suspension.contact': 'To appeal, write to the team at the address in the terms of use.',
-  'device_removed.title': 'Device removed',
   'device_removed.body':
     'Another of your devices has removed this one from the account. It no longer receives or sends anything; what is already here can still be read.',
   'device_removed.contact':
     'To link it again, sign out in the settings, then link it to another of your devices or use your keys. Export them first: signing out erases them from here.',
-  'account_deleted.title': 'Account deleted',
   'account_deleted.body':
     'This account has been deleted. It no longer receives or sends anything; what is already here can still be read.',
   'account_deleted.contact': 'To create another account, sign out in the settings.',
@@ -284,7 +274,6 @@ export const en: Record<keyof typeof fr, string> = {
   'scan.notKelvo': 'QR code read, but it is not a Kelva invitation.',
   'scan.contact': 'Invitation read: {id}',
   'scan.group': 'Group invitation read',
-  'scan.open': 'Scan a QR code',
   'scan.pair': 'Pairing QR recognised',
   'scan.pairUnavailable': 'This QR pairs a device: open it from the home screen of a device without an account.',
   'onboarding.create': 'Create account',
@@ -341,16 +330,11 @@ export const en: Record<keyof typeof fr, string> = {
   'onboarding.retry': 'Retry',
   'onboarding.langLabel': 'Interface language',
   'onboarding.errInvite': 'This server requires a valid invitation code to create an account.',
-  'onboarding.errOffline': 'Server unreachable — check your connection, then try again.',
   'onboarding.errNoFile': 'Choose a backup file first.',
   'onboarding.errNoPassword': 'Enter the backup password.',
   'onboarding.errPassword': 'Wrong password, or altered file.',
   'onboarding.errFormat': 'This file is not a Kelva backup.',
   'onboarding.errRestore': 'Restore failed: {msg}',
-  'onboarding.errSignature':
-    'Restore failed: the keys in this file are not those of the account registered on this server. This file comes from another installation — use the one exported by the device that uses this account here. (The server administrator can check a file with “npm run operator check-backup FILE”.)',
-  'onboarding.errRestoreInvite':
-    'This server no longer knows this account: it must be recreated, and this server requires an invitation code. Fill in the “Invitation code” field (sign-in screen), then try again.',
   'invite.lost':
     'This server no longer knows your account, and opens it again only with an invitation code: ask whoever runs it for one. Your messages and your keys are still on this device.',
   'onboarding.errDeleted': 'This account has been deleted: no backup can open it again.',

@@ -1,13 +1,12 @@
-// The dictionary as the first screen has it, with the texts of these two tables alone. All others stand in `index.ts` and come
-// with the first screen that needs one.
-import { fr as account } from './account.ts';
+// The dictionary as the first screen has it, with the texts of this table alone. All others stand in `index.ts` and come with
+// the first screen that needs one.
 import { fr as shell } from './shell.ts';
 
 export type Language = 'fr' | 'en';
 
 /** French is always there, English, whole, once it has been chosen: the first screen carries one language. */
 export const STRINGS: Record<Language, Map<string, string>> = {
-  fr: new Map(Object.entries<string>({ ...shell, ...account })),
+  fr: new Map(Object.entries<string>(shell)),
   en: new Map(),
 };
 

@@ -7,7 +7,8 @@ import { LEGAL_DATE, LEGAL_DOCUMENTS, LEGAL_VERSION } from '../../core/account/l
 import { App } from '../../core/store/store.ts';
 import { $, $$, closeTopModal, el } from '../kit/dom.ts';
 import { context } from './context.ts';
-import { cablerLiensLegaux, openLegal, verifierConditions } from './legal.ts';
+import { cablerLiensLegaux, openLegal } from './legal.ts';
+import { verifierConditions } from './terms.ts';
 
 const PAGES: Record<string, string> = { cgu, confidentialite, mentions };
 

@@ -1,5 +1,5 @@
 import { dateLegale, LEGAL_DOCUMENTS, LEGAL_VERSION, type LegalDocument, urlLegal } from '../../core/account/legal.ts';
-import { t } from '../../i18n/first.ts';
+import { t } from '../../i18n/index.ts';
 import { $, $$, el, type ModalHandle, openModal, toast } from '../kit/dom.ts';
 import { context } from './context.ts';
 
@@ -59,17 +59,9 @@ export function cablerLiensLegaux(racine: ParentNode = document): void {
   }
 }
 
-/** Asks for the acceptance of the terms in force when the account has not given it. Never rejects. */
-export async function verifierConditions(): Promise<void> {
+/** Asks for the acceptance of the terms in force, and stays until it is recorded. */
+export function demanderAcceptation(): void {
   const { app } = context;
-  try {
-    await app.chargerLegal();
-  } catch (error) {
-    console.warn('[kelva] conditions d’utilisation indisponibles :', (error as Error).message);
-    return;
-  }
-  if (app.consentementAJour()) return;
-
   const accept = async () => {
     try {
       await app.accepterConditions();

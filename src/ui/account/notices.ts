@@ -1,7 +1,6 @@
-import type { App } from '../../core/store/store.ts';
 import type { AccessEnd } from '../../core/store/types.ts';
-import { t } from '../../i18n/first.ts';
-import { $, type Child, el, openModal, toast } from '../kit/dom.ts';
+import { t } from '../../i18n/index.ts';
+import { $, type Child, el, openModal } from '../kit/dom.ts';
 
 /** What the server says of a measure against the account; not checked before it comes here. */
 interface Sanction {
@@ -57,13 +56,6 @@ export function showLimitation(data: Sanction = {}): void {
 /** Tells once a page why this device no longer belongs to the account, and what can be done. */
 export function showAccessEnd(reason: AccessEnd): void {
   show(reason, []);
-}
-
-/** Tells, once someone looks, that the server has made the account again under an id that nobody knows yet. */
-export function showNewId(app: App): void {
-  if (!app.recreatedFrom || document.hidden) return;
-  toast(t('toast.accountRecreated', { from: app.recreatedFrom, to: app.me!.id }), 'warning', 15_000);
-  app.recreatedFrom = undefined;
 }
 
 /** Takes the place of the entry screen where the browser allows neither encryption nor direct links. */

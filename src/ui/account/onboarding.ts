@@ -22,6 +22,7 @@ const field = (id: string) => $<HTMLInputElement>(`#${id}`)!;
 /** Opens the screen, once a page. With a pairing secret it goes on to take the account over from the other device. */
 export function showOnboarding(secretAppairage = ''): void {
   const screen = $('#onboarding')!;
+  applyI18n(screen); // its texts came with this module
   screen.classList.remove('hidden');
   wireLanguageToggle();
   void proposerApplicationAndroid();

@@ -4,7 +4,7 @@ import type { Message } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';
 import { traduireMessage } from '../extras/traduction.ts';
 import { copyAndTell, el, holdFocus, onEscape, openModal, toast } from '../kit/dom.ts';
-import { deleteMessage } from '../shell/actions.ts';
+import { deleteMessage } from '../shell/message-actions.ts';
 import { hasFile } from './attachments.ts';
 import type { ChatView } from './chat.ts';
 import { QUICK_REACTIONS } from './constants.ts';

@@ -3,7 +3,7 @@ import type { Message } from '../../core/store/types.ts';
 import { randomId } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
 import { confirmDialog, el, icon, onEscape, openActionSheet, toast } from '../kit/dom.ts';
-import { chooseChat } from '../shell/actions.ts';
+import { chooseChat } from '../shell/message-actions.ts';
 import { hasFile } from './attachments.ts';
 import type { ChatView } from './chat.ts';
 import { QUICK_REACTIONS } from './constants.ts';

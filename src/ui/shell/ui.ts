@@ -15,6 +15,8 @@ import * as selection from './selection.ts';
 import type { ContactsTab, Pane, Tab } from './types.ts';
 import { bind, bindApp } from './wiring.ts';
 
+const messageActions = () => import('./message-actions.ts');
+
 /**
  * The controller of the main screen: one for each page, built once an account is there and never torn down.
  * It holds the navigation state, owns the conversation view and turns the store's events into redraws.
@@ -307,18 +309,18 @@ export class Ui {
   // Forwarding, reports, end of a session, notifications
 
   /** Lets the user choose where a message goes. */
-  forwardMessage(fromChatId: string, msg: Message): void {
-    actions.forwardMessage(this, fromChatId, msg);
+  async forwardMessage(fromChatId: string, msg: Message): Promise<void> {
+    (await messageActions()).forwardMessage(this, fromChatId, msg);
   }
 
   /** Opens the report dialog. */
-  reportMessage(chatId: string, msg: Message): void {
-    actions.reportMessage(this, chatId, msg);
+  async reportMessage(chatId: string, msg: Message): Promise<void> {
+    (await messageActions()).reportMessage(this, chatId, msg);
   }
 
   /** Deletes a message after asking. */
-  confirmDeleteMessage(chatId: string, msg: Message): Promise<void> {
-    return actions.confirmDeleteMessage(this, chatId, msg);
+  async confirmDeleteMessage(chatId: string, msg: Message): Promise<void> {
+    await (await messageActions()).confirmDeleteMessage(this, chatId, msg);
   }
 
   /** Signs out after asking. */
