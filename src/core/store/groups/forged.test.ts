@@ -215,7 +215,7 @@ test('what a newcomer wrote waits on the disk, over a restart, for the version t
   const { eve, ben } = people;
   const words = () => app.messagesOf(CHAT).filter(({ senderId }) => senderId === eve.id);
   const waiting = async () => (await db.getAll(STORES.KV)).filter(({ k }) => k.startsWith('inconnu:')).length;
-  expect(await waiting()).toBe(1); // what she wrote before
+  expect(await waiting()).toBe(2); // what she wrote before, and the documents that she listed
   app._mail.unlisted = [];
   app._mail.unlistedRead = null;
   held = app.chats.get(CHAT)!.state!;
