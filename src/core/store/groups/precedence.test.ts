@@ -586,3 +586,17 @@ test('of what two moderators change in the same moment, a device that is restart
   }
   expect(stateOn(member).signature).toBe(both[1]!.signature);
 });
+
+test('whoever is demoted while he changes the group many times offline does not part it in two when he comes back', async () => {
+  const group = await signedGroup(4);
+  const { people, village, chatId, founder } = group;
+  const [, , admin] = people as [App, App, App];
+  await founder.setRole(chatId, idOf(admin), 'admin');
+  await village.quiet();
+  village.leave(admin);
+  await founder.setRole(chatId, idOf(admin), 'member');
+  await village.quiet();
+  for (let n = 0; n < 9; n++) await admin.renameGroup(chatId, `Nom ${n}`);
+  await village.comeBack(admin);
+  await agreed(group, people, ({ roles }) => expect(roles[idOf(admin)]).toBe('member'));
+});

@@ -461,6 +461,10 @@ function afterAdoption(app: App, chat: Chat, former: GroupState | undefined): vo
   planAmends(app, chat);
 }
 
+/** What waits to be published stands above all that comes until then. */
+const mayReassert = ({ _groups: { amending, reassertions } }: App, { id }: Chat): boolean =>
+  amending.has(id) || reassertions.take(id);
+
 /** Saves what can be saved of a refused version; returns whether a new one may follow from it. */
 async function reconcile(
   app: App,
@@ -477,7 +481,7 @@ async function reconcile(
     // After a long absence this device is the one that may be wrong: those who lead the group are asked first.
     if (isInDoubt(app, chat)) return false;
     const above = climbing(held, etat, held.owner === app.me!.id ? undefined : AHEAD_MAX - 1);
-    return app._groups.reassertions.take(chat.id) && noteLoss(app, chat, reassertion(etat, above), '');
+    return mayReassert(app, chat) && noteLoss(app, chat, reassertion(etat, above), '');
   }
   if (!isMember(held, signer) || !isWithinReach(held, etat)) return false;
   if (!isMember(etat, signer)) {
@@ -491,7 +495,7 @@ async function reconcile(
   if (Object.keys(returned).length && isAdmin(held, app.me!.id) && mayAdd(held, signer))
     publishBehind(app, chat, adding(returned));
   const lost = lostIn(etat, held, app._groups.predecessors.get(chat.id));
-  if (lost.above && !app._groups.reassertions.take(chat.id)) lost.above = null;
+  if (lost.above && !mayReassert(app, chat)) lost.above = null;
   return noteLoss(app, chat, lost, signer);
 }
 
