@@ -114,3 +114,25 @@ test('whom a moderator lets in has the signed group, though a friend’s message
   await moderator._ajouterMembres(groupOn(moderator, groupId), [idOf(newcomer)], { capacite: 'approve' });
   await eventually(() => expect(newcomer.chats.get(chatId)?.state).toEqual(stateOn(moderator)));
 });
+
+test('an admin who was removed rules neither through a new device of the founder nor through another admin who believes him', async () => {
+  const { people, village, chatId, groupId, founder, stateOn } = await signedGroup(6);
+  const [honest, removed, teacher] = people.slice(3) as [App, App, App];
+  for (const one of [removed, teacher]) {
+    await founder.setRole(chatId, idOf(one), 'admin');
+    await village.quiet();
+  }
+  const old = stateOn(removed);
+  await founder.removeGroupMember(chatId, idOf(removed));
+  await village.quiet();
+  const truth = stateOn(honest);
+  village.leave(founder);
+  const etat = await forge(removed, old, { reign: old.reign! + 9000 }, old.version + 9000);
+  const sent = { kind: 'group-sync', action: 'state', groupId, etat } as const;
+  await honest._receiveGroupSync(idOf(teacher), structuredClone(sent));
+  expect(stateOn(honest)).toEqual(truth);
+  const laptop = village.otherDevice(founder);
+  await laptop._receiveGroupUpdate(idOf(removed), update(removed, groupId, ids(people)));
+  await laptop._receiveGroupSync(idOf(removed), structuredClone(sent));
+  await eventually(() => expect(stateOn(laptop)).toEqual(truth));
+});

@@ -55,6 +55,13 @@ export async function examine(app: App, chat: Chat, fromId: UserId, etat: GroupS
   return { charter, isForgotten, isSure, isLed: last !== null, isGood };
 }
 
+/** What a new device of the founder knows of his decisions: no more than the first version that somebody else brings it. */
+export async function knownFrom(app: App, fromId: UserId, etat: GroupState): Promise<Restored | undefined> {
+  const { id: self, identity } = app.me!;
+  if (etat.owner !== self || fromId === self) return undefined;
+  return { at: Date.now(), reign: (await charterOf(etat, self, identity.sign.public))?.reign ?? 0 };
+}
+
 /** What a device that has restored an archive knows once it has taken a version, when that brings what he decided later. */
 export function recalled({ restored }: Chat, { charter, isForgotten, isSure }: Findings): Restored | null {
   if (!restored || !isForgotten || !isSure || charter!.reign <= restored.reign) return null;

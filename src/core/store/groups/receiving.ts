@@ -54,7 +54,7 @@ import {
   isUnheard,
   survey,
 } from './catching-up.ts';
-import { climbing, correcting, examine, hasSpoken, object, recalled } from './founder.ts';
+import { climbing, correcting, examine, hasSpoken, knownFrom, object, recalled } from './founder.ts';
 import { isForeign, isGenuine, isProven, isUsurped } from './genuine.ts';
 import { bringAnswers, bringRequests, receiveDenial } from './invitations.ts';
 import { adding, adopt, greet, handOverLibrary, inTurn, publishBehind } from './publishing.ts';
@@ -234,6 +234,7 @@ async function settleGenesis(app: App, chat: Chat, { etat, createdAt }: Received
 /** Takes a group in the place of another one of the same id. */
 async function beginAnew(app: App, chat: Chat, etat: GroupState, fromId: UserId, knownSince?: number): Promise<void> {
   const key = await keyOf(app, chat, etat.signer, fromId);
+  const restored = await knownFrom(app, fromId, etat);
   await inTurn(app, chat.id, async () => {
     const anew = {
       state: undefined,
@@ -242,6 +243,7 @@ async function beginAnew(app: App, chat: Chat, etat: GroupState, fromId: UserId,
       mandate: undefined,
       isUnproven: undefined,
       founderKey: undefined,
+      restored,
       library: manifesteVide(chat.groupId),
       ...(knownSince && { knownSince }),
     };
@@ -325,8 +327,10 @@ export async function _recevoirEtat(
   const { isGood } = findings;
   const informed = () => witnesses.some(id => informsAdmin(app, chat, id, etat, goneBy(chat, etat, departures)));
   const pardoned = () => !!chat.state && etat.signer !== self && isSelfPardoned(chat.state, etat);
+  // Who passes on the version of somebody who was put lower may have been given it on a new device. Nobody but the founder can know better.
+  const isOutdated = !!chat.state && ![self, chat.state.owner].includes(fromId) && isDeposed(chat.state, etat);
   const answered = () =>
-    isGood || isNamed || witnesses.some(id => answersFor(app, chat, id) && !(id === etat.signer && pardoned()));
+    isGood || isNamed || witnesses.some(id => answersFor(app, chat, id) && !(id === etat.signer ? pardoned() : isOutdated));
   const vouched = () => answered() || informed();
   const listed = fromId === self || chat.members.includes(fromId);
   /** Somebody whom this account's state has deposed goes on ruling elsewhere. */
@@ -359,7 +363,7 @@ export async function _recevoirEtat(
       const { joinRequests = [] } = chat;
       const last = chat.decree ?? held;
       const isFollowed = held !== undefined && !isHigher && hasSpoken(chat);
-      const known = restored ?? chat.restored;
+      const known = held ? (restored ?? chat.restored) : await knownFrom(app, fromId, etat);
       const anew = {
         ...(known && { restored: isFollowed ? known : { ...known, decisions: undefined } }),
         departures: lastDepartures(etat, departuresAfter(etat, held, chat.departures), openDepartures(etat, departures)),
@@ -456,7 +460,7 @@ function afterAdoption(app: App, chat: Chat, former: GroupState | undefined): vo
   if (!former) {
     app._annoncerCapacite(chat).catch((error: Error) => console.warn('[kelvo] groupe non salué', chat.id, error.message));
   }
-  if (chat.isUnproven && !former) survey(app, chat);
+  if (isUnheard(chat) && !former) survey(app, chat);
   void welcome(app).catch(error => console.warn('[kelvo] nouveaux membres non accueillis', error));
   planAmends(app, chat);
 }
