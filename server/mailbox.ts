@@ -128,7 +128,8 @@ export class Mailbox {
     const retryAfter = limit?.quota.take(sender);
     if (limit && retryAfter) return new Refusal(429, limit.code, { retryAfter });
 
-    if (envelope.type === T.CONTACT_REQUEST || envelope.type === T.CONTACT_ACCEPT) {
+    const isAcceptance = envelope.type === T.CONTACT_ACCEPT && !envelope.again;
+    if (envelope.type === T.CONTACT_REQUEST || isAcceptance) {
       if (this.db.run('DELETE FROM blocks WHERE account = ? AND blocked = ?', sender, to)) {
         setImmediate(() => this.links.announceBetween(sender, to));
       }
@@ -137,7 +138,7 @@ export class Mailbox {
     if (envelope.type === T.CONTACT_REQUEST)
       this.db.run('INSERT OR IGNORE INTO requests (sender, recipient) VALUES (?, ?)', sender, to);
     // The lists follow the answers themselves: someone who answered while offline never sends the separate request.
-    if (envelope.type === T.CONTACT_ACCEPT) join(this.db, sender, to);
+    if (isAcceptance) join(this.db, sender, to);
     if (envelope.type === T.CONTACT_REMOVE || envelope.type === T.CONTACT_REJECT) part(this.db, sender, to);
     if (envelope.type === T.TYPING) return { to, seq: 0 };
 

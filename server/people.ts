@@ -81,6 +81,8 @@ export function peopleRoutes(app: FastifyInstance, house: House): void {
         session.account,
       )
       .map(row => ({ id: row.id, ...keysOf(row) })),
+    blocked: db.all<{ id: UserId }>('SELECT blocked AS id FROM blocks WHERE account = ?', session.account).map(({ id }) => id),
+    since: profileOf(db, session.account).createdAt,
   }));
 
   app.post('/contacts', async ({ body, session: { account } }) => {

@@ -331,6 +331,10 @@ describe('relay and mailbox', () => {
     laptop.send({ t: 'signal', to: ada.id, data: { kind: 'offer' } });
     await laptop.next('signal:undeliverable');
 
+    const byItself = { ...ada.envelope(bob.id, 'yes', 'contact-accept'), again: true };
+    await ada.request('POST', '/api/relay', { envelope: byItself });
+    expect((await ada.request('GET', '/api/keys')).body).toMatchObject({ contacts: [], blocked: [bob.id] });
+
     await ada.request('POST', '/api/relay', { envelope: ada.envelope(bob.id, 'sorry', 'contact-request') });
     expect(await laptop.next('presence')).toMatchObject({ id: ada.id, online: true });
     expect(await post('welcome')).toEqual({ status: 'delivered' });

@@ -171,7 +171,7 @@ test('a request accepted on one device is accepted on the others, at once or whe
 });
 
 /** Opens a device that was off for so long that the server has nothing left for it; another one of the account says what that was. */
-async function missMailbox(device: Someone, other: Someone): Promise<void> {
+async function missMailbox(device: Someone, other: Someone, since?: () => Promise<void>): Promise<void> {
   const last = await eventually(() =>
     other.page.evaluate(async () => {
       await app.pullMailbox();
@@ -184,6 +184,7 @@ async function missMailbox(device: Someone, other: Someone): Promise<void> {
     const { PULL_COMPLETE } = await load('/src/core/store/clocks.ts');
     await db.kvSet(PULL_COMPLETE, Date.now() - 8 * 86_400_000);
   }, last);
+  await since?.();
   await device.reload();
 }
 
@@ -258,6 +259,43 @@ test('who is blocked or removed while another device is away for longer than the
   });
   for (const former of [noe, lea]) await becomes(laptop, former, 'none');
 });
+
+test('who was removed and asks again is not let in by a device that was away for longer than the server keeps anything', async () => {
+  const phone = await Someone.join(lab, 'Camille');
+  const dominique = await Someone.join(lab, 'Dominique');
+  await befriend(dominique, phone);
+  const laptop = await phone.otherDevice();
+  await becomes(laptop, dominique, 'contact');
+  await laptop.page.evaluate(() => app.net!.disconnect());
+  await phone.page.evaluate(id => app.removeContact(id), dominique.id);
+  await becomes(dominique, phone, 'none');
+  await missMailbox(laptop, phone, async () => {
+    await dominique.page.evaluate(id => app.requestContact(id), phone.id);
+    await becomes(phone, dominique, 'asks');
+  });
+  await becomes(laptop, dominique, 'asks');
+  expect(await relation(dominique, phone)).toBe('asked');
+});
+
+test.each(['removeContact', 'blockContact'] as const)(
+  'what waits on one device does not leave after %s on another',
+  async end => {
+    const phone = await Someone.join(lab, 'Camille');
+    const dominique = await Someone.join(lab, 'Dominique');
+    await befriend(dominique, phone);
+    const laptop = await phone.otherDevice();
+    await becomes(laptop, dominique, 'contact');
+    await laptop.page.route('**/api/**', route => route.abort());
+    await laptop.page.evaluate(() => app.net!.disconnect());
+    await laptop.direct(false);
+    const message = await laptop.send(dominique, 'Écrit dans le train');
+    await phone.page.evaluate(([end, id]) => app[end](id), [end, dominique.id] as const);
+    await laptop.page.unroute('**/api/**');
+    await laptop.page.evaluate(() => void app.connect());
+    await eventually(async () => expect(await laptop.state(message)).toBe('failed'));
+    expect(await dominique.conversation(phone)).toEqual([]);
+  },
+);
 
 test('what one device changes of the profile shows on the other, which leaves it alone when it saves something else', async () => {
   const phone = await Someone.join(lab, 'Camille');

@@ -132,6 +132,8 @@ export interface Contact {
   blockUnsent?: boolean;
   /** The photo was left out while too many waited for an answer: it comes once the person is a contact. */
   lacksPhoto?: boolean;
+  /** Whether he is still a contact is for the server's list to say: he asks again, or comes from a file that may be old. */
+  doubt?: 'asks' | 'file';
 }
 export interface SecurityEntry {
   peerId: UserId;
@@ -387,7 +389,11 @@ export interface ContactRequestBody {
   message: string;
   sentAt?: number;
 }
-export type ContactAcceptBody = Omit<ContactRequestBody, 'kind' | 'message'> & { kind: 'contact-accept' };
+export type ContactAcceptBody = Omit<ContactRequestBody, 'kind' | 'message'> & {
+  kind: 'contact-accept';
+  /** The device answers by itself somebody whom the user accepted long ago. */
+  again?: true;
+};
 export interface ContactEndBody extends Partial<BodyCommon> {
   kind: 'contact-reject' | 'contact-remove';
 }

@@ -19,6 +19,7 @@ export interface Envelope {
   pub?: PublicJwk; // on every envelope the store sends
   callId?: string;
   video?: true; // type "call" only, in clear
+  again?: true; // type "contact-accept" only: a device answers by itself, which changes neither lists nor blocks
   via?: string; // only if the server adds it on delivery
 }
 export type VideoPath = 'local' | 'nat' | 'relais' | 'inconnu';

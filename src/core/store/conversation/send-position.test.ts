@@ -30,6 +30,7 @@ beforeEach(async () => {
   listen(app);
   chat = app._ensureDmChat(BEN);
   await app._persistChat(chat);
+  app.contacts.set(BEN, { id: BEN, name: 'Ben', avatar: null, bio: '', added: true });
 });
 
 const stored = async (id: string) => (await db.get(STORES.MESSAGES, id))!;
@@ -43,9 +44,13 @@ test('a share moves in place, and once stopped it takes and sends nothing more',
   await app.updateLivePosition(chat.id, second.id, THERE);
   expect(await stored(second.id)).toMatchObject({ position: THERE, live: { actif: true } });
   expect(await app.updateLivePosition(chat.id, second.id, { lat: 91, lon: 0 })).toBeNull();
-  chat.state = { members: [BEN] } as Chat['state']; // a group that has removed her
+  const ben = app.contacts.get(BEN)!;
+  app.contacts.delete(BEN); // on another device, which has no such conversation
   expect(await app.updateLivePosition(chat.id, second.id, HERE)).toBeNull();
-  delete chat.state;
+  app.contacts.set(BEN, ben);
+  Object.assign(chat, { peerId: null, state: { members: [BEN] } }); // a group that has removed her
+  expect(await app.updateLivePosition(chat.id, second.id, HERE)).toBeNull();
+  Object.assign(chat, { peerId: BEN, state: undefined });
   await app.stopLivePosition(chat.id, second.id);
   expect(await app.updateLivePosition(chat.id, second.id, HERE)).toBeNull();
   expect(await app.stopLivePosition(chat.id, second.id)).toBeNull();

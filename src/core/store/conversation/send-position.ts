@@ -58,9 +58,15 @@ export async function updateLivePosition(app: App, chatId: ChatId, msgId: string
 const mayMove = (app: App, chat: Chat, message: Message) =>
   isOwnShare(app, message) && !message.deleted && restantLive(message.live) > 0 && !isParted(app, chat);
 
-/** Whoever is blocked, and a group that has removed the user, is told no more of where he is, even before the share was stopped. */
-const isParted = (app: App, { peerId, state }: Chat) =>
-  Boolean((peerId && app.contacts.get(peerId)?.blocked) || (state && !state.members.includes(app.me!.id)));
+/**
+ * Whoever is blocked or no contact any more, and a group that has removed the user, is told no more of where he is, even before the
+ * share was stopped.
+ */
+function isParted(app: App, { peerId, state }: Chat): boolean {
+  if (!peerId) return state ? !state.members.includes(app.me!.id) : false;
+  const { added, blocked } = app.contacts.get(peerId) ?? {};
+  return !added || !!blocked;
+}
 
 export async function stopLivePosition(app: App, chatId: ChatId, msgId: string): Promise<Message | null> {
   const chat = app.chats.get(chatId);

@@ -5,7 +5,7 @@
 import type { PublicJwk } from '../../transport/crypto.ts';
 import { type ChatId, chatIdForGroup, type EnvelopeType, isGroupChat, T, type UserId } from '../../transport/protocol.ts';
 import { sameKey } from '../../transport/trust.ts';
-import { pair } from '../people/contact-requests.ts';
+import { pair, settleDoubts } from '../people/contact-requests.ts';
 import { askDirectory, keepProfile } from '../people/directory.ts';
 import { serverContacts } from '../people/server-contacts.ts';
 import type { App } from '../store.ts';
@@ -64,6 +64,7 @@ export async function isAdmitted(
  * accepted, and this device has not heard of it. The list is no older than `since`.
  */
 export async function _recogniseAccepted(app: App, since = Date.now()): Promise<void> {
+  await settleDoubts(app, since);
   const isOpen = ({ added, incomingRequest, outgoingRequest }: Contact) => !added && (incomingRequest || outgoingRequest);
   const asked = [...app.contacts.values()].filter(isOpen);
   if (!asked.length) return;

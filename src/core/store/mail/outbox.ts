@@ -4,6 +4,7 @@ import type { ApiError } from '../../transport/net.ts';
 import { type Envelope, T, type UserId } from '../../transport/protocol.ts';
 import { MAILBOX_KEPT } from '../clocks.ts';
 import { changeMessage, findMessage } from '../messages.ts';
+import { hasParted } from '../people/contact-requests.ts';
 import { type ContactWithKeys, contactWithKeys } from '../people/directory.ts';
 import type { App } from '../store.ts';
 import type { Chat, Message, OutboxEntry } from '../types.ts';
@@ -116,11 +117,18 @@ async function attempt(app: App, id: string, flushing: Flush): Promise<boolean> 
     return true;
   }
   if (app._mail.left.has(id)) return settleSent(app, entry);
-  const group = await groupOf(app, entry);
+  const chat = await chatOf(app, entry);
+  const group = chat?.type === 'group' ? chat : null;
   if (group && !knowsMembers(app)) return false;
   // Who has left meanwhile gets no more of it. Where nobody else is there, nobody lacks it
   if (group && !isRecipient(app, group, entry.peerId)) {
     return app._recipients(group).length ? giveUp(app, entry) : settleSent(app, entry);
+  }
+  const isAcceptance = entry.type === T.CONTACT_ACCEPT;
+  if (chat?.type === 'dm' || isAcceptance) {
+    if (!knowsMembers(app)) return false; // another device may have blocked or removed him
+    const isOver = isAcceptance ? !app.findContact(entry.peerId)?.added : await hasParted(app, entry.peerId);
+    if (isOver) return giveUp(app, entry);
   }
   const { chatId, msgId, refId = null, createdAt } = entry;
   if (!(await letEarlierPass(app, entry)) || !app.me) return false; // signed out meanwhile
@@ -253,13 +261,12 @@ const isOneOfMany = (app: App, { peerId, chatId, msgId, refId, type }: OutboxEnt
 /** What is said in a group to those who are in it. A deletion is also for who was. */
 const FOR_MEMBERS: ReadonlySet<unknown> = new Set([T.MESSAGE, T.EDIT, T.REACTION]);
 
-/** The group whose members alone may get an entry. */
-async function groupOf(app: App, { peerId, chatId, refId, type }: OutboxEntry): Promise<Chat | null> {
+/** The conversation whose people alone may get an entry. */
+async function chatOf(app: App, { peerId, chatId, refId, type }: OutboxEntry): Promise<Chat | null> {
   // Of what rules a group, some is for those who are in it no more; its documents alone name the conversation
   const isForMembers = FOR_MEMBERS.has(type) || (type === T.GROUP_SYNC && chatId);
   if (!refId || peerId === app.me?.id || !isForMembers) return null;
-  const chat = app.chats.get(chatId ?? (await db.get(STORES.MESSAGES, refId))?.chatId ?? '');
-  return chat?.type === 'group' ? chat : null;
+  return app.chats.get(chatId ?? (await db.get(STORES.MESSAGES, refId))?.chatId ?? '') ?? null;
 }
 
 /** Whether the mailbox is read, which may tell that somebody was removed; one that can't be read holds nothing up for long. */

@@ -15,13 +15,14 @@ export async function seal(
   envId?: string,
 ): Promise<Envelope> {
   const { id, identity } = app.me!;
-  const { callId, video, sentAt } = corps as { callId?: unknown; video?: unknown; sentAt?: number };
+  const { callId, video, again, sentAt } = corps as { callId?: unknown; video?: unknown; again?: true; sentAt?: number };
   const key = await sharedKey(identity.ecdh.private, recipient.ecdhPub, id, recipient.id);
   const body = await encryptJson(key, { ...corps, from: id, sentAt: sentAt || Date.now() });
   const envelope = createEnvelope({ from: id, to: recipient.id, type, body, id: envId });
   envelope.pub = identity.ecdh.public;
   if (type === T.CALL && callId) envelope.callId = String(callId).slice(0, CALL_ID_MAX);
   if (type === T.CALL && video && recipient.id !== id) envelope.video = true;
+  if (type === T.CONTACT_ACCEPT && again) envelope.again = true;
   return envelope;
 }
 

@@ -149,6 +149,35 @@ test('who signs out finds everything again; another account finds nothing and mu
   expect(await load()).toMatchObject({ me: { id: me!.id }, pendingInviteCode: 'INVITE' });
 });
 
+test('the key file of a deleted account costs nobody the records that are here', async () => {
+  const ana = await signUp();
+  const files = [await ana.exportBackup('mot de passe'), await ana.exportHistory('mot de passe')];
+  ana._net().token = ana.token;
+  await ana.deleteAccount();
+  const leo = await signUp('Léo');
+  await keepRecords(leo);
+  await leo.logout();
+  for (const file of files) {
+    await expect(leo.restoreBackup(file, 'mot de passe', '', { effacer: true })).rejects.toThrow('account_deleted');
+  }
+  expect([leo.me, await db.count(STORES.MESSAGES)]).toEqual([null, 1]);
+});
+
+test('a file older than a removal does not bring the person back, when signing in again or on the signed-in device', async () => {
+  const ana = await signUp();
+  const met = { requestedAt: Date.now() - 1000, addedAt: Date.now() - 1000 };
+  await ana._putContact({ ...contact, ...met });
+  const files = [await ana.exportBackup('mot de passe'), await ana.exportHistory('mot de passe')];
+  await ana.removeContact(contact.id);
+  for (const signsOut of [false, true]) {
+    for (const file of files) {
+      if (signsOut) await ana.logout();
+      await ana.restoreBackup(file, 'mot de passe');
+      expect(ana.contacts.size).toBe(0);
+    }
+  }
+});
+
 test('a signed-in account keeps its keys when another one is restored over it', async () => {
   const ana = await signUp();
   const [key, history] = [await ana.exportBackup('mot de passe'), await ana.exportHistory('mot de passe')];

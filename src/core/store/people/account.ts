@@ -81,16 +81,31 @@ export async function createAccount(
   return me;
 }
 
+type Keys = Pick<Account, 'id' | 'identity'>;
+
+async function proveKeys(app: App, { id, identity }: Keys): Promise<Pick<Admission, 'token' | 'profile'>> {
+  const { nonce } = answered(await app._net().api<{ nonce: string }>('/api/auth/challenge', { method: 'POST', body: { id } }));
+  if (typeof nonce !== 'string' || RESERVED.test(nonce)) throw new Error('défi du serveur refusé');
+  const signature = await sign(identity.sign.private, nonce);
+  const body = { nonce, signature, deviceId: app.device?.id, deviceKey: app.device?.key };
+  return answered(await app._net().api<Pick<Admission, 'token' | 'profile'>>('/api/auth/verify', { method: 'POST', body }));
+}
+
+/** Has the server let in whoever brings these keys, as the next login will: another account's records go for it. */
+export async function requireOpening(app: App, account: Keys & Partial<Account>): Promise<void> {
+  try {
+    await proveKeys(app, account);
+  } catch (error) {
+    const { status, message } = error as ApiError;
+    if (status === 404) await registerAnew(app, account);
+    else if (message !== 'device_removed') throw error;
+  }
+}
+
 export async function login(app: App): Promise<string> {
   const me = localAccount(app);
   try {
-    const request = { method: 'POST', body: { id: me.id } };
-    const { nonce } = answered(await app._net().api<{ nonce: string }>('/api/auth/challenge', request));
-    if (typeof nonce !== 'string' || RESERVED.test(nonce)) throw new Error('défi du serveur refusé');
-    const signature = await sign(me.identity.sign.private, nonce);
-    const body = { nonce, signature, deviceId: app.device?.id, deviceKey: app.device?.key };
-    const answer = await app._net().api<Pick<Admission, 'token' | 'profile'>>('/api/auth/verify', { method: 'POST', body });
-    return await admit(app, me, answered(answer));
+    return await admit(app, me, await proveKeys(app, me));
   } catch (error) {
     const { status, message } = error as ApiError;
     if (status === 404) return recreate(app, me);
@@ -115,11 +130,14 @@ function requireSame(app: App, me: Account): void {
   if (app.me?.identity.sign.public.x !== me.identity.sign.public.x) throw new Error('aucun compte local');
 }
 
+function registerAnew(app: App, { name, avatar, bio, identity }: Keys & Partial<Account>): Promise<Admission> {
+  const inviteCode = app.pendingInviteCode || '';
+  return register(app, identity, { name, avatar, bio, inviteCode, termsVersion: LEGAL_VERSION });
+}
+
 /** The server has lost its data: the same keys open the account again, perhaps under another id. */
 async function recreate(app: App, me: Account): Promise<string> {
-  const { name, avatar, bio, identity } = me;
-  const inviteCode = app.pendingInviteCode || '';
-  const answer = await register(app, identity, { name, avatar, bio, inviteCode, termsVersion: LEGAL_VERSION });
+  const answer = await registerAnew(app, me);
   requireSame(app, me);
   if (answer.id !== me.id) {
     // The server refuses every envelope whose sender is not the account that sends it.

@@ -142,6 +142,79 @@ async function noteParting(parting: Parting): Promise<void> {
   await db.kvChange(PARTED, [], add).catch(error => console.warn('[kelvo] séparation non notée', error));
 }
 
+/** Whether somebody is blocked, or was a contact and is none any more: nothing that was written to him before leaves. */
+export async function hasParted(app: App, id: UserId): Promise<boolean> {
+  const { added, blocked, incomingRequest, outgoingRequest } = app.findContact(id) ?? {};
+  if (blocked || added || incomingRequest || outgoingRequest) return !!blocked;
+  return (await db.kvGet<Parting[]>(PARTED, [])).some(({ who }) => who === id);
+}
+
+/** Whether a parting ended the relation that a record tells of, and not an earlier one. */
+const isMeant = (contact: Contact, { requestedAt, sentAt }: Parting): boolean =>
+  // The very request that made them contacts says more than two clocks
+  contact.requestedAt === (requestedAt ?? 0) || !isOutdated(contact, sentAt);
+
+/**
+ * The people of a file that may be old, without those with whom the account has parted since. About the others the server is asked at
+ * the next connection.
+ */
+export async function stillKnown(contacts: readonly Contact[]): Promise<Contact[]> {
+  const partings = new Map((await db.kvGet<Parting[]>(PARTED, [])).map(parting => [parting.who, parting]));
+  return contacts
+    .filter(contact => {
+      const parting = partings.get(contact.id);
+      return !parting || !(contact.added || contact.incomingRequest) || !isMeant(contact, parting);
+    })
+    .map(contact => (contact.added ? { ...contact, doubt: 'file' } : contact));
+}
+
+/**
+ * Judges by the server's list whoever asks again although he is a contact here, and whom an old file has brought. The list may have
+ * lost people: nobody goes because it names none.
+ */
+export async function settleDoubts(app: App, since: number): Promise<void> {
+  const doubtful = [...app.contacts.values()].filter(({ doubt }) => doubt);
+  if (!doubtful.length) return;
+  const listed = await serverContacts(app, since);
+  const { blocked, since: knownSince = Number.POSITIVE_INFINITY } = app._mail.serverList;
+  for (const contact of doubtful) {
+    const { id, doubt, added, addedAt } = contact;
+    if (app.contacts.get(id) !== contact || !doubt) continue; // settled or removed meanwhile
+    const isBlocked = !!blocked?.has(id);
+    delete contact.doubt;
+    if (doubt === 'file' && isBlocked && !contact.blockUnsent) contact.blocked = true;
+    if (!added || isBlocked || listed.has(id)) {
+      await app._putContact(contact);
+      if (doubt === 'asks' && added && !isBlocked && !contact.blocked) await answerAgain(app, contact);
+    } else if (doubt === 'asks' && !isAnswerWaiting(app, id)) await askUser(app, contact);
+    else if (doubt === 'file' && listed.size && (addedAt ?? 0) > knownSince + SKEW_MAX) await app._deleteContact(id);
+    else await app._putContact(contact);
+  }
+  app._announce('contacts');
+}
+
+/** Whether the user has accepted somebody here, and the server has not heard of it yet. */
+const isAnswerWaiting = (app: App, id: UserId): boolean =>
+  [...app._mail.waiting.values()].some(({ peerId, type }) => peerId === id && type === T.CONTACT_ACCEPT);
+
+/** A contact that asks again has lost its data; the user has already said yes. */
+async function answerAgain(app: App, { id }: Contact): Promise<void> {
+  if (!app._mail.relationAnswers.take(id)) return;
+  const body: ContactAcceptBody = { kind: 'contact-accept', ...(await signedCard(app)), again: true };
+  void app._emit(id, T.CONTACT_ACCEPT, body);
+  pair(app, id);
+}
+
+/** He was a contact here and is none any more: his new request waits for an answer like any other. */
+async function askUser(app: App, contact: Contact): Promise<void> {
+  delete contact.doubt;
+  Object.assign(contact, { added: false, incomingRequest: true });
+  app.peers?.close(contact.id);
+  await app._putContact(contact);
+  app._announce('contacts');
+  app._announce('contact-request', { contact });
+}
+
 /** Whether a parting is known here already: it comes again from a device that was away, and the two may have met anew since. */
 const isPartedWith = async (id: UserId, sentAt: number): Promise<boolean> =>
   (await db.kvGet<Parting[]>(PARTED, [])).some(parting => parting.who === id && parting.sentAt === sentAt);
@@ -208,8 +281,8 @@ export async function _repeatBlocks(app: App): Promise<void> {
  */
 async function tellAllEnds(app: App): Promise<void> {
   for (const parting of await db.kvGet<Parting[]>(PARTED, [])) {
-    const { added, incomingRequest, outgoingRequest, blockedAt } = app.contacts.get(parting.who!) ?? {};
-    if (!added && !incomingRequest && !outgoingRequest && !blockedAt) await tellOwnDevices(app, parting);
+    const { added, outgoingRequest, blockedAt } = app.contacts.get(parting.who!) ?? {};
+    if (!added && !outgoingRequest && !blockedAt) await tellOwnDevices(app, parting);
   }
   for (const { id, blocked = false, blockedAt } of [...app.contacts.values()])
     if (blockedAt) await tellOwnDevices(app, { who: id, blocked, sentAt: blockedAt });
@@ -249,14 +322,16 @@ export async function _receiveContactRequest(app: App, fromId: UserId, body: Rec
     requestMessage: typeof body.message === 'string' ? body.message.slice(0, MESSAGE_MAX) : '',
     online: true,
   });
+  // Unless he was removed on another device, and this one has not heard of it
+  const asksAgain = accepted && !enAttente;
+  if (asksAgain) contact.doubt = 'asks';
   await app._putContact(contact);
   app._announce('contacts');
+  if (asksAgain) app._recogniseAccepted().catch(error => console.warn('[kelvo] demande non vérifiée', error)); // the next connection does
   if (!app._mail.relationAnswers.take(fromId)) return;
   if (!accepted) app._announce('contact-request', { contact });
   // On a dead connection the answer takes seconds, and what the same person sent next would wait for it.
   void app._emit(fromId, T.RECEIPT, { kind: 'receipt', state: 'delivered', ids: [], ack: 'contact-request' }, { queue: false });
-  // A contact that asks again has lost its data; the user has already said yes. What fails now, the next request mends.
-  if (accepted && !enAttente) await app.acceptContact(fromId).catch(() => {});
 }
 
 export async function _receiveContactAccept(app: App, fromId: UserId, body: Received<ContactAcceptBody>): Promise<void> {
@@ -320,10 +395,12 @@ async function followOwnDevice(app: App, body: Received<OwnContactBody>): Promis
   const held = app.contacts.get(who);
   if (typeof blocked !== 'boolean') {
     const asked = Number(requestedAt) || 0;
-    const hasAskedAgain = held?.incomingRequest && !held.added && (held.requestedAt ?? 0) > asked;
-    // The very request that made them contacts says more than two clocks
-    const isMeant = held?.requestedAt === asked || !(isKnown || isOutdated(held, sentAt));
-    if (!held || hasAskedAgain || !isMeant || (held.blockedAt ?? 0) > sentAt) return;
+    if (!held || (held.blockedAt ?? 0) > sentAt) return;
+    if ((held.requestedAt ?? 0) > asked) {
+      if (held.added && held.doubt === 'asks') return askUser(app, held);
+      if (held.incomingRequest && !held.added) return;
+    }
+    if (isKnown ? held.requestedAt !== asked : !isMeant(held, { requestedAt: asked, sentAt })) return;
     if (held.added) await noteParting({ who, requestedAt: held.requestedAt, sentAt });
     return app._deleteContact(who);
   }

@@ -4,6 +4,7 @@ import { eventually } from '../../../../tests/support/eventually.ts';
 import type { PublicJwk } from '../../transport/crypto.ts';
 import { db, STORES } from '../../transport/db.ts';
 import { PULL_COMPLETE } from '../clocks.ts';
+import { Allowance } from '../limits.ts';
 import { App } from '../store.ts';
 import type { Contact, ContactAcceptBody, ContactRequestBody, DirectoryProfile, OwnContactBody } from '../types.ts';
 import { receiveEnd } from './contact-requests.ts';
@@ -181,6 +182,31 @@ test('a removal that another device tells again after a long absence does not pa
   await meet(sentAt + 60_000);
   await hear();
   expect(app.contacts.has(id)).toBe(true);
+  await app._deleteContact(id);
+});
+
+test.each<[string, Partial<Contact>, object, Partial<Contact> | undefined, string[]]>([
+  ['a contact that asks again is answered', { doubt: 'asks' }, { listed: true }, { added: true }, ['contact-accept']],
+  ['who is blocked on the server is not', { doubt: 'asks' }, { listed: true, isBlocked: true }, { added: true }, []],
+  ['who asks and is no contact there waits', { doubt: 'asks' }, {}, { added: false, incomingRequest: true }, []],
+  ['of a file’s people one is blocked', { doubt: 'file' }, { listed: true, isBlocked: true }, { added: true, blocked: true }, []],
+  ['of a file’s people one was removed', { doubt: 'file' }, { others: true }, undefined, []],
+  ['a list that names nobody removes nobody', { doubt: 'file' }, {}, { added: true }, []],
+  ['a server that has lost its data since removes nobody', { doubt: 'file', addedAt: 5 }, { others: true }, { added: true }, []],
+])('by the server’s list, %s', async (_, fields, answer, left, sent) => {
+  const { listed, isBlocked, others } = answer as { listed?: boolean; isBlocked?: boolean; others?: boolean };
+  const id = 'kl-ABCD-2345';
+  await app._putContact({ id, name: 'Dominique', avatar: null, bio: '', added: true, addedAt: Date.now(), ...fields });
+  app._mail.serverList = { askedAt: 0, answer: null, next: null };
+  const contacts = [...(listed ? [{ id }] : []), ...(others ? [{ id: 'kl-ABCD-2346' }] : [])];
+  const since = Date.now() - 86_400_000;
+  vi.spyOn(app._net(), 'api').mockResolvedValue({ contacts, blocked: isBlocked ? [id] : [], since });
+  const emit = vi.spyOn(app, '_emit').mockResolvedValue('mailbox');
+  app._mail.relationAnswers = new Allowance(5, 60_000);
+  await app._recogniseAccepted();
+  const stored = await db.get(STORES.CONTACTS, id);
+  expect(stored).toEqual(left && expect.objectContaining(left));
+  expect([stored?.doubt, emit.mock.calls.map(([, type]) => type)]).toEqual([undefined, sent]);
   await app._deleteContact(id);
 });
 

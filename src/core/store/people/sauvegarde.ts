@@ -26,6 +26,8 @@ import { eraseFormerAccount, localAccount, mustErase, rememberOwner } from '../p
 import { checkQuotes } from '../quotes.ts';
 import type { App } from '../store.ts';
 import type { Account, AccountFace, BackupPayload, Chat, Contact, ImportCounts, Message, Settings } from '../types.ts';
+import { requireOpening } from './account.ts';
+import { stillKnown } from './contact-requests.ts';
 
 const FILES_MAX = 25 * 1024 * 1024;
 /** Messages written at once: one by one, a long history would take minutes. */
@@ -175,6 +177,7 @@ async function restoreFile(
   const payload: HistoryPayload = await decryptArchive(archive, password);
   const isSignedIn = app.isReady && app.token !== null;
   return adopt(app, payload, inviteCode, accord, async () => {
+    payload.contacts = await stillKnown(payload.contacts ?? []); // now: another account's partings are erased
     const settings = withoutLock(payload.settings);
     if (isSignedIn || (await isOutdated(payload))) return merge(app, payload, { ...(await missing(app, payload)), settings });
     return takeOver(app, payload, settings);
@@ -219,10 +222,12 @@ async function adopt(
     if ((me?.id && me.id !== app.me.id) || !isOwn(app.me, identity)) throw belongsTo(me?.id || 'un autre compte', app.me.id);
     const counts = await bring();
     if (app.net?.isOnline) void app.pullMailbox(); // what the archive brought may be out of date
+    checkContacts(app);
     return counts;
   }
   if (!(await isPair(identity))) throw new Error('archive incomplète');
   if (await mustErase(app, identity.sign.public, effacer)) {
+    await requireOpening(app, { ...me, identity });
     await eraseFormerAccount(app);
     await keepInvite(app, inviteCode);
   }
@@ -239,6 +244,11 @@ async function adopt(
   });
   app._announce('state');
   return counts;
+}
+
+/** Whom an old file has brought back may be blocked or removed: otherwise the next connection asks. */
+function checkContacts(app: App): void {
+  if (app.net?.isOnline) app._recogniseAccepted().catch(error => console.warn('[kelvo] contacts non vérifiés', error));
 }
 
 type Records = Partial<Pick<HistoryPayload, 'contacts' | 'chats' | 'messages' | 'files'>> & { settings?: Partial<Settings> };
@@ -373,12 +383,18 @@ export async function appliquerSauvegarde(app: App, payload: BackupPayload, { ef
     if (!isOwn(app.me, identity)) throw belongsTo(id, app.me.id);
   } else {
     if (!(await isPair(identity))) throw new Error('sauvegarde incomplète');
-    if (await mustErase(app, identity.sign.public, effacer)) await eraseFormerAccount(app);
+    if (await mustErase(app, identity.sign.public, effacer)) {
+      await requireOpening(app, payload);
+      await eraseFormerAccount(app);
+    }
     await rememberOwner(identity.sign.public);
   }
   const lostOnly = isOpen || (await isOutdated(payload));
-  for (const contact of contacts) if (!lostOnly || !app.contacts.has(contact.id)) await app._putContact(contact);
-  if (!isOpen) {
+  const brought = (await stillKnown(contacts)).filter(({ id }) => !lostOnly || !app.contacts.has(id));
+  if (brought.length) await db.kvSet(ARCHIVE_READ, true);
+  for (const contact of brought) await app._putContact(contact);
+  if (isOpen) checkContacts(app);
+  else {
     await install(app, {
       id,
       name,

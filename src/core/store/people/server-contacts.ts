@@ -6,18 +6,30 @@ import type { App } from '../store.ts';
 
 const PAUSE = 5000;
 
+interface ContactKeys {
+  contacts?: ({ id: UserId } & KeySet)[];
+  blocked?: UserId[];
+  since?: number;
+}
+
 /** The account's contacts as the server last listed them. */
 export interface ServerList {
   /** When the last request left. */
   askedAt: number;
   answer: Promise<Map<UserId, KeySet>> | null;
   next: Promise<Map<UserId, KeySet>> | null;
+  /** Whom the account has blocked, as of the last answer. */
+  blocked?: ReadonlySet<UserId>;
+  /** Since when the server knows the account: whoever was added earlier may be missing from the list after a loss of its data. */
+  since?: number;
 }
 
 /** The account's contacts as the server lists them, by id, with their public keys. */
 export async function readContactKeys(app: App): Promise<Map<UserId, KeySet>> {
-  const answer = await app._net().api<{ contacts?: ({ id: UserId } & KeySet)[] } | null>('/api/keys');
+  const answer = await app._net().api<ContactKeys | null>('/api/keys');
   const contacts = answered(answer?.contacts); // an empty list would refuse everybody
+  const { blocked, since } = answer!; // a server of an earlier version says neither
+  Object.assign(app._mail.serverList, { blocked: new Set(blocked), since });
   return new Map(contacts.map(({ id, signPub, ecdhPub, ecdhProof }) => [id, { signPub, ecdhPub, ecdhProof }]));
 }
 
