@@ -9,7 +9,7 @@ import type { Account } from './types.ts';
 
 const OWNER = 'proprietaire';
 /** What belongs to the device and not to an account. */
-const OF_THE_DEVICE = ['deviceId', 'deviceNom'];
+const OF_THE_DEVICE = ['deviceId', 'deviceNom', 'deviceKey'];
 
 /** The account that is signed in. */
 export function localAccount(app: App): Account {

@@ -111,6 +111,7 @@ test('who signs out finds everything again; another account finds nothing and mu
   await keepRecords(app);
   await app.saveSettings({ theme: 'dark', push: true, appLock: true, appLockHash: 'secret' });
   await db.kvSet('deviceId', 'this device');
+  await db.kvSet('deviceKey', 'its key');
   const key = await app.exportBackup('mot de passe');
   const { me } = app;
   await app.logout();
@@ -140,7 +141,7 @@ test('who signs out finds everything again; another account finds nothing and mu
   expect([await db.count(STORES.MESSAGES), await db.count(STORES.FILES)]).toEqual([0, 0]);
   expect(leo.settings.theme).toBe('dark');
   expect(Object.keys(leo.settings).filter(name => name === 'push' || name.startsWith('appLock'))).toEqual([]);
-  expect(await db.kvGet('deviceId')).toBe('this device');
+  expect([await db.kvGet('deviceId'), await db.kvGet('deviceKey')]).toEqual(['this device', 'its key']);
 
   // Restoring asks too, and the invitation code given with the file outlives the erasure.
   await leo.logout();
