@@ -108,10 +108,16 @@ const isName = (value: unknown): value is string => typeof value === 'string' &&
 
 /**
  * The device that a page says it is, or '' when it does not: one of an earlier version does so only at its socket. Ids are no secret;
- * whoever claims another device's without its key is a device of his own.
+ * whoever claims another device's without its key, or a token that it was given (`admitted`), is a device of his own.
  */
-export function namedDevice(db: Database, account: UserId, { deviceId, deviceKey }: DeviceFields): string {
+export function namedDevice(
+  db: Database,
+  account: UserId,
+  { deviceId, deviceKey }: DeviceFields,
+  admitted?: string | null,
+): string {
   if (!isName(deviceId) || !deviceId) return '';
+  if (deviceId === admitted) return deviceId;
   const known = db.get<{ key: string | null }>('SELECT key FROM devices WHERE account = ? AND id = ?', account, deviceId)?.key;
   const key = keyMark(deviceKey);
   return !known || known === key ? deviceId : hashOf(`${deviceId} ${key}`);

@@ -179,7 +179,9 @@ describe('accounts', () => {
 
     // Another device's id is no secret
     const laptopIs = { deviceId: 'laptop', deviceKey: 'its own' };
-    await signIn(laptopIs);
+    // Another tab of the same browser, still of an earlier version, shares the token
+    await (await (await signIn(laptopIs)).connect('laptop')).settled();
+    expect(await listed()).toHaveLength(3);
     for (const claimed of [{}, { deviceKey: 'invented' }]) await signIn({ deviceId: 'laptop', ...claimed });
     expect(await listed()).toHaveLength(5);
     await signIn(laptopIs);

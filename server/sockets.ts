@@ -44,7 +44,7 @@ function serve(house: House, socket: WebSocket, connection: Socket): void {
     const session = sessionOf(db, frame.token);
     if (!session) return refuse(new Refusal(401, 'auth_failed'));
     const { account, token } = session;
-    const named = namedDevice(db, account, frame);
+    const named = namedDevice(db, account, frame, session.device);
     try {
       requireNoSanction(db, account, false);
       requireNotRemoved(db, account, named || session.device);
@@ -58,8 +58,8 @@ function serve(house: House, socket: WebSocket, connection: Socket): void {
     send({ t: 'ready', ...configuration(house, true), terms: termsOf(db, account) });
     if (named) {
       listDevice(db, account, named, frame, 'note');
-      // A page of an earlier version says only now whose token this is; it counts as nobody's until the line above stands.
-      const listed = session.device === '' && db.get('SELECT 1 FROM devices WHERE account = ? AND id = ?', account, named);
+      // An earlier version says only here whose token this is; it counts as nobody's until the line above stands.
+      const listed = !session.device && db.get('SELECT 1 FROM devices WHERE account = ? AND id = ?', account, named);
       if (listed) db.note('UPDATE tokens SET device = ? WHERE hash = ?', named, token);
     }
     link = links.open({ socket, connection, account, token, device: named || null });

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { db } from '../transport/db.ts';
 import { appareil, nouvelAppareil, platformOf, readableName } from './device.ts';
 
@@ -15,6 +15,13 @@ test('two pages of a removed device give it one new id', async () => {
   const fresh = await nouvelAppareil(former);
   expect(fresh.id).not.toBe(former.id);
   expect((await nouvelAppareil(former)).id).toBe(fresh.id);
+});
+
+test('a device keeps its id where a full disk takes no key', async () => {
+  const { id } = await appareil();
+  await db.kvDel('deviceKey');
+  vi.spyOn(db, 'kvSet').mockRejectedValueOnce(new Error('QuotaExceededError'));
+  expect(await nouvelAppareil(null)).toEqual({ id, nom: expect.any(String), plateforme: 'web' });
 });
 
 test.each([

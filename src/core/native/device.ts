@@ -50,7 +50,9 @@ async function lire(): Promise<DeviceIdentity> {
   const plateforme = platformOf(agent);
   const id = await garde('deviceId', unique);
   const nom = await garde('deviceNom', () => readableName(agent, plateforme));
-  return { id, nom, plateforme, key: await garde('deviceKey', unique) };
+  // A full disk takes no key; the id that is there already is worth more
+  const key = await garde('deviceKey', unique).catch(() => undefined);
+  return { id, nom, plateforme, ...(key && { key }) };
 }
 
 let lecture: Promise<DeviceIdentity> | null = null;
