@@ -4,7 +4,7 @@
  */
 import type { UserId } from '../transport/protocol.ts';
 import { adminsDe, differing, own, peut, roleDe } from './groupe.ts';
-import type { Amends, Decisions, GroupKeys, GroupRole, GroupState, Standing, VersionName } from './types.ts';
+import type { Amends, Decisions, GroupRole, GroupState, Standing, VersionName } from './types.ts';
 
 const RANK = { member: 1, moderator: 2, admin: 3 };
 
@@ -119,10 +119,27 @@ export const leaving = (state: GroupState, id: string, left?: Required<Standing>
   lowered: isMember(state, id) ? { [id]: { role: null, reign: (state.reign ?? 0) + 1, left } } : {},
 });
 
+const charteredAt = ({ charters }: GroupState, id: UserId): number => own(charters ?? {}, id)?.reign ?? 0;
+/** Up to where the authors of both versions have heard the same: an admin's charter tells his last version that they know. */
+const sharedReign = (one: GroupState, other: GroupState): number =>
+  Math.max(0, ...Object.keys(one.charters ?? {}).map(id => Math.min(charteredAt(one, id), charteredAt(other, id))));
+
 /** Whom a version let in, when its signer may still do so: in doubt people stay outside. */
-function admittedIn(other: GroupState, state: GroupState): GroupKeys {
-  const ids = mayAdd(state, other.signer) ? other.members.filter(id => isUnknown(state, id)) : [];
-  return Object.fromEntries(ids.map(id => [id, other.keys[id]!]));
+function admittedIn(other: GroupState, state: GroupState): Pick<Amends, 'admitted' | 'returned'> {
+  if (!mayAdd(state, other.signer)) return { admitted: {} };
+  const shared = sharedReign(other, state);
+  // Both know of his removal, and `other` alone of his return. A moderator counts none: there an admin must have noted who has left since.
+  const isBack = (id: UserId) => {
+    const [at, later] = [loweredAt(state, id), loweredAt(other, id)];
+    const isUncounted = later === at && state.reign! > (other.reign ?? 0) && !isFormers(state);
+    return !isMember(state, id) && at && at <= shared && (later > at || isUncounted);
+  };
+  const back = other.members.filter(isBack);
+  const ids = [...other.members.filter(id => isUnknown(state, id)), ...back];
+  return {
+    admitted: Object.fromEntries(ids.map(id => [id, other.keys[id]!])),
+    returned: Object.fromEntries(back.map(id => [id, loweredAt(state, id)])),
+  };
 }
 
 /** Whom an admin's former application put lower. It keeps no count: only the version `base`, on which it made its own, shows it. */
@@ -167,7 +184,7 @@ export function lostWith(former: GroupState, state: GroupState, base?: GroupStat
   const departure = !isMember(former, signer) && isBeside ? leaving(state, signer).lowered : {};
   const lowered = { ...departure, ...(isBeside && loweredSince(base, former, state)), ...loweredIn(former, state) };
   const above = aboveFormer(former, state);
-  return { ...NOTHING, lowered, admitted: admittedIn(former, state), inviteEpoch: countedEpoch(former), above };
+  return { ...NOTHING, lowered, ...admittedIn(former, state), inviteEpoch: countedEpoch(former), above };
 }
 
 /** What a genuine version decides that does not take the place of `state`, made on `base`: no more than its signer may do there. */
@@ -175,7 +192,7 @@ export function lostIn(refused: GroupState, state: GroupState, base?: GroupState
   const { signer, version } = refused;
   // Former applications go by the number alone: whoever leads the group with one would be heard no more.
   const above = version > state.version && mayAdd(state, signer) ? { reign: 0, version } : aboveFormer(refused, state);
-  const lost = { ...NOTHING, admitted: admittedIn(refused, state), above };
+  const lost = { ...NOTHING, ...admittedIn(refused, state), above };
   if (!isAdmin(state, signer)) return lost;
   const lowered = { ...loweredSince(base, refused, state), ...loweredIn(refused, state) };
   return { ...lost, lowered, inviteEpoch: countedEpoch(refused) };
@@ -201,6 +218,7 @@ function together(one: Amends, other: Amends): Amends {
   return {
     lowered,
     admitted: { ...one.admitted, ...other.admitted },
+    returned: { ...one.returned, ...other.returned },
     inviteEpoch: Math.max(one.inviteEpoch, other.inviteEpoch),
     above: one.above && other.above ? highest(one.above, other.above) : (one.above ?? other.above),
     claimant: other.above ? other.claimant : one.claimant,
@@ -211,14 +229,16 @@ function together(one: Amends, other: Amends): Amends {
 
 /** Works out, on the state as it is, what of it `self` may and still has to put right. */
 export const puttingRight =
-  ({ lowered, admitted, inviteEpoch, above, claimant, overruled }: Amends, self: string) =>
+  ({ lowered, admitted, returned = {}, inviteEpoch, above, claimant, overruled }: Amends, self: string) =>
   (state: GroupState): Partial<GroupState> | null => {
     if (!mayAdd(state, self)) return null;
     const leads = isAdmin(state, self);
     const down = Object.entries(lowered).filter(
       ([id, { role, reign }]) => leads && loweredAt(state, id) < reign && rankIn(state, id) > rankOf(role),
     );
-    const added = Object.keys(admitted).filter(id => isUnknown(state, id) && !own(lowered, id));
+    const isMissing = (id: UserId) =>
+      isUnknown(state, id) || (!isMember(state, id) && loweredAt(state, id) === own(returned, id));
+    const added = Object.keys(admitted).filter(id => isMissing(id) && !own(lowered, id));
     const isOpen = leads && inviteEpoch > state.inviteEpoch;
     const isAnswered = claimant && above && (isAdmin(state, claimant) || (state.reign ?? 0) >= (above.reign ?? 0));
     const isBehind =

@@ -88,6 +88,8 @@ export interface Amends {
   lowered: Record<UserId, { role: GroupRole | null; reign: number; left?: Required<Standing> }>;
   /** Who was let in, with their keys. */
   admitted: GroupKeys;
+  /** Those of them who had been removed before, with the `reign` of that. */
+  returned?: Record<UserId, number>;
   inviteEpoch: number;
   /** What the next version must stand above, when the one held does not. */
   above: Standing | null;

@@ -1,0 +1,68 @@
+import { expect, test, vi } from 'vitest';
+import { agreed, idOf, ids, signedGroup } from '../../../../tests/support/village.ts';
+import type { App } from '../store.ts';
+
+vi.spyOn(console, 'warn').mockImplementation(() => {});
+
+test.each([
+  ['the founder', false],
+  ['a moderator', true],
+])(
+  'who was removed and let in again by %s stays in when an admin who was away has changed the group meanwhile',
+  async (_, isModerators) => {
+    const group = await signedGroup(5);
+    const { people, village, chatId, founder, moderator } = group;
+    const [, , admin, , back] = people as [App, App, App, App, App];
+    await founder.setRole(chatId, idOf(admin), 'admin');
+    await village.quiet();
+    await founder.removeGroupMember(chatId, idOf(back));
+    await village.quiet();
+    village.leave(admin);
+    if (isModerators) await moderator._ajouterMembres(moderator.chats.get(chatId)!, [idOf(back)], { capacite: 'approve' });
+    else await founder.addGroupMembers(chatId, [idOf(back)]);
+    await village.quiet();
+    for (const name of ['A', 'B', 'C']) await admin.renameGroup(chatId, name);
+    await village.comeBack(admin);
+    await agreed(group, people, ({ name, members }) => expect([name, members.toSorted()]).toEqual(['C', ids(people)]));
+  },
+);
+
+test('who was let in again and is removed while another admin changes the group offline stays outside', async () => {
+  const group = await signedGroup(5);
+  const { people, village, chatId, founder, moderator } = group;
+  const [, , admin, , back] = people as [App, App, App, App, App];
+  await founder.setRole(chatId, idOf(admin), 'admin');
+  await founder.removeGroupMember(chatId, idOf(back));
+  await founder.addGroupMembers(chatId, [idOf(back)]);
+  await village.quiet();
+  village.leave(admin);
+  await admin.removeGroupMember(chatId, idOf(back));
+  await founder.setRole(chatId, idOf(back), 'moderator');
+  await founder.setRole(chatId, idOf(back), 'member');
+  await moderator.setSlowMode(chatId, 10);
+  await village.quiet();
+  for (const name of ['A', 'B', 'C', 'D']) await admin.renameGroup(chatId, name);
+  await village.comeBack(admin);
+  await new Promise(resolve => setTimeout(resolve, 8000));
+  const rest = people.slice(0, 4);
+  await agreed(group, rest, ({ members }) => expect(members.toSorted()).toEqual(ids(rest)));
+});
+
+test('who was let in again and leaves does not return by what a moderator changed before he heard of it', async () => {
+  const group = await signedGroup(5);
+  const { people, village, chatId, founder, moderator } = group;
+  const back = people[4]!;
+  await founder.removeGroupMember(chatId, idOf(back));
+  await founder.addGroupMembers(chatId, [idOf(back)]);
+  await village.quiet();
+  village.leave(moderator);
+  await founder.renameGroup(chatId, 'Examens');
+  await village.quiet();
+  await back.leaveGroup(chatId);
+  await village.quiet();
+  for (const seconds of [10, 20, 30]) await moderator.setSlowMode(chatId, seconds);
+  await village.comeBack(moderator);
+  await new Promise(resolve => setTimeout(resolve, 8000));
+  const rest = people.slice(0, 4);
+  await agreed(group, rest, ({ members }) => expect(members.toSorted()).toEqual(ids(rest)));
+});
