@@ -1,10 +1,10 @@
 // Signing in with a passkey: its enrolment, its proof, and the sealed keys that may lie beside it.
-import { createHash, createPublicKey, verify } from 'node:crypto';
+import { createHash, createPublicKey, randomUUID, verify } from 'node:crypto';
 import { isIP } from 'node:net';
 import type { FastifyInstance, FastifyRequest } from 'fastify';
 import type { PasskeyChallenge, PasskeyEnrolment, Passkeys } from '../src/core/transport/answers.ts';
 import type { UserId } from '../src/core/transport/protocol.ts';
-import { admitDevice, isRemoved, profileOf, requireNoSanction } from './accounts.ts';
+import { admitDevice, isRemoved, namedDevice, profileOf, requireNoSanction } from './accounts.ts';
 import { Challenges, type Fields, fieldsOf, isRecord, json, Refusal, text } from './border.ts';
 import type { House } from './house.ts';
 import { KEYS_LIMIT } from './vault.ts';
@@ -182,7 +182,8 @@ export function passkeyRoutes(app: FastifyInstance, { db, turns }: House): void 
     const kept = db.get<{ wrap: string | null }>('SELECT wrap FROM passkeys WHERE id = ?', credentialId as string);
     const wrap = kept?.wrap ? `"wrap":${kept.wrap}` : '';
     // One that was removed after it had signed out takes another name when it proves the keys
-    const token = admitDevice(db, id, isRemoved(db, id, device.deviceId) ? {} : device);
+    const isOut = isRemoved(db, id, namedDevice(db, id, device));
+    const token = admitDevice(db, id, isOut ? { deviceId: randomUUID() } : device);
     return reply.type('application/json').send(`{"id":"${id}","token":"${token}","passkey":{${wrap}}}`);
   });
 }

@@ -28,11 +28,15 @@ test('a passkey brings the keys back to an empty device', async () => {
     await app.init();
     const { id } = await app.createAccount({ name: 'Ana', age18: true });
     const { wrap, passkeys } = await app.enrollPasskey({ label: 'Téléphone' });
+    // The device itself was removed, and before it one without a name
+    const { token } = await app.removeDevice('');
+    await app._net().api('/api/me/devices/remove', { method: 'POST', body: { deviceId: app.device!.id }, token });
     await app.wipeAll();
 
     const fresh = new App();
     await fresh.init();
     const signedIn = await fresh.loginWithPasskey();
+    await fresh.vaultAuthentifie();
     const restored = await fresh.applyBackupPayload(signedIn.payload!);
     await fresh.login();
     await fresh.removePasskey(passkeys[0]!.id);
