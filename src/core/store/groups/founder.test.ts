@@ -406,5 +406,9 @@ test('two members have a group sent to everybody three times an hour at most, an
   expect(stateOn(founder).reign).toBeLessThanOrEqual(before + 3 * 20_001);
   const last = Number.MAX_SAFE_INTEGER - 1;
   const near = { ...stateOn(founder), reign: last - 2 ** 35, version: last - 2 ** 35 };
-  expect(climbing(near, { ...near, reign: last, version: last }).reign).toBeLessThan(last - 2 ** 34);
+  const top = { ...near, reign: last, version: last };
+  expect(climbing(near, top).reign).toBeLessThan(last - 2 ** 34);
+  const held = stateOn(founder);
+  const old = { ...held, genesis: { ...held.genesis, createdAt: Date.now() - 100 * 365 * 86_400_000 } };
+  expect(climbing(old, top).reign).toBeLessThan(last / 2); // however often in a hundred years
 });

@@ -10,15 +10,20 @@ import { noteLoss } from './amends.ts';
 import { agree, isInDoubt } from './catching-up.ts';
 import { leadership } from './genuine.ts';
 
-/** How far the founder climbs at once: as high as others can have counted without him, and there is room for ages of it. */
-const CLIMB = 2 ** 36;
+/** What the founder climbs at once in any case. */
+const STEP = 9999;
+/** Nobody counts faster, in a millisecond of the group's life: at that pace the numbers last for centuries, whatever others invent. */
+const PACE = 512;
 /** Never more than this part of the numbers that are left, or the last ones would be gone. */
 const PART = 1 / 1024;
 
-/** What the next version is to stand above, when it is to hold over `etat`. */
-export function climbing({ reign = 0, version }: GroupState, etat: GroupState, atMost = CLIMB): Required<Standing> {
-  const from = (held: number, to: number) =>
-    Math.min(held + Math.min(atMost, Math.floor((Number.MAX_SAFE_INTEGER - held) * PART)), to);
+/** What the next version is to stand above, when it is to hold over `etat`: as high as others can have counted without the founder. */
+export function climbing({ reign = 0, version, genesis }: GroupState, etat: GroupState, atMost?: number): Required<Standing> {
+  const reached = PACE * (Date.now() - genesis.createdAt);
+  const from = (held: number, to: number) => {
+    const height = atMost ?? Math.max(STEP, Math.floor(reached - held));
+    return Math.min(held + Math.min(height, Math.floor((Number.MAX_SAFE_INTEGER - held) * PART)), to);
+  };
   return { reign: from(reign, etat.reign ?? 0), version: from(version, etat.version) };
 }
 
