@@ -30,6 +30,16 @@ export function holdsOver(one: Signed, other: Signed): boolean {
   return order ? order > 0 : (one.signature ?? '') > (other.signature ?? '');
 }
 
+/**
+ * The same for versions that are here whole. Whoever stops leading the group by his own is not believed by those who hold another one of
+ * the same moment: it gives way to theirs.
+ */
+export function prevailsOver(one: GroupState, other: GroupState): boolean {
+  const isEven = (one.reign ?? 0) === (other.reign ?? 0) && one.version === other.version;
+  const leads = isAdmin(one, one.signer);
+  return isEven && leads !== isAdmin(other, other.signer) ? leads : holdsOver(one, other);
+}
+
 /** Enough of a signature to tell one version from another. */
 const PIECE = 8;
 

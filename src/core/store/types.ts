@@ -195,6 +195,8 @@ export interface Chat {
   formerMembers?: UserId[];
   /** Who made the lists held of a group without roles, and of when those are that last came from each who leads it. */
   listed?: { by: UserId; led?: Record<UserId, number> };
+  /** When this device last changed the group's library. */
+  listedAt?: number;
   /** When those who left a group by themselves last said so. */
   leftAt?: Record<UserId, number>;
   lastMessage?: LastMessage | null;

@@ -87,7 +87,7 @@ export function changeLibrary(
       const { library } = chat;
       const signed = await app._signerManifeste(change(libraryOf(chat), chat));
       if (app.chats.get(chatId) !== chat || chat.library !== library) continue; // another page of this browser was quicker
-      chat.library = signed;
+      Object.assign(chat, { library: signed, listedAt: Date.now() });
       await app._persistChat(chat);
       return signed;
     }

@@ -3,6 +3,8 @@ import { eventually } from '../../../../tests/support/eventually.ts';
 import { agreed, idOf, signedGroup } from '../../../../tests/support/village.ts';
 import { ajouterEntree } from '../../groups/bibliotheque.ts';
 import type { LibraryEntry } from '../../groups/types.ts';
+import type { ChatId } from '../../transport/protocol.ts';
+import type { App } from '../store.ts';
 import { changeLibrary, libraryChat, spread } from './library.ts';
 
 vi.spyOn(console, 'warn').mockImplementation(() => {});
@@ -20,17 +22,46 @@ test('who was let in while he was away hears what has changed before he is back'
   await agreed(group, people, ({ roles }) => expect(roles[idOf(moderator)]).toBe('member'));
 });
 
+/** Somebody lists a document of his own. */
+async function list(app: App, chatId: ChatId, id: string): Promise<void> {
+  const entry = {
+    ...{ id, name: 'Cours', mime: 'application/pdf', size: 10, subject: '', type: 'td', tags: [], pinned: false },
+    ...{ blobId: 'ab'.repeat(16), sha256: 'a'.repeat(64), cle: `${'A'.repeat(43)}=`, nbBlocs: 1, tailleBloc: 8_388_608 },
+    ...{ author: idOf(app), ts: Date.now() },
+  } as LibraryEntry;
+  const next = await changeLibrary(app, chatId, held => ajouterEntree(held, entry, { par: idOf(app) }));
+  spread(app, libraryChat(app, chatId), next);
+}
+
+const listedOn = (people: App[], chatId: ChatId) => people.map(app => app.bibliothequeDe(chatId).entries.length);
+
 test('a newcomer gets a document that is added in the moment in which somebody else lets him in', async () => {
   const { people, village, chatId, founder, moderator } = await signedGroup(4, { outsiders: 1 });
-  const entry = {
-    ...{ id: 'lib_cours', name: 'Cours', mime: 'application/pdf', size: 10, subject: '', type: 'td', tags: [], pinned: false },
-    ...{ blobId: 'ab'.repeat(16), sha256: 'a'.repeat(64), cle: `${'A'.repeat(43)}=`, nbBlocs: 1, tailleBloc: 8_388_608 },
-    ...{ author: idOf(moderator), ts: Date.now() },
-  } as LibraryEntry;
   village.leave(founder);
-  const list = await changeLibrary(moderator, chatId, held => ajouterEntree(held, entry, { par: idOf(moderator) }));
-  spread(moderator, libraryChat(moderator, chatId), list);
+  await list(moderator, chatId, 'lib_cours');
   await founder.addGroupMembers(chatId, [idOf(people[4]!)]);
   await village.comeBack(founder);
-  await eventually(() => expect(people.map(app => app.bibliothequeDe(chatId).entries.length)).toEqual([1, 1, 1, 1, 1]));
+  await eventually(() => expect(listedOn(people, chatId)).toEqual([1, 1, 1, 1, 1]));
+});
+
+test('a newcomer gets a document whose author was away, though others have listed theirs meanwhile', async () => {
+  const { people, village, chatId, founder, moderator } = await signedGroup(4, { outsiders: 1 });
+  village.leave(moderator);
+  await list(moderator, chatId, 'lib_cours');
+  for (const id of ['lib_plan', 'lib_notes']) await list(founder, chatId, id);
+  await founder.addGroupMembers(chatId, [idOf(people[4]!)]);
+  await village.quiet();
+  await village.comeBack(moderator);
+  await eventually(() => expect(listedOn(people, chatId)).toEqual([3, 3, 3, 3, 3]));
+});
+
+test('what somebody has listed without knowing that he was removed is there for everybody once he is let in again', async () => {
+  const { people, village, chatId, founder } = await signedGroup(4);
+  const back = people[3]!;
+  await founder.removeGroupMember(chatId, idOf(back));
+  await village.quiet();
+  await list(back, chatId, 'lib_cours');
+  await village.quiet();
+  await founder.addGroupMembers(chatId, [idOf(back)]);
+  await eventually(() => expect(listedOn(people, chatId)).toEqual([1, 1, 1, 1]));
 });

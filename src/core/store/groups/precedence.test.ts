@@ -476,6 +476,20 @@ test('when two admins remove each other in the same moment, the others still com
   await agreed(group, rest, ({ members }) => expect(members).toHaveLength(5));
 });
 
+test('an admin who steps back in the moment in which the founder demotes him leaves everybody with one state', async () => {
+  const group = await signedGroup(5);
+  const { people, village, chatId, founder } = group;
+  const admin = people[2]!;
+  village.delay = 40;
+  for (let round = 0; round < 6; round++) {
+    await founder.setRole(chatId, idOf(admin), 'admin');
+    await village.quiet();
+    await Promise.all([founder, admin].map(app => app.setRole(chatId, idOf(admin), 'member')));
+    await village.quiet();
+    await agreed(group, people, ({ roles }) => expect(roles[idOf(admin)]).toBe('member'));
+  }
+}, 60_000);
+
 test('a moderator who tells the only admin of a later version changes no name and no role by it', async () => {
   const group = await signedGroup(5);
   const { people, village, chatId, groupId, founder, moderator, stateOn } = group;

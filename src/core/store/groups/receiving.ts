@@ -28,6 +28,7 @@ import {
   lostIn,
   loweredAt,
   mayAdd,
+  prevailsOver,
   rankIn,
   reassertion,
 } from '../../groups/precedence.ts';
@@ -36,6 +37,7 @@ import { keyThumbprint, type PublicJwk } from '../../transport/crypto.ts';
 import { canonicalId, chatIdForGroup, T, type UserId } from '../../transport/protocol.ts';
 import { isText } from '../../transport/reading.ts';
 import { keepChat } from '../chats.ts';
+import { MAILBOX_KEPT } from '../clocks.ts';
 import { welcome } from '../mail/early-actions.ts';
 import type { App } from '../store.ts';
 import type { Chat, GroupUpdateBody, Received } from '../types.ts';
@@ -350,7 +352,7 @@ export async function _recevoirEtat(
     // Whom he has removed since may have brought him another one first, with any number.
     const restored = recalled(chat, findings);
     const isRemembered = restored !== null && isGood && (fromId !== self || isUnheard(chat));
-    const isHigher = !held || holdsOver(etat, held);
+    const isHigher = !held || prevailsOver(etat, held);
     const isLater = isHigher || isRemembered;
     const isFounders = held && witnesses.includes(held.owner);
     const limit = isFounders ? { reign: FURTHEST, version: FURTHEST } : undefined;
@@ -372,8 +374,7 @@ export async function _recevoirEtat(
         ...(!isHigher && { state: undefined, amends: isFollowed ? reassertion(held, held) : undefined }),
       };
       const { ajoutes } = await adopt(app, chat, etat, { anew });
-      // Whoever let them in may not have had this account's last list yet
-      if (held && ajoutes.length && chat.library?.signer === self) void handOverLibrary(app, chat, ajoutes);
+      if (held) passDocumentsOn(app, chat, held, ajoutes);
       if (isFollowed) publishBehind(app, chat, correcting(chat.amends!, self, chat.restored?.decisions));
       bringAnswers(app, chat, joinRequests);
       bringRequests(app, chat, held);
@@ -453,6 +454,17 @@ function showLoss(app: App, chat: Chat, last: GroupState): void {
   const isLost = isContested(last, chat.state!) || last.inviteEpoch > inviteEpoch;
   if (isLost && isAdmin(chat.state!, signer) && isTeller(others, signature!, app.me!.id))
     void app._envoyerEtat(chat, signer, last);
+}
+
+/**
+ * Whoever let somebody in may not have had this device's last list yet. What the user has listed while he was removed himself, without
+ * knowing of it, nobody has taken.
+ */
+function passDocumentsOn(app: App, chat: Chat, former: GroupState, added: UserId[]): void {
+  const self = app.me!.id;
+  const isBack = isMember(chat.state!, self) && loweredAt(chat.state!, self) > loweredAt(former, self);
+  const missed = isBack ? app._recipients(chat) : added;
+  if (missed.length && Date.now() - (chat.listedAt ?? 0) < MAILBOX_KEPT) void handOverLibrary(app, chat, missed);
 }
 
 /** What a new version makes possible or necessary. */
