@@ -35,6 +35,7 @@ const SETTLED = 3000;
 /** Where a browser doesn't say when it is idle. */
 const WARM_UP_DELAY = 5000;
 const UNREACHABLE_PAUSE = 10_000;
+const START_PAUSE = 8000;
 const SWEEP_INTERVAL = 600_000;
 
 const BEGUN = Date.now();
@@ -50,9 +51,8 @@ addEventListener('vite:preloadError', async ({ payload }) => {
   if (performance.now() - toldAt < UNREACHABLE_PAUSE) return;
   toldAt = performance.now();
   const ui = globalThis.kelvo?.ui;
-  const answer = await fetch('/api/config', { cache: 'no-store' }).catch(() => null);
   // A server that answers has the files of a newer build
-  if (ui && answer?.ok) ui.offerReload();
+  if ((await serverAnswers()) && ui) ui.offerReload();
   else toast(t('onboarding.errOffline'), 'error');
 });
 
@@ -72,10 +72,21 @@ const loadLock = async () => (lockEnabled(app) ? import('./ui/account/lock.ts') 
 /** What only the Android shell needs. */
 const loadShell = async () => (nativeDisponible() ? import('./ui/native/start-up.ts') : null);
 
-start().catch(error => {
+start().catch(async error => {
   console.error('[kelvo] démarrage impossible', error);
-  toast(`Démarrage impossible : ${error.message}`, 'error', 8000);
+  do {
+    toast(`Démarrage impossible : ${error.message}`, 'error', START_PAUSE);
+    await new Promise(resolve => setTimeout(resolve, START_PAUSE));
+    if (!error.offline || globalThis.kelvo?.ui) return;
+  } while (!(await serverAnswers()));
+  location.reload(); // the page is still empty
 });
+
+const serverAnswers = () =>
+  fetch('/api/config', { cache: 'no-store', signal: AbortSignal.timeout(START_PAUSE) }).then(
+    ({ ok }) => ok,
+    () => false,
+  );
 
 async function start(): Promise<void> {
   if (!isSecureContext || !crypto?.subtle) {

@@ -43,6 +43,26 @@ test('a newcomer sees the entry screen, then the list, which a reload keeps; a p
   await page.waitForSelector('.settings');
 });
 
+test('whom the line fails at the start gets the entry screen when it is back, and then the language that he asked for', async () => {
+  const page = await browser.newPage({ serviceWorkers: 'block' });
+  onTestFinished(() => page.close());
+  const fail = (path: string) => page.route(path, request => request.abort());
+  await page.clock.install();
+  await fail('**/assets/onboarding*');
+  await page.goto(server.url);
+  await page.getByText('Démarrage impossible').waitFor();
+  await page.unroute('**/assets/onboarding*');
+  await page.clock.fastForward(10_000);
+  await page.waitForSelector('#form-create');
+
+  await fail('**/assets/english*');
+  await page.click('[data-lang=en]');
+  await page.getByText('Serveur injoignable').or(page.getByText('Kelva a été mis à jour')).first().waitFor();
+  await page.unroute('**/assets/english*');
+  await page.click('[data-lang=en]');
+  await page.getByRole('button', { name: 'Create my Kelva account' }).waitFor();
+});
+
 test('a page that finds its account under another id names both', async () => {
   const lab = await Lab.open(server);
   onTestFinished(() => lab.close());

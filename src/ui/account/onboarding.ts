@@ -1,7 +1,7 @@
 // The entry screen of a device without an account. Its markup stands in the page; this fills what depends on the server and wires it.
 import { LEGAL_VERSION } from '../../core/account/legal.ts';
 import { nativeDisponible } from '../../core/native/native.ts';
-import { applyI18n, type Language, languageReady, setLanguage, t } from '../../i18n/index.ts';
+import { applyI18n, getLanguage, type Language, languageReady, setLanguage, t } from '../../i18n/index.ts';
 import { $, $$, moveThroughTabs, pressOne, toast } from '../kit/dom.ts';
 import { type AvatarPicker, avatarPicker } from '../profiles/avatar.ts';
 import { setPublicOrigin } from '../shell/origin.ts';
@@ -102,7 +102,8 @@ function wireLanguageToggle(): void {
   paint();
   toggle.addEventListener('click', async event => {
     const language = (event.target as Element).closest<HTMLElement>('[data-lang]')?.dataset.lang as Language | undefined;
-    if (!language || language === app.settings.language) return;
+    // Chosen while the line was down, it is still to come
+    if (!language || (language === app.settings.language && language === getLanguage())) return;
     // Not written, it still holds for this page.
     await app.saveSettings({ language }).catch(() => {});
     setLanguage(language);
