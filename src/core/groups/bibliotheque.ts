@@ -194,7 +194,7 @@ export function withoutEntry(doc: LibraryManifest, id: string, par: UserId): Lib
 }
 
 /** Without the ids whose author is known. */
-function precise(removed: readonly string[]): string[] {
+export function precise(removed: readonly string[]): string[] {
   const known = new Set(removed.filter(one => one.includes(' ')).map(one => one.slice(0, one.indexOf(' '))));
   return removed.filter(one => !known.has(one));
 }

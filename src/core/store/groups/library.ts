@@ -9,6 +9,7 @@ import {
   isManifest,
   manifesteVide,
   normaliserEntree,
+  precise,
   reunir,
 } from '../../groups/bibliotheque.ts';
 import { canonicalJson, peut, signerBibliotheque, verifierBibliotheque } from '../../groups/groupe.ts';
@@ -87,7 +88,8 @@ export function changeLibrary(
       const { library } = chat;
       const signed = await app._signerManifeste(change(libraryOf(chat), chat));
       if (app.chats.get(chatId) !== chat || chat.library !== library) continue; // another page of this browser was quicker
-      Object.assign(chat, { library: signed, listedAt: Date.now() });
+      // As everybody keeps it: who has it all is not sent it again
+      Object.assign(chat, { library: { ...signed, removed: precise(signed.removed) }, listedAt: Date.now() });
       await app._persistChat(chat);
       return signed;
     }

@@ -174,6 +174,21 @@ test('documents go when their author or an admin removes them, also by an old li
   expect(listed()[0]).toEqual(['c a', 'd a', 'e a', 'f a']);
 });
 
+test('after the holidays nobody is sent a library that he has, also where its founder has removed a document', async () => {
+  const { village, people, chatId, founder, moderator } = await signedGroup(3);
+  const pupil = people[2]!;
+  const added = entry(pupil, 'notes');
+  const next = await changeLibrary(pupil, chatId, held => ajouterEntree(held, added, { par: idOf(pupil) }));
+  spread(pupil, libraryChat(pupil, chatId), next);
+  await village.quiet();
+  await founder.retirerRessource(chatId, added.id);
+  await village.quiet();
+  village.sent.length = 0;
+  await moderator._catchUpGroups(8 * 86_400_000);
+  await village.quiet();
+  expect(village.sent.map(({ body }) => body.action)).toEqual(['state-request', 'hello', 'state-request', 'hello']);
+});
+
 test.each([false, true])('after any number of documents, everybody still reads who comes and goes (roles: %s)', async signed => {
   const { village, people, groupId, founder, forge } = await class5();
   const [, pupil, other] = people as [App, App, App];
