@@ -280,12 +280,16 @@ export function believe(app: App, chat: Chat): void {
   void keepChat(app, chat);
 }
 
+/** People who must have the version that a device was given first: in a small group there are no more, and the founder may be away. */
+const confirming = ({ state, members }: Chat, self: UserId): number =>
+  Math.min(WITHOUT_FOUNDER, state!.owner === self ? members.length - 1 : Math.max(ENOUGH, members.length - 2));
+
 /** Someone has nothing newer than this device, or nothing newer of its user's. */
 export function agree(app: App, chat: Chat, id: UserId): void {
   const pursuit = app._groups.pursuits.get(chat.id);
   if (!pursuit?.asked.has(id)) return;
   pursuit.agreed?.add(id);
-  if (chat.isUnproven && pursuit.agreed!.size >= WITHOUT_FOUNDER) believe(app, chat);
+  if (chat.isUnproven && pursuit.agreed!.size >= confirming(chat, app.me!.id)) believe(app, chat);
   if (chat.restored && isUnheard(chat) && isEnough(pursuit, chat)) {
     chat.restored = { ...chat.restored, isHeard: true };
     void keepChat(app, chat);

@@ -136,3 +136,29 @@ test('an admin who was removed rules neither through a new device of the founder
   await laptop._receiveGroupSync(idOf(removed), structuredClone(sent));
   await eventually(() => expect(stateOn(laptop)).toEqual(truth));
 });
+
+test.each([
+  ['the founder', 0],
+  ['an admin, while the founder is away,', 1],
+])('a new device of %s can change a small group from before admins said who leads it', async (_who, at) => {
+  const { village, people, groupId } = await Village.of(4);
+  const [founder, admin, friend, other] = people as [App, App, App, App];
+  const { id } = groupOn(founder, groupId);
+  await founder.activerEtatV2(id);
+  await village.quiet();
+  const first = groupOn(founder, groupId).state!;
+  const roles = { ...first.roles, [idOf(admin)]: 'admin', [idOf(other)]: 'admin' } as const;
+  const second = await forge(founder, first, { roles });
+  for (const etat of [second, await forge(other, second, { name: 'Examens' })]) {
+    const body = { kind: 'group-sync', action: 'state', groupId, etat } as const;
+    for (const app of people) await app._receiveGroupSync(etat.signer, structuredClone(body));
+  }
+  for (const lost of new Set([founder, people[at]!])) village.leave(lost);
+  const laptop = village.otherDevice(people[at]!);
+  const held = groupOn(friend, groupId);
+  await laptop._receiveGroupUpdate(idOf(friend), friend._etatLegacy(held));
+  await friend._envoyerEtat(held, idOf(laptop), held.state!);
+  await village.quiet();
+  await eventually(() => laptop.renameGroup(id, 'Rentrée'));
+  await eventually(() => expect(groupOn(friend, groupId).name).toBe('Rentrée'));
+});
