@@ -3,7 +3,7 @@
  * must not be lost. People whom an admin removed stay outside, whoever was quicker.
  */
 import type { UserId } from '../transport/protocol.ts';
-import { adminsDe, differing, own, peut, roleDe } from './groupe.ts';
+import { adminsDe, canonicalJson, differing, own, peut, roleDe } from './groupe.ts';
 import type { Amends, Decisions, GroupRole, GroupState, Standing, VersionName } from './types.ts';
 
 const RANK = { member: 1, moderator: 2, admin: 3 };
@@ -134,15 +134,16 @@ const charteredAt = ({ charters }: GroupState, id: UserId): number => own(charte
 const sharedReign = (one: GroupState, other: GroupState): number =>
   Math.max(0, ...Object.keys(one.charters ?? {}).map(id => Math.min(charteredAt(one, id), charteredAt(other, id))));
 
-/** Whom a version let in, when its signer may still do so: in doubt people stay outside. */
-function admittedIn(other: GroupState, state: GroupState): Pick<Amends, 'admitted' | 'returned'> {
+/** Whom a version let in, when its signer may still do so: in doubt people stay outside. `base`: that on which one of both was made. */
+function admittedIn(other: GroupState, state: GroupState, base?: GroupState): Pick<Amends, 'admitted' | 'returned'> {
   if (!mayAdd(state, other.signer)) return { admitted: {} };
   const shared = sharedReign(other, state);
   // Both know of his removal, and `other` alone of his return. A moderator counts none: there an admin must have noted who has left since.
   const isBack = (id: UserId) => {
     const [at, later] = [loweredAt(state, id), loweredAt(other, id)];
     const isUncounted = later === at && state.reign! > (other.reign ?? 0) && !isFormers(state);
-    return !isMember(state, id) && at && at <= shared && (later > at || isUncounted);
+    const isBeside = later === at && base?.version === other.version - 1 && base.reign === other.reign && !isMember(base, id);
+    return !isMember(state, id) && at && at <= shared && (later > at || isUncounted || isBeside);
   };
   const back = other.members.filter(isBack);
   const ids = [...other.members.filter(id => isUnknown(state, id)), ...back];
@@ -181,6 +182,17 @@ export function decreeOf(state: GroupState, replaced: GroupState | undefined, fo
   return (last?.reign ?? 0) === (state.reign ?? 0) ? last : undefined;
 }
 
+const SETTINGS = ['name', 'avatar', 'permissions', 'pins'] as const;
+
+/** What an admin set in a version made on `base` beside `state`, whose author left it as it was. */
+function unsetIn(other: GroupState, state: GroupState, base: GroupState | undefined): Pick<Amends, 'unset'> {
+  const isBeside = base && [other, state].every(({ version }) => version === base.version + 1);
+  if (!isBeside || !isAdmin(state, other.signer)) return {};
+  const [changed, known] = [differing(base, other), differing(base, state)];
+  const fields = SETTINGS.filter(field => changed.includes(field) && !known.includes(field));
+  return fields.length ? { unset: Object.fromEntries(fields.map(field => [field, [base[field], other[field]]])) } : {};
+}
+
 /** What has to stand above `other`, or those who go by the number would keep it in place of `state`. */
 function aboveFormer(other: GroupState, state: GroupState): Standing | null {
   const isKept = other.version === state.version && isAdmin(state, other.signer) && isFormers(other);
@@ -194,7 +206,8 @@ export function lostWith(former: GroupState, state: GroupState, base?: GroupStat
   const departure = !isMember(former, signer) && isBeside ? leaving(state, signer).lowered : {};
   const lowered = { ...departure, ...(isBeside && loweredSince(base, former, state)), ...loweredIn(former, state) };
   const above = aboveFormer(former, state);
-  return { ...NOTHING, lowered, ...admittedIn(former, state), inviteEpoch: countedEpoch(former), above };
+  const lost = { ...NOTHING, ...admittedIn(former, state, base), ...unsetIn(former, state, base) };
+  return { ...lost, lowered, inviteEpoch: countedEpoch(former), above };
 }
 
 /** What a genuine version decides that does not take the place of `state`, made on `base`: no more than its signer may do there. */
@@ -202,7 +215,7 @@ export function lostIn(refused: GroupState, state: GroupState, base?: GroupState
   const { signer, version } = refused;
   // Former applications go by the number alone: whoever leads the group with one would be heard no more.
   const above = version > state.version && mayAdd(state, signer) ? { reign: 0, version } : aboveFormer(refused, state);
-  const lost = { ...NOTHING, ...admittedIn(refused, state), above };
+  const lost = { ...NOTHING, ...admittedIn(refused, state, base), ...unsetIn(refused, state, base), above };
   if (!isAdmin(state, signer)) return lost;
   const lowered = { ...loweredSince(base, refused, state), ...loweredIn(refused, state) };
   return { ...lost, lowered, inviteEpoch: countedEpoch(refused) };
@@ -229,6 +242,7 @@ function together(one: Amends, other: Amends): Amends {
     lowered,
     admitted: { ...one.admitted, ...other.admitted },
     returned: { ...one.returned, ...other.returned },
+    unset: { ...one.unset, ...other.unset },
     inviteEpoch: Math.max(one.inviteEpoch, other.inviteEpoch),
     above: one.above && other.above ? highest(one.above, other.above) : (one.above ?? other.above),
     claimant: other.above ? other.claimant : one.claimant,
@@ -239,7 +253,7 @@ function together(one: Amends, other: Amends): Amends {
 
 /** Works out, on the state as it is, what of it `self` may and still has to put right. */
 export const puttingRight =
-  ({ lowered, admitted, returned = {}, inviteEpoch, above, claimant, overruled }: Amends, self: string) =>
+  ({ lowered, admitted, returned = {}, unset = {}, inviteEpoch, above, claimant, overruled }: Amends, self: string) =>
   (state: GroupState): Partial<GroupState> | null => {
     if (!mayAdd(state, self)) return null;
     const leads = isAdmin(state, self);
@@ -253,7 +267,9 @@ export const puttingRight =
     const isAnswered = claimant && above && (isAdmin(state, claimant) || (state.reign ?? 0) >= (above.reign ?? 0));
     const isBehind =
       leads && above && !isAnswered && ((state.reign ?? 0) <= (above.reign ?? 0) || state.version <= above.version);
-    if (!down.length && !added.length && !isOpen && !isBehind) return null;
+    const isStill = (field: string, was: unknown) => canonicalJson(state[field as keyof GroupState]) === canonicalJson(was);
+    const again = Object.entries(unset).filter(([field, [was]]) => leads && isStill(field, was));
+    if (!down.length && !added.length && !again.length && !isOpen && !isBehind) return null;
     const roles = { ...state.roles, ...Object.fromEntries(added.map(id => [id, 'member' as const])) };
     for (const [id, { role }] of down) {
       if (role) roles[id] = role;
@@ -264,6 +280,7 @@ export const puttingRight =
       ([id, at]) => id !== self && Object.hasOwn(state.keys, id) && at <= (above?.reign ?? 0),
     );
     return {
+      ...Object.fromEntries(again.map(([field, [, set]]) => [field, set])),
       members: [...state.members.filter(id => !gone.has(id)), ...added],
       roles,
       keys: Object.fromEntries(added.map(id => [id, admitted[id]!])),
@@ -276,7 +293,7 @@ export const puttingRight =
 export function decidedIn(state: GroupState, next: GroupState, before?: Decisions): Decisions {
   const changed = [...new Set([...state.members, ...next.members])].filter(id => roleIn(next, id) !== roleIn(state, id));
   const added = next.members.filter(id => !isMember(state, id));
-  const fields = (['name', 'avatar', 'permissions', 'pins'] as const).filter(field => differing(state, next).includes(field));
+  const fields = SETTINGS.filter(field => differing(state, next).includes(field));
   return {
     fields: { ...before?.fields, ...Object.fromEntries(fields.map(field => [field, next[field]])) },
     roles: { ...before?.roles, ...Object.fromEntries(changed.map(id => [id, roleIn(next, id)])) },

@@ -90,6 +90,8 @@ export interface Amends {
   admitted: GroupKeys;
   /** Those of them who had been removed before, with the `reign` of that. */
   returned?: Record<UserId, number>;
+  /** What was set anew: its former value, and that. */
+  unset?: Record<string, [unknown, unknown]>;
   inviteEpoch: number;
   /** What the next version must stand above, when the one held does not. */
   above: Standing | null;

@@ -56,6 +56,21 @@ test('a removal holds against a slow mode set in the same moment', async () => {
   await agreed(group, people.slice(0, 4), ({ members }) => expect(members.toSorted()).toEqual(ids(people.slice(0, 4))));
 });
 
+test('a name that an admin gives the group while another one removes somebody is kept', async () => {
+  const group = await signedGroup(7);
+  const { people, village, chatId, founder, moderator: admin } = group;
+  await founder.setRole(chatId, idOf(admin), 'admin');
+  await village.quiet();
+  for (const removed of people.slice(3)) {
+    const now = `Classe ${idOf(removed)}`;
+    village.delay = 40;
+    await Promise.all([founder.removeGroupMember(chatId, idOf(removed)), admin.renameGroup(chatId, now)]);
+    await agreed(group, people.slice(0, 3), ({ name, members }) => {
+      expect([name, members.includes(idOf(removed))]).toEqual([now, false]);
+    });
+  }
+});
+
 test('a removal by an admin whose application keeps no count yet holds against a change of the founder in the same moment', async () => {
   const group = await signedGroup(6);
   const { people, village, chatId, founder, stateOn } = group;

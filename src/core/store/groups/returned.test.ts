@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { agreed, idOf, ids, signedGroup } from '../../../../tests/support/village.ts';
+import { agreed, groupOn, idOf, ids, signedGroup } from '../../../../tests/support/village.ts';
 import type { App } from '../store.ts';
 
 vi.spyOn(console, 'warn').mockImplementation(() => {});
@@ -65,4 +65,21 @@ test('who was let in again and leaves does not return by what a moderator change
   await new Promise(resolve => setTimeout(resolve, 8000));
   const rest = people.slice(0, 4);
   await agreed(group, rest, ({ members }) => expect(members.toSorted()).toEqual(ids(rest)));
+});
+
+test('who is let in again by a moderator stays in when another one changes the group in the same moment', async () => {
+  const group = await signedGroup(7);
+  const { people, village, chatId, groupId, founder, moderator } = group;
+  const other = people[2]!;
+  const returning = people.slice(3);
+  await founder.setRole(chatId, idOf(other), 'moderator');
+  for (const back of returning) await founder.removeGroupMember(chatId, idOf(back));
+  await village.quiet();
+  village.delay = 40;
+  for (const back of returning) {
+    const letIn = moderator._ajouterMembres(groupOn(moderator, groupId), [idOf(back)], { capacite: 'approve' });
+    await Promise.all([letIn, other.setSlowMode(chatId, people.indexOf(back))]);
+    await village.quiet();
+  }
+  await agreed(group, people, ({ members }) => expect(members.toSorted()).toEqual(ids(people)));
 });
