@@ -4,6 +4,7 @@
  */
 import { knowsOf } from '../../groups/departure.ts';
 import { adminsDe, isState } from '../../groups/groupe.ts';
+import { isFoundedBy } from '../../groups/names.ts';
 import { holdsOver, isMember, mayAdd } from '../../groups/precedence.ts';
 import type { GroupState, GroupSyncBody } from '../../groups/types.ts';
 import { type ChatId, chatIdForGroup, T, type UserId } from '../../transport/protocol.ts';
@@ -11,7 +12,7 @@ import { ownDeparture } from '../chats.ts';
 import { keepFromOwnDevices } from '../mail/delivery.ts';
 import type { App } from '../store.ts';
 import type { Chat, DeletedGroup, GroupUpdateBody, Received } from '../types.ts';
-import { isForeign, isGenuine, isUsurped, leadership } from './genuine.ts';
+import { isForeign, isGenuine, isProven, leadership } from './genuine.ts';
 
 /** A later version may show that he was let in again. */
 const PAUSE = 2000;
@@ -29,7 +30,7 @@ export async function isMistaken(app: App, fromId: UserId, { groupId, etat }: Re
   if (!departure || fromId === self || !isState(etat) || etat.groupId !== groupId || !isMember(etat, self)) return false;
   const kept = app._deletedGroups.get(id);
   const left = (app.chats.get(id) ?? kept)!;
-  const isOther = isUsurped({ groupId, state: left.state }, etat); // he has left a false one
+  const isOther = await isAnother(app, left, fromId, etat);
   if (!isOther && !knowsOf(etat, self, departure, left.members)) {
     sayAgain(app, id, groupId, [fromId, etat.signer]);
     return true;
@@ -43,6 +44,13 @@ export async function isMistaken(app: App, fromId: UserId, { groupId, etat }: Re
   await app._receiveGroupUpdate(fromId, update);
   if (!app.chats.has(id)) app._deletedGroups.set(id, kept);
   return false;
+}
+
+/** Whether the user has left a false group under this id: it tells the founder, or else nobody, and he is let in by who leads the other one. */
+async function isAnother(app: App, left: DeletedGroup, fromId: UserId, etat: GroupState): Promise<boolean> {
+  const { groupId, owner } = etat;
+  if (!left.state || !isForeign(left, etat)) return false;
+  return isFoundedBy(groupId, owner) || (!isFoundedBy(groupId, left.state.owner) && (await isProven(app, fromId, etat)));
 }
 
 /**

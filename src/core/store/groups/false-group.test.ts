@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { eventually } from '../../../../tests/support/eventually.ts';
 import { forge, groupOn, hideFrom, idOf, ids, signedGroup, Village } from '../../../../tests/support/village.ts';
 import { creerEtatGenesis, signerEtat } from '../../groups/groupe.ts';
+import { randomId } from '../../transport/protocol.ts';
 import type { App } from '../store.ts';
 import type { Chat } from '../types.ts';
 import { thumbprintsOf } from './publishing.ts';
@@ -55,6 +56,24 @@ test.each([
     expect(stateOn(newcomer)).toEqual(truth);
   },
 );
+
+test('whom the founder lets in after he has left a false group stays in, though an old id tells no founder', async () => {
+  const { village, people } = await Village.of(4, { outsiders: 1 });
+  const [founder, , removed, , newcomer] = people as [App, App, App, App, App];
+  const groupId = randomId('g');
+  const seed = { groupId, name: 'Classe', members: ids(people.slice(0, 4)), admins: [idOf(founder)] };
+  const { id } = founder._ensureGroupChat(seed);
+  await founder.activerEtatV2(id);
+  await founder.removeGroupMember(id, idOf(removed));
+  await feign(removed, groupId, ids(people), newcomer);
+  await newcomer.leaveGroup(id);
+  await village.quiet();
+  await founder.addGroupMembers(id, [idOf(newcomer)]);
+  await village.quiet();
+  await founder.renameGroup(id, 'Examens');
+  await eventually(() => expect(groupOn(newcomer, groupId)?.name).toBe('Examens'));
+  expect(groupOn(founder, groupId).members).toContain(idOf(newcomer));
+});
 
 test('a device that has known a false group for longer than the account has known the real one takes that', async () => {
   const { people, village, groupId, founder, stateOn, removed, newcomer, letIn } = await withSomebodyRemoved();
