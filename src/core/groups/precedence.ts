@@ -112,12 +112,14 @@ const NOTHING: Amends = { lowered: {}, admitted: {}, inviteEpoch: 0, above: null
 const isUnknown = (state: GroupState, id: string) =>
   !Object.hasOwn(state.keys, id) && !loweredAt(state, id) && !isMember(state, id);
 
-/** Those whom `other` puts lower than `state`, whose author did not know of it. */
+/** Those whom `other` puts lower than `state`, whose author did not know of it. Both may have lowered somebody in the same moment. */
 function loweredIn(other: GroupState, state: GroupState): Amends['lowered'] {
+  const isEven = other.reign === state.reign && other.version === state.version;
+  const later = (id: UserId) => loweredAt(other, id) + Number(isEven && loweredAt(other, id) === other.reign);
   const ids = Object.keys(other.lowered ?? {}).filter(
-    id => loweredAt(other, id) > loweredAt(state, id) && rankIn(state, id) > rankIn(other, id),
+    id => later(id) > loweredAt(state, id) && rankIn(state, id) > rankIn(other, id),
   );
-  return Object.fromEntries(ids.map(id => [id, { role: roleIn(other, id), reign: loweredAt(other, id) }]));
+  return Object.fromEntries(ids.map(id => [id, { role: roleIn(other, id), reign: later(id) }]));
 }
 
 /** Whether `state` puts somebody lower whom `other` leaves where he was. */
@@ -262,6 +264,8 @@ export const puttingRight =
     );
     const isMissing = (id: UserId) =>
       isUnknown(state, id) || (!isMember(state, id) && loweredAt(state, id) === own(returned, id));
+    // Whoever knows of it no longer believes him.
+    if (down.some(([id]) => id === self)) return null;
     const added = Object.keys(admitted).filter(id => isMissing(id) && !own(lowered, id));
     const isOpen = leads && inviteEpoch > state.inviteEpoch;
     const isAnswered = claimant && above && (isAdmin(state, claimant) || (state.reign ?? 0) >= (above.reign ?? 0));

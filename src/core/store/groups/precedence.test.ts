@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { eventually } from '../../../../tests/support/eventually.ts';
-import { agreed, forge, hideFrom, idOf, ids, signedGroup } from '../../../../tests/support/village.ts';
+import { agreed, forge, hideFrom, idOf, ids, missing, signedGroup } from '../../../../tests/support/village.ts';
 import { isTeller } from '../../groups/precedence.ts';
 import type { GroupState } from '../../groups/types.ts';
 import { db } from '../../transport/db.ts';
@@ -505,6 +505,21 @@ test('an admin who steps back in the moment in which the founder demotes him lea
   }
 }, 60_000);
 
+test('a removal holds against another admin who demotes the same person in the same moment', async () => {
+  const group = await signedGroup(5);
+  const { people, village, chatId, founder, moderator } = group;
+  const [, , admin, ...others] = people as [App, App, App, ...App[]];
+  await founder.setRole(chatId, idOf(admin), 'admin');
+  for (const other of others) await founder.setRole(chatId, idOf(other), 'moderator');
+  await village.quiet();
+  village.delay = 40;
+  for (const one of [moderator, ...others]) {
+    await Promise.all([founder.removeGroupMember(chatId, idOf(one)), admin.setRole(chatId, idOf(one), 'member')]);
+    await village.quiet();
+    await agreed(group, [founder, admin], ({ members }) => expect(members).not.toContain(idOf(one)));
+  }
+}, 30_000);
+
 test('a moderator who tells the only admin of a later version changes no name and no role by it', async () => {
   const group = await signedGroup(5);
   const { people, village, chatId, groupId, founder, moderator, stateOn } = group;
@@ -595,7 +610,7 @@ test('after a long absence the founder is asked, whoever else says that nothing 
   village.leave(founder);
   member.isOnline = id => [removed, friend].map(idOf).includes(id);
   await readAfterHolidays(member);
-  await new Promise(resolve => setTimeout(resolve, 3000));
+  await new Promise(resolve => setTimeout(resolve, 8000));
   await village.comeBack(founder);
   await eventually(() => expect(membersOn(member)).not.toContain(idOf(removed)));
 });
@@ -629,3 +644,21 @@ test('whoever is demoted while he changes the group many times offline does not 
   await village.comeBack(admin);
   await agreed(group, people, ({ roles }) => expect(roles[idOf(admin)]).toBe('member'));
 });
+
+test('whoever finds out that he was demoted before he changed the group offline leaves it to others to note that', async () => {
+  const group = await signedGroup(5);
+  const { people, village, chatId, founder, stateOn } = group;
+  const [, , admin, , removed] = people as [App, App, App, App, App];
+  await founder.setRole(chatId, idOf(admin), 'admin');
+  await village.quiet();
+  village.leave(admin);
+  await founder.setRole(chatId, idOf(admin), 'member');
+  await admin.removeGroupMember(chatId, idOf(removed));
+  await admin.renameGroup(chatId, 'Examens');
+  await missing(group, founder, async () => {
+    await village.comeBack(admin);
+    await new Promise(resolve => setTimeout(resolve, 8000));
+  });
+  await admin._envoyerEtat(admin.chats.get(chatId)!, idOf(founder), stateOn(admin));
+  await agreed(group, people, ({ roles }) => expect(roles[idOf(admin)]).toBe('member'));
+}, 30_000);
