@@ -3,16 +3,18 @@
  * heard of it, and his next version names the user as a member for everybody.
  */
 import { knowsOf } from '../../groups/departure.ts';
-import { adminsDe, isState } from '../../groups/groupe.ts';
+import { adminsDe, appliquerEtat, isState } from '../../groups/groupe.ts';
 import { isFoundedBy } from '../../groups/names.ts';
 import { holdsOver, isMember, mayAdd } from '../../groups/precedence.ts';
 import type { GroupState, GroupSyncBody } from '../../groups/types.ts';
+import { db } from '../../transport/db.ts';
 import { type ChatId, chatIdForGroup, T, type UserId } from '../../transport/protocol.ts';
-import { ownDeparture } from '../chats.ts';
+import { DELETED_GROUPS, ownDeparture } from '../chats.ts';
 import { keepFromOwnDevices } from '../mail/delivery.ts';
 import type { App } from '../store.ts';
 import type { Chat, DeletedGroup, GroupUpdateBody, Received } from '../types.ts';
 import { isForeign, isGenuine, isProven, leadership } from './genuine.ts';
+import { inTurn } from './publishing.ts';
 
 /** A later version may show that he was let in again. */
 const PAUSE = 2000;
@@ -85,6 +87,23 @@ export async function tellDeparture(app: App, groupId: string, to: UserId): Prom
   const body: GroupSyncBody = { kind: 'group-sync', action: 'state', groupId, etat, createdAt, departures };
   keepFromOwnDevices(app, body);
   await app._emit(to, T.GROUP_SYNC, body);
+}
+
+/**
+ * The user has deleted the conversation only: with its next message it is back, and what he answers at once must not go to people who were
+ * removed meanwhile.
+ */
+export function followDeleted(app: App, { groupId, etat }: Received<GroupSyncBody>): Promise<void> {
+  const id = chatIdForGroup(groupId);
+  return inTurn(app, id, async () => {
+    const kept = app._deletedGroups.get(id);
+    if (!kept?.state || kept.departures || !isState(etat) || !isMember(etat, app.me!.id)) return;
+    const key = await app._clePubliqueDe(etat.signer, etat.signer);
+    const { ok } = await appliquerEtat({ ...kept, groupId }, etat, { cleSignataire: key });
+    if (!ok || app._deletedGroups.get(id) !== kept) return;
+    Object.assign(kept, { state: etat, members: [...etat.members], admins: adminsDe(etat) });
+    await db.kvSet(DELETED_GROUPS, app._deletedGroups);
+  });
 }
 
 /** An archive may be older than the departure. Whoever was let in again has a later version. */

@@ -41,7 +41,7 @@ import { MAILBOX_KEPT } from '../clocks.ts';
 import { welcome } from '../mail/early-actions.ts';
 import type { App } from '../store.ts';
 import type { Chat, GroupUpdateBody, Received } from '../types.ts';
-import { isMistaken, tellDeparture } from './after-leaving.ts';
+import { followDeleted, isMistaken, tellDeparture } from './after-leaving.ts';
 import { noteLoss, planAmends } from './amends.ts';
 import {
   ANY,
@@ -79,6 +79,7 @@ export async function _receiveGroupSync(app: App, fromId: UserId, body: Received
   const own = fromId === app.me!.id;
   if (!chat) {
     if (own && body.action === 'state-request') void tellDeparture(app, body.groupId, fromId);
+    if (body.action === 'state') await followDeleted(app, body);
     return;
   }
   const member = own || chat.members.includes(fromId);
@@ -140,12 +141,15 @@ function letLeave(app: App, chat: Chat, id: UserId, left?: GroupState): void {
   noteLoss(app, chat, leaving(chat.state!, id, left && { reign: left.reign ?? 0, version: left.version }), '');
 }
 
-/** Whom a version that is not taken over has let in again since he left stays. */
+/** Whom a version that is not taken over has let in again since he left, or was removed, stays. */
 function keepReturned(app: App, chat: Chat, etat: GroupState): void {
   const { lowered = {} } = chat.amends ?? {};
   const back = Object.keys(lowered).filter(id => {
-    const { left } = lowered[id]!;
-    return left && isMember(etat, id) && knowsOf(etat, id, left, chat.members);
+    const { left, reign } = lowered[id]!;
+    const isKnown = left
+      ? knowsOf(etat, id, left, chat.members)
+      : isAdmin(chat.state!, etat.signer) && loweredAt(etat, id) > reign;
+    return isMember(etat, id) && isKnown;
   });
   for (const id of back) delete lowered[id];
   if (back.length) void keepChat(app, chat);

@@ -83,3 +83,18 @@ test('who is let in again by a moderator stays in when another one changes the g
   }
   await agreed(group, people, ({ members }) => expect(members.toSorted()).toEqual(ids(people)));
 });
+
+test('who is removed and let in again by an admin who was offline stays in though the group has changed more often meanwhile', async () => {
+  const group = await signedGroup(5);
+  const { people, village, chatId, founder } = group;
+  const [, , admin, , back] = people as [App, App, App, App, App];
+  await founder.setRole(chatId, idOf(admin), 'admin');
+  await village.quiet();
+  village.leave(admin);
+  await admin.removeGroupMember(chatId, idOf(back));
+  await admin.addGroupMembers(chatId, [idOf(back)]);
+  for (const name of ['A', 'B', 'C']) await founder.renameGroup(chatId, name);
+  await village.comeBack(admin);
+  await new Promise(resolve => setTimeout(resolve, 8000));
+  await agreed(group, people, ({ members }) => expect(members.toSorted()).toEqual(ids(people)));
+});

@@ -512,6 +512,17 @@ test('another device of the account, and one that had deleted the conversation, 
   await eventually(() => expect([second, member].map(stateOn)).toEqual([stateOn(founder), stateOn(founder)]));
 });
 
+test('who has deleted the conversation knows at its next message who has been removed since', async () => {
+  const { people, village, chatId, groupId, founder } = await signedGroup(4);
+  const [, , member, removed] = people as [App, App, App, App];
+  await member.deleteChat(chatId);
+  await founder.removeGroupMember(chatId, idOf(removed));
+  await founder.renameGroup(chatId, 'Examens');
+  await village.quiet();
+  const { members, name } = member._ensureGroupChat({ groupId });
+  expect([members.includes(idOf(removed)), name]).toEqual([false, 'Examens']);
+});
+
 test('a device that first hears of a false group under the same id takes the one that the account’s other device knows', async () => {
   const { people, village, chatId, groupId, founder, stateOn } = await signedGroup(4);
   const [, , member, removed] = people as [App, App, App, App];
