@@ -5,6 +5,7 @@
 
 import { hasCharter } from '../../groups/charter.ts';
 import { roleDe } from '../../groups/groupe.ts';
+import { isFoundedBy } from '../../groups/names.ts';
 import { holdsOver, isAdmin, isMember, loweredAt } from '../../groups/precedence.ts';
 import type { GroupState, GroupSyncBody, Holdings, Standing } from '../../groups/types.ts';
 import { db } from '../../transport/db.ts';
@@ -281,8 +282,12 @@ export function believe(app: App, chat: Chat): void {
 }
 
 /** People who must have the version that a device was given first: in a small group there are no more, and the founder may be away. */
-const confirming = ({ state, members }: Chat, self: UserId): number =>
-  Math.min(WITHOUT_FOUNDER, state!.owner === self ? members.length - 1 : Math.max(ENOUGH, members.length - 2));
+function confirming({ groupId, state, members }: Chat, self: UserId): number {
+  const { owner } = state!;
+  if (owner === self) return Math.min(WITHOUT_FOUNDER, members.length - 1);
+  // Under a later id the founder has said who leads the group: hardly anything but a false version shows no sign of it
+  return isFoundedBy(groupId!, owner) ? WITHOUT_FOUNDER : Math.min(WITHOUT_FOUNDER, Math.max(ENOUGH, members.length - 2));
+}
 
 /** Someone has nothing newer than this device, or nothing newer of its user's. */
 export function agree(app: App, chat: Chat, id: UserId): void {

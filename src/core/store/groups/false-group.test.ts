@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { eventually } from '../../../../tests/support/eventually.ts';
 import { forge, groupOn, hideFrom, idOf, ids, signedGroup, Village } from '../../../../tests/support/village.ts';
 import { creerEtatGenesis, signerEtat } from '../../groups/groupe.ts';
-import { randomId } from '../../transport/protocol.ts';
+import { type ChatId, randomId } from '../../transport/protocol.ts';
 import type { App } from '../store.ts';
 import type { Chat } from '../types.ts';
 import { thumbprintsOf } from './publishing.ts';
@@ -57,13 +57,20 @@ test.each([
   },
 );
 
+/** A group whose id tells no founder. */
+async function oldGroup([founder, ...others]: App[]): Promise<{ id: ChatId; groupId: string }> {
+  const groupId = randomId('g');
+  const seed = { groupId, name: 'Classe', members: ids([founder!, ...others]), admins: [idOf(founder!)] };
+  const chat = founder!._ensureGroupChat(seed);
+  await founder!._broadcastGroup(chat, 'create');
+  await founder!.activerEtatV2(chat.id);
+  return { id: chat.id, groupId };
+}
+
 test('whom the founder lets in after he has left a false group stays in, though an old id tells no founder', async () => {
   const { village, people } = await Village.of(4, { outsiders: 1 });
   const [founder, , removed, , newcomer] = people as [App, App, App, App, App];
-  const groupId = randomId('g');
-  const seed = { groupId, name: 'Classe', members: ids(people.slice(0, 4)), admins: [idOf(founder)] };
-  const { id } = founder._ensureGroupChat(seed);
-  await founder.activerEtatV2(id);
+  const { id, groupId } = await oldGroup(people.slice(0, 4));
   await founder.removeGroupMember(id, idOf(removed));
   await feign(removed, groupId, ids(people), newcomer);
   await newcomer.leaveGroup(id);
@@ -160,10 +167,9 @@ test.each([
   ['the founder', 0],
   ['an admin, while the founder is away,', 1],
 ])('a new device of %s can change a small group from before admins said who leads it', async (_who, at) => {
-  const { village, people, groupId } = await Village.of(4);
+  const { village, people } = await Village.of(4);
   const [founder, admin, friend, other] = people as [App, App, App, App];
-  const { id } = groupOn(founder, groupId);
-  await founder.activerEtatV2(id);
+  const { id, groupId } = await oldGroup(people);
   await village.quiet();
   const first = groupOn(founder, groupId).state!;
   const roles = { ...first.roles, [idOf(admin)]: 'admin', [idOf(other)]: 'admin' } as const;
