@@ -5,8 +5,8 @@
 import { type PublicJwk, sign, verify } from '../transport/crypto.ts';
 import type { UserId } from '../transport/protocol.ts';
 import { isRecord } from '../transport/reading.ts';
-import { adminsDe, canonicalJson, own, ROLES, roleDe } from './groupe.ts';
-import { isMember } from './precedence.ts';
+import { canonicalJson, own, ROLES, roleDe } from './groupe.ts';
+import { isAdmin, isMember } from './precedence.ts';
 import type { Charter, GroupRole, GroupState } from './types.ts';
 
 // It never changes.
@@ -32,7 +32,7 @@ const isCharter = (value: unknown): value is Charter =>
   Object.values(value.roles).every(role => ROLES.includes(role as GroupRole)) &&
   typeof value.signature === 'string';
 
-/** The charters that the next version of an admin brings: his own, and the latest of the others who lead the group. */
+/** The charters that the next version of an admin brings: his own, and the latest of others. */
 export async function chartersWith(
   state: GroupState,
   id: UserId,
@@ -48,9 +48,11 @@ export async function chartersWith(
   const roles = Object.fromEntries([...raised, ...noted].map(member => [member, roleDe(state, member)]));
   const word: Word = { since, reign, version, roles };
   const age = (admin: UserId) => (admin === owner ? 0 : reign - charters[admin]!.reign);
-  const others = adminsDe(state)
+  const leads = (admin: UserId) => Number(isAdmin(state, admin));
+  // Behind them those who led it before: whom they have raised may do so still
+  const others = Object.keys(charters)
     .filter(admin => admin !== id && hasCharter(state, admin))
-    .toSorted((a, b) => age(a) - age(b))
+    .toSorted((a, b) => leads(b) - leads(a) || age(a) - age(b))
     .slice(0, OTHERS_MAX + 1);
   return {
     ...Object.fromEntries(others.map(admin => [admin, charters[admin]!])),

@@ -91,11 +91,15 @@ export const isDeposed = (held: GroupState, etat: GroupState): boolean =>
 export const isSelfPardoned = (held: GroupState, etat: GroupState): boolean =>
   isAdmin(etat, etat.signer) && loweredAt(etat, etat.signer) > loweredAt(held, etat.signer);
 
-/** What shows this to whoever has missed it: the version of another admin by which `self` leads the group though he was once put lower. */
+/**
+ * What shows to whoever has missed it that `self` leads the group where no charter does: the version of another admin, when `self` was once
+ * put lower or it is a former application's.
+ */
 export function mandateOf(self: UserId, state: GroupState, former: GroupState | undefined): GroupState | undefined {
-  if (!isAdmin(state, self) || !loweredAt(state, self)) return undefined;
-  if (former && loweredAt(former, self) === loweredAt(state, self)) return former;
-  return state.signer !== self && isAdmin(state, state.signer) ? state : undefined;
+  if (!isAdmin(state, self) || self === state.owner) return undefined;
+  const at = loweredAt(state, self);
+  if (state.signer === self || !isAdmin(state, state.signer) || (at && former && loweredAt(former, self) === at)) return former;
+  return at || isFormers(state) ? state : undefined;
 }
 
 /** Of two tables the later entry for each person. */

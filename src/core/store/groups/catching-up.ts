@@ -6,7 +6,7 @@
 import { hasCharter } from '../../groups/charter.ts';
 import { roleDe } from '../../groups/groupe.ts';
 import { isFoundedBy } from '../../groups/names.ts';
-import { holdsOver, isAdmin, isMember, loweredAt } from '../../groups/precedence.ts';
+import { holdsOver, isAdmin, isMember } from '../../groups/precedence.ts';
 import type { GroupState, GroupSyncBody, Holdings, Standing } from '../../groups/types.ts';
 import { db } from '../../transport/db.ts';
 import { type ChatId, T, type UserId } from '../../transport/protocol.ts';
@@ -73,9 +73,7 @@ async function handOverNews(app: App, chat: Chat, id: UserId, known: Holdings): 
   // Who was removed may have made the later lists that somebody holds: whoever leads the group tells him
   const isOther = setAt !== known.setAt && chat.formerMembers && chat.admins?.includes(app.me!.id);
   if (state && (holdsOver(state, known) || hasForgotten(state, id, known))) {
-    const self = app.me!.id;
-    if (mandate && state.signer === self && (known.reign ?? 0) < loweredAt(mandate, self))
-      await app._envoyerEtat(chat, id, mandate);
+    if (mandate && state.signer === app.me!.id && holdsOver(mandate, known)) await app._envoyerEtat(chat, id, mandate);
     await app._envoyerEtat(chat, id, state);
   } else if (!state && !known.version && (!setAt || setAt > (known.setAt ?? 0) || isOther)) {
     await app._emit(id, T.GROUP_UPDATE, app._etatLegacy(chat));
@@ -191,9 +189,14 @@ export function hearOfLater(app: App, chat: Chat, fromId: UserId, held: unknown)
   if (!known || !chat.state || !isAdmin(chat.state, app.me!.id)) return;
   if (holdsOver(chat.state, known)) bringUpToDate(app, chat, fromId); // this device has learnt of a later one before it was told
   if (!holdsOver(known, chat.state)) return;
-  app._demanderEtat(chat, fromId, known);
+  askHolder(app, chat, fromId, known);
+}
+
+/** Asks for a version that somebody has: him first, also where a search goes on. */
+export function askHolder(app: App, chat: Chat, id: UserId, wanted: Standing): void {
+  app._demanderEtat(chat, id, wanted);
   const pursuit = app._groups.pursuits.get(chat.id);
-  if (pursuit) pursuit.holders = new Set([...(pursuit.holders ?? []), fromId]);
+  if (pursuit && chat.members.includes(id)) pursuit.holders = new Set([...(pursuit.holders ?? []), id]);
 }
 
 function begin(app: App, chat: Chat, pursuit: Pursuit, first?: UserId[]): void {

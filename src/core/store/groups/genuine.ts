@@ -61,10 +61,13 @@ export async function leadership(
   since = 0,
   raised: readonly GroupRole[] = ['admin'],
 ): Promise<{ leading: Set<UserId>; last: Charter | null }> {
-  const leading = new Set(admins);
+  const isBack = (id: UserId) => held !== undefined && loweredAt(etat, id) > loweredAt(held, id);
+  const leading = new Set(admins.filter(id => !isBack(id)));
+  /** Also those who have been put lower since: whom they raised until then leads the group still. */
+  const authors = new Set(admins);
   let last: Charter | null = null;
   let read = 0;
-  for (const id of leading) {
+  for (const id of authors) {
     if (!hasCharter(etat, id) || ++read > READ_MAX) continue;
     const key = await app._clePubliqueDe(id, fromId);
     const charter = key && (await charterOf(etat, id, key));
@@ -72,7 +75,9 @@ export async function leadership(
     if (charter.reign === etat.reign) last = charter;
     for (const other of Object.keys(charter.roles)) {
       const isLowered = held !== undefined && loweredAt(held, other) >= charter.reign;
-      if (raised.includes(charter.roles[other]!) && !isLowered) leading.add(other);
+      if (!raised.includes(charter.roles[other]!) || isLowered) continue;
+      authors.add(other);
+      if (other !== id && loweredAt(etat, other) <= charter.reign) leading.add(other);
     }
   }
   return { leading, last };

@@ -14,7 +14,7 @@ import {
   openDepartures,
   returnedIn,
 } from '../../groups/departure.ts';
-import { appliquerEtat, isState, isWithinRights, own, roleDe } from '../../groups/groupe.ts';
+import { adminsDe, appliquerEtat, isState, isWithinRights, own, roleDe } from '../../groups/groupe.ts';
 import { groupIdValide, isFoundedBy } from '../../groups/names.ts';
 import {
   holdsOver,
@@ -48,6 +48,7 @@ import {
   agree,
   answerRequest,
   ask,
+  askHolder,
   believe,
   bringUpToDate,
   endPursuit,
@@ -57,7 +58,7 @@ import {
   survey,
 } from './catching-up.ts';
 import { climbing, correcting, examine, hasSpoken, knownFrom, object, recalled } from './founder.ts';
-import { isForeign, isGenuine, isProven, isUsurped } from './genuine.ts';
+import { isForeign, isGenuine, isProven, isUsurped, leadership } from './genuine.ts';
 import { bringAnswers, bringRequests, receiveDenial } from './invitations.ts';
 import { adding, adopt, greet, handOverLibrary, inTurn, publishBehind } from './publishing.ts';
 
@@ -157,10 +158,8 @@ function keepReturned(app: App, chat: Chat, etat: GroupState): void {
 
 // A version
 
-/** Who may say how the group is ruled, where the version itself cannot be checked against its predecessor. */
-function answersFor(app: App, { id: chatId, groupId, state, owner, admins = [], members }: Chat, id: UserId): boolean {
-  if (id === app.me!.id) return true;
-  if (state) return isAdmin(state, id);
+/** Who may say how the group is ruled, as long as this device holds no version. */
+function answersFor(app: App, { id: chatId, groupId, owner, admins = [], members }: Chat, id: UserId): boolean {
   if (app._groups.isFounding(chatId, id) || isFoundedBy(groupId!, id)) return true;
   return owner || admins.length ? owner === id || admins.includes(id) : members.includes(id);
 }
@@ -208,17 +207,17 @@ async function hasClimbed(app: App, chat: Chat, etat: GroupState, fromId: UserId
 }
 
 /**
- * Whether he has said, later than what this device holds, that a version's signer leads the group, and nobody has put that one lower since.
- * The founder's own device knows better whom to believe.
+ * Whether those who lead the group answer for a version: one of them has signed it, or passes it on when admins have decided nothing in it
+ * since the last of them did. Former applications do not count what their admins decide.
  */
-async function isAppointed(app: App, chat: Chat, etat: GroupState, fromId: UserId): Promise<boolean> {
-  const { state: held } = chat;
-  const { signer, owner, reign = 0 } = etat;
-  const isKnown = held && isAdmin(held, signer) && !isSelfPardoned(held, etat);
-  if (!held || owner !== held.owner || owner === app.me!.id || isKnown || !hasCharter(etat, owner)) return false;
-  const { reign: at, roles } = etat.charters![owner]!;
-  const isNews = at > (held.reign ?? 0) && at <= reign && loweredAt(etat, signer) <= at;
-  return isNews && own(roles, signer) === 'admin' && (await foundersCharter(app, chat, etat, fromId)) !== null;
+async function isLedBy(app: App, chat: Chat, fromId: UserId, etat: GroupState): Promise<boolean> {
+  const held = chat.state!;
+  const { signer, reign = 0 } = etat;
+  // Nobody but the founder can know better than this device who was put lower.
+  if (isDeposed(held, etat)) return fromId === held.owner;
+  if (isAdmin(held, signer) && !isSelfPardoned(held, etat)) return true;
+  const { leading, last } = await leadership(app, fromId, etat, held, adminsDe(held));
+  return leading.has(signer) || (last ? own(last.roles, fromId) === 'admin' : !reign && isAdmin(held, fromId));
 }
 
 /**
@@ -327,16 +326,13 @@ export async function _recevoirEtat(
   const witnesses = [fromId, etat.signer];
   const findings = await examine(app, chat, fromId, etat);
   const isSure = !chat.state && (await isProven(app, fromId, etat));
-  const isNamed =
-    (isSure && (isFoundedBy(etat.groupId, etat.owner) || chat.admins?.includes(etat.owner))) ||
-    (await isAppointed(app, chat, etat, fromId));
   const { isGood } = findings;
+  const isNamed = isSure && (isFoundedBy(etat.groupId, etat.owner) || chat.admins?.includes(etat.owner));
+  const isLed = chat.state && (await isLedBy(app, chat, fromId, etat));
   const informed = () => witnesses.some(id => informsAdmin(app, chat, id, etat, goneBy(chat, etat, departures)));
   const pardoned = () => !!chat.state && etat.signer !== self && isSelfPardoned(chat.state, etat);
-  // Who passes on the version of somebody who was put lower may have been given it on a new device. Nobody but the founder can know better.
-  const isOutdated = !!chat.state && ![self, chat.state.owner].includes(fromId) && isDeposed(chat.state, etat);
   const answered = () =>
-    isGood || isNamed || witnesses.some(id => answersFor(app, chat, id) && !(id === etat.signer ? pardoned() : isOutdated));
+    isGood || isNamed || witnesses.includes(self) || (chat.state ? isLed : witnesses.some(id => answersFor(app, chat, id)));
   const vouched = () => answered() || informed();
   const listed = fromId === self || chat.members.includes(fromId);
   /** Somebody whom this account's state has deposed goes on ruling elsewhere. */
@@ -399,7 +395,8 @@ export async function _recevoirEtat(
         tellLater(app, chat, etat.signer);
       return chat.isUnproven ? false : endPursuit(app, chat, fromId);
     }
-    if (listed) lookFurther(app, chat, fromId, etat);
+    // Whoever has signed it can show that he may
+    if (listed) lookFurther(app, chat, held && !vouched() && isMember(held, etat.signer) ? etat.signer : fromId, etat);
     else if (await isGenuine(chat, etat, key)) lookFurther(app, chat, etat.signer, etat);
     return refuse(follows && !follows.ok ? follows.raison : 'version_sautee');
   });
@@ -530,5 +527,5 @@ function hasLeftBefore(chat: Chat, id: UserId, at: number): boolean {
 function lookFurther(app: App, chat: Chat, fromId: UserId, etat: GroupState): void {
   const held = chat.state ?? ANY;
   const isPossible = isWithinReach(held, etat) || chat.admins?.includes(etat.signer);
-  if (holdsOver(etat, held) && isPossible && !isForeign(chat, etat)) app._demanderEtat(chat, fromId, etat);
+  if (holdsOver(etat, held) && isPossible && !isForeign(chat, etat)) askHolder(app, chat, fromId, etat);
 }
