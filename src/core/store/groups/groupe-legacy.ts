@@ -277,7 +277,7 @@ export function _ensureGroupChat(app: App, { groupId, name, avatar = null, membe
     app._deletedGroups.get(id) ?? {};
   const kept = {
     ...(owner && { owner }),
-    ...(library && { library }),
+    ...(library && { library: { ...library } }), // its own record went with the conversation, and is written anew
     ...(state && { state, genesis, genesisHash, mandate, caps, helloEnvoyes, knownSince }),
   };
   const chat = beginChat(app, { id, type: 'group', groupId, name: name || 'Groupe', avatar, members, admins, ...kept });

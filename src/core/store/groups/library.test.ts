@@ -232,6 +232,10 @@ test('a library is found again, also in the record in which former versions kept
   chat = app.chats.get(chat.id)!;
   await receive({ version: 2, entries: [entry('lib_2')] });
   expect(await again()).toEqual(['lib_1', 'lib_2']);
+  await app._persistChat(app.chats.get(chat.id)!);
+  await app.deleteChat(chat.id);
+  await app._persistChat(app._ensureGroupChat({ groupId: 'g_1' })); // it is back with its next message
+  expect(await again()).toEqual(['lib_1', 'lib_2']);
   await db.put(STORES.CHATS, { ...former, libraryMemory: { lost: [entry('lib_dropped')] } } as Chat);
   expect(await again()).toEqual(['lib_1', 'lib_dropped']);
   await app.deleteChat(chat.id);
