@@ -3,8 +3,8 @@
  * must not be lost. People whom an admin removed stay outside, whoever was quicker.
  */
 import type { UserId } from '../transport/protocol.ts';
-import { adminsDe, canonicalJson, differing, own, peut, roleDe } from './groupe.ts';
-import type { Amends, Decisions, GroupRole, GroupState, Standing, VersionName } from './types.ts';
+import { adminsDe, canonicalJson, differing, keepsRecords, own, peut, roleDe } from './groupe.ts';
+import type { Amends, Decisions, GroupRole, GroupState, Raised, Standing, VersionName } from './types.ts';
 
 const RANK = { member: 1, moderator: 2, admin: 3 };
 
@@ -190,13 +190,26 @@ export function decreeOf(state: GroupState, replaced: GroupState | undefined, fo
 
 const SETTINGS = ['name', 'avatar', 'permissions', 'pins'] as const;
 
+/** Whom an admin gave a higher role in such a version. He must have known of everybody who had been put lower. */
+function raisedIn(other: GroupState, state: GroupState, base: GroupState): Amends['raised'] {
+  if (!keepsRecords(base, other)) return {};
+  const by = other.signer;
+  const ids = base.members.filter(id => rankIn(other, id) > rankIn(base, id) && roleIn(state, id) === roleIn(base, id));
+  const entryOf = (id: UserId) => ({
+    ...{ was: roleDe(base, id), role: roleDe(other, id), by },
+    known: [loweredAt(other, id), loweredAt(other, by)],
+  });
+  return Object.fromEntries(ids.map(id => [id, entryOf(id)]));
+}
+
 /** What an admin set in a version made on `base` beside `state`, whose author left it as it was. */
-function unsetIn(other: GroupState, state: GroupState, base: GroupState | undefined): Pick<Amends, 'unset'> {
+function unsetIn(other: GroupState, state: GroupState, base: GroupState | undefined): Pick<Amends, 'unset' | 'raised'> {
   const isBeside = base && [other, state].every(({ version }) => version === base.version + 1);
   if (!isBeside || !isAdmin(state, other.signer)) return {};
   const [changed, known] = [differing(base, other), differing(base, state)];
   const fields = SETTINGS.filter(field => changed.includes(field) && !known.includes(field));
-  return fields.length ? { unset: Object.fromEntries(fields.map(field => [field, [base[field], other[field]]])) } : {};
+  const unset = Object.fromEntries(fields.map(field => [field, [base[field], other[field]] as [unknown, unknown]]));
+  return { unset, raised: raisedIn(other, state, base) };
 }
 
 /** What has to stand above `other`, or those who go by the number would keep it in place of `state`. */
@@ -249,6 +262,7 @@ function together(one: Amends, other: Amends): Amends {
     admitted: { ...one.admitted, ...other.admitted },
     returned: { ...one.returned, ...other.returned },
     unset: { ...one.unset, ...other.unset },
+    raised: { ...one.raised, ...other.raised },
     inviteEpoch: Math.max(one.inviteEpoch, other.inviteEpoch),
     above: one.above && other.above ? highest(one.above, other.above) : (one.above ?? other.above),
     claimant: other.above ? other.claimant : one.claimant,
@@ -259,7 +273,10 @@ function together(one: Amends, other: Amends): Amends {
 
 /** Works out, on the state as it is, what of it `self` may and still has to put right. */
 export const puttingRight =
-  ({ lowered, admitted, returned = {}, unset = {}, inviteEpoch, above, claimant, overruled }: Amends, self: string) =>
+  (
+    { lowered, admitted, returned = {}, unset = {}, raised = {}, inviteEpoch, above, claimant, overruled }: Amends,
+    self: string,
+  ) =>
   (state: GroupState): Partial<GroupState> | null => {
     if (!mayAdd(state, self)) return null;
     const leads = isAdmin(state, self);
@@ -277,8 +294,15 @@ export const puttingRight =
       leads && above && !isAnswered && ((state.reign ?? 0) <= (above.reign ?? 0) || state.version <= above.version);
     const isStill = (field: string, was: unknown) => canonicalJson(state[field as keyof GroupState]) === canonicalJson(was);
     const again = Object.entries(unset).filter(([field, [was]]) => leads && isStill(field, was));
-    if (!down.length && !added.length && !again.length && !isOpen && !isBehind) return null;
-    const roles = { ...state.roles, ...Object.fromEntries(added.map(id => [id, 'member' as const])) };
+    // Neither he nor whoever gave him the role has been put lower since.
+    const isUp = ([id, { was, by, known }]: [UserId, Raised]) =>
+      roleIn(state, id) === was &&
+      isAdmin(state, by) &&
+      [id, by].every((one, n) => loweredAt(state, one) === known[n] && !own(lowered, one));
+    const up = leads ? Object.entries(raised).filter(isUp) : [];
+    if (!down.length && !added.length && !again.length && !up.length && !isOpen && !isBehind) return null;
+    const given = [...added.map(id => [id, 'member'] as const), ...up.map(([id, { role }]) => [id, role] as const)];
+    const roles = { ...state.roles, ...Object.fromEntries(given) };
     for (const [id, { role }] of down) {
       if (role) roles[id] = role;
       else delete roles[id];

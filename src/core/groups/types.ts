@@ -79,6 +79,13 @@ export type GroupChange = Partial<GroupState> | ((state: GroupState) => Partial<
 export type Standing = Pick<GroupState, 'reign' | 'version'>;
 /** Its `reign`, its `version` and the beginning of its signature: every message names the one on which it was written. */
 export type VersionName = [number, number, string];
+/** `known`: the entries in `lowered` of whoever was given the `role`, and of the admin who gave it, when he did. */
+export interface Raised {
+  was: GroupRole;
+  role: GroupRole;
+  by: UserId;
+  known: number[];
+}
 /** What somebody decided in a version that does not hold, while the author of the one that does knew nothing of it. */
 export interface Amends {
   /**
@@ -92,6 +99,8 @@ export interface Amends {
   returned?: Record<UserId, number>;
   /** What was set anew: its former value, and that. */
   unset?: Record<string, [unknown, unknown]>;
+  /** Who was given a higher role. */
+  raised?: Record<UserId, Raised>;
   inviteEpoch: number;
   /** What the next version must stand above, when the one held does not. */
   above: Standing | null;

@@ -2,8 +2,9 @@ import { expect, test, vi } from 'vitest';
 import { eventually } from '../../../../tests/support/eventually.ts';
 import { agreed, forge, hideFrom, idOf, ids, missing, signedGroup } from '../../../../tests/support/village.ts';
 import { isTeller } from '../../groups/precedence.ts';
-import type { GroupState } from '../../groups/types.ts';
+import type { GroupRole, GroupState } from '../../groups/types.ts';
 import { db } from '../../transport/db.ts';
+import type { ChatId } from '../../transport/protocol.ts';
 import { PULL_COMPLETE } from '../clocks.ts';
 import type { App } from '../store.ts';
 import { removing } from './publishing.ts';
@@ -56,17 +57,23 @@ test('a removal holds against a slow mode set in the same moment', async () => {
   await agreed(group, people.slice(0, 4), ({ members }) => expect(members.toSorted()).toEqual(ids(people.slice(0, 4))));
 });
 
-test('a name that an admin gives the group while another one removes somebody is kept', async () => {
-  const group = await signedGroup(7);
+test.each<[string, (founder: App, chatId: ChatId, id: string) => Promise<unknown>, string | undefined]>([
+  ['removes somebody', (founder, chatId, id) => founder.removeGroupMember(chatId, id), undefined],
+  ['makes somebody a moderator', (founder, chatId, id) => founder.setRole(chatId, id, 'moderator'), 'moderator'],
+])('a name and a role that an admin gives while another one %s are kept', async (_what, act, role) => {
+  const group = await signedGroup(8);
   const { people, village, chatId, founder, moderator: admin } = group;
+  const [, , raised, ...others] = people.map(idOf);
   await founder.setRole(chatId, idOf(admin), 'admin');
   await village.quiet();
-  for (const removed of people.slice(3)) {
-    const now = `Classe ${idOf(removed)}`;
+  for (const [turn, other] of others.entries()) {
+    const isNaming = turn % 2 === 0;
+    const now = isNaming ? `Classe ${other}` : (['moderator', 'admin'] as const)[(turn - 1) / 2]!;
     village.delay = 40;
-    await Promise.all([founder.removeGroupMember(chatId, idOf(removed)), admin.renameGroup(chatId, now)]);
-    await agreed(group, people.slice(0, 3), ({ name, members }) => {
-      expect([name, members.includes(idOf(removed))]).toEqual([now, false]);
+    const change = isNaming ? admin.renameGroup(chatId, now) : admin.setRole(chatId, raised!, now as GroupRole);
+    await Promise.all([act(founder, chatId, other), change]);
+    await agreed(group, people.slice(0, 3), ({ name, roles }) => {
+      expect([isNaming ? name : roles[raised!], roles[other]]).toEqual([now, role]);
     });
   }
 });

@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest';
+import { creerEtatGenesis, etatSuivant } from './groupe.ts';
+import { lostIn, puttingRight, reigning } from './precedence.ts';
+import type { GroupRole, GroupState } from './types.ts';
+
+const [founder, admin, other, pupil] = ['kl-AAAA-0001', 'kl-AAAA-0002', 'kl-AAAA-0003', 'kl-AAAA-0004'] as const;
+
+function giving(state: GroupState, par: string, id: string, role: GroupRole): GroupState {
+  const next = etatSuivant(state, { roles: { ...state.roles, [id]: role } }, { par });
+  return { ...next, ...reigning(state, next), signature: par };
+}
+
+const members = [founder, admin, other, pupil];
+const keys = Object.fromEntries(members.map(id => [id, id]));
+const first = creerEtatGenesis({ groupId: 'g', owner: founder, members, keys });
+const base = giving(giving(first, founder, admin, 'admin'), founder, other, 'admin');
+const promotion = giving(base, admin, pupil, 'moderator');
+const held = giving(base, founder, other, 'moderator');
+const after = (...changes: [string, GroupRole][]) =>
+  changes.reduce((state, [id, role]) => giving(state, founder, id, role), held);
+
+test.each<[string, GroupRole, { refused?: GroupState; on?: GroupState; now?: GroupState }]>([
+  ['is made once more beside another change', 'moderator', {}],
+  ['ends with the role of the admin who made it', 'member', { now: after([admin, 'member']) }],
+  ['does not return with him either', 'member', { now: after([admin, 'member'], [admin, 'admin']) }],
+  ['does not return when it has been taken back', 'member', { now: after([pupil, 'admin'], [pupil, 'member']) }],
+  ['gives way to a role given since', 'admin', { now: after([pupil, 'admin']) }],
+  ['made on an older version stays lost', 'member', { on: held, now: after([founder, 'admin']) }],
+  [
+    'made by somebody who was demoted stays lost in the version of an admin who did not know of that',
+    'member',
+    {
+      refused: giving(giving(base, other, pupil, 'moderator'), admin, founder, 'admin'),
+      on: held,
+      now: after([founder, 'admin']),
+    },
+  ],
+])('a promotion that was lost %s', (_what, role, { refused = promotion, on = base, now = held }) => {
+  const beside = on === base ? held : now;
+  const { roles } = { ...now, ...puttingRight(lostIn(refused, beside, on), founder)(now) };
+  expect(roles[pupil]).toBe(role);
+});
