@@ -6,7 +6,7 @@ import { type IdentityKeys, keyThumbprint, type PublicJwk, sign, verify } from '
 import { canonicalId, type UserId } from '../transport/protocol.ts';
 import { isInstant, isRecord, isText } from '../transport/reading.ts';
 import { canonicalJson, own } from './groupe.ts';
-import { isMember, loweredAt } from './precedence.ts';
+import { isBehindLater, isMember, loweredAt } from './precedence.ts';
 import type { Departure, GroupKeys, GroupState, Standing } from './types.ts';
 
 type Departures = Record<UserId, Departure>;
@@ -82,15 +82,12 @@ export function openDepartures(state: GroupState, heard: Departures | undefined)
  */
 export function returnedIn(other: GroupState, state: GroupState, heard: Departures = {}, fromId: UserId): GroupKeys {
   if (changesBy(other) <= changesBy(state)) return {};
-  const keys = Object.keys(other.keys); // in the order in which people first came
-  const isBehindLater = (id: UserId) =>
-    other.members.slice(1, other.members.indexOf(id)).some(one => keys.indexOf(one) > keys.indexOf(id));
   const back = Object.keys(heard).filter(
     id =>
       isMember(other, id) &&
       !isMember(state, id) &&
       knowsOf(other, id, heard[id]!, state.members) &&
-      (id === fromId || isBehindLater(id)),
+      (id === fromId || isBehindLater(other, id)),
   );
   return Object.fromEntries(back.map(id => [id, other.keys[id]!]));
 }

@@ -116,10 +116,17 @@ const NOTHING: Amends = { lowered: {}, admitted: {}, inviteEpoch: 0, above: null
 const isUnknown = (state: GroupState, id: string) =>
   !Object.hasOwn(state.keys, id) && !loweredAt(state, id) && !isMember(state, id);
 
+/** Whether somebody has been let in anew: he stands behind people who first came after him. Of who came last nothing tells it. */
+export function isBehindLater({ members, keys }: GroupState, id: UserId): boolean {
+  const order = Object.keys(keys);
+  return members.slice(1, members.indexOf(id)).some(one => order.indexOf(one) > order.indexOf(id));
+}
+
 /** Those whom `other` puts lower than `state`, whose author did not know of it. Both may have lowered somebody in the same moment. */
 function loweredIn(other: GroupState, state: GroupState): Amends['lowered'] {
   const isEven = other.reign === state.reign && other.version === state.version;
-  const later = (id: UserId) => loweredAt(other, id) + Number(isEven && loweredAt(other, id) === other.reign);
+  const isBoth = (id: UserId) => isEven && loweredAt(other, id) === other.reign && !isBehindLater(state, id);
+  const later = (id: UserId) => loweredAt(other, id) + Number(isBoth(id));
   const ids = Object.keys(other.lowered ?? {}).filter(
     id => later(id) > loweredAt(state, id) && rankIn(state, id) > rankIn(other, id),
   );
@@ -147,7 +154,8 @@ function admittedIn(other: GroupState, state: GroupState, base?: GroupState): Pi
   // Both know of his removal, and `other` alone of his return. A moderator counts none: there an admin must have noted who has left since.
   const isBack = (id: UserId) => {
     const [at, later] = [loweredAt(state, id), loweredAt(other, id)];
-    const isUncounted = later === at && state.reign! > (other.reign ?? 0) && !isFormers(state);
+    const isCounted = later === other.reign && isAdmin(other, other.signer); // an admin has demoted him in the moment of his removal
+    const isUncounted = later === at && !isCounted && state.reign! > (other.reign ?? 0) && !isFormers(state);
     const isBeside = later === at && base?.version === other.version - 1 && base.reign === other.reign && !isMember(base, id);
     return !isMember(state, id) && at && at <= shared && (later > at || isUncounted || isBeside);
   };

@@ -525,6 +525,12 @@ test('a removal holds against another admin who demotes the same person in the s
     await village.quiet();
     await agreed(group, [founder, admin], ({ members }) => expect(members).not.toContain(idOf(one)));
   }
+  // His version comes once more, from somebody who was away
+  for (const { from, to, body } of [...village.sent]) {
+    if (from === idOf(admin) && to === idOf(founder) && body.etat) await founder._receiveGroupSync(from, body);
+  }
+  await new Promise(resolve => setTimeout(resolve, 8000));
+  await agreed(group, [founder, admin], ({ members }) => expect(members).toHaveLength(2));
 }, 30_000);
 
 test('a moderator who tells the only admin of a later version changes no name and no role by it', async () => {
