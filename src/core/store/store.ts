@@ -1424,8 +1424,8 @@ export class App extends TypedEvents<AppEvents> {
   }
 
   /** Tells those members who have not heard it yet that this device understands signed states. */
-  _annoncerCapacite(chat: Chat): Promise<void> {
-    return publishing._annoncerCapacite(this, chat);
+  _annoncerCapacite(chat: Chat, ids?: UserId[]): Promise<void> {
+    return publishing._annoncerCapacite(this, chat, ids);
   }
 
   /** Sends one member a version of the state. */

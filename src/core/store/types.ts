@@ -747,6 +747,8 @@ export interface GroupUpdateBody extends GroupSeed {
   /** Who leaves, or whose request a member passes on. */
   who?: UserId;
   jeton?: string | null;
+  /** The group's signed state comes with it. */
+  isSigned?: true;
   /** Whom the sender knows to be removed, not only missing in his lists. */
   formerMembers?: UserId[];
   setAt?: number;

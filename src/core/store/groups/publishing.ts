@@ -367,7 +367,7 @@ export async function handOverLibrary(app: App, chat: Chat, ids: readonly UserId
 }
 
 function updateParcel(app: App, chat: Chat): Parcel {
-  const body: GroupUpdateBody = app._etatLegacy(chat);
+  const body: GroupUpdateBody = { ...app._etatLegacy(chat), isSigned: true };
   keepFromOwnDevices(app, body);
   return { type: T.GROUP_UPDATE, body };
 }

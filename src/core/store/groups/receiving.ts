@@ -126,10 +126,10 @@ export function correctUnsigned(
   app: App,
   chat: Chat,
   fromId: UserId,
-  { action, sentAt = Date.now() }: Received<GroupUpdateBody>,
+  { action, isSigned, sentAt = Date.now() }: Received<GroupUpdateBody>,
 ): void {
   const state = chat.state!;
-  if (fromId === app.me!.id || !isMember(state, fromId)) return;
+  if (isSigned || fromId === app.me!.id || !isMember(state, fromId)) return;
   if (action === 'member-left') {
     if (!hasLeftBefore(chat, fromId, sentAt)) letLeave(app, chat, fromId);
     return;
@@ -470,9 +470,9 @@ function passDocumentsOn(app: App, chat: Chat, former: GroupState, added: UserId
 
 /** What a new version makes possible or necessary. */
 function afterAdoption(app: App, chat: Chat, former: GroupState | undefined): void {
-  if (!former) {
-    app._annoncerCapacite(chat).catch((error: Error) => console.warn('[kelvo] groupe non salué', chat.id, error.message));
-  }
+  // Only they send updates to whom they have not heard: if all greeted each other, 200 people would send 40,000 letters
+  const leading = app._recipients(chat).filter(id => roleDe(chat.state, id) !== 'member');
+  app._annoncerCapacite(chat, leading).catch((error: Error) => console.warn('[kelvo] groupe non salué', chat.id, error.message));
   if (isUnheard(chat) && !former) survey(app, chat);
   void welcome(app).catch(error => console.warn('[kelvo] nouveaux membres non accueillis', error));
   planAmends(app, chat);

@@ -13,15 +13,30 @@ import { adding } from './publishing.ts';
 
 vi.spyOn(console, 'warn').mockImplementation(() => {});
 
-test('switching the roles on in a group of 20 brings everybody the state, with one greeting for each pair', async () => {
+test('switching the roles on in a group of 20 brings everybody the state, and nobody greets all others', async () => {
   const { village, people, groupId } = await Village.of(20);
   await people[0]!.activerEtatV2(chatIdForGroup(groupId));
   await village.quiet();
   expect(people.map(app => groupOn(app, groupId).state?.version)).toEqual(Array(20).fill(1));
   const sync = village.sent.filter(({ type, from, to }) => type === T.GROUP_SYNC && from !== to).map(({ body }) => body.action);
   const count = (action: string) => sync.filter(one => one === action).length;
-  expect(count('hello')).toBeLessThanOrEqual(380);
+  expect(count('hello')).toBeLessThanOrEqual(38);
   expect(count('state')).toBeLessThanOrEqual(19);
+});
+
+test('what the founder does on a device that he has just linked is answered by nobody', async () => {
+  const { village, people, chatId, founder, stateOn } = await signedGroup(6);
+  const laptop = village.otherDevice(founder);
+  const chat = founder.chats.get(chatId)!;
+  await founder._emit(idOf(founder), T.GROUP_UPDATE, founder._etatLegacy(chat));
+  await founder._envoyerEtat(chat, idOf(founder), chat.state!);
+  await eventually(() => expect(stateOn(laptop)).toEqual(chat.state));
+  await village.quiet();
+  village.sent.length = 0;
+  await laptop.removeGroupMember(chatId, idOf(people[5]!));
+  await village.quiet();
+  expect(village.sent.filter(({ from }) => from !== idOf(founder))).toEqual([]);
+  expect(village.sent.filter(({ body }) => body.action === 'state')).toHaveLength(5);
 });
 
 test('roles that are switched on while a new group is still being told of reach who is there', async () => {
