@@ -193,8 +193,8 @@ export interface Chat {
   members: UserId[];
   /** Whom a group has removed: they write into it no longer. */
   formerMembers?: UserId[];
-  /** Who made the lists held of a group without roles, and of when those are that last came from each who leads it. */
-  listed?: { by: UserId; led?: Record<UserId, number> };
+  /** Who made the lists held of a group without roles, and of when those are that last came from each who leads it, with whom the last had removed. */
+  listed?: { by: UserId; led?: Record<UserId, number>; gone?: UserId[] };
   /** When this device last changed the group's library. */
   listedAt?: number;
   /** When those who left a group by themselves last said so. */

@@ -224,3 +224,21 @@ test('a member who changes the lists without end leaves no endless notes, and no
   for (let n = 0; n < 110; n++) await receive(BEN, { groupId: `g_new${n}`, members: [ANA, BEN] });
   expect(app.chats.size).toBe(101);
 });
+
+test('an older change by the founder throws nobody out whom others have let in since', async () => {
+  const { village, people, groupId } = await Village.of(4, { outsiders: 1 });
+  const [founder, back, other, , newcomer] = people as [App, App, App, App, App];
+  const { id } = groupOn(founder, groupId);
+  await founder.removeGroupMember(id, idOf(back));
+  await village.quiet();
+  village.leave(founder);
+  await new Promise(resolve => setTimeout(resolve, 1100)); // changes are dated up to a second ahead
+  await founder.renameGroup(id, 'Examens');
+  await new Promise(resolve => setTimeout(resolve, 10));
+  await other.addGroupMembers(id, [idOf(back), idOf(newcomer)]);
+  await village.quiet();
+  await back.renameGroup(id, 'Partiels');
+  await village.quiet();
+  await village.comeBack(founder);
+  expect(people.map(app => groupOn(app, groupId).members.length)).toEqual(Array(5).fill(5));
+});

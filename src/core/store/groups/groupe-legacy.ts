@@ -218,21 +218,31 @@ function askFounder(app: App, chat: Chat, fromId: UserId): void {
 
 /**
  * Whether somebody who leads the group has removed whoever made the lists held. That one may have dated them ahead, or left him out of
- * them: they do not outlive their author.
+ * them: they do not outlive their author. A removal that is known here already is no news: somebody has let him in again since.
  */
 function endsLists(chat: Chat, fromId: UserId, { formerMembers, setAt = 0 }: GroupUpdateBody): boolean {
-  const { by, led = {} } = chat.listed ?? {};
-  return by !== undefined && leads(chat, fromId) && setAt > (own(led, fromId) ?? 0) && (formerMembers?.includes(by) ?? false);
+  const { by, led = {}, gone = [] } = chat.listed ?? {};
+  return (
+    by !== undefined &&
+    !gone.includes(by) &&
+    leads(chat, fromId) &&
+    setAt > (own(led, fromId) ?? 0) &&
+    (formerMembers?.includes(by) ?? false)
+  );
 }
 
 /** Whether received lists replace those held; notes whose they are. */
-function takesLists(chat: Chat, fromId: UserId, { setAt }: GroupUpdateBody): boolean {
+function takesLists(chat: Chat, fromId: UserId, { setAt, formerMembers: gone = [] }: GroupUpdateBody): boolean {
   const former = chat.setAt?.group;
   if (!settingHolds(chat, 'group', setAt)) return false;
   const at = chat.setAt?.group;
   // Whoever only passes on the same ones has not made them
   if (at && at !== former)
-    chat.listed = { by: fromId, led: { ...chat.listed?.led, ...(leads(chat, fromId) && { [fromId]: at }) } };
+    chat.listed = {
+      ...chat.listed,
+      by: fromId,
+      ...(leads(chat, fromId) && { led: { ...chat.listed?.led, [fromId]: at }, gone }),
+    };
   return true;
 }
 
