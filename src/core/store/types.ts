@@ -193,10 +193,15 @@ export interface Chat {
   members: UserId[];
   /** Whom a group has removed: they write into it no longer. */
   formerMembers?: UserId[];
-  /** Who made the lists held of a group without roles, and of when those are that last came from each who leads it, with whom the last had removed. */
+  /**
+   * Who made the lists held of a group without roles, of when those are that last came from each who leads it, and whom the last of these
+   * had removed.
+   */
   listed?: { by: UserId; led?: Record<UserId, number>; gone?: UserId[] };
   /** When this device last changed the group's library. */
   listedAt?: number;
+  /** The same without a line. */
+  listedOffline?: number;
   /** When those who left a group by themselves last said so. */
   leftAt?: Record<UserId, number>;
   lastMessage?: LastMessage | null;

@@ -13,7 +13,7 @@ import type { Chat, GroupSeed, GroupUpdateBody, Received } from '../types.ts';
 import { ask, askOwnDevices, endUnsigned, survey } from './catching-up.ts';
 import { joined, left, noteMember, renamed } from './notes.ts';
 import { handOverLibrary, publish, removing } from './publishing.ts';
-import { correctUnsigned } from './receiving.ts';
+import { correctUnsigned, passDocumentsOn } from './receiving.ts';
 
 /** More than any group has. */
 const MEMBERS_MAX = 1000;
@@ -205,7 +205,10 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
     const { members, admins = [], avatar = held.avatar } = update;
     Object.assign(held, { members, admins, avatar });
   }
+  const { members } = chat;
   app._applyGroupUpdate(chat, update, fromId);
+  const added = chat.members.filter(id => !members.includes(id));
+  if (held) passDocumentsOn(app, chat, added);
   if (!held) askFounder(app, chat, fromId);
   app._announce('chats');
 }

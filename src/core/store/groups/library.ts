@@ -89,7 +89,9 @@ export function changeLibrary(
       const signed = await app._signerManifeste(change(libraryOf(chat), chat));
       if (app.chats.get(chatId) !== chat || chat.library !== library) continue; // another page of this browser was quicker
       // As everybody keeps it: who has it all is not sent it again
-      Object.assign(chat, { library: { ...signed, removed: precise(signed.removed) }, listedAt: Date.now() });
+      const at = Date.now();
+      Object.assign(chat, { library: { ...signed, removed: precise(signed.removed) }, listedAt: at });
+      if (!app.net?.isOnline) chat.listedOffline = at;
       await app._persistChat(chat);
       return signed;
     }

@@ -1,9 +1,9 @@
 import { expect, test, vi } from 'vitest';
 import { eventually } from '../../../../tests/support/eventually.ts';
-import { agreed, idOf, signedGroup } from '../../../../tests/support/village.ts';
+import { agreed, idOf, signedGroup, Village } from '../../../../tests/support/village.ts';
 import { ajouterEntree } from '../../groups/bibliotheque.ts';
 import type { LibraryEntry } from '../../groups/types.ts';
-import type { ChatId } from '../../transport/protocol.ts';
+import { type ChatId, chatIdForGroup } from '../../transport/protocol.ts';
 import type { App } from '../store.ts';
 import { changeLibrary, libraryChat, spread } from './library.ts';
 
@@ -64,4 +64,31 @@ test('what somebody has listed without knowing that he was removed is there for 
   await village.quiet();
   await founder.addGroupMembers(chatId, [idOf(back)]);
   await eventually(() => expect(listedOn(people, chatId)).toEqual([1, 1, 1, 1]));
+});
+
+test('a newcomer of a group without roles gets a document whose author was away', async () => {
+  const { people, village, groupId } = await Village.of(3, { outsiders: 1 });
+  const chatId = chatIdForGroup(groupId);
+  const [founder, author, , newcomer] = people as [App, App, App, App];
+  village.leave(author);
+  await list(author, chatId, 'lib_cours');
+  for (const id of ['lib_plan', 'lib_notes']) await list(founder, chatId, id);
+  await founder.addGroupMembers(chatId, [idOf(newcomer)]);
+  await village.quiet();
+  await village.comeBack(author);
+  await eventually(() => expect(listedOn(people, chatId)).toEqual([3, 3, 3, 3]));
+});
+
+test('a newcomer is sent the library once, not by everybody who has listed something this week', async () => {
+  const { people, village, chatId, founder } = await signedGroup(5, { outsiders: 1 });
+  for (const [n, app] of people.slice(0, 5).entries()) {
+    Object.assign(app, { net: { isOnline: true } });
+    await list(app, chatId, `lib_${n}`);
+    await village.quiet();
+    app.chats.get(chatId)!.listedAt! -= 60_000;
+  }
+  village.sent.length = 0;
+  await founder.addGroupMembers(chatId, [idOf(people[5]!)]);
+  await village.quiet();
+  expect(village.sent.filter(({ body }) => body.action === 'library-update')).toHaveLength(1);
 });

@@ -66,6 +66,8 @@ import { adding, adopt, greet, handOverLibrary, inTurn, publishBehind } from './
 const AHEAD_MAX = 10_000;
 /** How far the founder may be: he climbs over what others have counted, and who was away has not seen the steps. */
 const FURTHEST = 2 ** 52;
+/** After a minute, what was listed with a line is known to whoever lets people in. */
+const ELSEWHERE = MAILBOX_KEPT - 60_000;
 /** People who came and went while an admin was away. */
 const PASSING_MAX = 50;
 const THUMBPRINT = 64;
@@ -374,7 +376,7 @@ export async function _recevoirEtat(
         ...(!isHigher && { state: undefined, amends: isFollowed ? reassertion(held, held) : undefined }),
       };
       const { ajoutes } = await adopt(app, chat, etat, { anew });
-      if (held) passDocumentsOn(app, chat, held, ajoutes);
+      if (held) passDocumentsOn(app, chat, ajoutes, held);
       if (isFollowed) publishBehind(app, chat, correcting(chat.amends!, self, chat.restored?.decisions));
       bringAnswers(app, chat, joinRequests);
       bringRequests(app, chat, held);
@@ -461,11 +463,13 @@ function showLoss(app: App, chat: Chat, last: GroupState): void {
  * Whoever let somebody in may not have had this device's last list yet. What the user has listed while he was removed himself, without
  * knowing of it, nobody has taken.
  */
-function passDocumentsOn(app: App, chat: Chat, former: GroupState, added: UserId[]): void {
+export function passDocumentsOn(app: App, chat: Chat, added: UserId[], former?: GroupState): void {
+  const { state, listedAt = 0, listedOffline = 0 } = chat;
   const self = app.me!.id;
-  const isBack = isMember(chat.state!, self) && loweredAt(chat.state!, self) > loweredAt(former, self);
+  const isBack = state && former && isMember(state, self) && loweredAt(state, self) > loweredAt(former, self);
   const missed = isBack ? app._recipients(chat) : added;
-  if (missed.length && Date.now() - (chat.listedAt ?? 0) < MAILBOX_KEPT) void handOverLibrary(app, chat, missed);
+  const isUnheard = Date.now() - (isBack ? listedAt : Math.max(listedOffline, listedAt - ELSEWHERE)) < MAILBOX_KEPT;
+  if (missed.length && isUnheard) void handOverLibrary(app, chat, missed);
 }
 
 /** What a new version makes possible or necessary. */
