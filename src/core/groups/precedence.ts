@@ -124,7 +124,7 @@ export function isBehindLater({ members, keys }: GroupState, id: UserId): boolea
 
 /** Those whom `other` puts lower than `state`, whose author did not know of it. Both may have lowered somebody in the same moment. */
 function loweredIn(other: GroupState, state: GroupState): Amends['lowered'] {
-  const isEven = other.reign === state.reign && other.version === state.version;
+  const isEven = other.reign === state.reign && other.version === state.version && !isFormers(other);
   const isBoth = (id: UserId) => isEven && loweredAt(other, id) === other.reign && !isBehindLater(state, id);
   const later = (id: UserId) => loweredAt(other, id) + Number(isBoth(id));
   const ids = Object.keys(other.lowered ?? {}).filter(
