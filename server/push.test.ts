@@ -108,6 +108,18 @@ test('the standby request is held until someone calls, and ends with the token o
   expect(await tryOut(bob)).toMatchObject({ reason: 'not_subscribed' });
 });
 
+test('a removed phone is woken no more, though it has registered under the name of the laptop', async () => {
+  const ada = await Person.create(server);
+  const on = async (deviceId: string): Promise<Person> =>
+    Object.assign(Object.create(ada), { token: (await ada.login({ deviceId, deviceKey: `key of ${deviceId}` })).body.token });
+  const [laptop, phone, nameless] = [await on('laptop'), await on('phone'), await on('')];
+  await subscribe(laptop, 'laptop');
+  for (const one of [phone, nameless]) await subscribe(one, 'laptop', one === phone ? 'phone' : 'nameless');
+  laptop.token = (await laptop.request('POST', '/api/me/devices/remove', { deviceId: 'phone' })).body.token;
+  await tryOut(laptop);
+  expect(await pushed(1)).toEqual(['laptop']);
+});
+
 test('each device has its own registration, until it ends it or its push service no longer knows it', async () => {
   const ada = await Person.create(server);
   expect(await tryOut(ada)).toEqual({ sent: false, reason: 'not_subscribed' });

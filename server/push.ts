@@ -5,7 +5,7 @@ import type { FastifyInstance } from 'fastify';
 import { generateRequestDetails, generateVAPIDKeys } from 'web-push';
 import type { PushTrial } from '../src/core/transport/answers.ts';
 import type { UserId } from '../src/core/transport/protocol.ts';
-import { requireNotRemoved } from './accounts.ts';
+import { namedDevice, requireNotRemoved, type Session } from './accounts.ts';
 import { type Fields, fieldsOf, Quota, Refusal, text } from './border.ts';
 import type { Database } from './database.ts';
 import { type PublicRequest, publicRequest, publicUrl } from './gate.ts';
@@ -157,19 +157,18 @@ async function ownGround(url: URL): Promise<PublicRequest['own']> {
   };
 }
 
-/** The device that a request speaks of; an account without ids counts as one device. */
-export const deviceOf = (value: unknown): string => (value === undefined || value === null ? '' : text(value, 200));
-
 export function pushRoutes(app: FastifyInstance, { db, pushes }: House): void {
   const tests = new Quota(10, 60_000);
 
   app.get('/push/key', async () => ({ key: pushes.key }));
 
-  app.post('/push/subscribe', async ({ body, session: { account } }) => {
-    const { subscription, deviceId }: Fields = fieldsOf(body);
-    const device = deviceOf(deviceId);
-    requireNotRemoved(db, account, device);
-    pushes.add(account, device, subscription);
+  /** Under another's name it would go on being woken after its removal. Only a token of an earlier version does not say whose it is. */
+  const registered = ({ account, device }: Session, body: unknown) => device || namedDevice(db, account, fieldsOf(body));
+
+  app.post('/push/subscribe', async ({ body, session }) => {
+    const device = registered(session, body);
+    requireNotRemoved(db, session.account, device);
+    pushes.add(session.account, device, fieldsOf(body).subscription);
     return {};
   });
 
@@ -178,8 +177,8 @@ export function pushRoutes(app: FastifyInstance, { db, pushes }: House): void {
     throw new Refusal(501, 'fcm_absent');
   });
 
-  app.post('/push/unsubscribe', async ({ body, session: { account } }) => {
-    pushes.remove(account, deviceOf(fieldsOf(body).deviceId));
+  app.post('/push/unsubscribe', async ({ body, session }) => {
+    pushes.remove(session.account, registered(session, body));
     return {};
   });
 

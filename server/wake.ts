@@ -7,7 +7,7 @@ import { fieldsOf, Quota, text } from './border.ts';
 import type { Database } from './database.ts';
 import type { House } from './house.ts';
 import type { Link, Links } from './links.ts';
-import { deviceOf, type Notice, type Pushes } from './push.ts';
+import type { Notice, Pushes } from './push.ts';
 import { log } from './trouble.ts';
 
 /** Hidden pages speak once a minute. One that the system has frozen keeps its socket and says nothing. */
@@ -330,6 +330,9 @@ export class Wake {
     if (held.length >= STANDBY_MAX) held.sort((a, b) => a.askedAt - b.askedAt)[0]?.answer?.({ type: 'none' });
   }
 }
+
+/** The device that a request speaks of; an account without ids counts as one device. */
+const deviceOf = (value: unknown): string => (value === undefined || value === null ? '' : text(value, 200));
 
 export function wakeRoutes(app: FastifyInstance, { db, wake }: House): void {
   app.get<{ Querystring: { appareil?: string } }>('/veille', async ({ query, session: { account } }, reply) => {
