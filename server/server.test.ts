@@ -758,6 +758,8 @@ test('a report counts only as signed by its reporter', async () => {
   const signature = await sign(ada.keys.sign.private, payload);
   const post = (fields: object) => ada.request('POST', '/api/report', { payload, signature, ...fields });
   expect((await post({})).status).toBe(200);
+  const eve = await Person.create(server); // has seen the code
+  expect(error(await eve.request('PUT', '/api/vault', { blob: { data: '3' }, recoveryHash: ada.id }))).toBe('409 recovery_taken');
   expect(error(await post({ payload: `${payload} ` }))).toBe('403 invalid_signature');
   expect(error(await post({ payload: JSON.stringify({ ...report, reportId: '../1' }) }))).toBe('400 invalid_report');
 });

@@ -17,6 +17,9 @@ export function vaultRoutes(app: FastifyInstance, { db, turns }: House): void {
       ? hashOf(text(recoveryHash, 200))
       : db.get<{ recovery: string }>('SELECT recovery FROM vaults WHERE account = ?', account)?.recovery;
     if (!recovery) throw new Refusal(400, 'recovery_hash_required');
+    // Whoever has seen a code could put a vault of his own in the way of its owner's
+    const isTaken = recoveryHash && db.get('SELECT 1 FROM vaults WHERE recovery = ? AND account <> ?', recovery, account);
+    if (isTaken) throw new Refusal(409, 'recovery_taken');
     const sealed = json(blob);
     const updatedAt = Date.now();
     db.run(
