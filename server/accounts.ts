@@ -159,15 +159,20 @@ export function sessionOf(db: Database, token: unknown): Session | null {
   return row ? { account: row.id, token: hash, device: row.device } : null;
 }
 
-/** Refuses every token so far; the caller goes on with the one returned. */
-function renewTokens({ db, links, wake }: House, { account, token, device }: Session, meanwhile = () => {}): string {
+/** Refuses every token so far, and the device `removed` for good; the caller goes on with the one returned. */
+function renewTokens({ db, links, pushes, wake }: House, { account, token, device }: Session, removed?: string): string {
   const successor = db.transaction(() => {
-    meanwhile();
+    if (removed !== undefined) {
+      db.run('DELETE FROM devices WHERE account = ? AND id = ?', account, removed);
+      pushes.removeUnlisted(account);
+      // Any device of the account can sign in again by itself, so this one is also kept in mind.
+      db.run('INSERT OR IGNORE INTO removed_devices (account, id) VALUES (?, ?)', account, removed);
+    }
     db.run('UPDATE accounts SET token_version = token_version + 1 WHERE id = ?', account);
     db.run('DELETE FROM tokens WHERE account = ?', account);
-    return newToken(db, account, device);
+    return newToken(db, account, device ?? ''); // NULL would keep it out of the list
   });
-  links.renew(account, token, hashOf(successor));
+  links.renew(account, token, hashOf(successor), removed);
   wake.release(account);
   return successor;
 }
@@ -370,12 +375,7 @@ export function accountRoutes(app: FastifyInstance, house: House): void {
 
   app.post('/me/devices/remove', async ({ body, session }): Promise<Devices> => {
     const device = text(fieldsOf(body).deviceId, 200);
-    // Any device of the account can sign in again by itself, so this one is also kept in mind.
-    const token = renewTokens(house, session, () => {
-      db.run('DELETE FROM devices WHERE account = ? AND id = ?', session.account, device);
-      pushes.removeUnlisted(session.account);
-      db.run('INSERT OR IGNORE INTO removed_devices (account, id) VALUES (?, ?)', session.account, device);
-    });
+    const token = renewTokens(house, session, device);
     links.partWith(session.account);
     return { token, devices: devices(session.account) };
   });

@@ -136,10 +136,10 @@ export class Links {
     return true;
   }
 
-  /** Makes the other devices of an account sign in again; those on the token `kept` go on with its successor. */
-  renew(account: UserId, kept: string | null, successor: string): void {
+  /** Makes the other devices of an account sign in again; those on the token `kept` go on with its successor, unless they are `removed`. */
+  renew(account: UserId, kept: string | null, successor: string, removed?: string): void {
     for (const link of this.accounts.get(account) ?? []) {
-      if (link.token === kept) link.token = successor;
+      if (link.token === kept && (link.device ?? '') !== removed) link.token = successor;
       else {
         this.refuse(link, 'auth_failed');
         this.close(link); // a device that does not answer would stay the one that others signal to

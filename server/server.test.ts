@@ -199,6 +199,28 @@ describe('accounts', () => {
     expect((await back.request('GET', '/api/me')).status).toBe(200);
   });
 
+  test.each([
+    ['under its name', { deviceId: 'phone' }],
+    ['without a name', {}],
+    ['with a token from before tokens knew their device', null],
+  ])('a device that takes itself off the list, connected %s, hears and reads nothing more unseen', async (_, name) => {
+    const ada = await Person.create(server);
+    const phone: Person = Object.assign(Object.create(ada), { token: (await ada.login({ deviceId: 'phone' })).body.token });
+    if (!name) {
+      const database = new Libsql(join(server.data, 'kelva.db'));
+      database.prepare('UPDATE tokens SET device = NULL WHERE account = ?').run(ada.id);
+      database.close();
+    }
+    const socket = new Device(server);
+    socket.send({ t: 'auth', token: phone.token, ...name });
+    await socket.next('ready');
+    phone.token = (await phone.request('POST', '/api/me/devices/remove', { deviceId: 'phone' })).body.token;
+    if (name) {
+      await socket.closed;
+      expect(error(await phone.request('POST', '/api/mailbox/pull', {}))).toBe('403 device_removed');
+    } else expect((await phone.request('GET', '/api/me/devices')).body.devices).toMatchObject([{ id: '' }]);
+  });
+
   test('a request begun before its token was revoked does nothing after', async () => {
     const ada = await Person.create(server);
     const authorization = `Bearer ${(await ada.login()).body.token}`;
@@ -736,6 +758,8 @@ test('the vault opens with its recovery code alone, and keeps it until a new one
   const open = (recoveryHash: string) => ada.request('POST', '/api/vault/open', { recoveryHash }, '');
   expect((await open(ada.id)).body).toEqual({ blob: { data: '2' } });
   expect(error(await open('other'))).toBe('404 vault_unknown');
+  const eve = await Person.create(server); // has seen the code
+  expect(error(await eve.request('PUT', '/api/vault', { blob: { data: '3' }, recoveryHash: ada.id }))).toBe('409 recovery_taken');
   expect((await ada.request('GET', '/api/me')).body.vault).toEqual({ updatedAt: expect.any(Number), size: 12 });
 });
 
@@ -758,8 +782,6 @@ test('a report counts only as signed by its reporter', async () => {
   const signature = await sign(ada.keys.sign.private, payload);
   const post = (fields: object) => ada.request('POST', '/api/report', { payload, signature, ...fields });
   expect((await post({})).status).toBe(200);
-  const eve = await Person.create(server); // has seen the code
-  expect(error(await eve.request('PUT', '/api/vault', { blob: { data: '3' }, recoveryHash: ada.id }))).toBe('409 recovery_taken');
   expect(error(await post({ payload: `${payload} ` }))).toBe('403 invalid_signature');
   expect(error(await post({ payload: JSON.stringify({ ...report, reportId: '../1' }) }))).toBe('400 invalid_report');
 });

@@ -62,7 +62,7 @@ function serve(house: House, socket: WebSocket, connection: Socket): void {
       const listed = !session.device && db.get('SELECT 1 FROM devices WHERE account = ? AND id = ?', account, named);
       if (listed) db.note('UPDATE tokens SET device = ? WHERE hash = ?', named, token);
     }
-    link = links.open({ socket, connection, account, token, device: named || null });
+    link = links.open({ socket, connection, account, token, device: named || session.device });
     try {
       requireNoSanction(db, account);
     } catch (limitation) {
