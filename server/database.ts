@@ -66,6 +66,8 @@ const ADDITIONS: string[] = [
   // '' where a page has not said which device it is, NULL for a token from before this column
   'ALTER TABLE tokens ADD COLUMN device TEXT',
   'ALTER TABLE devices ADD COLUMN key TEXT',
+  // A new mark for each time that the direct links to an account had to end, for those who were away
+  'ALTER TABLE accounts ADD COLUMN parted TEXT',
 ];
 
 /** What has been committed survives a power cut too; envelopes are committed in batches, so this costs little. */

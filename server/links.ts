@@ -66,8 +66,6 @@ export class Links {
   private readonly db: Database;
   private readonly accounts = new Map<UserId, Set<Link>>();
   private readonly watchers = new Map<UserId, Set<Link>>();
-  /** A new mark for each time that the direct links to an account had to end, for those who were away. */
-  private readonly parted = new Map<UserId, string>();
 
   constructor(db: Database) {
     this.db = db;
@@ -149,7 +147,7 @@ export class Links {
 
   /** Has everybody end the direct links to an account and make new ones: a removed device lets go of none by itself. */
   partWith(account: UserId): void {
-    this.parted.set(account, randomUUID());
+    this.db.run('UPDATE accounts SET parted = ? WHERE id = ?', randomUUID(), account);
     for (const { account: watcher, socket } of this.watchers.get(account) ?? []) {
       write(socket, { t: 'presence', ...this.presence([account], watcher)[0], online: false });
     }
@@ -207,14 +205,14 @@ export class Links {
 
   /** How accounts appear to one that asks; a list of ten thousand is one question to the database. */
   private presence(ids: UserId[], viewer: UserId): { id: UserId; online: boolean; lastSeen: number | null; parted?: string }[] {
-    const rows = this.db.all<{ id: UserId; lastSeen: number | null; blocked: number }>(
-      `SELECT value AS id, last_seen AS lastSeen,
+    const rows = this.db.all<{ id: UserId; lastSeen: number | null; parted: string | null; blocked: number }>(
+      `SELECT value AS id, last_seen AS lastSeen, parted,
        EXISTS (SELECT 1 FROM blocks WHERE (account = value AND blocked = ?) OR (account = ? AND blocked = value)) AS blocked
        FROM json_each(?) LEFT JOIN accounts ON accounts.id = value`,
       ...[viewer, viewer, JSON.stringify(ids)],
     );
-    return rows.map(({ id, lastSeen, blocked }) =>
-      blocked ? { id, online: false, lastSeen: null } : { id, online: this.isOnline(id), lastSeen, parted: this.parted.get(id) },
+    return rows.map(({ id, lastSeen, parted, blocked }) =>
+      blocked ? { id, online: false, lastSeen: null } : { id, online: this.isOnline(id), lastSeen, parted: parted ?? undefined },
     );
   }
 

@@ -79,25 +79,47 @@ test('a removed device stays out until it signs in anew; the others go on', asyn
   await eventually(async () => expect(await friend.conversation(phone)).toEqual(['Ana', 'Me revoilà']));
 });
 
-test.each(['there', 'away for a moment'])('a removed phone loses its direct link to a friend who is %s', async friendIs => {
-  const [lost, friend] = [await Someone.join(lab, 'Ana'), await Someone.join(lab, 'Noé')];
-  await befriend(friend, lost);
-  for (const [one, other] of [
-    [lost, friend],
-    [friend, lost],
-  ] as const)
-    await one.page.waitForFunction(id => app.peers!.isConnected(id), other.id);
-  const home = await lost.otherDevice();
-  await home.otherPage(); // the account stays online throughout
-  // Its finder keeps it from hearing of its removal
-  await lost.page.route('**/api/**', route => route.abort());
-  const cut = () => app.net!.disconnect();
-  await lost.page.evaluate(cut);
-  if (friendIs !== 'there') await friend.page.evaluate(cut);
-  await home.page.evaluate(id => app.removeDevice(id), await lost.page.evaluate(() => app.device!.id));
-  if (friendIs !== 'there') await friend.connect();
-  await lost.page.waitForFunction(id => !app.peers!.isConnected(id), friend.id);
-});
+test.each(['a friend who is there', 'a friend who is away while the server starts anew', 'a classmate who is no contact'])(
+  'a removed phone loses its direct link to %s',
+  async other => {
+    const [lost, friend] = [await Someone.join(lab, 'Ana'), await Someone.join(lab, 'Noé')];
+    const isAway = other.includes('away');
+    if (other.includes('friend')) await befriend(friend, lost);
+    else {
+      const teacher = await Someone.join(lab, 'Léa');
+      for (const pupil of [lost, friend]) await befriend(pupil, teacher);
+      const members = [lost.id, friend.id];
+      const chatId = await teacher.page.evaluate(memberIds => app.createGroupChat({ name: 'Classe', memberIds }).id, members);
+      for (const pupil of [lost, friend]) await pupil.page.waitForFunction(id => app.chats.has(id), chatId);
+      for (const pupil of [lost, friend]) await pupil.send(chatId, 'Bonjour');
+      for (const [pupil, mate] of [
+        [lost, friend],
+        [friend, lost],
+      ] as const)
+        await pupil.page.waitForFunction(id => app.contacts.get(id)?.ecdhPub, mate.id);
+      await lost.page.evaluate(id => app.peers!.warmup(id), friend.id);
+    }
+    for (const [one, other] of [
+      [lost, friend],
+      [friend, lost],
+    ] as const)
+      await one.page.waitForFunction(id => app.peers!.isConnected(id), other.id);
+    const home = await lost.otherDevice();
+    await home.otherPage(); // the account stays online throughout
+    // Its finder keeps it from hearing of its removal
+    await lost.page.route('**/api/**', route => route.abort());
+    const cut = () => app.net!.disconnect();
+    await lost.page.evaluate(cut);
+    if (isAway) await friend.page.evaluate(cut);
+    await home.page.evaluate(id => app.removeDevice(id), await lost.page.evaluate(() => app.device!.id));
+    if (isAway) {
+      await server.kill();
+      await server.start();
+      await friend.connect();
+    }
+    await lost.page.waitForFunction(id => !app.peers!.isConnected(id), friend.id);
+  },
+);
 
 test('whoever has removed a device goes on, in another tab and when the answer was lost too', async () => {
   const home = await Someone.join(lab, 'Ana');

@@ -211,7 +211,8 @@ function onPresence(app: App, { id, online, lastSeen, parted }: NetEvents['prese
     contact.lastSeen = lastSeen || contact.lastSeen;
   }
   // The link can outlive the peer's page by tens of seconds, and would swallow what is written.
-  if (!present || (former && former.parted !== parted)) app.peers?.close(id);
+  const isParted = former && 'parted' in former && former.parted !== parted; // a link that has just opened knows of no mark yet
+  if (!present || isParted) app.peers?.close(id);
   if (present && contact?.added) app.peers?.warmup(id);
   app._announce('presence', { id, online, lastSeen });
   return changed ? contact : null;

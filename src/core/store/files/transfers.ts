@@ -35,6 +35,7 @@ export function _wireTransfers(app: App): void {
     } else if (payload?.t === 'presence') notePresence(app, peerId);
   });
   peers.addEventListener('open', ({ detail: { peerId } }) => {
+    if (!app.presence.has(peerId)) app.net?.subscribePresence([peerId]); // else nobody says when the link has to end
     notePresence(app, peerId);
     app._announce('presence', { id: peerId, online: true });
     app._flushOutbox(peerId).catch(error => console.warn('[kelvo] boîte d’envoi non vidée', error));
