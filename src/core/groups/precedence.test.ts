@@ -40,3 +40,13 @@ test.each<[string, GroupRole, { refused?: GroupState; on?: GroupState; now?: Gro
   const { roles } = { ...now, ...puttingRight(lostIn(refused, beside, on), founder)(now) };
   expect(roles[pupil]).toBe(role);
 });
+
+test.each<[string, boolean, GroupState]>([
+  ['comes in', true, held],
+  ['stays outside when that one has been demoted', false, after([admin, 'member'])],
+])('somebody whom another one let in, in a version that does not hold, %s', (_what, isIn, now) => {
+  const newcomer = 'kl-AAAA-0005';
+  const next = etatSuivant(base, { members: [...members, newcomer], keys: { [newcomer]: newcomer } }, { par: admin });
+  const lost = lostIn({ ...next, ...reigning(base, next), signature: admin }, held, base);
+  expect((puttingRight(lost, founder)(now)?.members ?? now.members).includes(newcomer)).toBe(isIn);
+});

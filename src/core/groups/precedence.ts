@@ -148,7 +148,11 @@ const sharedReign = (one: GroupState, other: GroupState): number =>
   Math.max(0, ...Object.keys(one.charters ?? {}).map(id => Math.min(charteredAt(one, id), charteredAt(other, id))));
 
 /** Whom a version let in, when its signer may still do so: in doubt people stay outside. `base`: that on which one of both was made. */
-function admittedIn(other: GroupState, state: GroupState, base?: GroupState): Pick<Amends, 'admitted' | 'returned'> {
+function admittedIn(
+  other: GroupState,
+  state: GroupState,
+  base?: GroupState,
+): Pick<Amends, 'admitted' | 'admittedBy' | 'returned'> {
   if (!mayAdd(state, other.signer)) return { admitted: {} };
   const shared = sharedReign(other, state);
   // Both know of his removal, and `other` alone of his return. A moderator counts none: there an admin must have noted who has left since.
@@ -163,6 +167,7 @@ function admittedIn(other: GroupState, state: GroupState, base?: GroupState): Pi
   const ids = [...other.members.filter(id => isUnknown(state, id)), ...back];
   return {
     admitted: Object.fromEntries(ids.map(id => [id, other.keys[id]!])),
+    admittedBy: Object.fromEntries(ids.map(id => [id, other.signer])),
     returned: Object.fromEntries(back.map(id => [id, loweredAt(state, id)])),
   };
 }
@@ -268,6 +273,7 @@ function together(one: Amends, other: Amends): Amends {
   return {
     lowered,
     admitted: { ...one.admitted, ...other.admitted },
+    admittedBy: { ...one.admittedBy, ...other.admittedBy },
     returned: { ...one.returned, ...other.returned },
     unset: { ...one.unset, ...other.unset },
     raised: { ...one.raised, ...other.raised },
@@ -282,7 +288,18 @@ function together(one: Amends, other: Amends): Amends {
 /** Works out, on the state as it is, what of it `self` may and still has to put right. */
 export const puttingRight =
   (
-    { lowered, admitted, returned = {}, unset = {}, raised = {}, inviteEpoch, above, claimant, overruled }: Amends,
+    {
+      lowered,
+      admitted,
+      admittedBy = {},
+      returned = {},
+      unset = {},
+      raised = {},
+      inviteEpoch,
+      above,
+      claimant,
+      overruled,
+    }: Amends,
     self: string,
   ) =>
   (state: GroupState): Partial<GroupState> | null => {
@@ -295,7 +312,12 @@ export const puttingRight =
       isUnknown(state, id) || (!isMember(state, id) && loweredAt(state, id) === own(returned, id));
     // Whoever knows of it no longer believes him.
     if (down.some(([id]) => id === self)) return null;
-    const added = Object.keys(admitted).filter(id => isMissing(id) && !own(lowered, id));
+    // Whoever let him in may have been removed or demoted without this device's knowledge.
+    const isVouched = (id: UserId) => {
+      const by = own(admittedBy, id) ?? self;
+      return mayAdd(state, by) && !down.some(([one, { left }]) => one === by && !left);
+    };
+    const added = Object.keys(admitted).filter(id => isVouched(id) && isMissing(id) && !own(lowered, id));
     const isOpen = leads && inviteEpoch > state.inviteEpoch;
     const isAnswered = claimant && above && (isAdmin(state, claimant) || (state.reign ?? 0) >= (above.reign ?? 0));
     const isBehind =

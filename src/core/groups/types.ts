@@ -95,6 +95,8 @@ export interface Amends {
   lowered: Record<UserId, { role: GroupRole | null; reign: number; left?: Required<Standing> }>;
   /** Who was let in, with their keys. */
   admitted: GroupKeys;
+  /** By whom: he may have lost the right to since. */
+  admittedBy?: Record<UserId, UserId>;
   /** Those of them who had been removed before, with the `reign` of that. */
   returned?: Record<UserId, number>;
   /** What was set anew: its former value, and that. */
