@@ -150,6 +150,16 @@ test('who signs out finds everything again; another account finds nothing and mu
   expect(await load()).toMatchObject({ me: { id: me!.id }, pendingInviteCode: 'INVITE' });
 });
 
+test('whoever signs out leaves no keys behind, though another page hears of a new profile at this moment', async () => {
+  const [ana, otherPage] = [await signUp(), await load()];
+  await ana.logout();
+  await otherPage._applyProfile({ ...otherPage.me!, name: 'Anna' });
+  expect(await db.kvGet('identity')).toBeNull();
+  await ana.createAccount({ name: 'Léo', effacer: true });
+  await otherPage._applyProfile({ ...otherPage.me!, name: 'Annie' });
+  expect(await db.kvGet('identity')).toMatchObject({ name: 'Léo' });
+});
+
 test('the key file of a deleted account costs nobody the records that are here', async () => {
   const ana = await signUp();
   const files = [await ana.exportBackup('mot de passe'), await ana.exportHistory('mot de passe')];

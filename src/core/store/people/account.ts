@@ -46,11 +46,13 @@ const newMailbox = (id: UserId) => [
   { k: 'mailboxCompte', v: id },
 ];
 
-/** Changes the own account, in memory and on disk. */
+/** Changes the own account, in memory and on disk; there only while it is the one: another page may have signed out. */
 export async function changeAccount(app: App, patch: Partial<Account>): Promise<void> {
   if (!app.me) return;
-  app.me = { ...app.me, ...patch };
-  await db.kvSet('identity', app.me);
+  const me = { ...app.me, ...patch };
+  app.me = me;
+  const isSame = (kept?: Account) => kept?.identity.sign.public.x === me.identity.sign.public.x;
+  await db.kvChange<Account | undefined>('identity', undefined, kept => (isSame(kept) ? me : undefined));
 }
 
 export async function createAccount(
