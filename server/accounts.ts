@@ -193,6 +193,7 @@ export async function deleteAccount({ db, blobs }: Pick<House, 'db' | 'blobs'>, 
     for (const table of tables) db.run(`DELETE FROM ${table} WHERE account = ?`, account);
     db.run('DELETE FROM requests WHERE sender = ? OR recipient = ?', account, account);
     db.run('DELETE FROM contacts WHERE contact = ?', account);
+    db.run('DELETE FROM partings WHERE other = ?', account);
     db.run('DELETE FROM blocks WHERE blocked = ?', account);
     db.run('UPDATE calls SET caller = NULL WHERE caller = ?', account);
     return db.run(

@@ -7,11 +7,20 @@ export function join(db: Database, account: UserId, other: UserId): void {
   if (!db.get('SELECT 1 FROM requests WHERE sender = ? AND recipient = ?', other, account)) return;
   // The person who asked accepts too when the answer arrives; by then both stand in each other's list.
   db.run('INSERT OR IGNORE INTO contacts (account, contact) VALUES (?, ?), (?, ?)', account, other, other, account);
+  db.run('DELETE FROM partings WHERE (account = ? AND other = ?) OR (account = ? AND other = ?)', account, other, other, account);
 }
 
-/** Takes two accounts out of each other's list and forgets what one has asked of the other. */
+/**
+ * Takes two accounts out of each other's list and forgets what one has asked of the other. That they have parted, or that one was
+ * refused, is noted: in a group they go on writing to each other.
+ */
 export function part(db: Database, account: UserId, other: UserId): void {
   const both = [account, other, other, account];
-  db.run('DELETE FROM contacts WHERE (account = ? AND contact = ?) OR (account = ? AND contact = ?)', ...both);
+  const isRefused = db.get('SELECT 1 FROM requests WHERE sender = ? AND recipient = ?', other, account);
+  const wereContacts = db.run(
+    'DELETE FROM contacts WHERE (account = ? AND contact = ?) OR (account = ? AND contact = ?)',
+    ...both,
+  );
+  if (isRefused || wereContacts) db.run('INSERT OR IGNORE INTO partings (account, other) VALUES (?, ?), (?, ?)', ...both);
   db.run('DELETE FROM requests WHERE (sender = ? AND recipient = ?) OR (sender = ? AND recipient = ?)', ...both);
 }

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createEnvelope, type EnvelopeType } from '../src/core/transport/protocol.ts';
+import { join as befriend, part } from './acquaintance.ts';
 import { Database } from './database.ts';
 import type { Notice } from './push.ts';
 import { Wake } from './wake.ts';
@@ -126,28 +127,22 @@ test('an account that names a thousand devices has fifty looked at', async () =>
   expect(await after(1)).toHaveLength(50);
 });
 
-test('whom one has written to is known, unless it was a refusal', async () => {
-  const keep = (type: EnvelopeType, seq: number) => {
-    const envelope = createEnvelope({ from: BOB, to: EVE, type, body: { iv: '', ct: '' } });
-    db.run('INSERT INTO mailbox VALUES (?, ?, ?, ?, ?, ?)', seq, EVE, BOB, envelope.id, 1, JSON.stringify(envelope));
-  };
-  keep('receipt', 1);
+test('whom one has written to is known, unless the two have parted since, whatever they say in a group', async () => {
+  let seq = 0;
+  const keep = () => db.run('INSERT INTO mailbox VALUES (?, ?, ?, ?, ?, ?)', ++seq, EVE, BOB, `e${seq}`, 1, '{"type":"receipt"}');
+  keep();
   call(EVE, BOB, 'c1');
   expect(await after(1)).toEqual(['phone: Appel entrant c1']);
-  keep('contact-reject', 2);
+  db.run('INSERT INTO requests (sender, recipient) VALUES (?, ?)', EVE, BOB);
+  part(db, BOB, EVE);
+  keep();
   call(EVE, BOB, 'c2');
   expect(await after(1)).toEqual([]);
-});
-
-test('an odd message keeps nobody else from being woken', async () => {
-  // SQLite reads no more than a thousand levels
-  const odd = `{"type":"message","more":${'['.repeat(1500)}${']'.repeat(1500)}}`;
-  db.run('INSERT INTO mailbox VALUES (?, ?, ?, ?, ?, ?)', 1, EVE, BOB, 'odd', 1, odd);
-  for (let time = 0; time < 2; time++) {
-    write(EVE, BOB);
-    write(ADA, BOB);
-    expect(await after(40)).toEqual(['phone: Nouveau message chiffré']);
-  }
+  db.run('INSERT INTO requests (sender, recipient) VALUES (?, ?)', EVE, BOB);
+  befriend(db, BOB, EVE);
+  part(db, EVE, BOB); // nor by leaving first
+  call(EVE, BOB, 'c3');
+  expect(await after(1)).toEqual([]);
 });
 
 test('a call rings each account once, and not for its answers, its end or an old invitation', async () => {

@@ -31,8 +31,6 @@ const STANDBY_KEPT = 120_000;
 const STANDBY_MAX = 20;
 /** Each device that an account names is looked at with every message it gets. */
 const BELLS_MAX = 50;
-/** No refusal is as long, and reading 2 MB for each message that someone gets would hold everybody up. */
-const REFUSAL_MAX = 10_000;
 
 type News = Omit<StandbyAnswer, 'heldMs'>;
 
@@ -232,15 +230,11 @@ export class Wake {
     }
   }
 
-  /** In the contact list, or written to in the last week, unless the last word was a refusal. Members of a group get receipts. */
+  /** In the contact list, or written to in the last week and not parted with. Members of a group get receipts. */
   private knows(account: UserId, other: UserId): boolean {
     if (this.db.get('SELECT 1 FROM contacts WHERE account = ? AND contact = ?', account, other)) return true;
-    const last = this.db.get<{ type: string | null }>(
-      `SELECT CASE WHEN size < ${REFUSAL_MAX} THEN json_extract(envelope, '$.type') END AS type FROM mailbox
-       WHERE seq = (SELECT max(seq) FROM mailbox WHERE account = ? AND sender = ?)`,
-      ...[other, account],
-    );
-    return !!last && last.type !== T.CONTACT_REJECT && last.type !== T.CONTACT_REMOVE;
+    if (this.db.get('SELECT 1 FROM partings WHERE account = ? AND other = ?', account, other)) return false;
+    return !!this.db.get('SELECT 1 FROM mailbox WHERE account = ? AND sender = ?', other, account);
   }
 
   /** Tells a device what it has to be told by now, and comes back when the next thing is due. */
