@@ -600,6 +600,8 @@ export interface NewAccount {
 export interface BackupPayload extends Pick<Account, 'id' | 'name' | 'avatar' | 'bio' | 'identity' | 'createdAt'> {
   exportedAt: number;
   contacts: Contact[];
+  /** Whom the account has parted with; files of former versions don't say. */
+  partings?: Pick<OwnContactBody, 'who' | 'requestedAt' | 'sentAt'>[];
 }
 export interface ImportCounts {
   messages: number;

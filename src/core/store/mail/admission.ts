@@ -5,7 +5,7 @@
 import type { PublicJwk } from '../../transport/crypto.ts';
 import { type ChatId, chatIdForGroup, type EnvelopeType, isGroupChat, T, type UserId } from '../../transport/protocol.ts';
 import { sameKey } from '../../transport/trust.ts';
-import { pair, settleDoubts } from '../people/contact-requests.ts';
+import { hasParted, pair, settleDoubts } from '../people/contact-requests.ts';
 import { askDirectory, keepProfile } from '../people/directory.ts';
 import { serverContacts } from '../people/server-contacts.ts';
 import type { App } from '../store.ts';
@@ -29,9 +29,9 @@ const TO_A_CHAT: ReadonlySet<EnvelopeType> = new Set([
 ]);
 
 /**
- * Whether someone without a contact record may write: whoever asks to become a contact, the people of the current call, the
- * members of a group held here, and whom another device of the account has added. `key` opened the envelope, which came at
- * `arrival`.
+ * Whether a stranger, or someone with whom the user has parted, may write: whoever asks to become a contact, the people of the
+ * current call, the members of a group held here, and whom another device of the account has added. `key` opened the envelope,
+ * which came at `arrival`.
  */
 export async function isAdmitted(
   app: App,
@@ -48,7 +48,7 @@ export async function isAdmitted(
   const keys = (await serverContacts(app, arrival)).get(from);
   if (isMember(app, group, from)) return knownMember(app, from, key); // named only while the server was asked
   if (!keys || !sameKey(keys.ecdhPub, key) || (await isBroken(app, from))) return false;
-  if (app.findContact(from)) return true;
+  if (app.findContact(from) && !(await hasParted(app, from))) return true;
   const profile = await app.lookup(from).catch(() => null); // the account's own list has vouched for the key
   const { name = from, avatar = null, bio = '', handle = null } = profile ?? {};
   const snapshot = { id: from, name, avatar, bio, handle, ...keys } as DirectoryProfile;
@@ -84,9 +84,10 @@ export async function _recogniseAccepted(app: App, since = Date.now()): Promise<
 
 /** The group that someone writes to. */
 export function groupOfBody(type: EnvelopeType, { groupId, chatId }: { groupId?: unknown; chatId?: unknown }): ChatId | null {
-  if (!TO_A_CHAT.has(type)) return null;
+  const isPrivate = typeof chatId === 'string' && !isGroupChat(chatId); // whatever group it names besides
+  if (!TO_A_CHAT.has(type) || isPrivate) return null;
   if (typeof groupId === 'string') return chatIdForGroup(groupId);
-  return type === T.RECEIPT && typeof chatId === 'string' && isGroupChat(chatId) ? chatId : null;
+  return type === T.RECEIPT && typeof chatId === 'string' ? chatId : null;
 }
 
 function isMember(app: App, group: ChatId | null, id: UserId): boolean {

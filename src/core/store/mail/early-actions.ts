@@ -3,11 +3,12 @@
  * not name yet. Both wait for a while, in a bounded number, and are taken in when the other half arrives.
  */
 import { db, STORES } from '../../transport/db.ts';
-import { type ChatId, type Envelope, type EnvelopeType, T, type UserId } from '../../transport/protocol.ts';
+import { type ChatId, chatIdForGroup, type Envelope, type EnvelopeType, T, type UserId } from '../../transport/protocol.ts';
 import { messageBy } from '../messages.ts';
 import { canonicalUserId } from '../people/contacts.ts';
 import { withdrawQuotes } from '../quotes.ts';
 import type { App } from '../store.ts';
+import type { Message } from '../types.ts';
 import { instant } from './waiting.ts';
 
 /** Each is a record of its own in the key-value store, under this, its sender and its envelope. */
@@ -51,9 +52,12 @@ export function surplus<A>(waiting: Iterable<A>, authorOf: (one: A) => UserId): 
   return [...byAuthor.values()].reduce((a, b) => (b.length > a.length ? b : a))[0]!;
 }
 
-/** The message that an action is about. Nobody edits or deletes but his own. */
-const targetOf = (app: App, { from, type, body }: EarlyAction) =>
-  type === T.REACTION ? db.get(STORES.MESSAGES, body.targetId) : messageBy(app, from, body.targetId);
+/** The message that an action is about. Nobody edits or deletes but his own, and what is said in a group reaches none outside it. */
+async function targetOf(app: App, { from, type, body }: EarlyAction): Promise<Message | undefined> {
+  const { targetId, groupId } = body;
+  const target = await (type === T.REACTION ? db.get(STORES.MESSAGES, targetId) : messageBy(app, from, targetId));
+  return typeof groupId === 'string' && target?.chatId !== chatIdForGroup(groupId) ? undefined : target;
+}
 
 function apply(app: App, { from, type, body: sent }: EarlyAction, targetId: string): Promise<void> {
   const body = { ...sent, targetId };

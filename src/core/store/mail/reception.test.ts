@@ -193,6 +193,34 @@ test('a group member who is no contact is heard, unless the directory knows anot
   await app._deleteContact(lou.id);
 });
 
+test('who was removed is heard in the group that both are in, and nowhere else', async () => {
+  vi.spyOn(app, '_emit').mockResolvedValue('mailbox');
+  const { groupId, id } = app._ensureGroupChat({ groupId: randomId('g'), members: [app.me!.id, noe.id] });
+  const threat = text('I know where you live');
+  await app._onEnvelope(await noe.seal(T.MESSAGE, threat));
+  await app.removeContact(noe.id);
+  const { sign, ecdh } = noe.keys;
+  await app._putContact({ id: noe.id, name: 'Noé', signPub: sign.public, ecdhPub: ecdh.public } as Contact); // for the group
+  nobodyListed();
+  app.onCallSignal = vi.fn<() => Promise<void>>();
+  const chatId = app._ensureDmChat(noe.id).id;
+  const before = conversation(noe);
+  const take = { kind: 'delete', targetId: threat.msgId };
+  for (const [type, body] of [
+    [T.MESSAGE, text('here again')],
+    [T.MESSAGE, text('here again', { chatId, groupId })],
+    [T.CALL, { kind: 'call', action: 'invite', callId: 'c1' }],
+    [T.DELETE, { ...take, chatId }],
+    [T.DELETE, { ...take, chatId, groupId }],
+    [T.DELETE, { ...take, groupId }],
+    [T.MESSAGE, text('hello everyone', { groupId })],
+  ] as const)
+    await app._onEnvelope(await noe.seal(type, body));
+  expect(conversation(noe)).toEqual(before);
+  expect(app.messagesOf(id).map(({ text }) => text)).toEqual(['hello everyone']);
+  expect(app.onCallSignal).not.toHaveBeenCalled();
+});
+
 test('who has only asked to be a contact makes no group here: its members would get a direct link', async () => {
   await app._putContact({ id: noe.id, name: 'Noé', incomingRequest: true, ecdhPub: noe.keys.ecdh.public } as Contact);
   const mia = await Correspondent.of(app, 'Mia');

@@ -16,7 +16,7 @@ import {
 } from '../../transport/protocol.ts';
 import { SKEW_MAX } from '../clocks.ts';
 import { hasUsualFields, hasUsualSize, ID_MAX } from '../limits.ts';
-import { receiveEnd } from '../people/contact-requests.ts';
+import { hasParted, receiveEnd } from '../people/contact-requests.ts';
 import { canonicalUserId } from '../people/contacts.ts';
 import { isVisible } from '../sight.ts';
 import type { App } from '../store.ts';
@@ -80,7 +80,9 @@ async function handle(app: App, env: Envelope, viaP2P: UserId | null, pulledAt: 
   const group = groupOfBody(env.type, body);
   // Who has only asked to be a contact speaks for himself: to a group he is a stranger, brings nobody else in, and does not ring.
   const asker = contact?.incomingRequest && !contact.added && !contact.outgoingRequest;
-  if (!own && (!contact || (asker && (group || env.type === T.CALL)))) {
+  // Whom the user has removed or refused is one too, though a group that both are in has brought his keys back.
+  const isStranger = !contact || (asker && (group || env.type === T.CALL)) || (!contact.blocked && (await hasParted(app, from)));
+  if (!own && isStranger) {
     try {
       if (!(await isAdmitted(app, from, env.type, body, key, arrival))) {
         if (group && !isUrgent(env)) await awaitLists(app, env, group);

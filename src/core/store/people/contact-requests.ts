@@ -15,7 +15,7 @@ import { serverContacts } from './server-contacts.ts';
 /** More than anyone writes into a request: longer texts stop the screen. */
 const MESSAGE_MAX = 10_000;
 const ANSWER_AWAITED = 20_000;
-/** The kv value with the last contacts that the account has parted with: the address book no longer names them. */
+/** The kv value with the last people whom the account has parted with or refused: the address book no longer names them. */
 const PARTED = 'contactsQuittes';
 const PARTED_MAX = 100;
 
@@ -136,17 +136,28 @@ export function removeContact(app: App, id: UserId): Promise<void> {
   return part(app, id, T.CONTACT_REMOVE, { kind: 'contact-remove' });
 }
 
+export const readPartings = (): Promise<Parting[]> => db.kvGet(PARTED, []);
+
+/** Takes over whom another device, or this one before a restore, had parted with. What is known here is the newer. */
+export async function adoptPartings(brought: readonly Parting[] = []): Promise<void> {
+  const merge = (held: Parting[]) => [...brought.filter(({ who }) => !held.some(one => one.who === who)), ...held];
+  if (brought.length) await db.kvChange<Parting[]>(PARTED, [], held => merge(held).slice(-PARTED_MAX));
+}
+
 /** Keeps in mind for the account's absent devices that somebody is no contact any more. */
 async function noteParting(parting: Parting): Promise<void> {
   const add = (parted: Parting[]) => [...parted.filter(({ who }) => who !== parting.who), parting].slice(-PARTED_MAX);
   await db.kvChange(PARTED, [], add).catch(error => console.warn('[kelvo] séparation non notée', error));
 }
 
-/** Whether somebody is blocked, or was a contact and is none any more: nothing that was written to him before leaves. */
+/**
+ * Whether somebody is blocked, or was a contact or asked to be one and is none any more: nothing that was written to him before leaves,
+ * and he is heard as a stranger is.
+ */
 export async function hasParted(app: App, id: UserId): Promise<boolean> {
   const { added, blocked, incomingRequest, outgoingRequest } = app.findContact(id) ?? {};
   if (blocked || added || incomingRequest || outgoingRequest) return !!blocked;
-  return (await db.kvGet<Parting[]>(PARTED, [])).some(({ who }) => who === id);
+  return (await readPartings()).some(({ who }) => who === id);
 }
 
 /** Whether a parting ended the relation that a record tells of, and not an earlier one. */
@@ -159,7 +170,7 @@ const isMeant = (contact: Contact, { requestedAt, sentAt }: Parting): boolean =>
  * the next connection.
  */
 export async function stillKnown(contacts: readonly Contact[]): Promise<Contact[]> {
-  const partings = new Map((await db.kvGet<Parting[]>(PARTED, [])).map(parting => [parting.who, parting]));
+  const partings = new Map((await readPartings()).map(parting => [parting.who, parting]));
   return contacts
     .filter(contact => {
       const parting = partings.get(contact.id);
@@ -217,7 +228,7 @@ async function askUser(app: App, contact: Contact): Promise<void> {
 
 /** Whether a parting is known here already: it comes again from a device that was away, and the two may have met anew since. */
 const isPartedWith = async (id: UserId, sentAt: number): Promise<boolean> =>
-  (await db.kvGet<Parting[]>(PARTED, [])).some(parting => parting.who === id && parting.sentAt === sentAt);
+  (await readPartings()).some(parting => parting.who === id && parting.sentAt === sentAt);
 
 /**
  * Ends a relation. The person leaves the lists at once, however long the server is silent; the record goes last, as it has the keys
@@ -226,14 +237,14 @@ const isPartedWith = async (id: UserId, sentAt: number): Promise<boolean> =>
 async function part(app: App, id: UserId, type: EnvelopeType, body: object): Promise<void> {
   const contact = app.contacts.get(id);
   const parted = { who: id, requestedAt: contact?.requestedAt, sentAt: Date.now() };
-  const wasAdded = contact?.added;
+  const isNoted = contact?.added || contact?.incomingRequest;
   if (contact) Object.assign(contact, { added: false, incomingRequest: false, outgoingRequest: false });
   app._announce('contacts');
   await stopSharingWith(app, id); // heard from a contact alone
   await app._emit(id, type, body);
   // The server forgets an own request too, or the other could still accept it and stand in the account's list.
   await tellServer(app, '/api/contacts', { id, action: 'remove' });
-  if (wasAdded) await noteParting(parted);
+  if (isNoted) await noteParting(parted);
   await tellOwnDevices(app, parted); // last: they take up whomever the server lists
   const { incomingRequest, outgoingRequest } = app.contacts.get(id) ?? {};
   if (!incomingRequest && !outgoingRequest) await app._deleteContact(id); // else one has asked the other anew meanwhile
@@ -280,7 +291,7 @@ export async function _repeatBlocks(app: App): Promise<void> {
  * knows.
  */
 async function tellAllEnds(app: App): Promise<void> {
-  for (const parting of await db.kvGet<Parting[]>(PARTED, [])) {
+  for (const parting of await readPartings()) {
     const { added, outgoingRequest, blockedAt } = app.contacts.get(parting.who!) ?? {};
     if (!added && !outgoingRequest && !blockedAt) await tellOwnDevices(app, parting);
   }
@@ -401,7 +412,7 @@ async function followOwnDevice(app: App, body: Received<OwnContactBody>): Promis
       if (held.incomingRequest && !held.added) return;
     }
     if (isKnown ? held.requestedAt !== asked : !isMeant(held, { requestedAt: asked, sentAt })) return;
-    if (held.added) await noteParting({ who, requestedAt: held.requestedAt, sentAt });
+    if (held.added || held.incomingRequest) await noteParting({ who, requestedAt: held.requestedAt, sentAt });
     return app._deleteContact(who);
   }
   if (!held && !blocked) return;

@@ -212,6 +212,7 @@ test.each<[string, Partial<Contact>, object, Partial<Contact> | undefined, strin
 
 test('after an absence that the server’s memory does not bridge, the account’s devices tell each other whom they have blocked', async () => {
   const [blocked, freed, other] = ['kl-ABCD-2345', 'kl-ABCD-2346', 'kl-ABCD-2347'];
+  await db.kvDel('contactsQuittes');
   const person = (id: string, fields: Partial<Contact>) =>
     app._putContact({ id, name: 'Dominique', avatar: null, bio: '', added: true, ...fields });
   await person(blocked, { blocked: true, blockedAt: 5 });

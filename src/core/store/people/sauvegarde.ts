@@ -27,7 +27,7 @@ import { checkQuotes } from '../quotes.ts';
 import type { App } from '../store.ts';
 import type { Account, AccountFace, BackupPayload, Chat, Contact, ImportCounts, Message, Settings } from '../types.ts';
 import { requireOpening } from './account.ts';
-import { stillKnown } from './contact-requests.ts';
+import { adoptPartings, readPartings, stillKnown } from './contact-requests.ts';
 
 const FILES_MAX = 25 * 1024 * 1024;
 /** Messages written at once: one by one, a long history would take minutes. */
@@ -46,6 +46,7 @@ interface HistoryPayload {
   skippedFiles: number;
   /** The mailbox up to here is in these records. Read anew, it would bring back what was deleted since. */
   mailboxSeq?: number;
+  partings?: BackupPayload['partings'];
 }
 export interface Accord {
   /** The person agrees that another account's records on this device are erased. */
@@ -57,7 +58,17 @@ export interface Accord {
 /** The key backup before it is sealed. */
 export async function chargeUtileSauvegarde(app: App): Promise<BackupPayload> {
   const { id, name, avatar, bio, identity, createdAt } = localAccount(app);
-  return { id, name, avatar, bio, identity, createdAt, exportedAt: Date.now(), contacts: [...app.contacts.values()] };
+  return {
+    id,
+    name,
+    avatar,
+    bio,
+    identity,
+    createdAt,
+    exportedAt: Date.now(),
+    contacts: [...app.contacts.values()],
+    partings: await readPartings(),
+  };
 }
 
 export async function exporterSauvegarde(app: App, password: string): Promise<SealedBackup> {
@@ -86,6 +97,7 @@ export async function exporterHistorique(
     files: await Promise.all(files.map(wrap)),
     skippedFiles,
     mailboxSeq,
+    partings: await readPartings(),
   };
   return { ...(await encryptArchive(payload, password)), skippedFiles };
 }
@@ -292,7 +304,7 @@ function* batches<T>(records: T[]): Generator<T[]> {
 /** Writes records over those held. A status that has expired stays gone; one that was withdrawn takes the place of what it said. */
 async function merge(
   app: App,
-  { skippedFiles = 0 }: HistoryPayload,
+  { skippedFiles = 0, partings }: HistoryPayload,
   { contacts = [], chats = [], messages: all = [], files = [], settings }: Records,
 ): Promise<ImportCounts> {
   const messages = all.filter(message => message.deleted || !messageExpire(message));
@@ -303,6 +315,7 @@ async function merge(
     files: files.length,
     skippedFiles,
   };
+  await adoptPartings(partings);
   await db.putMany(STORES.CONTACTS, contacts);
   for (const contact of contacts) app.contacts.set(contact.id, contact);
   if (chats.length) await db.kvSet(ARCHIVE_READ, true);
@@ -376,7 +389,7 @@ export async function restaurerSauvegarde(
  * is refused there. Contacts held here may have newer keys: a backup that is not newer itself only brings lost ones back.
  */
 export async function appliquerSauvegarde(app: App, payload: BackupPayload, { effacer }: Accord = {}): Promise<Account> {
-  const { id, name, avatar, bio, identity, createdAt, contacts = [] } = payload ?? {};
+  const { id, name, avatar, bio, identity, createdAt, contacts = [], partings } = payload ?? {};
   if (!identity?.sign?.private || !identity.ecdh?.private) throw new Error('sauvegarde incomplète');
   const isOpen = app.me !== null;
   if (app.me) {
@@ -392,6 +405,7 @@ export async function appliquerSauvegarde(app: App, payload: BackupPayload, { ef
   const lostOnly = isOpen || (await isOutdated(payload));
   const brought = (await stillKnown(contacts)).filter(({ id }) => !lostOnly || !app.contacts.has(id));
   if (brought.length) await db.kvSet(ARCHIVE_READ, true);
+  await adoptPartings(partings);
   for (const contact of brought) await app._putContact(contact);
   if (isOpen) checkContacts(app);
   else {
