@@ -49,11 +49,15 @@ test('a borrowed phone stays shut, and its owner types the code and goes on', as
   await page.clock.runFor(30_000); // the clock goes on by itself besides
   await show(page, 'visible');
   expect(await page.$('.lock')).toBeNull();
-  await show(page, 'hidden');
-  await page.clock.runFor(60_000);
-  // It lies on the table, and whoever passes reads what it announces
+  // It lies on the table, and whoever passes reads what it announces, and has announced in the minute before
   await page.evaluate(() => {
     const notices: unknown[] = [];
+    const former = { title: 'Noé', body: 'Rendez-vous à 9 h', tag: 'kelvo-chat-a', data: { chatId: 'a' } };
+    const worker = {
+      getNotifications: async () => [former],
+      showNotification: async (title: string, { body, tag }: NotificationOptions) => notices.push(title, body, tag),
+    };
+    navigator.serviceWorker.getRegistration = async () => worker as any;
     class Notice {
       static permission = 'granted';
       constructor(title: string, { body }: NotificationOptions) {
@@ -62,11 +66,14 @@ test('a borrowed phone stays shut, and its owner types the code and goes on', as
     }
     Object.assign(globalThis, { notices, Notification: Notice });
   });
+  await show(page, 'hidden');
+  await page.clock.runFor(60_000);
   await noe.page.evaluate(async id => void (await kelvo.app.sendText(kelvo.app._ensureDmChat(id).id, 'Tu es là ?')), id);
   const unread = () => page.evaluate(() => kelvo.app.chatsList()[0]!.unread);
   await eventually(async () => expect(await unread()).toBe(1));
-  await page.waitForFunction(() => (globalThis as any).notices.length);
-  expect(await page.evaluate(() => (globalThis as any).notices)).toEqual(['Kelva', 'Nouveau message chiffré']);
+  await page.waitForFunction(() => (globalThis as any).notices.length > 3);
+  const veiled = ['Kelva', 'Nouveau message chiffré'];
+  expect(await page.evaluate(() => (globalThis as any).notices)).toEqual([...veiled, 'kelvo-chat-a', ...veiled]);
   await show(page, 'visible');
   expect(await page.locator('.lock').isVisible()).toBe(true);
   expect(await ana.flaws()).toEqual([]);

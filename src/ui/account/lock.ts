@@ -2,6 +2,7 @@
 import { clearPin, lockEnabled, PIN_LENGTH, setPin, verifyPin } from '../../core/store/people/lock.ts';
 import { t } from '../../i18n/index.ts';
 import { $$, button, el, field, holdFocus, icon, leave, openModal, openWithin, promptDialog, toast } from '../kit/dom.ts';
+import { veilNotices } from '../shell/notices.ts';
 import type { Ui } from '../shell/ui.ts';
 
 /** Lets the last dot be seen. */
@@ -130,6 +131,7 @@ export function openLockScreen(ui: Ui, { onUnlock }: { onUnlock?: () => unknown 
     else if (event.key === 'Enter' && !(document.activeElement instanceof HTMLButtonElement)) void check();
   };
   ui.app.isLocked = true;
+  veilNotices().catch(() => {}); // a browser that shows none has none to take back
   paint();
   const releaseFocus = holdFocus(screen);
   document.body.append(screen);

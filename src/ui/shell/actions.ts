@@ -1,7 +1,7 @@
 // What several screens do to the account, each after asking, and the notice of a new message.
 import { t } from '../../i18n/first.ts';
 import { confirmDialog, copyAndTell } from '../kit/dom.ts';
-import { silenceDevice } from './notices.ts';
+import { silenceDevice, veiled } from './notices.ts';
 import type { Ui } from './ui.ts';
 
 async function endSession({ app }: Ui, title: string, message: string, end: () => Promise<unknown>): Promise<void> {
@@ -48,20 +48,18 @@ export async function notify(
     if (Notification.permission === 'default') await Notification.requestPermission();
     if (Notification.permission !== 'granted') return;
     const chatId = data?.chatId ?? null;
-    if (ui.app.isLocked) {
-      const isMessage = chatId && !data?.call;
-      [title, body] = isMessage ? ['Kelva', 'Nouveau message chiffré'] : [title, ''];
-    }
+    const worker = await navigator.serviceWorker?.getRegistration();
+    const tag = chatId ? `kelvo-chat-${chatId}` : `kelvo-${title}`;
+    if (ui.app.isLocked) [title, body] = veiled(title, data);
     const options: NotificationOptions & { renotify: boolean } = {
       body,
       icon: '/icon-192.png',
       badge: '/icon-192.png',
-      tag: chatId ? `kelvo-chat-${chatId}` : `kelvo-${title}`,
+      tag,
       renotify: true,
       data: { ...data, chatId, url: location.href },
     };
     // On Android only the worker can show one; it also takes the tap
-    const worker = await navigator.serviceWorker?.getRegistration();
     if (worker?.active) {
       await worker.showNotification(title, options);
       return;

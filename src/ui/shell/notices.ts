@@ -46,6 +46,22 @@ async function closeNotices(isMeant: (notice: Notification) => boolean = () => t
   for (const notice of (await worker?.getNotifications()) ?? []) if (isMeant(notice)) notice.close();
 }
 
+/** What a notice says while the application is locked. It names nobody. */
+export function veiled(title: string, data?: { chatId?: string | null; call?: boolean } | null): [title: string, body: string] {
+  return data?.chatId && !data.call ? ['Kelva', 'Nouveau message chiffré'] : [title, ''];
+}
+
+/** Takes the names out of what was announced before the application was locked; what waits there still waits. */
+export async function veilNotices(): Promise<void> {
+  const worker = await navigator.serviceWorker?.getRegistration();
+  for (const { title, tag, data } of (await worker?.getNotifications()) ?? []) {
+    if (PUSH_TAGS.includes(tag)) continue;
+    const [shown, body] = veiled(title, data);
+    // In its place, and without a sound
+    await worker?.showNotification(shown, { body, icon: '/icon-192.png', badge: '/icon-192.png', tag, data, silent: true });
+  }
+}
+
 /** Has this device announce nothing more for the account that leaves it. Never fails; the server need not be there. */
 export async function silenceDevice(app: App): Promise<void> {
   isLeft = true;
