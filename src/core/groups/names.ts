@@ -19,6 +19,9 @@ export function newGroupId(founder: UserId): string {
 export const isFoundedBy = (groupId: string, id: UserId): boolean =>
   groupId.slice(-2 * HALF) === signOf(groupId.slice(0, -2 * HALF), id);
 
+export const founderAmong = (groupId: string, ids: readonly UserId[]): UserId | undefined =>
+  ids.find(id => isFoundedBy(groupId, id));
+
 export const groupIdValide = (value: unknown): value is string =>
   typeof value === 'string' && value.length > 0 && value.length <= GROUP_ID_MAX;
 

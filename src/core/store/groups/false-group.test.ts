@@ -107,6 +107,22 @@ test('a member who tells another one of a new group before its founder does lead
 });
 
 test.each([
+  ['a class', 0],
+  ['a class without its founder', 1],
+])('in a group without roles nobody leads %s of his own for a new device', async (_what, from) => {
+  const { village, people, groupId } = await Village.of(5);
+  const [, owner, rogue, friend, other] = people as [App, App, App, App, App];
+  const { id } = groupOn(friend, groupId);
+  village.leave(owner);
+  const laptop = village.otherDevice(owner);
+  await feign(rogue, groupId, ids(people.slice(from)), laptop);
+  expect(groupOn(laptop, groupId).state?.owner).toBe(from ? idOf(rogue) : undefined);
+  await friend.removeGroupMember(id, idOf(other));
+  await eventually(() => expect(groupOn(laptop, groupId).members.toSorted()).toEqual(ids(people.slice(0, 4))));
+  expect(groupOn(laptop, groupId).state).toBeUndefined();
+});
+
+test.each([
   ['the founder', 0],
   ['a pupil, while the founder is away,', 2],
 ])(

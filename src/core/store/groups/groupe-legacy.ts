@@ -3,7 +3,7 @@
  * update.
  */
 import { GROUP_AVATAR_MAX, own } from '../../groups/groupe.ts';
-import { groupIdValide, groupNameValide, isFoundedBy, newGroupId } from '../../groups/names.ts';
+import { founderAmong, groupIdValide, groupNameValide, isFoundedBy, newGroupId } from '../../groups/names.ts';
 import { type ChatId, canonicalId, chatIdForGroup, T, type UserId } from '../../transport/protocol.ts';
 import { beginChat, dateSetting, keepChat, ownDeparture, settingHolds } from '../chats.ts';
 import { refusal } from '../errors.ts';
@@ -13,7 +13,7 @@ import type { Chat, GroupSeed, GroupUpdateBody, Received } from '../types.ts';
 import { ask, askOwnDevices, endUnsigned, survey } from './catching-up.ts';
 import { joined, left, noteMember, renamed } from './notes.ts';
 import { handOverLibrary, publish, removing } from './publishing.ts';
-import { correctUnsigned, passDocumentsOn } from './receiving.ts';
+import { correctUnsigned, nothingOf, passDocumentsOn } from './receiving.ts';
 
 /** More than any group has. */
 const MEMBERS_MAX = 1000;
@@ -175,7 +175,7 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
   if (!update || (update.action === 'member-left' && update.who !== fromId)) return;
   const held = app.chats.get(chatIdForGroup(update.groupId));
   // What carries no number may be older than the lists held.
-  if (held?.state) return correctUnsigned(app, held, fromId, body);
+  if (held?.state && !endsFalseState(app, held, fromId, update)) return correctUnsigned(app, held, fromId, body);
   if (!held && ownDeparture(app, chatIdForGroup(update.groupId))) return; // its state tells whether he is back
   if (!held && app._deletedGroups.get(chatIdForGroup(update.groupId))?.state) {
     return app._demanderEtat(app._ensureGroupChat(update), fromId);
@@ -213,9 +213,23 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
   app._announce('chats');
 }
 
+/**
+ * Somebody may have founded a signed group of his own under the id of one without roles, and left its founder out. It ends when anybody names
+ * the founder, whom the id tells.
+ */
+function endsFalseState(app: App, chat: Chat, fromId: UserId, { action, members = [] }: GroupUpdateBody): boolean {
+  if (action === 'member-left' || !members.includes(fromId) || isFoundedBy(chat.groupId!, chat.state!.owner)) return false;
+  const founder = founderAmong(chat.groupId!, members);
+  if (!founder) return false;
+  const lists = { members: [], admins: [], roles: undefined, permissions: undefined, genesis: undefined, genesisHash: undefined };
+  Object.assign(chat, nothingOf(chat), lists, { setAt: { ...chat.setAt, group: 0 } });
+  ask(app, chat, founder);
+  return true;
+}
+
 /** Somebody removed may be the first to tell a new device of the group. */
 function askFounder(app: App, chat: Chat, fromId: UserId): void {
-  const founder = chat.members.find(id => isFoundedBy(chat.groupId!, id));
+  const founder = founderAmong(chat.groupId!, chat.members);
   if (founder && founder !== fromId && founder !== app.me!.id) ask(app, chat, founder);
 }
 

@@ -15,7 +15,7 @@ import {
   returnedIn,
 } from '../../groups/departure.ts';
 import { adminsDe, appliquerEtat, isState, isWithinRights, own, roleDe } from '../../groups/groupe.ts';
-import { groupIdValide, isFoundedBy } from '../../groups/names.ts';
+import { founderAmong, groupIdValide, isFoundedBy } from '../../groups/names.ts';
 import {
   holdsOver,
   isAdmin,
@@ -238,22 +238,24 @@ async function settleGenesis(app: App, chat: Chat, { etat, createdAt }: Received
   return true;
 }
 
+/** What a conversation loses that was another group's. */
+export const nothingOf = ({ groupId }: Chat): Partial<Chat> => ({
+  state: undefined,
+  amends: undefined,
+  departures: undefined,
+  mandate: undefined,
+  decree: undefined,
+  isUnproven: undefined,
+  founderKey: undefined,
+  library: manifesteVide(groupId),
+});
+
 /** Takes a group in the place of another one of the same id. */
 async function beginAnew(app: App, chat: Chat, etat: GroupState, fromId: UserId, knownSince?: number): Promise<void> {
   const key = await keyOf(app, chat, etat.signer, fromId);
   const restored = await knownFrom(app, fromId, etat);
   await inTurn(app, chat.id, async () => {
-    const anew = {
-      state: undefined,
-      amends: undefined,
-      departures: undefined,
-      mandate: undefined,
-      isUnproven: undefined,
-      founderKey: undefined,
-      restored,
-      library: manifesteVide(chat.groupId),
-      ...(knownSince && { knownSince }),
-    };
+    const anew = { ...nothingOf(chat), restored, ...(knownSince && { knownSince }) };
     if (app.chats.get(chat.id) !== chat || !(await isGenuine({ ...chat, ...anew }, etat, key))) return;
     await adopt(app, chat, etat, { silent: true, anew });
     afterAdoption(app, chat, undefined);
@@ -323,6 +325,11 @@ export async function _recevoirEtat(
   };
   if (!isState(etat)) return refuse('etat_invalide');
   if (etat.groupId !== chat.groupId) return refuse('autre_groupe');
+  // The founder may not have switched the roles on: until he does, others found nothing under the group's id.
+  const founder = chat.state
+    ? undefined
+    : founderAmong(etat.groupId, [...chat.members, ...etat.members, ...etat.genesis.members]);
+  if (founder && founder !== etat.owner) return refuse('autre_genesis');
   if (etat.signature === chat.state?.signature) return endPursuit(app, chat, fromId);
   const self = app.me!.id;
   const witnesses = [fromId, etat.signer];
