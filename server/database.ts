@@ -69,6 +69,8 @@ const ADDITIONS: string[] = [
   // A new mark for each time that the direct links to an account had to end, for those who were away
   'ALTER TABLE accounts ADD COLUMN parted TEXT',
   'CREATE TABLE IF NOT EXISTS partings (account TEXT NOT NULL, other TEXT NOT NULL, PRIMARY KEY (account, other))',
+  // NULL for a block from before this column
+  'ALTER TABLE blocks ADD COLUMN at INTEGER',
 ];
 
 /** What has been committed survives a power cut too; envelopes are committed in batches, so this costs little. */

@@ -2,7 +2,7 @@
 import { setImmediate as turn } from 'node:timers/promises';
 import { type Envelope, T, type UserId, validateEnvelope } from '../src/core/transport/protocol.ts';
 import { requireNoSanction } from './accounts.ts';
-import { join, part } from './acquaintance.ts';
+import { isBlocked, join, part, unblock } from './acquaintance.ts';
 import { canonicalId, json, Quota, Refusal } from './border.ts';
 import type { Database } from './database.ts';
 import type { Links } from './links.ts';
@@ -130,15 +130,13 @@ export class Mailbox {
 
     const isAcceptance = envelope.type === T.CONTACT_ACCEPT && !envelope.again;
     if (envelope.type === T.CONTACT_REQUEST || isAcceptance) {
-      if (this.db.run('DELETE FROM blocks WHERE account = ? AND blocked = ?', sender, to)) {
-        setImmediate(() => this.links.announceBetween(sender, to));
-      }
+      if (unblock(this.db, sender, to, envelope.ts)) setImmediate(() => this.links.announceBetween(sender, to));
     }
-    if (this.db.get('SELECT 1 FROM blocks WHERE account = ? AND blocked = ?', to, sender)) return 'dropped';
+    if (isBlocked(this.db, to, sender)) return 'dropped';
     if (envelope.type === T.CONTACT_REQUEST)
       this.db.run('INSERT OR IGNORE INTO requests (sender, recipient) VALUES (?, ?)', sender, to);
     // The lists follow the answers themselves: someone who answered while offline never sends the separate request.
-    if (isAcceptance) join(this.db, sender, to);
+    if (isAcceptance && !isBlocked(this.db, sender, to)) join(this.db, sender, to);
     if (envelope.type === T.CONTACT_REMOVE || envelope.type === T.CONTACT_REJECT) part(this.db, sender, to);
     if (envelope.type === T.TYPING) return { to, seq: 0 };
 

@@ -4,7 +4,7 @@ import { normaliserPoignee, poigneeValide } from '../src/core/store/poignee.ts';
 import { verify } from '../src/core/transport/crypto.ts';
 import type { UserId } from '../src/core/transport/protocol.ts';
 import { profileOf, tellProfile } from './accounts.ts';
-import { join, part } from './acquaintance.ts';
+import { block, isBlocked, join, part, unblock } from './acquaintance.ts';
 import { canonicalId, fieldsOf, isRecord, Quota, Refusal, text } from './border.ts';
 import type { House } from './house.ts';
 
@@ -94,13 +94,12 @@ export function peopleRoutes(app: FastifyInstance, house: House): void {
   });
 
   app.post('/block', async ({ body, session: { account } }) => {
-    const { id, blocked } = fieldsOf(body);
+    const { id, blocked, at } = fieldsOf(body);
     const other = canonicalId(id);
     if (!other || other === account || typeof blocked !== 'boolean') throw new Refusal(400, 'bad_request');
-    if (blocked) db.run('INSERT OR IGNORE INTO blocks (account, blocked) VALUES (?, ?)', account, other);
-    else db.run('DELETE FROM blocks WHERE account = ? AND blocked = ?', account, other);
+    (blocked ? block : unblock)(db, account, other, typeof at === 'number' ? at : Date.now());
     links.announceBetween(account, other);
-    return {};
+    return { blocked: isBlocked(db, account, other) };
   });
 
   app.post('/handles', async ({ body, session: { account } }) => {

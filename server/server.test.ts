@@ -366,6 +366,19 @@ describe('relay and mailbox', () => {
     expect(texts((await ada.request('POST', '/api/mailbox/pull', {})).body.envelopes)).toEqual(['welcome']);
   });
 
+  test('what waited on another device since before a block does not end it', async () => {
+    const [ada, bob] = [await Person.create(server), await Person.create(server)];
+    await bob.request('POST', '/api/relay', { envelope: bob.envelope(ada.id, 'please', 'contact-request') });
+    const earlier = Date.now() - 60_000;
+    await ada.request('POST', '/api/block', { id: bob.id, blocked: true, at: Date.now() });
+    for (const type of ['contact-accept', 'contact-request'] as const)
+      await ada.request('POST', '/api/relay', { envelope: { ...ada.envelope(bob.id, 'yes', type), ts: earlier } });
+    const free = async (at: number) => (await ada.request('POST', '/api/block', { id: bob.id, blocked: false, at })).body;
+    expect(await free(earlier)).toEqual({ blocked: true });
+    expect((await ada.request('GET', '/api/keys')).body).toMatchObject({ contacts: [], blocked: [bob.id] });
+    expect(await free(Date.now())).toEqual({ blocked: false });
+  });
+
   test('nothing acknowledged is lost when the server is killed in the middle of a burst', async () => {
     const own = await TestServer.start();
     try {

@@ -281,19 +281,24 @@ test.each(['removeContact', 'blockContact'] as const)(
   'what waits on one device does not leave after %s on another',
   async end => {
     const phone = await Someone.join(lab, 'Camille');
-    const dominique = await Someone.join(lab, 'Dominique');
+    const [dominique, noe] = [await Someone.join(lab, 'Dominique'), await Someone.join(lab, 'Noé')];
     await befriend(dominique, phone);
     const laptop = await phone.otherDevice();
     await becomes(laptop, dominique, 'contact');
+    await noe.page.evaluate(id => app.requestContact(id), phone.id);
+    for (const device of [phone, laptop]) await becomes(device, noe, 'asks');
     await laptop.page.route('**/api/**', route => route.abort());
     await laptop.page.evaluate(() => app.net!.disconnect());
     await laptop.direct(false);
+    await laptop.page.evaluate(id => void app.acceptContact(id), noe.id);
     const message = await laptop.send(dominique, 'Écrit dans le train');
-    await phone.page.evaluate(([end, id]) => app[end](id), [end, dominique.id] as const);
+    for (const { id } of [noe, dominique]) await phone.page.evaluate(([end, id]) => app[end](id), [end, id] as const);
     await laptop.page.unroute('**/api/**');
     await laptop.page.evaluate(() => void app.connect());
     await eventually(async () => expect(await laptop.state(message)).toBe('failed'));
     expect(await dominique.conversation(phone)).toEqual([]);
+    await noe.page.evaluate(() => app.pullMailbox());
+    expect(await relation(noe, phone)).toBe(end === 'blockContact' ? 'asked' : 'none');
   },
 );
 

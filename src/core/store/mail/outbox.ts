@@ -127,7 +127,8 @@ async function attempt(app: App, id: string, flushing: Flush): Promise<boolean> 
   const isAcceptance = entry.type === T.CONTACT_ACCEPT;
   if (chat?.type === 'dm' || isAcceptance) {
     if (!knowsMembers(app)) return false; // another device may have blocked or removed him
-    const isOver = isAcceptance ? !app.findContact(entry.peerId)?.added : await hasParted(app, entry.peerId);
+    const { added, blocked } = app.findContact(entry.peerId) ?? {};
+    const isOver = isAcceptance ? !added || blocked : await hasParted(app, entry.peerId);
     if (isOver) return giveUp(app, entry);
   }
   const { chatId, msgId, refId = null, createdAt } = entry;

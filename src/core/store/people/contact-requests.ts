@@ -22,14 +22,15 @@ const PARTED_MAX = 100;
 type Parting = Pick<OwnContactBody, 'who' | 'requestedAt' | 'sentAt'>;
 
 /**
- * Tells the server what became of a contact; false when it has not heard it. What this device holds counts all the same, and the
+ * Tells the server what became of a contact, and resolves with its answer; null when it has not heard it. What this device holds counts all the same, and the
  * server also goes by the answers that people send each other.
  */
-function tellServer(app: App, path: '/api/contacts' | '/api/block', body: object): Promise<boolean> {
+function tellServer(app: App, path: '/api/contacts' | '/api/block', body: object): Promise<{ blocked?: boolean } | null> {
+  const request = { method: 'POST', body, answerWithin: ANSWER_AWAITED };
   return app
     ._net()
-    .api(path, { method: 'POST', body, answerWithin: ANSWER_AWAITED })
-    .then(Boolean, () => false);
+    .api<{ blocked?: boolean } | null>(path, request)
+    .catch(() => null);
 }
 
 /** Has the account's other devices follow what was done here about a relation. */
@@ -273,11 +274,16 @@ export async function blockContact(app: App, id: UserId, blocked = true): Promis
 async function tellBlock(app: App, contact: Contact): Promise<void> {
   const { id, blocked = false, blockedAt } = contact;
   const [heard] = await Promise.all([
-    tellServer(app, '/api/block', { id, blocked }),
+    tellServer(app, '/api/block', { id, blocked, at: blockedAt }),
     tellOwnDevices(app, { who: id, blocked, sentAt: blockedAt }),
   ]);
   if (!heard || app.contacts.get(id) !== contact || contact.blocked !== blocked) return;
   delete contact.blockUnsent;
+  if (heard.blocked && !blocked) {
+    contact.blocked = true; // later, on another device that has not told this one yet
+    app.peers?.close(id);
+    app._announce('contacts');
+  }
   await app._putContact(contact);
 }
 
