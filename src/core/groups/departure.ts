@@ -5,7 +5,7 @@
 import { type IdentityKeys, keyThumbprint, type PublicJwk, sign, verify } from '../transport/crypto.ts';
 import { canonicalId, type UserId } from '../transport/protocol.ts';
 import { isInstant, isRecord, isText } from '../transport/reading.ts';
-import { canonicalJson, own } from './groupe.ts';
+import { canonicalJson } from './groupe.ts';
 import { isBehindLater, isMember, loweredAt } from './precedence.ts';
 import type { Departure, GroupKeys, GroupState, Standing } from './types.ts';
 
@@ -37,12 +37,16 @@ function departureValide(value: unknown): Departure | null {
   return { reign, version, at, key: { kty: 'EC', crv: 'P-256', x, y } as PublicJwk, signature } as Departure;
 }
 
-/** Those that a member passes on and that are of the people whom they name, as the keys of `state` show. */
-export async function genuineDepartures({ groupId, keys }: GroupState, passedOn: unknown): Promise<Departures> {
+/** Those that a member passes on and that are of the people whom they name. `keyOf` tells the thumbprint of somebody's key. */
+export async function genuineDepartures(
+  groupId: string,
+  passedOn: unknown,
+  keyOf: (id: UserId) => Promise<string | null | undefined>,
+): Promise<Departures> {
   const genuine: Departures = {};
   for (const [id, value] of Object.entries(isRecord(passedOn) ? passedOn : {}).slice(0, DEPARTURES_MAX)) {
     const departure = departureValide(value);
-    if (!departure || canonicalId(id) !== id || own(keys, id) !== (await keyThumbprint(departure.key))) continue;
+    if (!departure || canonicalId(id) !== id || (await keyOf(id)) !== (await keyThumbprint(departure.key))) continue;
     if (await verify(departure.key, signedForm(groupId, id, departure), departure.signature)) genuine[id] = departure;
   }
   return genuine;
@@ -77,11 +81,10 @@ export function openDepartures(state: GroupState, heard: Departures | undefined)
 
 /**
  * Who has left by himself and was let in again by `other`, with their keys: the author of `state` had heard of the one and not of the
- * other. Where he had, or somebody has removed them since, `state` counts as many changes. Who came last and left may have his old place in
- * `other`: he is back if he brings it himself (`fromId`).
+ * other. How much either counts tells nothing: a moderator may have counted ahead. Who came last and left may have his old place in `other`:
+ * he is back if he brings it himself (`fromId`).
  */
 export function returnedIn(other: GroupState, state: GroupState, heard: Departures = {}, fromId: UserId): GroupKeys {
-  if (changesBy(other) <= changesBy(state)) return {};
   const back = Object.keys(heard).filter(
     id =>
       isMember(other, id) &&

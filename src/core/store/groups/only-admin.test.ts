@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { eventually } from '../../../../tests/support/eventually.ts';
-import { agreed, forge, idOf, ids, signedGroup } from '../../../../tests/support/village.ts';
+import { agreed, forge, idOf, ids, missing, signedGroup } from '../../../../tests/support/village.ts';
 import { departureOf, openDepartures } from '../../groups/departure.ts';
 import type { Chat } from '../types.ts';
 import { removing } from './publishing.ts';
@@ -129,4 +129,53 @@ test('whom a moderator throws out is in though he fills the group behind it, and
   await founder.setSlowMode(chatId, 9);
   await agreed(group, people, state => expect(state.members).toEqual(expect.arrayContaining(ids(people))));
   expect(JSON.stringify(stateOn(founder)).length).toBeLessThan(100_000);
+});
+
+test.each([
+  ['comes for the first time', false],
+  ['had left', true],
+])(
+  'who %s and is accepted by a moderator is in, though another one has told the only admin something else before',
+  async (_who, isBack) => {
+    const group = await signedGroup(5, { outsiders: 1 });
+    const { people, village, chatId, groupId, founder, moderator, stateOn } = group;
+    const other = people[2]!;
+    const newcomer = people[isBack ? 3 : 5]!;
+    await founder.setRole(chatId, idOf(other), 'moderator');
+    await village.quiet();
+    if (isBack) await newcomer.leaveGroup(chatId);
+    await village.quiet();
+    const held = stateOn(founder);
+    const slow = { permissions: { ...held.permissions, slowModeSeconds: 5 } };
+    const etat = await forge(
+      moderator,
+      held,
+      isBack ? slow : { ...slow, keys: { [idOf(newcomer)]: 'ab'.repeat(32) } },
+      held.version + 5,
+    );
+    await founder._receiveGroupSync(idOf(moderator), { kind: 'group-sync', action: 'state', groupId, etat });
+    await other._ajouterMembres(other.chats.get(chatId)!, [idOf(newcomer)], { capacite: 'approve' });
+    await village.quiet();
+    await founder.renameGroup(chatId, 'Examens');
+    await agreed(group, [founder, other, people[4]!, newcomer], ({ members }) => expect(members).toContain(idOf(newcomer)));
+  },
+);
+
+test('the only admin hears what happened while he was away, also of somebody who came and went, and lets him in again', async () => {
+  const group = await signedGroup(4, { outsiders: 1 });
+  const { people, village, chatId, founder, moderator, stateOn, membersOn } = group;
+  const guest = people[4]!;
+  await missing(group, founder, async () => {
+    await moderator._ajouterMembres(moderator.chats.get(chatId)!, [idOf(guest)], { capacite: 'approve' });
+    await village.quiet();
+    await guest.leaveGroup(chatId);
+    await village.quiet();
+    await moderator.setSlowMode(chatId, 30);
+  });
+  founder.contacts.delete(idOf(guest));
+  await moderator._envoyerEtat(moderator.chats.get(chatId)!, idOf(founder), stateOn(moderator));
+  await village.quiet();
+  expect(stateOn(founder)).toEqual(stateOn(moderator));
+  await founder.addGroupMembers(chatId, [idOf(guest)]);
+  await eventually(() => expect(people.map(membersOn)).toEqual(people.map(() => ids(people))));
 });

@@ -34,8 +34,7 @@ import {
 } from '../../groups/precedence.ts';
 import type { Charter, GroupState, GroupSyncBody, RefusEtat, Standing, VerdictEtat } from '../../groups/types.ts';
 import { keyThumbprint, type PublicJwk } from '../../transport/crypto.ts';
-import { canonicalId, chatIdForGroup, T, type UserId } from '../../transport/protocol.ts';
-import { isText } from '../../transport/reading.ts';
+import { chatIdForGroup, T, type UserId } from '../../transport/protocol.ts';
 import { keepChat } from '../chats.ts';
 import { MAILBOX_KEPT } from '../clocks.ts';
 import { welcome } from '../mail/early-actions.ts';
@@ -68,9 +67,6 @@ const AHEAD_MAX = 10_000;
 const FURTHEST = 2 ** 52;
 /** After a minute, what was listed with a line is known to whoever lets people in. */
 const ELSEWHERE = MAILBOX_KEPT - 60_000;
-/** People who came and went while an admin was away. */
-const PASSING_MAX = 50;
-const THUMBPRINT = 64;
 /** By then what a few have told the founder has led to his next version. */
 const LATER = 10_000;
 
@@ -108,12 +104,25 @@ export async function _receiveGroupSync(app: App, fromId: UserId, body: Received
     case 'state':
       if (own && (await settleGenesis(app, chat, body))) return;
       if (await settleFounder(app, chat, fromId, body.etat)) return;
-      await app._recevoirEtat(chat, fromId, body.etat, chat.state && (await genuineDepartures(chat.state, body.departures)));
+      await app._recevoirEtat(chat, fromId, body.etat, chat.state && (await departuresFrom(app, chat.state, fromId, body)));
       return;
     case 'library-update':
       await app._recevoirBibliotheque(chat, fromId, body.manifest);
   }
 }
+
+/** Somebody may have come and gone without an admin's knowledge: his key is not the one that whoever speaks of it has for him. */
+const departuresFrom = (
+  app: App,
+  state: GroupState,
+  fromId: UserId,
+  { departures }: Received<GroupSyncBody & { action: 'state' }>,
+) =>
+  genuineDepartures(state.groupId, departures, async id => {
+    const known = own(state.keys, id);
+    const key = !known && isAdmin(state, app.me!.id) && (await app._clePubliqueDe(id, fromId));
+    return key ? keyThumbprint(key) : known;
+  });
 
 function answerGreeting(app: App, chat: Chat, fromId: UserId): void {
   if (greet(chat, [fromId]).length) {
@@ -168,14 +177,20 @@ function answersFor(app: App, { id: chatId, groupId, owner, admins = [], members
 
 /**
  * A moderator brings an admin up to date with what those below him have changed meanwhile. What the same admin has decided on another device,
- * and what others did who lead the group, he believes in their own hand only. `left`: who has left by himself.
+ * and what others did who lead the group, he believes in their own hand only. `left`: who has left by himself. `departures`: also those of
+ * people who came and went meanwhile. Nobody else may be named, or he would pass for a former member when another one lets him in.
  */
-function informsAdmin(app: App, { state: held }: Chat, id: UserId, next: GroupState, left: UserId[]): boolean {
+function informsAdmin(
+  app: App,
+  { state: held }: Chat,
+  id: UserId,
+  next: GroupState,
+  left: UserId[],
+  departures: Chat['departures'] = {},
+): boolean {
   if (!held || !isAdmin(held, app.me!.id)) return false;
   if (roleDe(held, id) !== 'moderator' || next.version < held.version + 2) return false;
-  const isPassing = ([one, key]: [string, unknown]) =>
-    !Object.hasOwn(held.keys, one) && !isMember(next, one) && canonicalId(one) === one && isText(key, THUMBPRINT);
-  const passing = Object.entries(next.keys).filter(isPassing).slice(0, PASSING_MAX);
+  const passing = Object.entries(next.keys).filter(([one]) => !Object.hasOwn(held.keys, one) && Object.hasOwn(departures, one));
   return isWithinRights({ ...held, keys: { ...held.keys, ...Object.fromEntries(passing) } }, next, id, left);
 }
 
@@ -338,7 +353,7 @@ export async function _recevoirEtat(
   const { isGood } = findings;
   const isNamed = isSure && (isFoundedBy(etat.groupId, etat.owner) || chat.admins?.includes(etat.owner));
   const isLed = chat.state && (await isLedBy(app, chat, fromId, etat));
-  const informed = () => witnesses.some(id => informsAdmin(app, chat, id, etat, goneBy(chat, etat, departures)));
+  const informed = () => witnesses.some(id => informsAdmin(app, chat, id, etat, goneBy(chat, etat, departures), departures));
   const pardoned = () => !!chat.state && etat.signer !== self && isSelfPardoned(chat.state, etat);
   const answered = () =>
     isGood || isNamed || witnesses.includes(self) || (chat.state ? isLed : witnesses.some(id => answersFor(app, chat, id)));
