@@ -97,7 +97,9 @@ test.each(['a friend who is there', 'a friend who is away while the server start
         [friend, lost],
       ] as const)
         await pupil.page.waitForFunction(id => app.contacts.get(id)?.ecdhPub, mate.id);
+      // Only one of the two offers, whichever that is
       await lost.page.evaluate(id => app.peers!.warmup(id), friend.id);
+      await friend.page.evaluate(id => app.peers!.warmup(id), lost.id);
     }
     for (const [one, other] of [
       [lost, friend],
