@@ -82,6 +82,7 @@ export function peopleRoutes(app: FastifyInstance, house: House): void {
       )
       .map(row => ({ id: row.id, ...keysOf(row) })),
     blocked: db.all<{ id: UserId }>('SELECT blocked AS id FROM blocks WHERE account = ?', session.account).map(({ id }) => id),
+    parted: db.all<{ id: UserId }>('SELECT other AS id FROM partings WHERE account = ?', session.account).map(({ id }) => id),
     since: profileOf(db, session.account).createdAt,
   }));
 

@@ -181,26 +181,30 @@ export async function stillKnown(contacts: readonly Contact[]): Promise<Contact[
 }
 
 /**
- * Judges by the server's list whoever asks again although he is a contact here, and whom an old file has brought. The list may have
- * lost people: nobody goes because it names none.
+ * Judges by the server's lists whoever asks again although he is a contact here, and whom an old file has brought. They may have lost
+ * people: nobody goes because the server names no contacts, and nobody is freed whom it may have forgotten.
  */
 export async function settleDoubts(app: App, since: number): Promise<void> {
   const doubtful = [...app.contacts.values()].filter(({ doubt }) => doubt);
   if (!doubtful.length) return;
   const listed = await serverContacts(app, since);
-  const { blocked, since: knownSince = Number.POSITIVE_INFINITY } = app._mail.serverList;
+  const { blocked, parted, since: knownSince = Number.POSITIVE_INFINITY } = app._mail.serverList;
+  const wasTold = (at?: number | null) => (at ?? 0) > knownSince + SKEW_MAX;
   for (const contact of doubtful) {
     const { id, doubt, added, addedAt } = contact;
     if (app.contacts.get(id) !== contact || !doubt) continue; // settled or removed meanwhile
     const isBlocked = !!blocked?.has(id);
+    const isFreed = wasTold(contact.blockedAt) && contact.blockedAt! < since; // and not blocked while the server was asked
     delete contact.doubt;
-    if (doubt === 'file' && isBlocked && !contact.blockUnsent) contact.blocked = true;
+    if (doubt === 'file' && !contact.blockUnsent && (isBlocked || isFreed)) contact.blocked = isBlocked;
     if (!added || isBlocked || listed.has(id)) {
       await app._putContact(contact);
       if (doubt === 'asks' && added && !isBlocked && !contact.blocked) await answerAgain(app, contact);
     } else if (doubt === 'asks' && !isAnswerWaiting(app, id)) await askUser(app, contact);
-    else if (doubt === 'file' && listed.size && (addedAt ?? 0) > knownSince + SKEW_MAX) await app._deleteContact(id);
-    else await app._putContact(contact);
+    else if (doubt === 'file' && (parted?.has(id) || (listed.size && wasTold(addedAt)))) {
+      await noteParting({ who: id, requestedAt: contact.requestedAt, sentAt: Date.now() });
+      await app._deleteContact(id);
+    } else await app._putContact(contact);
   }
   app._announce('contacts');
 }

@@ -191,16 +191,39 @@ test.each<[string, Partial<Contact>, object, Partial<Contact> | undefined, strin
   ['who asks and is no contact there waits', { doubt: 'asks' }, {}, { added: false, incomingRequest: true }, []],
   ['of a file’s people one is blocked', { doubt: 'file' }, { listed: true, isBlocked: true }, { added: true, blocked: true }, []],
   ['of a file’s people one was removed', { doubt: 'file' }, { others: true }, undefined, []],
+  ['of a file’s people the only one was removed', { doubt: 'file' }, { isParted: true }, undefined, []],
+  [
+    'of a file’s people one was freed',
+    { doubt: 'file', blocked: true, blockedAt: Date.now() },
+    { listed: true },
+    { blocked: false },
+    [],
+  ],
+  [
+    'who was blocked before a loss of its data stays so',
+    { doubt: 'file', blocked: true, blockedAt: 5 },
+    {},
+    { blocked: true },
+    [],
+  ],
   ['a list that names nobody removes nobody', { doubt: 'file' }, {}, { added: true }, []],
   ['a server that has lost its data since removes nobody', { doubt: 'file', addedAt: 5 }, { others: true }, { added: true }, []],
 ])('by the server’s list, %s', async (_, fields, answer, left, sent) => {
-  const { listed, isBlocked, others } = answer as { listed?: boolean; isBlocked?: boolean; others?: boolean };
+  const { listed, isBlocked, isParted, others } = answer as Record<
+    'listed' | 'isBlocked' | 'isParted' | 'others',
+    true | undefined
+  >;
   const id = 'kl-ABCD-2345';
   await app._putContact({ id, name: 'Dominique', avatar: null, bio: '', added: true, addedAt: Date.now(), ...fields });
   app._mail.serverList = { askedAt: 0, answer: null, next: null };
   const contacts = [...(listed ? [{ id }] : []), ...(others ? [{ id: 'kl-ABCD-2346' }] : [])];
   const since = Date.now() - 86_400_000;
-  vi.spyOn(app._net(), 'api').mockResolvedValue({ contacts, blocked: isBlocked ? [id] : [], since });
+  vi.spyOn(app._net(), 'api').mockResolvedValue({
+    contacts,
+    blocked: isBlocked ? [id] : [],
+    parted: isParted ? [id] : [],
+    since,
+  });
   const emit = vi.spyOn(app, '_emit').mockResolvedValue('mailbox');
   app._mail.relationAnswers = new Allowance(5, 60_000);
   await app._recogniseAccepted();

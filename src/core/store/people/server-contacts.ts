@@ -9,6 +9,7 @@ const PAUSE = 5000;
 interface ContactKeys {
   contacts?: ({ id: UserId } & KeySet)[];
   blocked?: UserId[];
+  parted?: UserId[];
   since?: number;
 }
 
@@ -20,6 +21,8 @@ export interface ServerList {
   next: Promise<Map<UserId, KeySet>> | null;
   /** Whom the account has blocked, as of the last answer. */
   blocked?: ReadonlySet<UserId>;
+  /** With whom it has parted, as of then. */
+  parted?: ReadonlySet<UserId>;
   /** Since when the server knows the account: whoever was added earlier may be missing from the list after a loss of its data. */
   since?: number;
 }
@@ -28,8 +31,8 @@ export interface ServerList {
 export async function readContactKeys(app: App): Promise<Map<UserId, KeySet>> {
   const answer = await app._net().api<ContactKeys | null>('/api/keys');
   const contacts = answered(answer?.contacts); // an empty list would refuse everybody
-  const { blocked, since } = answer!; // a server of an earlier version says neither
-  Object.assign(app._mail.serverList, { blocked: new Set(blocked), since });
+  const { blocked, parted, since } = answer!; // a server of an earlier version says none of it
+  Object.assign(app._mail.serverList, { blocked: new Set(blocked), parted: new Set(parted), since });
   return new Map(contacts.map(({ id, signPub, ecdhPub, ecdhProof }) => [id, { signPub, ecdhPub, ecdhProof }]));
 }
 
