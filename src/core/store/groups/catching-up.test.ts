@@ -92,3 +92,23 @@ test('an admin who was removed does not stay with those to whom he had another o
   const rest = people.filter(app => app !== rogue);
   await agreed(group, rest, ({ members }) => expect(members.toSorted()).toEqual(ids(rest)));
 });
+
+test('who was away learns of a removal though a moderator has driven the numbers far ahead meanwhile, and the founder is away', async () => {
+  const group = await signedGroup(6);
+  const { people, village, chatId, groupId, founder, moderator, stateOn, membersOn } = group;
+  const [, , admin, absent, removed] = people as [App, App, App, App, App];
+  await founder.setRole(chatId, idOf(admin), 'admin');
+  await village.quiet();
+  village.leave(founder);
+  await missing(group, absent, async () => {
+    for (const slowModeSeconds of [5, 10]) {
+      const held = stateOn(admin);
+      const etat = await forge(moderator, held, { permissions: { ...held.permissions, slowModeSeconds } }, held.version + 9000);
+      await admin._receiveGroupSync(idOf(moderator), { kind: 'group-sync', action: 'state', groupId, etat });
+    }
+    await admin.removeGroupMember(chatId, idOf(removed));
+  });
+  expect(stateOn(admin).version).toBeGreaterThan(18_000);
+  await absent._catchUpGroups(10 * 86_400_000);
+  await eventually(() => expect(membersOn(absent)).toEqual(membersOn(admin)));
+});

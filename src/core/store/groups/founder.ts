@@ -17,9 +17,13 @@ const PACE = 512;
 /** Never more than this part of the numbers that are left, or the last ones would be gone. */
 const PART = 1 / 1024;
 
+/** How far others can have counted since the group began. */
+export const attainable = ({ genesis }: GroupState): number => PACE * (Date.now() - genesis.createdAt);
+
 /** What the next version is to stand above, when it is to hold over `etat`: as high as others can have counted without the founder. */
-export function climbing({ reign = 0, version, genesis }: GroupState, etat: GroupState, atMost?: number): Required<Standing> {
-  const reached = PACE * (Date.now() - genesis.createdAt);
+export function climbing(state: GroupState, etat: GroupState, atMost?: number): Required<Standing> {
+  const { reign = 0, version } = state;
+  const reached = attainable(state);
   const from = (held: number, to: number) => {
     const height = atMost ?? Math.max(STEP, Math.floor(reached - held));
     return Math.min(held + Math.min(height, Math.floor((Number.MAX_SAFE_INTEGER - held) * PART)), to);

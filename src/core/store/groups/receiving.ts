@@ -56,7 +56,7 @@ import {
   isUnheard,
   survey,
 } from './catching-up.ts';
-import { climbing, correcting, examine, hasSpoken, knownFrom, object, recalled } from './founder.ts';
+import { attainable, climbing, correcting, examine, hasSpoken, knownFrom, object, recalled } from './founder.ts';
 import { isForeign, isGenuine, isProven, isUsurped, leadership } from './genuine.ts';
 import { bringAnswers, bringRequests, receiveDenial } from './invitations.ts';
 import { adding, adopt, greet, handOverLibrary, inTurn, publishBehind } from './publishing.ts';
@@ -199,6 +199,14 @@ const reachOf = ({ reign = 0, version }: Standing): Required<Standing> => ({
   reign: reign + AHEAD_MAX,
   version: version + AHEAD_MAX,
 });
+/**
+ * The same of what somebody answers for who leads the group: moderators may have driven the number of its versions while this device was
+ * away. It does not tell which admin was the last one.
+ */
+const reachOfLeaders = (held: GroupState): Required<Standing> => {
+  const reach = reachOf(held);
+  return { ...reach, version: Math.max(reach.version, attainable(held)) };
+};
 function isWithinReach(held: Standing, { reign = 0, version }: Standing, reach: Standing = reachOf(held)): boolean {
   return reign <= reach.reign! && version <= reach.version;
 }
@@ -379,7 +387,7 @@ export async function _recevoirEtat(
     const isHigher = !held || prevailsOver(etat, held);
     const isLater = isHigher || isRemembered;
     const isFounders = held && witnesses.includes(held.owner);
-    const limit = isFounders ? { reign: FURTHEST, version: FURTHEST } : undefined;
+    const limit = isFounders ? { reign: FURTHEST, version: FURTHEST } : held && answered() ? reachOfLeaders(held) : undefined;
     const isNear = !held || isWithinReach(held, etat, limit) || (await hasClimbed(app, chat, etat, fromId));
     const follows = held && isLater && isNear && !pardoned() ? await follow(app, chat, etat, key) : null;
     const counts = () => vouched() && !(usurps() && !isAdmin(etat, self));
@@ -552,6 +560,6 @@ function hasLeftBefore(chat: Chat, id: UserId, at: number): boolean {
 /** Asks for what a version shows to be missing here, when it can be right. */
 function lookFurther(app: App, chat: Chat, fromId: UserId, etat: GroupState): void {
   const held = chat.state ?? ANY;
-  const isPossible = isWithinReach(held, etat) || chat.admins?.includes(etat.signer);
+  const isPossible = isWithinReach(held, etat, chat.state && reachOfLeaders(chat.state)) || chat.admins?.includes(etat.signer);
   if (holdsOver(etat, held) && isPossible && !isForeign(chat, etat)) askHolder(app, chat, fromId, etat);
 }
