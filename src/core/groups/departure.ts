@@ -5,7 +5,8 @@
 import { type IdentityKeys, keyThumbprint, type PublicJwk, sign, verify } from '../transport/crypto.ts';
 import { canonicalId, type UserId } from '../transport/protocol.ts';
 import { isInstant, isRecord, isText } from '../transport/reading.ts';
-import { canonicalJson } from './groupe.ts';
+import { hasCharter } from './charter.ts';
+import { adminsDe, canonicalJson } from './groupe.ts';
 import { isBehindLater, isMember, loweredAt } from './precedence.ts';
 import type { Departure, GroupKeys, GroupState, Standing } from './types.ts';
 
@@ -81,10 +82,13 @@ export function openDepartures(state: GroupState, heard: Departures | undefined)
 
 /**
  * Who has left by himself and was let in again by `other`, with their keys: the author of `state` had heard of the one and not of the
- * other. How much either counts tells nothing: a moderator may have counted ahead. Who came last and left may have his old place in `other`:
- * he is back if he brings it himself (`fromId`).
+ * other. Who came last and left may have his old place in `other`: he is back if he brings it himself (`fromId`).
  */
 export function returnedIn(other: GroupState, state: GroupState, heard: Departures = {}, fromId: UserId): GroupKeys {
+  // Somebody may have removed them since with a former application, which notes nothing: then `state` counts as many changes. Where no admin
+  // has one, that tells nothing: a moderator may have counted ahead.
+  const isNoted = adminsDe(state).every(id => hasCharter(state, id));
+  if (!isNoted && changesBy(other) <= changesBy(state)) return {};
   const back = Object.keys(heard).filter(
     id =>
       isMember(other, id) &&

@@ -5,7 +5,7 @@ import type { GroupState } from '../../groups/types.ts';
 import type { Envelope } from '../../transport/protocol.ts';
 import type { App } from '../store.ts';
 import type { Chat } from '../types.ts';
-import { adding } from './publishing.ts';
+import { adding, removing } from './publishing.ts';
 
 vi.spyOn(console, 'warn').mockImplementation(() => {});
 
@@ -300,30 +300,39 @@ test('who came last and left does not return by two changes that a moderator mad
   expect(rest.map(membersOn)).toEqual(rest.map(() => ids(rest)));
 });
 
-test('who has left, was let in again and then removed does not come back by a version that an admin who missed all that is shown', async () => {
-  const group = await signedGroup(5);
-  const { people, village, chatId, groupId, founder, moderator, stateOn, membersOn } = group;
-  const [, , admin, leaver] = people as [App, App, App, App];
-  await founder.setRole(chatId, idOf(admin), 'admin');
-  await village.quiet();
-  await leaver.leaveGroup(chatId);
-  await village.quiet();
-  let etat: GroupState | undefined;
-  await missing(group, founder, async () => {
-    await moderator._ajouterMembres(moderator.chats.get(chatId)!, [idOf(leaver)], { capacite: 'approve' });
+test.each([
+  ['', false],
+  [' with a former application', true],
+])(
+  'who has left, was let in again and then removed%s does not come back by a version shown to an admin who missed that',
+  async (_, isFormer) => {
+    const group = await signedGroup(5);
+    const { people, village, chatId, groupId, founder, moderator, stateOn, membersOn } = group;
+    const [, , admin, leaver] = people as [App, App, App, App];
+    await founder.setRole(chatId, idOf(admin), 'admin');
     await village.quiet();
-    etat = await forge(moderator, stateOn(moderator), {
-      permissions: { ...stateOn(moderator).permissions, slowModeSeconds: 10 },
+    await leaver.leaveGroup(chatId);
+    await village.quiet();
+    let etat: GroupState | undefined;
+    await missing(group, founder, async () => {
+      await moderator._ajouterMembres(moderator.chats.get(chatId)!, [idOf(leaver)], { capacite: 'approve' });
+      await village.quiet();
+      etat = await forge(moderator, stateOn(moderator), {
+        permissions: { ...stateOn(moderator).permissions, slowModeSeconds: 10 },
+      });
+      if (!isFormer) return admin.removeGroupMember(chatId, idOf(leaver));
+      const removal = await forge(admin, stateOn(admin), removing(idOf(leaver))(stateOn(admin))!);
+      for (const app of people) await admin._envoyerEtat(admin.chats.get(chatId)!, idOf(app), removal);
+      await admin._receiveGroupSync(idOf(admin), { kind: 'group-sync', action: 'state', groupId, etat: removal });
     });
-    await admin.removeGroupMember(chatId, idOf(leaver));
-  });
-  await admin._envoyerEtat(admin.chats.get(chatId)!, idOf(founder), stateOn(admin));
-  await village.quiet();
-  expect(stateOn(founder)).toEqual(stateOn(admin));
-  await founder._receiveGroupSync(idOf(leaver), { kind: 'group-sync', action: 'state', groupId, etat });
-  await village.quiet();
-  expect(membersOn(founder)).toEqual(ids(people.filter(app => app !== leaver)));
-});
+    await admin._envoyerEtat(admin.chats.get(chatId)!, idOf(founder), stateOn(admin));
+    await village.quiet();
+    expect(stateOn(founder)).toEqual(stateOn(admin));
+    await founder._receiveGroupSync(idOf(leaver), { kind: 'group-sync', action: 'state', groupId, etat });
+    await village.quiet();
+    expect(membersOn(founder)).toEqual(ids(people.filter(app => app !== leaver)));
+  },
+);
 
 test.each([
   ['has not heard that he left', false],
