@@ -2,6 +2,9 @@
 import type { UserId } from '../src/core/transport/protocol.ts';
 import type { Database } from './database.ts';
 
+/** By how much a device's clock may differ from this one; the clients go by the same. */
+const SKEW_MAX = 10 * 60_000;
+
 /** Blocks somebody; `at` is when the user did it, and a clock that is ahead keeps nobody blocked. */
 export function block(db: Database, account: UserId, other: UserId, at: number): void {
   const known = Math.min(at, Date.now());
@@ -18,25 +21,41 @@ export const unblock = (db: Database, account: UserId, other: UserId, at: number
 export const isBlocked = (db: Database, account: UserId, other: UserId): boolean =>
   !!db.get('SELECT 1 FROM blocks WHERE account = ? AND blocked = ?', account, other);
 
+/** Notes that somebody has asked to be a contact. */
+export const ask = (db: Database, account: UserId, other: UserId): number =>
+  db.run(
+    'INSERT INTO requests (sender, recipient, at) VALUES (?, ?, ?) ON CONFLICT DO UPDATE SET at = excluded.at',
+    ...[account, other, Date.now()],
+  );
+
 /** Enters two accounts in each other's list, when the other one has asked for it. */
 export function join(db: Database, account: UserId, other: UserId): void {
-  if (!db.get('SELECT 1 FROM requests WHERE sender = ? AND recipient = ?', other, account)) return;
+  const request = db.get<{ at: number | null }>('SELECT at FROM requests WHERE sender = ? AND recipient = ?', other, account);
+  if (!request) return;
   // The person who asked accepts too when the answer arrives; by then both stand in each other's list.
-  db.run('INSERT OR IGNORE INTO contacts (account, contact) VALUES (?, ?), (?, ?)', account, other, other, account);
+  db.run(
+    'INSERT OR IGNORE INTO contacts (account, contact, at) VALUES (?, ?, ?), (?, ?, ?)',
+    ...[account, other, request.at, other, account, request.at],
+  );
   db.run('DELETE FROM partings WHERE (account = ? AND other = ?) OR (account = ? AND other = ?)', account, other, other, account);
 }
 
 /**
  * Takes two accounts out of each other's list and forgets what one has asked of the other. That they have parted, or that one was
- * refused, is noted: in a group they go on writing to each other.
+ * refused, is noted: in a group they go on writing to each other. `at` is when the user did it: what has waited on a device since
+ * before one has asked the other anew parts them no more.
  */
-export function part(db: Database, account: UserId, other: UserId): void {
+export function part(db: Database, account: UserId, other: UserId, at = Date.now()): void {
   const both = [account, other, other, account];
-  const isRefused = db.get('SELECT 1 FROM requests WHERE sender = ? AND recipient = ?', other, account);
+  const until = at + SKEW_MAX;
+  const forget = (sender: UserId, recipient: UserId) =>
+    db.run('DELETE FROM requests WHERE sender = ? AND recipient = ? AND coalesce(at, 0) <= ?', sender, recipient, until);
+  forget(account, other);
+  const isRefused = forget(other, account);
   const wereContacts = db.run(
-    'DELETE FROM contacts WHERE (account = ? AND contact = ?) OR (account = ? AND contact = ?)',
+    'DELETE FROM contacts WHERE ((account = ? AND contact = ?) OR (account = ? AND contact = ?)) AND coalesce(at, 0) <= ?',
     ...both,
+    until,
   );
   if (isRefused || wereContacts) db.run('INSERT OR IGNORE INTO partings (account, other) VALUES (?, ?), (?, ?)', ...both);
-  db.run('DELETE FROM requests WHERE (sender = ? AND recipient = ?) OR (sender = ? AND recipient = ?)', ...both);
 }

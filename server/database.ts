@@ -71,6 +71,9 @@ const ADDITIONS: string[] = [
   'CREATE TABLE IF NOT EXISTS partings (account TEXT NOT NULL, other TEXT NOT NULL, PRIMARY KEY (account, other))',
   // NULL for a block from before this column
   'ALTER TABLE blocks ADD COLUMN at INTEGER',
+  // When one has asked the other; NULL before these
+  'ALTER TABLE contacts ADD COLUMN at INTEGER',
+  'ALTER TABLE requests ADD COLUMN at INTEGER',
 ];
 
 /** What has been committed survives a power cut too; envelopes are committed in batches, so this costs little. */

@@ -2,7 +2,7 @@
 import { setImmediate as turn } from 'node:timers/promises';
 import { type Envelope, T, type UserId, validateEnvelope } from '../src/core/transport/protocol.ts';
 import { requireNoSanction } from './accounts.ts';
-import { isBlocked, join, part, unblock } from './acquaintance.ts';
+import { ask, isBlocked, join, part, unblock } from './acquaintance.ts';
 import { canonicalId, json, Quota, Refusal } from './border.ts';
 import type { Database } from './database.ts';
 import type { Links } from './links.ts';
@@ -133,11 +133,10 @@ export class Mailbox {
       if (unblock(this.db, sender, to, envelope.ts)) setImmediate(() => this.links.announceBetween(sender, to));
     }
     if (isBlocked(this.db, to, sender)) return 'dropped';
-    if (envelope.type === T.CONTACT_REQUEST)
-      this.db.run('INSERT OR IGNORE INTO requests (sender, recipient) VALUES (?, ?)', sender, to);
+    if (envelope.type === T.CONTACT_REQUEST) ask(this.db, sender, to);
     // The lists follow the answers themselves: someone who answered while offline never sends the separate request.
     if (isAcceptance && !isBlocked(this.db, sender, to)) join(this.db, sender, to);
-    if (envelope.type === T.CONTACT_REMOVE || envelope.type === T.CONTACT_REJECT) part(this.db, sender, to);
+    if (envelope.type === T.CONTACT_REMOVE || envelope.type === T.CONTACT_REJECT) part(this.db, sender, to, envelope.ts);
     if (envelope.type === T.TYPING) return { to, seq: 0 };
 
     // Numbers follow the clock, so that they never start again, not even with an empty data folder.

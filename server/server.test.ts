@@ -7,7 +7,7 @@ import Libsql from 'libsql';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import type { WebSocket } from 'ws';
 import { encryptBackup, sign } from '../src/core/transport/crypto.ts';
-import { type Envelope, uuid } from '../src/core/transport/protocol.ts';
+import { type Envelope, type EnvelopeType, uuid } from '../src/core/transport/protocol.ts';
 import { Device, Person } from '../tests/support/person.ts';
 import { TestServer } from '../tests/support/server.ts';
 import { Database } from './database.ts';
@@ -377,6 +377,24 @@ describe('relay and mailbox', () => {
     expect(await free(earlier)).toEqual({ blocked: true });
     expect((await ada.request('GET', '/api/keys')).body).toMatchObject({ contacts: [], blocked: [bob.id] });
     expect(await free(Date.now())).toEqual({ blocked: false });
+  });
+
+  test('a removal that waited on another device does not part who have met anew since', async () => {
+    const [ada, bob] = [await Person.create(server), await Person.create(server)];
+    const say = (from: Person, to: Person, type: EnvelopeType, ts = Date.now()) =>
+      from.request('POST', '/api/relay', { envelope: { ...from.envelope(to.id, 'x', type), ts } });
+    const lists = async () => {
+      const { contacts, parted } = (await ada.request('GET', '/api/keys')).body;
+      return [contacts.length, parted.length];
+    };
+    const earlier = Date.now() - 3_600_000;
+    await say(bob, ada, 'contact-request');
+    await say(ada, bob, 'contact-remove', earlier);
+    await say(ada, bob, 'contact-accept');
+    await say(ada, bob, 'contact-remove', earlier);
+    expect(await lists()).toEqual([1, 0]);
+    await say(ada, bob, 'contact-remove');
+    expect(await lists()).toEqual([0, 1]);
   });
 
   test('nothing acknowledged is lost when the server is killed in the middle of a burst', async () => {

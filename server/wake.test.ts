@@ -34,7 +34,7 @@ beforeEach(() => {
   const send = async (account: string, { body, callId = '' }: Notice, device = '') =>
     pushed.push(`${account === BOB ? '' : account}${device}: ${body} ${callId}`.trim());
   wake = new Wake(db, links, { devices: account => (account === BOB ? ['phone', 'laptop'] : []), send });
-  db.run('INSERT INTO contacts VALUES (?, ?), (?, ?)', ADA, BOB, BOB, ADA);
+  db.run('INSERT INTO contacts (account, contact) VALUES (?, ?), (?, ?)', ADA, BOB, BOB, ADA);
   pages.set('laptop', performance.now());
 });
 afterEach(() => {
