@@ -80,6 +80,8 @@ function optionsFor(corps: { action?: unknown; groupId?: unknown }): Required<Em
   return corps.action === 'library-update' ? { ...ORDINARY, chatId: chatIdForGroup(String(corps.groupId)) } : ORDINARY;
 }
 
+const RELATION = 'contact';
+
 /** What an envelope is about: a message, a group, the relation itself. What one person gets about it leaves in order. */
 function subjectOf(type: EnvelopeType, body: { [field in 'msgId' | 'sondageId' | 'targetId' | 'groupId']?: unknown }) {
   const { msgId, sondageId, targetId, groupId } = body;
@@ -102,7 +104,7 @@ function subjectOf(type: EnvelopeType, body: { [field in 'msgId' | 'sondageId' |
     case T.CONTACT_ACCEPT:
     case T.CONTACT_REJECT:
     case T.CONTACT_REMOVE:
-      return 'contact';
+      return RELATION;
     default:
       return null;
   }
@@ -234,7 +236,9 @@ async function route(app: App, sending: Sending): Promise<EmitResult> {
   }
   const reachable = !app.presence.has(contact.id) || app.isOnline(contact.id);
   if (reachable && (await handOverDirectly(app, handover))) {
-    if (options.mirror || (options.fallback && !app.peers?.isConnected(contact.id))) void sendTwice(app, handover);
+    // The server goes by what it hears of a relation, and so do the account's other devices: not seconds later
+    if (options.mirror || refId === RELATION || (options.fallback && !app.peers?.isConnected(contact.id)))
+      void sendTwice(app, handover);
     return 'p2p';
   }
   const status = await relayOrKeep(app, handover);

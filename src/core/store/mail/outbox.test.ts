@@ -282,6 +282,14 @@ test('what leaves by a direct link that nobody answers on is given to the server
   expect((await noe.received()).slice(-2).map(({ kind }) => kind)).toEqual(['text', 'edit']);
 });
 
+test('the server hears at once of a request to a classmate who is linked directly', async () => {
+  const relay = vi.spyOn(app._net(), 'relay').mockResolvedValue('delivered');
+  app.peers = { send: () => true, isConnected: () => true } as unknown as App['peers'];
+  await app._emit(noe.id, T.CONTACT_REQUEST, { kind: 'contact-request' });
+  app.peers = null;
+  expect(relay.mock.calls.map(([{ type }]) => type)).toEqual(['contact-request']);
+});
+
 test.each(['_oublierTravauxDeMessage', '_emit'] as const)(
   'a deletion reaches everyone although the page is closed in the middle (of %s)',
   async step => {
