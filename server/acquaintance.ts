@@ -48,14 +48,19 @@ export function join(db: Database, account: UserId, other: UserId): void {
 export function part(db: Database, account: UserId, other: UserId, at = Date.now()): void {
   const both = [account, other, other, account];
   const until = at + SKEW_MAX;
-  const forget = (sender: UserId, recipient: UserId) =>
-    db.run('DELETE FROM requests WHERE sender = ? AND recipient = ? AND coalesce(at, 0) <= ?', sender, recipient, until);
-  forget(account, other);
-  const isRefused = forget(other, account);
+  const isRefused = db.get('SELECT 1 FROM requests WHERE sender = ? AND recipient = ?', other, account);
   const wereContacts = db.run(
     'DELETE FROM contacts WHERE ((account = ? AND contact = ?) OR (account = ? AND contact = ?)) AND coalesce(at, 0) <= ?',
     ...both,
     until,
   );
-  if (isRefused || wereContacts) db.run('INSERT OR IGNORE INTO partings (account, other) VALUES (?, ?), (?, ?)', ...both);
+  db.run(
+    'DELETE FROM requests WHERE ((sender = ? AND recipient = ?) OR (sender = ? AND recipient = ?)) AND coalesce(at, 0) <= ?',
+    ...both,
+    until,
+  );
+  const areContacts = db.get('SELECT 1 FROM contacts WHERE account = ? AND contact = ?', account, other);
+  // Also of whoever has asked again since: until that is answered he is no friend
+  if ((isRefused || wereContacts) && !areContacts)
+    db.run('INSERT OR IGNORE INTO partings (account, other) VALUES (?, ?), (?, ?)', ...both);
 }

@@ -389,7 +389,8 @@ describe('relay and mailbox', () => {
     };
     const earlier = Date.now() - 3_600_000;
     await say(bob, ada, 'contact-request');
-    await say(ada, bob, 'contact-remove', earlier);
+    await say(ada, bob, 'contact-reject', earlier);
+    expect(await lists()).toEqual([0, 1]); // he has asked again since, and is refused until that is answered
     await say(ada, bob, 'contact-accept');
     await say(ada, bob, 'contact-remove', earlier);
     expect(await lists()).toEqual([1, 0]);
