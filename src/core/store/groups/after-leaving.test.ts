@@ -351,6 +351,27 @@ test.each([
   expect(founder.pendingJoinRequests().map(({ fromId }) => fromId)).toEqual([idOf(leaver)]);
 });
 
+test('an admin who has left neither returns nor brings back whom the founder removed by what he signs afterwards', async () => {
+  const group = await signedGroup(6);
+  const { people, village, chatId, groupId, founder, stateOn, membersOn } = group;
+  const [, , rogue, removed] = people as [App, App, App, App];
+  await founder.setRole(chatId, idOf(rogue), 'admin');
+  await founder.removeGroupMember(chatId, idOf(removed));
+  await village.quiet();
+  rogue._receiveGroupSync = async () => {};
+  const rest = people.filter(app => app !== rogue && app !== removed);
+  const held = stateOn(rogue);
+  const tell = async (changes: Partial<GroupState>, version: number) => {
+    const etat = await forge(rogue, held, changes, version);
+    for (const app of rest) await app._receiveGroupSync(idOf(rogue), { kind: 'group-sync', action: 'state', groupId, etat });
+    await village.quiet();
+    expect(rest.map(membersOn)).toEqual(rest.map(() => ids(rest)));
+  };
+  // He does not note that himself
+  await tell({ ...removing(idOf(rogue))(held), reign: held.reign! + 1 }, held.version + 1);
+  await tell({ members: [...held.members, idOf(removed)], reign: held.reign! + 2 }, held.version + 2);
+});
+
 test('of the groups that somebody has left, the last ones are remembered', async () => {
   const { people, village, chatId } = await signedGroup(3);
   const leaver = people[2]!;

@@ -2,7 +2,7 @@
 import { charterOf, hasCharter, isUnchangedSince } from '../../groups/charter.ts';
 import { empreinteGenesis, own, verifierEtat } from '../../groups/groupe.ts';
 import { isFoundedBy } from '../../groups/names.ts';
-import { loweredAt } from '../../groups/precedence.ts';
+import { isMember, loweredAt } from '../../groups/precedence.ts';
 import type { Charter, GroupRole, GroupState } from '../../groups/types.ts';
 import { keyThumbprint, type PublicJwk } from '../../transport/crypto.ts';
 import type { UserId } from '../../transport/protocol.ts';
@@ -62,6 +62,8 @@ export async function leadership(
   raised: readonly GroupRole[] = ['admin'],
 ): Promise<{ leading: Set<UserId>; last: Charter | null }> {
   const isBack = (id: UserId) => held !== undefined && loweredAt(etat, id) > loweredAt(held, id);
+  /** What was said of somebody before he went tells nothing any more, though he left by himself and nobody has noted it. */
+  const isGone = (id: UserId) => held !== undefined && !isMember(held, id) && Object.hasOwn(held.keys, id);
   const leading = new Set(admins.filter(id => !isBack(id)));
   /** Also those who have been put lower since: whom they raised until then leads the group still. */
   const authors = new Set(admins);
@@ -74,7 +76,8 @@ export async function leadership(
     if (!charter || charter.reign < since) continue;
     if (charter.reign === etat.reign) last = charter;
     for (const other of Object.keys(charter.roles)) {
-      const isLowered = held !== undefined && loweredAt(held, other) >= charter.reign;
+      const isLowered =
+        held !== undefined && Math.max(loweredAt(held, other), isGone(other) ? (held.reign ?? 0) : 0) >= charter.reign;
       if (!raised.includes(charter.roles[other]!) || isLowered) continue;
       authors.add(other);
       if (other !== id && loweredAt(etat, other) <= charter.reign) leading.add(other);
