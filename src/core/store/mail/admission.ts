@@ -4,9 +4,9 @@
  */
 import type { PublicJwk } from '../../transport/crypto.ts';
 import { type ChatId, chatIdForGroup, type EnvelopeType, isGroupChat, T, type UserId } from '../../transport/protocol.ts';
-import { sameKey } from '../../transport/trust.ts';
+import { type KeySet, sameKey } from '../../transport/trust.ts';
 import { hasParted, pair, settleDoubts } from '../people/contact-requests.ts';
-import { askDirectory, keepProfile } from '../people/directory.ts';
+import { askDirectory, keepProfile, readProfile } from '../people/directory.ts';
 import { serverContacts } from '../people/server-contacts.ts';
 import type { App } from '../store.ts';
 import type { Contact, DirectoryProfile } from '../types.ts';
@@ -50,13 +50,35 @@ export async function isAdmitted(
   if (!keys || !sameKey(keys.ecdhPub, key) || (await isBroken(app, from))) return false;
   if (app.findContact(from) && !(await hasParted(app, from))) return true;
   const profile = await app.lookup(from).catch(() => null); // the account's own list has vouched for the key
-  const { name = from, avatar = null, bio = '', handle = null } = profile ?? {};
-  const snapshot = { id: from, name, avatar, bio, handle, ...keys } as DirectoryProfile;
-  const link = type === T.CONTACT_ACCEPT ? { outgoingRequest: true } : { added: true, addedAt: Date.now() };
-  await keepProfile(app, snapshot, link);
-  app.net?.subscribePresence([from]);
-  app._announce('contacts');
+  await takeUp(app, from, keys, profile, type === T.CONTACT_ACCEPT ? { outgoingRequest: true } : undefined);
   return true;
+}
+
+/** Enters somebody whom another device of the account has added. */
+async function takeUp(
+  app: App,
+  id: UserId,
+  keys: KeySet,
+  profile: DirectoryProfile | null,
+  link: Partial<Contact> = { added: true, addedAt: Date.now() },
+): Promise<void> {
+  const { name = id, avatar = null, bio = '', handle = null } = profile ?? {};
+  await keepProfile(app, { id, name, avatar, bio, handle, ...keys } as DirectoryProfile, link);
+  app.net?.subscribePresence([id]);
+  app._announce('contacts');
+}
+
+/**
+ * Enters who became a contact while this device was away, or since the file was made that it has read: each would be missing until he
+ * writes. The directory names a few people a minute, and whom it leaves out still waits for that.
+ */
+export async function takeUpMissed(app: App): Promise<void> {
+  for (const [id, keys] of await serverContacts(app)) {
+    const { added, incomingRequest, outgoingRequest, ecdhPub = keys.ecdhPub } = app.findContact(id) ?? {};
+    if (added || incomingRequest || outgoingRequest || !sameKey(ecdhPub, keys.ecdhPub)) continue;
+    const profile = await readProfile(app, id);
+    if (!(await hasParted(app, id)) && !(await isBroken(app, id))) await takeUp(app, id, keys, profile);
+  }
 }
 
 /**

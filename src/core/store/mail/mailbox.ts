@@ -10,6 +10,7 @@ import { ARCHIVE_READ, MAILBOX_KEPT, PULL_BEGUN, PULL_COMPLETE } from '../clocks
 import { catchUpEnds } from '../people/contact-requests.ts';
 import { askWithoutPause } from '../people/server-contacts.ts';
 import type { App } from '../store.ts';
+import { takeUpMissed } from './admission.ts';
 import { isUrgent, ToJudge, ToRead } from './reception.ts';
 
 const NEXT_BATCH = 50;
@@ -91,8 +92,10 @@ async function pullAll(app: App): Promise<void> {
       app._purgerEphemeres().catch(() => {}); // what stays now is met again by the next purge
       await advancePlaces(app);
       await note(PULL_COMPLETE, begun);
-      if (begun - last > MAILBOX_KEPT || (await db.kvGet<boolean>(ARCHIVE_READ, false)))
+      if (begun - last > MAILBOX_KEPT || (await db.kvGet<boolean>(ARCHIVE_READ, false))) {
         catchUpEnds(app).catch(error => console.warn('[kelvo] fins de relation non vérifiées', error));
+        takeUpMissed(app).catch(error => console.warn('[kelvo] nouveaux contacts non repris', error));
+      }
       app._catchUpGroups(begun - last).catch(error => console.warn('[kelvo] groupes non vérifiés', error));
       if (mail.unjudged.size) resumeLater(app, backoff(mail.missedPulls++));
     }

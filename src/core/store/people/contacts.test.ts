@@ -259,6 +259,23 @@ test('after an absence that the server’s memory does not bridge, the account�
   for (const id of [blocked, freed, other]) await app._deleteContact(id);
 });
 
+test('who became a contact while this device slept for longer than the server remembers is one here too', async () => {
+  const people = [await Correspondent.of(app, 'Léo'), await Correspondent.of(app, 'Noé')];
+  const [removed, met] = people.map(({ id }) => id) as [string, string];
+  await db.kvSet('contactsQuittes', [{ who: removed, sentAt: Date.now() }]);
+  const api = app._net().api.bind(app._net());
+  const contacts = people.map(({ id, keys }) => ({ id, signPub: keys.sign.public, ecdhPub: keys.ecdh.public }));
+  vi.spyOn(app._net(), 'api').mockImplementation((path, ...rest) =>
+    path === '/api/keys' ? Promise.resolve({ contacts }) : (api(path, ...rest) as any),
+  );
+  await db.kvSet(PULL_COMPLETE, Date.now() - 8 * 86_400_000);
+  await app.pullMailbox();
+  await eventually(() => expect(app.contacts.get(met)).toMatchObject({ name: 'Noé', added: true }));
+  expect(app.contacts.get(removed)?.added).toBeUndefined();
+  await app._deleteContact(met);
+  await db.kvDel('contactsQuittes');
+});
+
 test('keys that someone has brought himself are not replaced by a late answer of the directory', async () => {
   const [id, own, named] = ['kl-ABCD-2345', { x: 'own' }, { x: 'named' }] as [string, PublicJwk, PublicJwk];
   let answer = (_profile: DirectoryProfile) => {};
