@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { ANA, BEN, CLEO, DAN, EVE, emptyDevice } from '../../../../tests/support/empty-device.ts';
 import { eventually } from '../../../../tests/support/eventually.ts';
-import { groupOn, idOf, Village } from '../../../../tests/support/village.ts';
+import { groupOn, hideFrom, idOf, Village } from '../../../../tests/support/village.ts';
 import type { Envelope } from '../../transport/protocol.ts';
 import type { App } from '../store.ts';
 import type { Chat, Contact, GroupUpdateBody } from '../types.ts';
@@ -160,19 +160,38 @@ test('a date far ahead keeps no later change out, and a departure that comes aga
 });
 
 test.each([
-  ['are dated ahead', [ANA, BEN, CLEO, DAN]],
-  ['leave the founder out', [ANA, CLEO, DAN]],
-])('whom the founder removes is gone though his own lists came last and %s; let in again, he stays', async (_, members) => {
-  const now = Date.now();
-  await receive(BEN, { members: [ANA, BEN, CLEO, DAN], admins: [BEN], setAt: now - 10 });
-  await receive(CLEO, { members, setAt: now + 86_400_000 });
-  const removal = { members: [ANA, BEN, DAN], formerMembers: [CLEO], setAt: now };
-  await receive(BEN, removal);
-  expect(app.chats.get(GROUP)!.members).toEqual([ANA, BEN, DAN]);
-  await receive(DAN, { members: [ANA, BEN, CLEO, DAN], setAt: now + 1 });
-  await receive(CLEO, { name: 'De retour', members: [ANA, BEN, CLEO, DAN], setAt: now + 2 });
-  await receive(BEN, removal);
-  expect(app.chats.get(GROUP)!.members).toEqual([ANA, BEN, CLEO, DAN]);
+  ['are dated ahead', [ANA, BEN, CLEO, DAN], 86_400_000],
+  ['leave the founder out', [ANA, CLEO, DAN], 86_400_000],
+  ['leave him out without a date that counts', [ANA, CLEO, DAN], 1e15],
+])(
+  'whom the founder removes is gone though his own lists came last and %s; let in again, he stays',
+  async (_, members, ahead) => {
+    const now = Date.now();
+    await receive(BEN, { members: [ANA, BEN, CLEO, DAN], admins: [BEN], setAt: now - 10 });
+    await receive(CLEO, { members, setAt: now + ahead });
+    const removal = { members: [ANA, BEN, DAN], formerMembers: [CLEO], setAt: now };
+    await receive(BEN, removal);
+    expect(app.chats.get(GROUP)!.members).toEqual([ANA, BEN, DAN]);
+    await receive(DAN, { members: [ANA, BEN, CLEO, DAN], setAt: now + 1 });
+    await receive(CLEO, { name: 'De retour', members: [ANA, BEN, CLEO, DAN], setAt: now + 2 });
+    await receive(BEN, removal);
+    expect(app.chats.get(GROUP)!.members).toEqual([ANA, BEN, CLEO, DAN]);
+  },
+);
+
+test('a founder whom a member has left out for all but him is heard again with his next change, also once that one has left', async () => {
+  const { village, people, groupId } = await Village.of(5);
+  const [founder, rogue] = people as [App, App];
+  const { id } = groupOn(founder, groupId);
+  hideFrom(rogue, founder);
+  await rogue.removeGroupMember(id, idOf(founder));
+  await village.quiet();
+  await rogue.leaveGroup(id);
+  await village.quiet();
+  await founder.renameGroup(id, 'Examens');
+  const rest = people.filter(app => app !== rogue);
+  await eventually(() => expect(rest.map(app => groupOn(app, groupId).name)).toEqual(rest.map(() => 'Examens')));
+  for (const app of rest) expect(groupOn(app, groupId).members).toContain(idOf(founder));
 });
 
 test('who was away learns from the founder who was removed, though that one has sent him later lists', async () => {

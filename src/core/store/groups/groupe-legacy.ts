@@ -184,7 +184,9 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
   const unlisted = held && !held.owner && !held.admins?.length && held.members.length < 3;
   const named = update.members?.includes(fromId) ?? false;
   const isOverruled = held !== undefined && endsLists(held, fromId, update);
-  if (!(held?.members.includes(fromId) || isOverruled || ((!held || unlisted) && named))) return;
+  // Somebody may have left out the founder for all but him. He goes on leading it, unless he has left by himself.
+  const isExcluded = named && isFoundedBy(update.groupId, fromId) && !held?.leftAt?.[fromId];
+  if (!(held?.members.includes(fromId) || isOverruled || isExcluded || ((!held || unlisted) && named))) return;
   if (!held && !app._mail.newGroups.take(fromId)) return;
   const chat = held ?? app._ensureGroupChat(update);
   if (!held) {
@@ -253,8 +255,8 @@ function takesLists(chat: Chat, fromId: UserId, { setAt, formerMembers: gone = [
   const former = chat.setAt?.group;
   if (!settingHolds(chat, 'group', setAt)) return false;
   const at = chat.setAt?.group;
-  // Whoever only passes on the same ones has not made them
-  if (at && at !== former)
+  // Whoever only passes on the same ones has not made them. A date that counts for none hides nobody who has.
+  if (at && (at !== former || at !== setAt))
     chat.listed = {
       ...chat.listed,
       by: fromId,
