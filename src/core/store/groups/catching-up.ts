@@ -100,17 +100,19 @@ const isBlocked = (app: App, id: UserId): boolean => app.findContact(id)?.blocke
 export const isDeafTo = (app: App, { admins = [] }: Chat): boolean => admins.some(id => isBlocked(app, id));
 
 /** Whom to ask, the likeliest to answer first. */
-function informants(app: App, { state, admins = [], members }: Chat, pursuit: Pursuit): UserId[] {
+function informants(app: App, chat: Chat, pursuit: Pursuit): UserId[] {
+  const { state, admins = [], members } = chat;
   const self = app.me!.id;
   const byPresence = (ids: UserId[]) =>
     ids.filter(id => id !== self && !isBlocked(app, id)).toSorted((a, b) => Number(app.isOnline(b)) - Number(app.isOnline(a)));
   const leading = byPresence(admins);
+  const moderators = byPresence(members.filter(id => roleDe(state, id) === 'moderator'));
   // The founder, whenever he is back, as nobody can have removed him, and until then whoever is there.
   if (pursuit.agreed) {
+    const believed = isReached(pursuit, chat) ? [] : moderators; // an admin takes what others have changed from them
     const founder = leading.find(id => id === state?.owner) ?? leading[0];
-    return [...new Set([...(founder ? [founder] : []), ...byPresence([...admins, ...anyOf(members)])])];
+    return [...new Set([...(founder ? [founder] : []), ...byPresence([...admins, ...believed, ...anyOf(members)])])];
   }
-  const moderators = byPresence(members.filter(id => roleDe(state, id) === 'moderator'));
   return [leading, moderators, byPresence(members)].find(ids => ids.length) ?? [];
 }
 

@@ -203,3 +203,64 @@ test.each([
   await eventually(() => laptop.renameGroup(id, 'Rentrée'));
   await eventually(() => expect(groupOn(friend, groupId).name).toBe('Rentrée'));
 });
+
+test.each([
+  ['a version', 'the founder', 0],
+  ['a version', 'another admin', 2],
+  ['a version from before he was one', 'another admin', 2],
+])('a moderator who gives %s first to a new device of %s removes nobody through it', async (kind, _who, at) => {
+  const { people, village, chatId, groupId, founder, moderator, stateOn } = await signedGroup(7);
+  const [, , admin, pupil, other] = people as [App, App, App, App, App];
+  const before = stateOn(moderator);
+  await founder.setRole(chatId, idOf(admin), 'admin');
+  await village.quiet();
+  const truth = stateOn(pupil);
+  village.leave(people[at]!);
+  const laptop = village.otherDevice(people[at]!);
+  village.leave(laptop);
+  const held = kind === 'a version' ? truth : before;
+  const { [idOf(pupil)]: _, ...roles } = held.roles;
+  const members = held.members.filter(id => id !== idOf(pupil));
+  const lowered = { [idOf(pupil)]: held.reign! };
+  const etat = await forge(moderator, held, { name: 'x', members, roles, lowered, inviteEpoch: 77 }, truth.version + 3);
+  await laptop._receiveGroupUpdate(idOf(moderator), update(moderator, groupId, members));
+  await laptop._receiveGroupSync(idOf(moderator), { kind: 'group-sync', action: 'state', groupId, etat });
+  expect(stateOn(laptop)).toEqual(etat);
+  await expect(laptop.setSlowMode(chatId, 9)).rejects.toThrow();
+  await village.comeBack(laptop);
+  await eventually(() => expect(stateOn(laptop)).toEqual(truth));
+  expect(groupOn(laptop, groupId).amends).toBeUndefined();
+  await laptop.setSlowMode(chatId, 9);
+  await eventually(() => expect(stateOn(other)).toEqual(stateOn(laptop)));
+  expect(stateOn(other)).toMatchObject({ name: truth.name, members: truth.members, inviteEpoch: 0 });
+});
+
+test.each([
+  ['let somebody in', 1],
+  ['done nothing', 0],
+])(
+  'an admin’s new device learns from pupils who has left since the last admin’s change, when a moderator has %s',
+  async (_what, count) => {
+    const { people, village, chatId, founder, moderator, stateOn } = await signedGroup(7, { outsiders: 1 });
+    const [, , admin, pupil, , ...leaving] = people as [App, App, App, App, App, App, App];
+    await founder.setRole(chatId, idOf(admin), 'admin');
+    await village.quiet();
+    const added = people.slice(7, 7 + count).map(idOf);
+    await moderator._ajouterMembres(moderator.chats.get(chatId)!, added, { capacite: 'approve' });
+    await village.quiet();
+    for (const away of [founder, admin]) village.leave(away);
+    for (const one of leaving.slice(0, 2)) {
+      await one.leaveGroup(chatId);
+      await village.quiet();
+    }
+    const laptop = village.otherDevice(admin);
+    const chat = pupil.chats.get(chatId)!;
+    await laptop._receiveGroupUpdate(idOf(pupil), pupil._etatLegacy(chat));
+    await pupil._envoyerEtat(chat, idOf(admin), chat.state!);
+    await eventually(() => expect(stateOn(laptop)).toEqual(stateOn(pupil)));
+    await laptop.renameGroup(chatId, 'Examens');
+    await eventually(() =>
+      expect(stateOn(pupil)).toMatchObject({ name: 'Examens', members: ids(people.slice(0, 5)).concat(added) }),
+    );
+  },
+);

@@ -2,7 +2,7 @@
 import { charterOf, hasCharter, isUnchangedSince } from '../../groups/charter.ts';
 import { empreinteGenesis, own, verifierEtat } from '../../groups/groupe.ts';
 import { isFoundedBy } from '../../groups/names.ts';
-import { isMember, loweredAt } from '../../groups/precedence.ts';
+import { isAdmin, isMember, loweredAt } from '../../groups/precedence.ts';
 import type { Charter, GroupRole, GroupState } from '../../groups/types.ts';
 import { keyThumbprint, type PublicJwk } from '../../transport/crypto.ts';
 import type { UserId } from '../../transport/protocol.ts';
@@ -43,6 +43,8 @@ export async function isProven(app: App, fromId: UserId, etat: GroupState): Prom
   if (fromId === app.me!.id) return true;
   const { leading, last } = await leadership(app, fromId, etat, undefined, [owner]);
   if (leading.has(signer) || leading.has(fromId)) return true;
+  // A name or a missing pupil would not show, and an admin's device answers for both with its next version
+  if (isAdmin(etat, app.me!.id)) return false;
   const { roles, reign } = last ?? { roles: { [owner]: 'admin' as const }, reign: 0 };
   const isOthers = fromId !== signer || own(roles, signer) === 'moderator' || genesis.members.length < 3;
   return isOthers && isUnchangedSince({ roles, reign }, etat);

@@ -189,7 +189,9 @@ export async function adopt(
   const base = predecessors.get(chat.id);
   if (!replaced) predecessors.delete(chat.id);
   else if (state.version !== replaced.version) predecessors.set(chat.id, replaced);
-  if (replaced) chat.amends = amendsOn(state, app.me!.id, amends, lostWith(replaced, state, base), replaced.signer);
+  // Whoever gave this device its first version may have invented what is lost with it, unless an admin signed one since
+  if (replaced && (decree || isAdmin(replaced, replaced.signer)))
+    chat.amends = amendsOn(state, app.me!.id, amends, lostWith(replaced, state, base), replaced.signer);
   app._synchroniserDepuisEtat(chat);
   if (joinRequests) chat.joinRequests = joinRequests.filter(({ fromId }) => !state.members.includes(fromId));
   try {
@@ -431,7 +433,7 @@ export function _diffuserAuxMembres(
 export async function _envoyerEtat(app: App, chat: Chat, memberId: UserId, etat: GroupState): Promise<void> {
   const { decree, state } = chat;
   const self = app.me!.id;
-  if (decree && etat === state && memberId === etat.owner && memberId !== self) await app._envoyerEtat(chat, memberId, decree);
+  if (decree && etat === state && isAdmin(etat, memberId) && memberId !== self) await app._envoyerEtat(chat, memberId, decree);
   const { type, body } = (memberId === self ? ownStateParcel : stateParcel)(chat, etat);
   keepFromOwnDevices(app, body);
   await app._emit(memberId, type, body);

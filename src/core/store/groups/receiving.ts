@@ -176,9 +176,10 @@ function answersFor(app: App, { id: chatId, groupId, owner, admins = [], members
 }
 
 /**
- * A moderator brings an admin up to date with what those below him have changed meanwhile. What the same admin has decided on another device,
- * and what others did who lead the group, he believes in their own hand only. `left`: who has left by himself. `departures`: also those of
- * people who came and went meanwhile. Nobody else may be named, or he would pass for a former member when another one lets him in.
+ * A moderator brings an admin up to date with what those below him have changed meanwhile, and anybody does where people have only left.
+ * What the same admin has decided on another device, and what others did who lead the group, he believes in their own hand only. `left`:
+ * who has left by himself. `departures`: also those of people who came and went meanwhile. Nobody else may be named, or he would pass for a
+ * former member when another one lets him in.
  */
 function informsAdmin(
   app: App,
@@ -189,7 +190,9 @@ function informsAdmin(
   departures: Chat['departures'] = {},
 ): boolean {
   if (!held || !isAdmin(held, app.me!.id)) return false;
-  if (roleDe(held, id) !== 'moderator' || next.version < held.version + 2) return false;
+  const steps = next.version - held.version;
+  const areDepartures = steps === held.members.filter(one => !isMember(next, one)).length;
+  if (steps < 2 || !(areDepartures || roleDe(held, id) === 'moderator')) return false;
   const passing = Object.entries(next.keys).filter(([one]) => !Object.hasOwn(held.keys, one) && Object.hasOwn(departures, one));
   return isWithinRights({ ...held, keys: { ...held.keys, ...Object.fromEntries(passing) } }, next, id, left);
 }
@@ -507,7 +510,8 @@ function afterAdoption(app: App, chat: Chat, former: GroupState | undefined): vo
   // Only they send updates to whom they have not heard: if all greeted each other, 200 people would send 40,000 letters
   const leading = app._recipients(chat).filter(id => roleDe(chat.state, id) !== 'member');
   app._annoncerCapacite(chat, leading).catch((error: Error) => console.warn('[kelvo] groupe non salué', chat.id, error.message));
-  if (isUnheard(chat) && !former) survey(app, chat);
+  // An admin's new device may have been given only what the last admin decided
+  if (!former && (isUnheard(chat) || isAdmin(chat.state!, app.me!.id))) survey(app, chat);
   void welcome(app).catch(error => console.warn('[kelvo] nouveaux membres non accueillis', error));
   planAmends(app, chat);
 }

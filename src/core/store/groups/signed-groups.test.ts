@@ -233,7 +233,7 @@ test('whom a moderator has thrown out by a version far ahead is in again when an
     await app._receiveGroupSync(idOf(moderator), { kind: 'group-sync', action: 'state', groupId, etat: structuredClone(etat) });
   }
   await eventually(() => expect(people.map(membersOn)).toEqual(people.map(() => ids(people))));
-  expect(stateOn(people[2]!)).toEqual(stateOn(founder));
+  await eventually(() => expect(stateOn(people[2]!)).toEqual(stateOn(founder)));
 });
 
 test('pins are shared, by those who may pin, and come down whether their message is loaded or not', async () => {
