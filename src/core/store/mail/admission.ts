@@ -75,7 +75,8 @@ async function takeUp(
 export async function takeUpMissed(app: App): Promise<void> {
   for (const [id, keys] of await serverContacts(app)) {
     const { added, incomingRequest, outgoingRequest, ecdhPub = keys.ecdhPub } = app.findContact(id) ?? {};
-    if (added || incomingRequest || outgoingRequest || !sameKey(ecdhPub, keys.ecdhPub)) continue;
+    const isBlocked = app._mail.serverList.blocked?.has(id);
+    if (added || incomingRequest || outgoingRequest || isBlocked || !sameKey(ecdhPub, keys.ecdhPub)) continue;
     const profile = await readProfile(app, id);
     if (!(await hasParted(app, id)) && !(await isBroken(app, id))) await takeUp(app, id, keys, profile);
   }

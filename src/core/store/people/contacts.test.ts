@@ -260,18 +260,18 @@ test('after an absence that the server’s memory does not bridge, the account�
 });
 
 test('who became a contact while this device slept for longer than the server remembers is one here too', async () => {
-  const people = [await Correspondent.of(app, 'Léo'), await Correspondent.of(app, 'Noé')];
-  const [removed, met] = people.map(({ id }) => id) as [string, string];
+  const people = [await Correspondent.of(app, 'Léo'), await Correspondent.of(app, 'Lou'), await Correspondent.of(app, 'Noé')];
+  const [removed, blocked, met] = people.map(({ id }) => id) as [string, string, string];
   await db.kvSet('contactsQuittes', [{ who: removed, sentAt: Date.now() }]);
   const api = app._net().api.bind(app._net());
   const contacts = people.map(({ id, keys }) => ({ id, signPub: keys.sign.public, ecdhPub: keys.ecdh.public }));
   vi.spyOn(app._net(), 'api').mockImplementation((path, ...rest) =>
-    path === '/api/keys' ? Promise.resolve({ contacts }) : (api(path, ...rest) as any),
+    path === '/api/keys' ? Promise.resolve({ contacts, blocked: [blocked] }) : (api(path, ...rest) as any),
   );
   await db.kvSet(PULL_COMPLETE, Date.now() - 8 * 86_400_000);
   await app.pullMailbox();
   await eventually(() => expect(app.contacts.get(met)).toMatchObject({ name: 'Noé', added: true }));
-  expect(app.contacts.get(removed)?.added).toBeUndefined();
+  for (const id of [removed, blocked]) expect(app.contacts.get(id)?.added).toBeUndefined();
   await app._deleteContact(met);
   await db.kvDel('contactsQuittes');
 });
