@@ -87,6 +87,7 @@ export async function requestContact(app: App, id: string, message = ''): Promis
     incomingRequest: false,
     requestedAt: Date.now(),
     online: false,
+    ...(held?.blockedAt && { blockedAt: held.blockedAt }), // an older block may still be told by another device
   };
   await app._putContact(contact);
   const body: ContactRequestBody = { kind: 'contact-request', ...(await signedCard(app)), message };
@@ -311,6 +312,9 @@ async function tellAllEnds(app: App): Promise<void> {
 
 /** After an absence in which the server has forgotten what the account's devices told each other, they tell it again. */
 export async function catchUpEnds(app: App): Promise<void> {
+  // Whom another device has freed by meeting him anew, nobody tells: the server knows whom it still holds back
+  for (const contact of app.contacts.values()) if (contact.blocked) contact.doubt ??= 'file';
+  await app._recogniseAccepted().catch(() => {}); // the next connection does
   await tellOwnDevices(app, { wasAway: true });
   await tellAllEnds(app); // another one may have been away as long
 }
@@ -427,7 +431,7 @@ async function followOwnDevice(app: App, body: Received<OwnContactBody>): Promis
   }
   if (!held && !blocked) return;
   const contact = held ?? (await contactWithKeys(app, who));
-  if (sentAt <= (contact.blockedAt ?? 0)) return;
+  if (sentAt <= (contact.blockedAt ?? 0) || (contact.added && isOutdated(contact, sentAt))) return; // the two have met anew since
   Object.assign(contact, { blocked, blockedAt: sentAt });
   delete contact.blockUnsent;
   await app._putContact(contact);

@@ -158,6 +158,12 @@ test.each<[string, Partial<Contact>, Partial<OwnContactBody>, Partial<Contact> |
     { blocked: true, sentAt: 6 },
     { blocked: true, blockedAt: 6 },
   ],
+  [
+    'a block from before they met anew does not hold for',
+    { added: true, addedAt: 5e12, requestedAt: 5e12 },
+    { blocked: true, sentAt: 6 },
+    { added: true },
+  ],
   ['a block from before he was freed here does not hold for', { blockedAt: 5 }, { blocked: true, sentAt: 4 }, { blockedAt: 5 }],
 ])('from another device of the account, %s somebody', async (_, fields, done, left) => {
   const who = 'kl-ABCD-2345';
