@@ -4,7 +4,7 @@
  */
 import type { UserId } from '../transport/protocol.ts';
 import { adminsDe, canonicalJson, differing, keepsRecords, own, peut, roleDe } from './groupe.ts';
-import type { Amends, Decisions, GroupRole, GroupState, Raised, Standing, VersionName } from './types.ts';
+import type { Amends, Decisions, GroupRole, GroupState, Raised, Standing, Unset, VersionName } from './types.ts';
 
 const RANK = { member: 1, moderator: 2, admin: 3 };
 
@@ -122,11 +122,24 @@ export function isBehindLater({ members, keys }: GroupState, id: UserId): boolea
   return members.slice(1, members.indexOf(id)).some(one => order.indexOf(one) > order.indexOf(id));
 }
 
+/** Whether `next` was made on `base`, and somebody had gone by then: he was not removed beside it, but noted as gone. */
+const isGoneIn = (base: GroupState | undefined, next: GroupState, id: UserId): boolean =>
+  base?.version === next.version - 1 &&
+  (base.reign ?? 0) === (next.reign ?? 0) - Number(isAdmin(next, next.signer)) &&
+  !isMember(base, id);
+
+const charteredAt = ({ charters }: GroupState, id: UserId): number => own(charters ?? {}, id)?.reign ?? 0;
+/** Whether `state` was not made on `other`: beside it, or after others' changes in which its author's charter shows no trace of that. */
+const isUnheard = (other: GroupState, state: GroupState): boolean =>
+  state.version <= other.version ||
+  (isAdmin(other, other.signer) && !isFormers(other) && charteredAt(state, other.signer) < (other.reign ?? 0));
+
 /** Those whom `other` puts lower than `state`, whose author did not know of it. Both may have lowered somebody in the same moment. */
-function loweredIn(other: GroupState, state: GroupState): Amends['lowered'] {
-  const isEven = other.reign === state.reign && other.version === state.version && !isFormers(other);
-  const isBoth = (id: UserId) => isEven && loweredAt(other, id) === other.reign && !isBehindLater(state, id);
-  const later = (id: UserId) => loweredAt(other, id) + Number(isBoth(id));
+function loweredIn(other: GroupState, state: GroupState, base?: GroupState): Amends['lowered'] {
+  const isBeside = (other.reign ?? 0) <= (state.reign ?? 0) && isUnheard(other, state) && !isFormers(other);
+  const isBoth = (id: UserId) =>
+    isBeside && loweredAt(other, id) === other.reign && !isBehindLater(state, id) && !isGoneIn(base, state, id);
+  const later = (id: UserId) => Math.max(loweredAt(other, id), isBoth(id) ? loweredAt(state, id) + 1 : 0);
   const ids = Object.keys(other.lowered ?? {}).filter(
     id => later(id) > loweredAt(state, id) && rankIn(state, id) > rankIn(other, id),
   );
@@ -142,7 +155,6 @@ export const leaving = (state: GroupState, id: string, left?: Required<Standing>
   lowered: isMember(state, id) ? { [id]: { role: null, reign: (state.reign ?? 0) + 1, left } } : {},
 });
 
-const charteredAt = ({ charters }: GroupState, id: UserId): number => own(charters ?? {}, id)?.reign ?? 0;
 /** Up to where the authors of both versions have heard the same: an admin's charter tells his last version that they know. */
 const sharedReign = (one: GroupState, other: GroupState): number =>
   Math.max(0, ...Object.keys(one.charters ?? {}).map(id => Math.min(charteredAt(one, id), charteredAt(other, id))));
@@ -160,8 +172,8 @@ function admittedIn(
     const [at, later] = [loweredAt(state, id), loweredAt(other, id)];
     const isCounted = later === other.reign && isAdmin(other, other.signer); // an admin has demoted him in the moment of his removal
     const isUncounted = later === at && !isCounted && state.reign! > (other.reign ?? 0) && !isFormers(state);
-    const isBeside = later === at && base?.version === other.version - 1 && base.reign === other.reign && !isMember(base, id);
-    return !isMember(state, id) && at && at <= shared && (later > at || isUncounted || isBeside);
+    const isBeside = later === at && isUnheard(other, state) && isGoneIn(base, other, id);
+    return !isMember(state, id) && at && (isBeside || (at <= shared && (later > at || isUncounted)));
   };
   const back = other.members.filter(isBack);
   const ids = [...other.members.filter(id => isUnknown(state, id)), ...back];
@@ -217,11 +229,12 @@ function raisedIn(other: GroupState, state: GroupState, base: GroupState): Amend
 
 /** What an admin set in a version made on `base` beside `state`, whose author left it as it was. */
 function unsetIn(other: GroupState, state: GroupState, base: GroupState | undefined): Pick<Amends, 'unset' | 'raised'> {
-  const isBeside = base && [other, state].every(({ version }) => version === base.version + 1);
-  if (!isBeside || !isAdmin(state, other.signer)) return {};
+  const by = other.signer;
+  if (!base || other.version !== base.version + 1 || !isAdmin(state, by) || !isUnheard(other, state)) return {};
   const [changed, known] = [differing(base, other), differing(base, state)];
   const fields = SETTINGS.filter(field => changed.includes(field) && !known.includes(field));
-  const unset = Object.fromEntries(fields.map(field => [field, [base[field], other[field]] as [unknown, unknown]]));
+  const { reign = 0 } = other;
+  const unset = Object.fromEntries(fields.map(field => [field, { was: base[field], set: other[field], by, reign }]));
   return { unset, raised: raisedIn(other, state, base) };
 }
 
@@ -236,7 +249,7 @@ export function lostWith(former: GroupState, state: GroupState, base?: GroupStat
   const { signer } = former;
   const isBeside = state.version <= former.version;
   const departure = !isMember(former, signer) && isBeside ? leaving(state, signer).lowered : {};
-  const lowered = { ...departure, ...(isBeside && loweredSince(base, former, state)), ...loweredIn(former, state) };
+  const lowered = { ...departure, ...(isBeside && loweredSince(base, former, state)), ...loweredIn(former, state, base) };
   const above = aboveFormer(former, state);
   const lost = { ...NOTHING, ...admittedIn(former, state, base), ...unsetIn(former, state, base) };
   return { ...lost, lowered, inviteEpoch: countedEpoch(former), above };
@@ -249,7 +262,7 @@ export function lostIn(refused: GroupState, state: GroupState, base?: GroupState
   const above = version > state.version && mayAdd(state, signer) ? { reign: 0, version } : aboveFormer(refused, state);
   const lost = { ...NOTHING, ...admittedIn(refused, state, base), ...unsetIn(refused, state, base), above };
   if (!isAdmin(state, signer)) return lost;
-  const lowered = { ...loweredSince(base, refused, state), ...loweredIn(refused, state) };
+  const lowered = { ...loweredSince(base, refused, state), ...loweredIn(refused, state, base) };
   return { ...lost, lowered, inviteEpoch: countedEpoch(refused) };
 }
 
@@ -323,7 +336,9 @@ export const puttingRight =
     const isBehind =
       leads && above && !isAnswered && ((state.reign ?? 0) <= (above.reign ?? 0) || state.version <= above.version);
     const isStill = (field: string, was: unknown) => canonicalJson(state[field as keyof GroupState]) === canonicalJson(was);
-    const again = Object.entries(unset).filter(([field, [was]]) => leads && isStill(field, was));
+    // Whoever has set it may have set it back since
+    const isLast = ({ by, reign }: Unset) => by === self || charteredAt(state, by) < reign;
+    const again = Object.entries(unset).filter(([field, one]) => leads && isStill(field, one.was) && isLast(one));
     // Neither he nor whoever gave him the role has been put lower since.
     const isUp = ([id, { was, by, known }]: [UserId, Raised]) =>
       roleIn(state, id) === was &&
@@ -342,7 +357,7 @@ export const puttingRight =
       ([id, at]) => id !== self && Object.hasOwn(state.keys, id) && at <= (above?.reign ?? 0),
     );
     return {
-      ...Object.fromEntries(again.map(([field, [, set]]) => [field, set])),
+      ...Object.fromEntries(again.map(([field, { set }]) => [field, set])),
       members: [...state.members.filter(id => !gone.has(id)), ...added],
       roles,
       keys: Object.fromEntries(added.map(id => [id, admitted[id]!])),

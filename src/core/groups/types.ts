@@ -86,6 +86,13 @@ export interface Raised {
   by: UserId;
   known: number[];
 }
+/** `by`: who set it, in his version with this `reign`. */
+export interface Unset {
+  was: unknown;
+  set: unknown;
+  by: UserId;
+  reign: number;
+}
 /** What somebody decided in a version that does not hold, while the author of the one that does knew nothing of it. */
 export interface Amends {
   /**
@@ -99,8 +106,8 @@ export interface Amends {
   admittedBy?: Record<UserId, UserId>;
   /** Those of them who had been removed before, with the `reign` of that. */
   returned?: Record<UserId, number>;
-  /** What was set anew: its former value, and that. */
-  unset?: Record<string, [unknown, unknown]>;
+  /** What was set anew, by field. */
+  unset?: Record<string, Unset>;
   /** Who was given a higher role. */
   raised?: Record<UserId, Raised>;
   inviteEpoch: number;

@@ -78,6 +78,42 @@ test.each<[string, (founder: App, chatId: ChatId, id: string) => Promise<unknown
   }
 });
 
+test.each(['before', 'after'])(
+  'who is removed stays out though another admin demotes him offline %s other changes',
+  async when => {
+    const group = await signedGroup(6);
+    const { people, village, chatId, founder } = group;
+    const [, , admin, removed] = people as [App, App, App, App];
+    for (const one of [admin, removed]) await founder.setRole(chatId, idOf(one), 'admin');
+    await village.quiet();
+    village.leave(admin);
+    await founder.removeGroupMember(chatId, idOf(removed));
+    const changes = [() => admin.setRole(chatId, idOf(removed), 'member'), () => admin.renameGroup(chatId, 'A')];
+    for (const change of when === 'before' ? changes : changes.toReversed()) await change();
+    await admin.renameGroup(chatId, 'B');
+    await village.comeBack(admin);
+    const rest = people.filter(app => app !== removed);
+    await agreed(group, rest, ({ name, members }) => expect([name, members.toSorted()]).toEqual(['B', ids(rest)]));
+  },
+);
+
+test('a name and a role that an admin gives offline are kept though others change the group several times meanwhile', async () => {
+  const group = await signedGroup(5);
+  const { people, village, chatId, founder } = group;
+  const [, , admin, raised] = people as [App, App, App, App];
+  await founder.setRole(chatId, idOf(admin), 'admin');
+  await village.quiet();
+  for (const change of [() => admin.renameGroup(chatId, 'Examens'), () => admin.setRole(chatId, idOf(raised), 'moderator')]) {
+    village.leave(admin);
+    await change();
+    for (const seconds of [10, 20, 30]) await founder.setSlowMode(chatId, seconds);
+    await village.comeBack(admin);
+  }
+  await agreed(group, people, ({ name, roles, permissions }) => {
+    expect([name, roles[idOf(raised)], permissions.slowModeSeconds]).toEqual(['Examens', 'moderator', 30]);
+  });
+});
+
 test('a removal by an admin whose application keeps no count yet holds against a change of the founder in the same moment', async () => {
   const group = await signedGroup(6);
   const { people, village, chatId, founder, stateOn } = group;

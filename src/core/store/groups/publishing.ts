@@ -190,8 +190,12 @@ export async function adopt(
   if (!replaced) predecessors.delete(chat.id);
   else if (state.version !== replaced.version) predecessors.set(chat.id, replaced);
   // Whoever gave this device its first version may have invented what is lost with it, unless an admin signed one since
-  if (replaced && (decree || isAdmin(replaced, replaced.signer)))
-    chat.amends = amendsOn(state, app.me!.id, amends, lostWith(replaced, state, base), replaced.signer);
+  if (replaced && (decree || isAdmin(replaced, replaced.signer))) {
+    const lost = lostWith(replaced, state, base);
+    chat.amends = amendsOn(state, app.me!.id, amends, lost, replaced.signer);
+    // Whom somebody has just let in is only missing until that is put right
+    changements.partis = changements.partis.filter(id => !Object.hasOwn(lost.admitted, id));
+  }
   app._synchroniserDepuisEtat(chat);
   if (joinRequests) chat.joinRequests = joinRequests.filter(({ fromId }) => !state.members.includes(fromId));
   try {

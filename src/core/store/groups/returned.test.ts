@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { eventually } from '../../../../tests/support/eventually.ts';
 import { agreed, groupOn, idOf, ids, signedGroup } from '../../../../tests/support/village.ts';
 import type { App } from '../store.ts';
 
@@ -97,4 +98,60 @@ test('who is removed and let in again by an admin who was offline stays in thoug
   await village.comeBack(admin);
   await new Promise(resolve => setTimeout(resolve, 8000));
   await agreed(group, people, ({ members }) => expect(members.toSorted()).toEqual(ids(people)));
+});
+
+test('who had left and is let in again stays in though another admin, who is offline, changes the group in the same moment', async () => {
+  const group = await signedGroup(6);
+  const { people, village, chatId, founder } = group;
+  const admin = people[2]!;
+  await founder.setRole(chatId, idOf(admin), 'admin');
+  await village.quiet();
+  for (const back of people.slice(3)) {
+    await back.leaveGroup(chatId);
+    await village.quiet();
+    village.leave(admin);
+    await founder.addGroupMembers(chatId, [idOf(back)]);
+    for (const name of ['A', 'B'].slice(people.indexOf(back) % 2)) await admin.renameGroup(chatId, name);
+    await village.comeBack(admin);
+    await agreed(group, people, ({ members }) => expect(members.toSorted()).toEqual(ids(people)));
+  }
+});
+
+test.each(['a moderator', 'the founder'])('who is let in again by %s and leaves stays outside', async by => {
+  const group = await signedGroup(5);
+  const { people, village, chatId, groupId, founder, moderator, stateOn } = group;
+  const back = people[4]!;
+  await founder.removeGroupMember(chatId, idOf(back));
+  await village.quiet();
+  if (by === 'the founder') await founder.addGroupMembers(chatId, [idOf(back)]);
+  else await moderator._ajouterMembres(groupOn(moderator, groupId), [idOf(back)], { capacite: 'approve' });
+  await eventually(() => expect(stateOn(back)).toEqual(stateOn(founder)));
+  await back.leaveGroup(chatId);
+  await new Promise(resolve => setTimeout(resolve, 8000));
+  const rest = people.slice(0, 4);
+  await agreed(group, rest, ({ members }) => expect(members.toSorted()).toEqual(ids(rest)));
+});
+
+test('nobody reads that somebody has left who was let in while another admin removed someone', async () => {
+  const group = await signedGroup(8, { outsiders: 4 });
+  const { people, village, chatId, founder } = group;
+  const admin = people[2]!;
+  const newcomers = people.slice(8);
+  await founder.setRole(chatId, idOf(admin), 'admin');
+  await village.quiet();
+  const told = new Set<string>();
+  for (const app of people) {
+    app.addEventListener('message', ({ detail }: any) => {
+      if (detail.message?.system) told.add(detail.message.text);
+    });
+  }
+  village.delay = 40;
+  for (const [n, newcomer] of newcomers.entries()) {
+    await Promise.all([founder.addGroupMembers(chatId, [idOf(newcomer)]), admin.removeGroupMember(chatId, idOf(people[3 + n]!))]);
+    await village.quiet();
+  }
+  const rest = [...people.slice(0, 3), people[7]!, ...newcomers];
+  await agreed(group, rest, ({ members }) => expect(members.toSorted()).toEqual(ids(rest)));
+  const gone = [...told].filter(text => text.endsWith('a quitté le groupe')).toSorted();
+  expect(gone).toEqual(people.slice(3, 7).map(app => `${app.me!.name} a quitté le groupe`));
 });
