@@ -188,6 +188,7 @@ test('a founder whom a member has left out for all but him is heard again with h
   await village.quiet();
   await rogue.leaveGroup(id);
   await village.quiet();
+  await new Promise(resolve => setTimeout(resolve, 1100)); // changes are dated up to a second ahead
   await founder.renameGroup(id, 'Examens');
   const rest = people.filter(app => app !== rogue);
   await eventually(() => expect(rest.map(app => groupOn(app, groupId).name)).toEqual(rest.map(() => 'Examens')));
