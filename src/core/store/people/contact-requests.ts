@@ -306,16 +306,16 @@ async function tellAllEnds(app: App): Promise<void> {
     const { added, outgoingRequest, blockedAt } = app.contacts.get(parting.who!) ?? {};
     if (!added && !outgoingRequest && !blockedAt) await tellOwnDevices(app, parting);
   }
-  for (const { id, blocked = false, blockedAt } of [...app.contacts.values()])
-    if (blockedAt) await tellOwnDevices(app, { who: id, blocked, sentAt: blockedAt });
+  for (const { id, blocked = false, blockedAt, doubt } of [...app.contacts.values()])
+    if (blockedAt && !doubt) await tellOwnDevices(app, { who: id, blocked, sentAt: blockedAt });
 }
 
 /** After an absence in which the server has forgotten what the account's devices told each other, they tell it again. */
 export async function catchUpEnds(app: App): Promise<void> {
-  // Whom another device has freed by meeting him anew, nobody tells: the server knows whom it still holds back
+  await tellOwnDevices(app, { wasAway: true });
+  // Whom another device has freed by meeting him anew, none tells: the server knows whom it still holds back
   for (const contact of app.contacts.values()) if (contact.blocked) contact.doubt ??= 'file';
   await app._recogniseAccepted().catch(() => {}); // the next connection does
-  await tellOwnDevices(app, { wasAway: true });
   await tellAllEnds(app); // another one may have been away as long
 }
 
@@ -431,7 +431,7 @@ async function followOwnDevice(app: App, body: Received<OwnContactBody>): Promis
   }
   if (!held && !blocked) return;
   const contact = held ?? (await contactWithKeys(app, who));
-  if (sentAt <= (contact.blockedAt ?? 0) || (contact.added && isOutdated(contact, sentAt))) return; // the two have met anew since
+  if (sentAt <= (contact.blockedAt ?? 0)) return;
   Object.assign(contact, { blocked, blockedAt: sentAt });
   delete contact.blockUnsent;
   await app._putContact(contact);

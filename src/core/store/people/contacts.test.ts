@@ -7,7 +7,7 @@ import { PULL_COMPLETE } from '../clocks.ts';
 import { Allowance } from '../limits.ts';
 import { App } from '../store.ts';
 import type { Contact, ContactAcceptBody, ContactRequestBody, DirectoryProfile, OwnContactBody } from '../types.ts';
-import { receiveEnd } from './contact-requests.ts';
+import { catchUpEnds, receiveEnd } from './contact-requests.ts';
 import { ficheContact } from './contacts.ts';
 import { contactWithKeys } from './directory.ts';
 import { serverContacts } from './server-contacts.ts';
@@ -158,12 +158,6 @@ test.each<[string, Partial<Contact>, Partial<OwnContactBody>, Partial<Contact> |
     { blocked: true, sentAt: 6 },
     { blocked: true, blockedAt: 6 },
   ],
-  [
-    'a block from before they met anew does not hold for',
-    { added: true, addedAt: 5e12, requestedAt: 5e12 },
-    { blocked: true, sentAt: 6 },
-    { added: true },
-  ],
   ['a block from before he was freed here does not hold for', { blockedAt: 5 }, { blocked: true, sentAt: 4 }, { blockedAt: 5 }],
 ])('from another device of the account, %s somebody', async (_, fields, done, left) => {
   const who = 'kl-ABCD-2345';
@@ -263,6 +257,21 @@ test('after an absence that the server’s memory does not bridge, the account�
   await receiveEnd(app, app.me!.id, question as OwnContactBody); // as another device reads it
   await eventually(() => expect(told()).toEqual(blocks));
   for (const id of [blocked, freed, other]) await app._deleteContact(id);
+});
+
+test('a block that the user has ended while this device slept is told to no other one', async () => {
+  const [id, now] = ['kl-ABCD-2345', Date.now()];
+  await app._putContact({ id, name: 'Noé', avatar: null, bio: '', added: true, blocked: true, blockedAt: now - 3_600_000 });
+  const emit = vi.spyOn(app, '_emit').mockResolvedValue('sent');
+  const blocks = () => emit.mock.calls.flatMap(([, , body]) => ('blocked' in body ? [body.blocked] : []));
+  const api = vi.spyOn(app._net(), 'api').mockRejectedValue(new Error('offline'));
+  await catchUpEnds(app);
+  expect(blocks()).toEqual([]);
+  api.mockResolvedValue({ contacts: [{ id }], blocked: [], since: now - 86_400_000 });
+  app._mail.serverList = { askedAt: 0, answer: null, next: null };
+  await catchUpEnds(app);
+  expect([blocks(), app.contacts.get(id)?.blocked]).toEqual([[false], false]);
+  await app._deleteContact(id);
 });
 
 test('who became a contact while this device slept for longer than the server remembers is one here too', async () => {
