@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { eventually } from '../../../../tests/support/eventually.ts';
-import { signedGroup, Village } from '../../../../tests/support/village.ts';
+import { missing, signedGroup, Village } from '../../../../tests/support/village.ts';
 import { ajouterEntree, newEntryId, retirerEntree } from '../../groups/bibliotheque.ts';
 import { signerBibliotheque } from '../../groups/groupe.ts';
 import type { LibraryEntry, LibraryManifest } from '../../groups/types.ts';
@@ -118,6 +118,15 @@ test('a newcomer reads whose the documents are from whoever let him in, not from
     ['cours', 'a', undefined],
     ['examen', 'a', undefined],
   ]);
+});
+
+test('who lists a document after a long absence still gets the one that he has missed', async () => {
+  const { village, people, add, listed } = await class5();
+  const [, pupil, absent] = people as [App, App, App];
+  await missing({ village }, absent, () => add(pupil, 'notes'));
+  await add(absent, 'cours');
+  await absent._catchUpGroups(8 * 86_400_000);
+  await eventually(() => expect(listed()).toEqual(Array(5).fill(['cours a', 'notes a'])));
 });
 
 test('nobody lists a document under somebody else’s name, and no list that passes it on makes it true', async () => {
