@@ -70,12 +70,13 @@ const hasForgotten = (state: GroupState, id: UserId, { signature, decided = Infi
 async function handOverNews(app: App, chat: Chat, id: UserId, known: Holdings): Promise<void> {
   const { state, mandate } = chat;
   const { setAt = 0, library } = holdingsOf(chat);
+  const changedAt = Math.max(setAt, ...Object.values(chat.leftAt ?? {})); // who leaves does not date the lists
   // Who was removed may have made the later lists that somebody holds: whoever leads the group tells him
   const isOther = setAt !== known.setAt && chat.formerMembers && chat.admins?.includes(app.me!.id);
   if (state && (holdsOver(state, known) || hasForgotten(state, id, known))) {
     if (mandate && state.signer === app.me!.id && holdsOver(mandate, known)) await app._envoyerEtat(chat, id, mandate);
     await app._envoyerEtat(chat, id, state);
-  } else if (!state && !known.version && (!setAt || setAt > (known.setAt ?? 0) || isOther)) {
+  } else if (!state && !known.version && (!setAt || changedAt > (known.setAt ?? 0) || isOther)) {
     await app._emit(id, T.GROUP_UPDATE, app._etatLegacy(chat));
   } else {
     const answer: GroupSyncBody = { kind: 'group-sync', action: 'hello', groupId: chat.groupId!, current: true };

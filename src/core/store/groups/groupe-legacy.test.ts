@@ -262,3 +262,26 @@ test('an older change by the founder throws nobody out whom others have let in s
   await village.comeBack(founder);
   expect(people.map(app => groupOn(app, groupId).members.length)).toEqual(Array(5).fill(5));
 });
+
+test('who has left stays out though somebody renames the group offline meanwhile, also for who was away for long', async () => {
+  const { village, people, groupId } = await Village.of(5);
+  const [, leaver, renamer, absent] = people as [App, App, App, App];
+  const { id } = groupOn(renamer, groupId);
+  village.leave(renamer);
+  const { _receiveGroupUpdate: hear } = absent;
+  absent._receiveGroupUpdate = async () => {};
+  await leaver.leaveGroup(id);
+  await village.quiet();
+  absent._receiveGroupUpdate = hear;
+  const rest = people.filter(app => app !== leaver);
+  const agree = (some: App[], name: string) =>
+    eventually(() => {
+      for (const app of some) expect(groupOn(app, groupId)).toMatchObject({ name, members: rest.map(idOf) });
+    });
+  await new Promise(resolve => setTimeout(resolve, 1100)); // changes are dated up to a second ahead
+  await absent._catchUpGroups(8 * 86_400_000);
+  await agree([absent], 'Classe');
+  await renamer.renameGroup(id, 'Examens');
+  await village.comeBack(renamer);
+  await agree(rest, 'Examens');
+});

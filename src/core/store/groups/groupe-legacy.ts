@@ -210,6 +210,9 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
   const { members } = chat;
   app._applyGroupUpdate(chat, update, fromId);
   const added = chat.members.filter(id => !members.includes(id));
+  // He left before this user made the lists that everybody has
+  const isListed = update.action === 'member-left' && chat.listed?.by === app.me!.id && body.sentAt! < (chat.setAt?.group ?? 0);
+  if (isListed) void keepChange(app, chat).then(() => app._broadcastGroup(chat));
   if (held) passDocumentsOn(app, chat, added);
   if (!held) askFounder(app, chat, fromId);
   app._announce('chats');
