@@ -83,9 +83,19 @@ export function reigning(state: GroupState, next: GroupState, gone: UserId[] = [
   return { reign, lowered: { ...next.lowered, ...Object.fromEntries(lower.map(id => [id, reign])) } };
 }
 
+/**
+ * Whether somebody signed a version after he was removed or demoted, with a note of that: no admin has changed anything since who could have
+ * given him a right to it. Who leaves may know of what others have changed.
+ */
+const isOverstepping = (held: GroupState, etat: GroupState): boolean => {
+  const { signer, reign } = etat;
+  const mayStill = isMember(held, signer) && (mayAdd(held, signer) || peut(held, signer, 'pin') || !isMember(etat, signer));
+  return loweredAt(held, signer) > 0 && reign === held.reign && !mayStill;
+};
+
 /** Whether an admin made a version after he had lost this role, or without knowing of it. */
 export const isDeposed = (held: GroupState, etat: GroupState): boolean =>
-  !isAdmin(held, etat.signer) && loweredAt(held, etat.signer) > loweredAt(etat, etat.signer);
+  (!isAdmin(held, etat.signer) && loweredAt(held, etat.signer) > loweredAt(etat, etat.signer)) || isOverstepping(held, etat);
 
 /** Whether an admin says of himself that he was lowered since `held`, and rules again: only another one can know that. */
 export const isSelfPardoned = (held: GroupState, etat: GroupState): boolean =>

@@ -31,6 +31,35 @@ test('an admin who was away brings nobody under the rule of somebody whom a remo
   await agreed(group, others, ({ members }) => expect(members).not.toContain(idOf(friend)));
 });
 
+test.each([
+  ['removed', 'a pupil', false],
+  ['removed', 'an admin', true],
+  ['demoted', 'a pupil', false],
+  ['demoted', 'an admin', true],
+])('a %s admin lets nobody in through %s who was away, though his version notes what he is', async (how, _, leads) => {
+  const group = await signedGroup(7, { outsiders: 1 });
+  const { people, village, groupId, chatId, founder, stateOn, membersOn } = group;
+  const [, , removed, absent] = people as [App, App, App, App];
+  const friend = idOf(people[7]!);
+  await founder.setRole(chatId, idOf(removed), 'admin');
+  if (leads) await founder.setRole(chatId, idOf(absent), 'admin');
+  await village.quiet();
+  await missing(group, absent, () =>
+    how === 'removed' ? founder.removeGroupMember(chatId, idOf(removed)) : founder.setRole(chatId, idOf(removed), 'member'),
+  );
+  removed._receiveGroupSync = async () => {};
+  const held = stateOn(founder);
+  const etat = await forge(removed, held, adding({ [friend]: (await founder._empreinteDe(friend))! })(held)!);
+  await absent._receiveGroupSync(idOf(removed), { kind: 'group-sync', action: 'state', groupId, etat });
+  expect(membersOn(absent)).toContain(friend);
+  for (const app of people) app._groups.answers.clear();
+  await absent._catchUpGroups(10 * 86_400_000);
+  await village.quiet();
+  await absent._envoyerEtat(absent.chats.get(chatId)!, idOf(founder), etat); // as when he writes
+  const rest = people.slice(0, 7).filter(app => app !== removed);
+  await agreed(group, rest, ({ members }) => expect(members).not.toContain(friend));
+});
+
 type Group = Awaited<ReturnType<typeof signedGroup>>;
 
 test.each<[string, (group: Group, first: App, second: App, third: App) => Promise<unknown>]>([
