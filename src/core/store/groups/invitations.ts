@@ -160,7 +160,8 @@ export async function _receiveJoinRequest(app: App, fromId: UserId, body: Receiv
   chat.joinRequests = waiting ? queue.map(one => (one === waiting ? next : one)) : [...others, request];
   void keepChat(app, chat);
   if (!mayApprove(chat, app.me!.id)) {
-    if (!passedOn && (!waiting || app._groups.repeatedRequests.take(requester))) passOn(app, chat, request);
+    const isFirst = !waiting || broughtOf(waiting).every(({ via }) => via); // others may have spoken for him
+    if (!passedOn && (isFirst || app._groups.repeatedRequests.take(requester))) passOn(app, chat, request);
   } else if (!waiting && app._groups.shownRequests.take(fromId)) {
     const { id: chatId, groupId = '' } = chat;
     app._announce('group-join-request', { chatId, groupId, fromId: requester, name: nomDe(app, requester) });

@@ -386,6 +386,23 @@ test('whoever asks again is heard again: his first request was lost, or its link
   await eventually(() => expect(people.map(membersOn)).toEqual(people.map(() => ids(people))));
 });
 
+test('whoever asks again with a new link is heard though a member has brought his request before', async () => {
+  const { people, village, groupId, chatId, founder } = await signedGroup(4, { outsiders: 1 });
+  const [, , inviter, rogue, guest] = people as [App, App, App, App, App];
+  const who = idOf(guest);
+  await inviter._receiveJoinRequest(idOf(rogue), { kind: 'group-update', action: 'join-request', groupId, who, jeton: 'x' });
+  const ask = async () => {
+    await guest.requestJoinGroup(groupId, idOf(inviter), await inviter.creerJetonInvitation(chatId, { duree: '30min' }));
+    await village.quiet();
+  };
+  await ask();
+  await founder.revoquerInvitations(chatId);
+  await village.quiet();
+  await ask();
+  const [request] = founder.pendingJoinRequests();
+  expect(await founder.approuverAdhesion(chatId, request!.requestId)).toBe(true);
+});
+
 test('who was removed, and does not know it, comes back by a new link', async () => {
   const { people, village, chatId, groupId, founder, stateOn, membersOn } = await signedGroup(4);
   const removed = people[2]!;
