@@ -252,7 +252,7 @@ test('an older change by the founder throws nobody out whom others have let in s
   await founder.removeGroupMember(id, idOf(back));
   await village.quiet();
   village.leave(founder);
-  await new Promise(resolve => setTimeout(resolve, 1100)); // changes are dated up to a second ahead
+  await new Promise(resolve => setTimeout(resolve, 2100)); // each change is dated up to a second ahead of the one before
   await founder.renameGroup(id, 'Examens');
   await new Promise(resolve => setTimeout(resolve, 10));
   await other.addGroupMembers(id, [idOf(back), idOf(newcomer)]);
