@@ -22,8 +22,8 @@ const PARTED_MAX = 100;
 type Parting = Pick<OwnContactBody, 'who' | 'requestedAt' | 'sentAt'>;
 
 /**
- * Tells the server what became of a contact, and resolves with its answer; null when it has not heard it. What this device holds counts all the same, and the
- * server also goes by the answers that people send each other.
+ * Tells the server what became of a contact, and resolves with its answer; null when it has not heard it. What this device holds counts
+ * all the same, and the server also goes by the answers that people send each other.
  */
 function tellServer(app: App, path: '/api/contacts' | '/api/block', body: object): Promise<{ blocked?: boolean } | null> {
   const request = { method: 'POST', body, answerWithin: ANSWER_AWAITED };
