@@ -6,6 +6,7 @@ import { GROUP_AVATAR_MAX, own } from '../../groups/groupe.ts';
 import { founderAmong, groupIdValide, groupNameValide, isFoundedBy, newGroupId } from '../../groups/names.ts';
 import { type ChatId, canonicalId, chatIdForGroup, T, type UserId } from '../../transport/protocol.ts';
 import { beginChat, dateSetting, keepChat, ownDeparture, settingHolds } from '../chats.ts';
+import { SKEW_MAX } from '../clocks.ts';
 import { refusal } from '../errors.ts';
 import { tellEveryone } from '../mail/delivery.ts';
 import type { App } from '../store.ts';
@@ -200,7 +201,7 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
     // Whoever leaves may have older lists: those held lose him, and nothing else changes.
     Object.assign(update, { name: '', admins: undefined, members: chat.members.filter(id => id !== fromId) });
   } else {
-    if (isOverruled) chat.setAt = { ...chat.setAt, group: 0 };
+    if (isOverruled || isKeptOut(chat, fromId, update)) chat.setAt = { ...chat.setAt, group: 0 };
     if (!takesLists(chat, fromId, update)) return;
   }
   if (unlisted && named) {
@@ -251,6 +252,17 @@ function endsLists(chat: Chat, fromId: UserId, { formerMembers, setAt = 0 }: Gro
     setAt > (own(led, fromId) ?? 0) &&
     (formerMembers?.includes(by) ?? false)
   );
+}
+
+/**
+ * Whether only a date that no right clock shows yet keeps out a new change by somebody who leads the group: a member may have dated his
+ * lists ahead, and hidden them from him. Whoever knows of them dates his own later still.
+ */
+function isKeptOut(chat: Chat, fromId: UserId, { setAt = 0 }: GroupUpdateBody): boolean {
+  const { by, led = {} } = chat.listed ?? {};
+  const latest = Date.now() + SKEW_MAX;
+  const isAhead = (chat.setAt?.group ?? 0) > latest && setAt <= latest;
+  return isAhead && leads(chat, fromId) && !(by && leads(chat, by)) && setAt > (own(led, fromId) ?? 0);
 }
 
 /** Whether received lists replace those held; notes whose they are. */
