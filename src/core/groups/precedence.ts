@@ -169,6 +169,13 @@ export const leaving = (state: GroupState, id: string, left?: Required<Standing>
 const sharedReign = (one: GroupState, other: GroupState): number =>
   Math.max(0, ...Object.keys(one.charters ?? {}).map(id => Math.min(charteredAt(one, id), charteredAt(other, id))));
 
+/** Whether somebody was outside by the last that the authors of both versions have heard of an admin: else he had only been demoted. */
+function wasGone(one: GroupState, other: GroupState, id: UserId): boolean {
+  const shared = sharedReign(one, other);
+  const charters = [one, other].flatMap(({ charters }) => Object.values(charters ?? {}));
+  return charters.some(({ reign, roles }) => reign === shared && own(roles, id) === 'member');
+}
+
 /** Whom a version let in, when its signer may still do so: in doubt people stay outside. `base`: that on which one of both was made. */
 function admittedIn(
   other: GroupState,
@@ -181,7 +188,8 @@ function admittedIn(
   const isBack = (id: UserId) => {
     const [at, later] = [loweredAt(state, id), loweredAt(other, id)];
     const isCounted = later === other.reign && isAdmin(other, other.signer); // an admin has demoted him in the moment of his removal
-    const isUncounted = later === at && !isCounted && state.reign! > (other.reign ?? 0) && !isFormers(state);
+    const isLater = state.reign! > (other.reign ?? 0) && !isFormers(state);
+    const isUncounted = later === at && !isCounted && isLater && wasGone(other, state, id);
     const isBeside = later === at && isUnheard(other, state) && isGoneIn(base, other, id);
     return !isMember(state, id) && at && (isBeside || (at <= shared && (later > at || isUncounted)));
   };

@@ -1,7 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import { eventually } from '../../../../tests/support/eventually.ts';
-import { agreed, groupOn, idOf, ids, signedGroup } from '../../../../tests/support/village.ts';
+import { agreed, forge, groupOn, idOf, ids, signedGroup } from '../../../../tests/support/village.ts';
 import type { App } from '../store.ts';
+import { removing } from './publishing.ts';
 
 vi.spyOn(console, 'warn').mockImplementation(() => {});
 
@@ -154,4 +155,22 @@ test('nobody reads that somebody has left who was let in while another admin rem
   await agreed(group, rest, ({ members }) => expect(members.toSorted()).toEqual(ids(rest)));
   const gone = [...told].filter(text => text.endsWith('a quitté le groupe')).toSorted();
   expect(gone).toEqual(people.slice(3, 7).map(app => `${app.me!.name} a quitté le groupe`));
+});
+
+test('a former moderator who leaves and hides it from the founder is not let in again when an admin changes the group', async () => {
+  const group = await signedGroup(4);
+  const { people, village, chatId, founder, moderator, stateOn } = group;
+  const [, , admin, other] = people as [App, App, App, App];
+  await founder.setRole(chatId, idOf(moderator), 'member');
+  await founder.setRole(chatId, idOf(admin), 'admin');
+  await village.quiet();
+  const held = stateOn(moderator);
+  const etat = await forge(moderator, held, removing(idOf(moderator))(held)!);
+  for (const app of [admin, other])
+    await app._receiveGroupSync(idOf(moderator), { kind: 'group-sync', action: 'state', groupId: etat.groupId, etat });
+  await admin.renameGroup(chatId, 'Examens');
+  await village.quiet();
+  expect(founder.chats.get(chatId)!.amends).toBeUndefined();
+  const rest = [founder, admin, other];
+  await agreed(group, rest, ({ name, members }) => expect([name, members.toSorted()]).toEqual(['Examens', ids(rest)]));
 });
