@@ -14,7 +14,7 @@ import {
 } from '../../groups/bibliotheque.ts';
 import { canonicalJson, peut, signerBibliotheque, verifierBibliotheque } from '../../groups/groupe.ts';
 import { isFoundedBy } from '../../groups/names.ts';
-import { isTeller, mayAdd } from '../../groups/precedence.ts';
+import { isTeller } from '../../groups/precedence.ts';
 import type { GroupSyncBody, LibraryManifest } from '../../groups/types.ts';
 import { db } from '../../transport/db.ts';
 import { type ChatId, canonicalId, T, type UserId } from '../../transport/protocol.ts';
@@ -26,8 +26,6 @@ import type { Chat } from '../types.ts';
 
 /** How far one list may raise the number: it must not use up those that are left. */
 const AHEAD_MAX = 10_000;
-/** How long a newcomer believes whoever may have let him in whose the documents are. */
-const NEW = 60_000;
 /** Files stand under the ids of documents. These begin so, and those of anything else do not. */
 const isDocument = (id: string) => id.startsWith('lib_') && id.length <= ID_MAX;
 
@@ -143,8 +141,7 @@ async function takeOver(app: App, chat: Chat, fromId: UserId, received: LibraryM
   // Who leads a group that has just appeared is only known from whoever told of it.
   const isKnown = state || isFoundedBy(groupId!, fromId) || !app._groups.isFounding(chat.id, fromId);
   const leads = Boolean(isKnown && chat.admins?.includes(fromId));
-  const hasLetIn = state && mayAdd(state, fromId) && Date.now() - chat.createdAt < NEW;
-  const isTrusted = Boolean(leads || fromId === app.me!.id || hasLetIn);
+  const isTrusted = leads || fromId === app.me!.id;
   const documents = reunir(held, received, { newer: applique, leads, isTrusted });
   const next = { ...manifeste, ...documents, version: Math.min(manifeste.version, held.version + AHEAD_MAX) };
   if (applique || canonicalJson(next) !== canonicalJson(held)) {

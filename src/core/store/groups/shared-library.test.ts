@@ -93,7 +93,7 @@ test.each(['he takes it back', 'the founder removes it', 'he leaves it there'])(
   },
 );
 
-test('a newcomer reads whose the documents are from whoever let him in, not from a member who was quicker', async () => {
+test('a newcomer reads whose the documents are from whoever leads the group, not from a member who was quicker', async () => {
   const { village, people, groupId, chatId, founder, moderator } = await signedGroup(4, { outsiders: 2 });
   const [, , , pupil, early, late] = people as [App, App, App, App, App, App];
   const add = async (name: string) => {
@@ -118,6 +118,23 @@ test('a newcomer reads whose the documents are from whoever let him in, not from
     ['cours', 'a', undefined],
     ['examen', 'a', undefined],
   ]);
+});
+
+test('a moderator puts no other file under a document for those whom he lets in', async () => {
+  const { village, people, chatId, founder, moderator } = await signedGroup(3, { outsiders: 1 });
+  const [, , teacher, newcomer] = people as [App, App, App, App];
+  const cours = entry(teacher, 'cours');
+  const next = await changeLibrary(teacher, chatId, held => ajouterEntree(held, cours, { par: idOf(teacher) }));
+  spread(teacher, libraryChat(teacher, chatId), next);
+  await village.quiet();
+  Object.assign(libraryChat(teacher, chatId), { listedAt: 1, listedOffline: 1 }); // he sends it no more
+  const chat = libraryChat(moderator, chatId);
+  chat.library = { ...chat.library!, entries: [{ ...cours, sha256: 'b'.repeat(64) }] };
+  village.leave(founder);
+  await moderator._ajouterMembres(chat, [idOf(newcomer)], { capacite: 'approve' });
+  await village.quiet();
+  await village.comeBack(founder);
+  expect(newcomer.bibliothequeDe(chatId).entries).toEqual([cours]);
 });
 
 test('who lists a document after a long absence still gets the one that he has missed', async () => {
