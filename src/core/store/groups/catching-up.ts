@@ -147,6 +147,21 @@ export async function _catchUpGroups(app: App, unread: number): Promise<void> {
     survey(app, chat);
   }
   if (isRestored) await db.kvDel(ARCHIVE_READ);
+  app._groups.isBehind = false;
+  for (const { id } of groups) hearLibrariesAgain(app, id);
+}
+
+/** What is still in doubt then waits again. */
+function hearLibrariesAgain(app: App, chatId: ChatId): void {
+  const { doubtful } = app._groups;
+  const chat = app.chats.get(chatId);
+  for (const [key, { fromId, manifest }] of [...doubtful].filter(([, library]) => library.chatId === chatId)) {
+    doubtful.delete(key);
+    if (!chat) continue;
+    app
+      ._recevoirBibliotheque(chat, fromId, manifest)
+      .catch((error: Error) => console.warn('[kelvo] bibliothèque non reprise', chatId, error.message));
+  }
 }
 
 /** Asks several people whether they have anything newer. A search that somebody has set off takes no account of who answers it. */
@@ -343,5 +358,5 @@ export function endUnsigned(app: App, chat: Chat, fromId: UserId): void {
 function forgetPursuit(app: App, chatId: ChatId): void {
   const { pursuits } = app._groups;
   clearTimeout(pursuits.get(chatId)?.timer);
-  pursuits.delete(chatId);
+  if (pursuits.delete(chatId)) hearLibrariesAgain(app, chatId);
 }

@@ -1,6 +1,6 @@
 /** What the modules of signed groups remember between two changes; one for each `App`. */
 import type { Signed } from '../../groups/precedence.ts';
-import type { GroupState, Standing } from '../../groups/types.ts';
+import type { GroupState, LibraryManifest, Standing } from '../../groups/types.ts';
 import type { ChatId, UserId } from '../../transport/protocol.ts';
 import { Allowance } from '../limits.ts';
 import { Queues } from '../queues.ts';
@@ -42,6 +42,10 @@ export class GroupRoom {
   profiles = new Map<UserId, Promise<DirectoryProfile | null>>();
   /** By group; by group and person where somebody is asked who is not on its lists. */
   pursuits = new Map<string, Pursuit>();
+  /** Whether the mailbox is being read after more than it keeps, until the groups' members are asked what it lacks. */
+  isBehind = false;
+  /** The last library of each admin who may have lost his role meanwhile, by group and admin: it is heard again when that is known. */
+  doubtful = new Map<string, { chatId: ChatId; fromId: UserId; manifest: LibraryManifest }>();
   /** Whose update made a conversation on this device, and when. */
   founders = new Map<ChatId, { id: UserId; at: number }>();
   /** The version on which the one held was made: another one that was made on it may be as good. */
@@ -86,6 +90,11 @@ export class GroupRoom {
   isFounding(chatId: ChatId, id: UserId): boolean {
     const founder = this.founders.get(chatId);
     return founder?.id === id && Date.now() - founder.at < FOUNDING;
+  }
+
+  /** Whether this device still asks what has changed in a group while it was away. */
+  mayLackNews(chatId: ChatId): boolean {
+    return this.isBehind || this.pursuits.get(chatId)?.agreed !== undefined;
   }
 
   /** Whether someone may be sent what this device holds of a group: not the same again and again, however often he asks. */

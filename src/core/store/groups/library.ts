@@ -111,8 +111,20 @@ export async function _recevoirBibliotheque(app: App, chat: Chat, fromId: UserId
     return console.warn('[kelvo] bibliothèque : signature refusée', fromId);
   }
   await inTurn(app, chat.id, async () => {
-    if (app.chats.get(chat.id) === chat) await takeOver(app, chat, fromId, keptForm(manifest));
+    if (app.chats.get(chat.id) !== chat) return;
+    const isDoubtful = mayHaveLost(app, chat, fromId);
+    if (isDoubtful) app._groups.doubtful.set(`${chat.id} ${fromId}`, { chatId: chat.id, fromId, manifest });
+    await takeOver(app, chat, fromId, keptForm(manifest), isDoubtful);
   });
+}
+
+/**
+ * Whether somebody may lead the group no longer, without this device's knowledge, as it was away for long. He counts as a plain member
+ * until it has asked the others: what he removed would be gone for everybody with the next list that is made here.
+ */
+function mayHaveLost(app: App, { id, state, owner, admins }: Chat, fromId: UserId): boolean {
+  if (fromId === app.me!.id || fromId === (state?.owner ?? owner) || !admins?.includes(fromId)) return false;
+  return app._groups.mayLackNews(id);
 }
 
 /** A valid list with what is used of it. Its ids name files here, so that none may be that of anything but a document. */
@@ -133,14 +145,14 @@ function keptForm({ v, groupId, version, signer, signature, ...given }: LibraryM
   };
 }
 
-async function takeOver(app: App, chat: Chat, fromId: UserId, received: LibraryManifest): Promise<void> {
+async function takeOver(app: App, chat: Chat, fromId: UserId, received: LibraryManifest, isDoubtful: boolean): Promise<void> {
   const { library } = chat;
   const held = libraryOf(chat);
   const { manifeste, applique, raison } = fusionner(held, received);
   const { state, groupId } = chat;
   // Who leads a group that has just appeared is only known from whoever told of it.
   const isKnown = state || isFoundedBy(groupId!, fromId) || !app._groups.isFounding(chat.id, fromId);
-  const leads = Boolean(isKnown && chat.admins?.includes(fromId));
+  const leads = Boolean(isKnown && !isDoubtful && chat.admins?.includes(fromId));
   const isTrusted = leads || fromId === app.me!.id;
   const documents = reunir(held, received, { newer: applique, leads, isTrusted });
   const next = { ...manifeste, ...documents, version: Math.min(manifeste.version, held.version + AHEAD_MAX) };

@@ -4,7 +4,9 @@ import { missing, signedGroup, Village } from '../../../../tests/support/village
 import { ajouterEntree, newEntryId, retirerEntree } from '../../groups/bibliotheque.ts';
 import { signerBibliotheque } from '../../groups/groupe.ts';
 import type { LibraryEntry, LibraryManifest } from '../../groups/types.ts';
+import { db } from '../../transport/db.ts';
 import { chatIdForGroup, T } from '../../transport/protocol.ts';
+import { PULL_COMPLETE } from '../clocks.ts';
 import type { App } from '../store.ts';
 import { changeLibrary, libraryChat, spread } from './library.ts';
 
@@ -136,6 +138,63 @@ test('a moderator puts no other file under a document for those whom he lets in'
   await village.comeBack(founder);
   expect(newcomer.bibliothequeDe(chatId).entries).toEqual([cours]);
 });
+
+test.each(['an admin', 'the founder'])(
+  'of two admins whose lists wait for %s after a long absence, the one removed meanwhile removes nothing',
+  async who => {
+    const group = await signedGroup(5);
+    const { village, people, groupId, chatId, founder, stateOn, membersOn } = group;
+    const [, , removed, admin, pupil] = people as [App, App, App, App, App];
+    for (const one of [removed, admin]) {
+      await founder.setRole(chatId, idOf(one), 'admin');
+      await village.quiet();
+    }
+    const change = async (app: App, next: (held: LibraryManifest) => LibraryManifest) => {
+      spread(app, libraryChat(app, chatId), await changeLibrary(app, chatId, next));
+      await village.quiet();
+    };
+    for (const name of ['cours', 'vieux']) {
+      await change(pupil, held => ajouterEntree(held, entry(pupil, name), { par: idOf(pupil) }));
+    }
+    const isFounder = who === 'the founder';
+    const away = isFounder ? village.otherDevice(founder) : admin;
+    if (isFounder) {
+      await founder._emit(idOf(founder), T.GROUP_UPDATE, {
+        ...founder._etatLegacy(libraryChat(founder, chatId)),
+        isSigned: true,
+      });
+      await eventually(() => expect([stateOn(away), away.bibliothequeDe(chatId).entries.length]).toEqual([stateOn(founder), 2]));
+    }
+    const waiting: [App, LibraryManifest][] = [];
+    const remains = isFounder ? admin : founder;
+    const hold = async (by: App, ...names: string[]) => {
+      const held = removed.bibliothequeDe(chatId);
+      const made = { ...held, version: held.version + 1, entries: [], removed: names.map(name => `lib_${name}`) };
+      waiting.push([by, await signerBibliotheque(made, by.me!.identity.sign.private, idOf(by))]);
+    };
+    await hold(removed, 'cours', 'vieux');
+    await hold(remains, 'vieux');
+    await missing(group, away, async () => {
+      await founder.removeGroupMember(chatId, idOf(removed));
+      await change(remains, held => retirerEntree(held, 'lib_vieux', { par: idOf(remains) }));
+    });
+    expect(membersOn(away)).toContain(idOf(removed));
+
+    await db.kvSet(PULL_COMPLETE, Date.now() - 8 * 86_400_000);
+    away._traiterEnveloppe = async () => {
+      for (const [by, manifest] of waiting) {
+        await away._receiveGroupSync(idOf(by), { kind: 'group-sync', action: 'library-update', groupId, manifest });
+      }
+    };
+    away.net = { isOnline: true, pullMailbox: async () => ({ envelopes: [{}], seq: 0, count: 0, pending: 0 }) } as any;
+    await away.pullMailbox();
+    await eventually(() => expect(membersOn(away)).not.toContain(idOf(removed)));
+    await village.quiet();
+    await change(away, held => ajouterEntree(held, entry(away, 'examen'), { par: idOf(away) }));
+    const names = (app: App) => app.bibliothequeDe(chatId).entries.map(({ name }) => name);
+    await eventually(() => expect([away, pupil].map(names)).toEqual(Array(2).fill(['cours', 'examen'])));
+  },
+);
 
 test('who lists a document after a long absence still gets the one that he has missed', async () => {
   const { village, people, add, listed } = await class5();

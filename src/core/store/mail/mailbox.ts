@@ -71,6 +71,8 @@ async function pullAll(app: App): Promise<void> {
   try {
     await attachPosition(app, account);
     const begun = Date.now();
+    const unread = begun - (await db.kvGet<number>(PULL_COMPLETE, begun));
+    app._groups.isBehind = unread > MAILBOX_KEPT || (await db.kvGet<boolean>(ARCHIVE_READ, false));
     const { envelopes, seq, count, pending } = answered(await inTime(net.pullMailbox(app.mailboxSeq)));
     const arrival = Date.now();
     askWithoutPause(app);
