@@ -20,14 +20,7 @@ import {
   telecharger,
 } from '../../transport/depot.ts';
 import type { ApiError } from '../../transport/net.ts';
-import {
-  type ChatId,
-  CLASSE_BIBLIOTHEQUE,
-  LIB_FICHIER_MAX,
-  LIB_NOM_MAX,
-  randomId,
-  type UserId,
-} from '../../transport/protocol.ts';
+import { type ChatId, CLASSE_BIBLIOTHEQUE, LIB_FICHIER_MAX, LIB_NOM_MAX, randomId } from '../../transport/protocol.ts';
 import { refusal } from '../errors.ts';
 import { deleteFiles, keepFile, makeRoom } from '../files/storage.ts';
 import { surplus } from '../mail/early-actions.ts';
@@ -68,7 +61,7 @@ export async function ajouterRessource(
     const details = validerEntree(entry);
     if (details.length) throw Object.assign(refusal('entree_invalide'), { details });
     const manifest = await changeLibrary(app, chatId, (held, chat) =>
-      ajouterEntree(withRoom(held, chat, entry, self), entry, { par: self }),
+      ajouterEntree(withRoom(app, held, chat, entry), entry, { par: self }),
     );
     await keepDocument(app, entry, blob);
     const chat = libraryChat(app, chatId);
@@ -83,13 +76,15 @@ export async function ajouterRessource(
 }
 
 /**
- * In a full library, documents of people who have gone give way to one of somebody who leads the group: those of whoever has the most
- * there. From anybody else the others would not take their removal.
+ * In a full library, documents of people who have gone, and those that others have listed in somebody's name, give way to one of
+ * somebody who leads the group: those of whoever has the most there. From anybody else the others would not take their removal.
  */
-function withRoom(held: LibraryManifest, { members, admins }: Chat, entry: LibraryEntry, self: UserId): LibraryManifest {
+function withRoom(app: App, held: LibraryManifest, { id, members, admins }: Chat, entry: LibraryEntry): LibraryManifest {
+  const self = app.me!.id;
+  const isSure = !app._groups.mayLackNews(id); // else their authors may only not have been heard of here yet
   let next = held;
   while (admins?.includes(self) && !fitting(next, [entry]).length) {
-    const left = next.entries.filter(({ author }) => !members.includes(author));
+    const left = next.entries.filter(({ author, hearsay }) => (hearsay && isSure) || !members.includes(author));
     if (!left.length) break;
     next = withoutEntry(next, surplus(left, ({ author }) => author).id, self);
   }

@@ -109,6 +109,14 @@ test('documents of whoever has filled the library and is gone give way to those 
   await eventually(() => expect(sent.at(-1)![1].removed).toContain('lib_201'));
 });
 
+test('nobody fills the library for good with documents in the name of somebody who stays', async () => {
+  chat.members.push(eve.id);
+  chat.admins!.push(app.me!.id);
+  await receive({ version: 1, entries: Array.from({ length: 300 }, (_, at) => entry(`lib_${at}`)) }, eve);
+  await app.ajouterRessource(chat.id, pdf('sujet'), { type: 'td' });
+  expect([names().length, names().at(-1)]).toEqual([300, 'partiel.pdf']);
+});
+
 test('what cannot join the library leaves nothing behind', async () => {
   const file = (size: number) => ({ size, type: '', name: 'x' }) as unknown as Blob;
   const refused: [Blob, string, string][] = [
