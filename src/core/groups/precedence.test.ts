@@ -50,3 +50,11 @@ test.each<[string, boolean, GroupState]>([
   const lost = lostIn({ ...next, ...reigning(base, next), signature: admin }, held, base);
   expect((puttingRight(lost, founder)(now)?.members ?? now.members).includes(newcomer)).toBe(isIn);
 });
+
+test('a version that carries no more than pieces of charters brings nobody back, and ends nothing', () => {
+  const demoted = after([pupil, 'moderator'], [pupil, 'member'], [other, 'member']);
+  const next = etatSuivant(demoted, { members: [founder, admin, other] }, { par: admin });
+  const charters = { [admin]: { version: next.version }, [pupil]: null, [other]: { reign: 0 } } as any;
+  const state = { ...next, reign: demoted.reign! + 1, charters, signature: admin };
+  expect(lostIn(demoted, state).admitted).toEqual({});
+});

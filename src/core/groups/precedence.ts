@@ -4,7 +4,7 @@
  */
 import type { UserId } from '../transport/protocol.ts';
 import { adminsDe, canonicalJson, differing, keepsRecords, own, peut, roleDe } from './groupe.ts';
-import type { Amends, Decisions, GroupRole, GroupState, Raised, Standing, Unset, VersionName } from './types.ts';
+import type { Amends, Charter, Decisions, GroupRole, GroupState, Raised, Standing, Unset, VersionName } from './types.ts';
 
 const RANK = { member: 1, moderator: 2, admin: 3 };
 
@@ -172,8 +172,8 @@ const sharedReign = (one: GroupState, other: GroupState): number =>
 /** Whether somebody was outside by the last that the authors of both versions have heard of an admin: else he had only been demoted. */
 function wasGone(one: GroupState, other: GroupState, id: UserId): boolean {
   const shared = sharedReign(one, other);
-  const charters = [one, other].flatMap(({ charters }) => Object.values(charters ?? {}));
-  return charters.some(({ reign, roles }) => reign === shared && own(roles, id) === 'member');
+  const charters = [one, other].flatMap(({ charters }): (Charter | null)[] => Object.values(charters ?? {}));
+  return charters.some(charter => charter?.reign === shared && own(charter.roles ?? {}, id) === 'member'); // nobody has checked them
 }
 
 /** Whom a version let in, when its signer may still do so: in doubt people stay outside. `base`: that on which one of both was made. */
