@@ -10,6 +10,7 @@ import {
   quotaLocal,
   rechercher,
   retirerEntree,
+  reunir,
   validerEntree,
 } from './bibliotheque.ts';
 import { signerBibliotheque, signerEtat, verifierBibliotheque } from './groupe.ts';
@@ -118,6 +119,24 @@ test.each<[string, Partial<LibraryManifest>, string, string[]]>([
   expect([ids(manifeste), applique, why]).toEqual([kept, raison === 'plus_recent', raison]);
   if (applique) expect(manifeste.removed).toEqual(['lib_x', 'lib_y']);
 });
+
+test.each([false, true])(
+  'no list makes a library longer than anybody takes, by longer documents or by removals (of an admin: %s)',
+  leads => {
+    const entries = Array.from({ length: 290 }, (_, at) => entry({ id: `lib_${at}`, subject: leads ? 'a\\'.repeat(20) : '' }));
+    const tags = Array.from('abcdefgh', tag => '\u0001'.repeat(23) + tag);
+    const name = '\u0001'.repeat(leads ? 60 : 120);
+    const held = manifest({ entries: leads ? entries.slice(0, 280).map(one => ({ ...one, name })) : entries });
+    expect(manifesteValide(held)).toEqual([]);
+    const removed = Array.from({ length: 3000 }, (_, at) => `lib_${'x'.repeat(10)}${at}`);
+    const received = leads
+      ? manifest({ removed })
+      : manifest({ entries: entries.map(one => ({ ...one, name, tags })), signer: 'kl-AAAA-AAAA' });
+    const next = { ...received, ...reunir(held, received, { newer: true, leads, isTrusted: leads }) };
+    expect(manifesteValide(next)).toEqual([]);
+    expect(next.entries).toHaveLength(held.entries.length);
+  },
+);
 
 test('search finds accents, tags and subjects, in the order asked for', () => {
   const library = manifest({

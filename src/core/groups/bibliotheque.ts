@@ -200,8 +200,8 @@ export function precise(removed: readonly string[]): string[] {
 }
 
 /** The latest of them. */
-function union(some: readonly string[] = [], others: readonly string[] = []): string[] {
-  let room = REMOVED_SIZE;
+function union(some: readonly string[] = [], others: readonly string[] = [], size = REMOVED_SIZE): string[] {
+  let room = size;
   const fits = (id: string) => {
     room -= JSON.stringify(id).length + 1;
     return room >= 0;
@@ -245,8 +245,8 @@ export function reunir(
   const isOwn = (entry?: LibraryEntry) => entry?.author === recu.signer;
   const isDropped = isAmong(recu.removed);
   const dropped = leads ? recu.removed : local.entries.filter(entry => isOwn(entry) && isDropped(entry)).map(exactly);
-  const removed = precise(union(local.removed, dropped));
-  const isGone = isAmong(removed);
+  const gone = precise(union(local.removed, dropped));
+  const isGone = isAmong(gone);
   const listed = recu.entries
     .filter(entry => !isGone(entry))
     .map((entry): LibraryEntry => (isTrusted || isOwn(entry) ? entry : { ...entry, hearsay: true }));
@@ -258,16 +258,28 @@ export function reunir(
     return (isOwn(entry) && (leads || isOwn(former))) || (isNamedFor(entry) && !isNamedFor(former));
   };
   const renewed = new Map(listed.filter(entry => renews(entry, held.get(entry.id))).map(entry => [entry.id, entry]));
-  const entries = local.entries.filter(entry => !isGone(entry)).map(entry => renewed.get(entry.id) ?? entry);
+  const kept = local.entries.filter(entry => !isGone(entry));
+  let room = roomIn({ ...recu, entries: kept, removed: gone });
+  const removed = room < 0 ? union(gone, [], canonicalJson(gone).length + room) : gone;
+  const entries = kept.map(entry => {
+    const next = renewed.get(entry.id) ?? entry;
+    const growth = next === entry ? 0 : canonicalJson(next).length - canonicalJson(entry).length;
+    if (growth > Math.max(0, room)) return entry;
+    room -= growth;
+    return next;
+  });
   const present = new Set(entries.map(({ id }) => id));
   const added = listed.filter(entry => !present.has(entry.id) && (newer || (isOwn(entry) && !entry.hearsay)));
   return { entries: [...entries, ...fitting({ ...recu, entries, removed }, added)], removed };
 }
 
-/** Those of these documents for which a manifest has room: with more, nobody would take it. */
+/** Characters that a manifest can still take: with more, nobody would take it. */
+const roomIn = (doc: LibraryManifest): number => LIB_MANIFESTE_MAX - SIGNATURE_MAX - canonicalJson(doc).length;
+
+/** Those of these documents for which a manifest has room. */
 export function fitting(doc: LibraryManifest, added: readonly LibraryEntry[]): LibraryEntry[] {
   let places = LIB_ENTREES_MAX - doc.entries.length;
-  let room = added.length && LIB_MANIFESTE_MAX - SIGNATURE_MAX - canonicalJson(doc).length;
+  let room = added.length && roomIn(doc);
   return added.filter(entry => {
     const size = canonicalJson(entry).length + 1;
     if (places <= 0 || size > room) return false;
