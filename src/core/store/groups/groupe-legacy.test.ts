@@ -296,3 +296,18 @@ test('whom the founder removes is gone though a member has dated the lists ahead
   await village.quiet();
   expect(groupOn(other, groupId).members).not.toContain(idOf(removed));
 });
+
+test.each([
+  ['without the founder', 0],
+  ['as that of somebody else', 1],
+])('a newcomer whom a member has told first of a false group, %s, is in the right one once he is let in', async (_, known) => {
+  const { village, people, groupId } = await Village.of(4, { outsiders: 1 });
+  const [founder, rogue, other, , newcomer] = people as [App, App, App, App, App];
+  const { id } = groupOn(founder, groupId);
+  const members = [idOf(rogue), idOf(newcomer), ...people.slice(0, known).map(idOf)];
+  const lists = { members, admins: [idOf(rogue)], setAt: Date.now() + 25 * 3_600_000 };
+  await newcomer._receiveGroupUpdate(idOf(rogue), { kind: 'group-update', action: 'update', groupId, ...lists });
+  await other.addGroupMembers(id, [idOf(newcomer)]);
+  await village.quiet();
+  expect(groupOn(newcomer, groupId)).toMatchObject({ members: people.map(idOf), admins: [idOf(founder)] });
+});

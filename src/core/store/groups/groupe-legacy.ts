@@ -4,6 +4,7 @@
  */
 import { GROUP_AVATAR_MAX, own } from '../../groups/groupe.ts';
 import { founderAmong, groupIdValide, groupNameValide, isFoundedBy, newGroupId } from '../../groups/names.ts';
+import type { GroupSyncBody } from '../../groups/types.ts';
 import { type ChatId, canonicalId, chatIdForGroup, T, type UserId } from '../../transport/protocol.ts';
 import { beginChat, dateSetting, keepChat, ownDeparture, settingHolds } from '../chats.ts';
 import { SKEW_MAX } from '../clocks.ts';
@@ -184,10 +185,13 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
   // A group first heard of by a message has no lists yet, and whoever sends them is not in it.
   const unlisted = held && !held.owner && !held.admins?.length && held.members.length < 3;
   const named = update.members?.includes(fromId) ?? false;
-  const isOverruled = held !== undefined && endsLists(held, fromId, update);
   // Somebody may have left out the founder for all but him. He goes on leading it, unless he has left by himself.
   const isExcluded = named && isFoundedBy(update.groupId, fromId) && !held?.leftAt?.[fromId];
-  if (!(held?.members.includes(fromId) || isOverruled || isExcluded || ((!held || unlisted) && named))) return;
+  const isOverruled = held !== undefined && (endsLists(held, fromId, update) || (isExcluded && isFirstWord(held, fromId)));
+  if (!(held?.members.includes(fromId) || isOverruled || isExcluded || ((!held || unlisted) && named))) {
+    if (held && named) consultFounder(app, held, fromId, update);
+    return;
+  }
   if (!held && !app._mail.newGroups.take(fromId)) return;
   const chat = held ?? app._ensureGroupChat(update);
   if (!held) {
@@ -237,6 +241,21 @@ function endsFalseState(app: App, chat: Chat, fromId: UserId, { action, members 
 function askFounder(app: App, chat: Chat, fromId: UserId): void {
   const founder = founderAmong(chat.groupId!, chat.members);
   if (founder && founder !== fromId && founder !== app.me!.id) ask(app, chat, founder);
+}
+
+/**
+ * Whether the founder, whom the id tells, speaks to this device for the first time: whoever told it of the group may have invented its
+ * lists, and their date.
+ */
+const isFirstWord = ({ groupId, listed }: Chat, id: UserId): boolean =>
+  isFoundedBy(groupId!, id) && listed?.by !== undefined && !Object.hasOwn(listed.led ?? {}, id);
+
+/** Somebody whom the lists do not name has the user in the group: they may be false, where the founder has said nothing here yet. */
+function consultFounder(app: App, chat: Chat, fromId: UserId, { groupId, members = [] }: GroupUpdateBody): void {
+  const founder = founderAmong(groupId, members);
+  if (!founder || !isFirstWord(chat, founder) || !members.includes(app.me!.id) || !app._groups.searches.take(fromId)) return;
+  const request: GroupSyncBody = { kind: 'group-sync', action: 'state-request', groupId };
+  void app._emit(founder, T.GROUP_SYNC, request);
 }
 
 /**
