@@ -153,6 +153,7 @@ export async function _catchUpGroups(app: App, unread: number): Promise<void> {
 
 /** What is still in doubt then waits again. */
 function hearLibrariesAgain(app: App, chatId: ChatId): void {
+  if (!app._mail.upToDate) return; // the end of the mailbox comes back to it
   const { doubtful } = app._groups;
   const chat = app.chats.get(chatId);
   for (const [key, { fromId, manifest }] of [...doubtful].filter(([, library]) => library.chatId === chatId)) {

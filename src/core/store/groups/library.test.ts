@@ -132,6 +132,24 @@ test('what cannot join the library leaves nothing behind', async () => {
   expect([await jobs(), await fileCount(), app.bibliothequeDe(chat.id).version]).toEqual([[], 0, 1]);
 });
 
+test.each([true, false])(
+  'what an admin removes before a device has read its mailbox counts once it is known that he leads the group still: %s',
+  async stays => {
+    chat.members.push(eve.id);
+    chat.admins!.push(eve.id);
+    await receive({ version: 1, entries: [entry('lib_eve', { author: eve.id })] }, eve);
+    app._mail.behindSince = performance.now();
+    await receive({ version: 2, removed: ['lib_eve'] });
+    const members = [app.me!.id, eve.id, ...(stays ? [ben.id] : [])];
+    await app._receiveGroupUpdate(eve.id, { kind: 'group-update', action: 'update', groupId: 'g_1', members, setAt: Date.now() });
+    app._mail.behindSince = null;
+    await app._catchUpGroups(0);
+    await eventually(() => expect(app._groups.doubtful.size).toBe(0));
+    await app._groups.turns.inOrder(`${chat.id} bibliotheque`, async () => {});
+    await eventually(() => expect(names()).toEqual(stays ? [] : ['lib_eve']));
+  },
+);
+
 test('whoever comes in gets the library, signed by the one who let him in', async () => {
   await receive({ version: 3, entries: [entry('lib_ben')] });
   await app.addGroupMembers(chat.id, [eve.id]);

@@ -119,12 +119,12 @@ export async function _recevoirBibliotheque(app: App, chat: Chat, fromId: UserId
 }
 
 /**
- * Whether somebody may lead the group no longer, without this device's knowledge, as it was away for long. He counts as a plain member
- * until it has asked the others: what he removed would be gone for everybody with the next list that is made here.
+ * Whether somebody may lead the group no longer, without this device's knowledge, as it was away. He counts as a plain member until it has
+ * read its mailbox and, after a long absence, asked the others: what he removed would be gone for everybody with the next list that is made here.
  */
 function mayHaveLost(app: App, { id, state, owner, admins }: Chat, fromId: UserId): boolean {
   if (fromId === app.me!.id || fromId === (state?.owner ?? owner) || !admins?.includes(fromId)) return false;
-  return app._groups.mayLackNews(id);
+  return !app._mail.upToDate || app._groups.mayLackNews(id);
 }
 
 /** A valid list with what is used of it. Its ids name files here, so that none may be that of anything but a document. */
