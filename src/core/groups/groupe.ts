@@ -28,7 +28,7 @@ export const PREFIXE_BIBLIOTHEQUE = 'kelvo/v1/library:';
 export const GROUP_NAME_MAX = 120;
 export const GROUP_AVATAR_MAX = 200_000;
 const MEMBERS_MAX = 500;
-const PINS_MAX = 50;
+export const PINS_MAX = 50;
 /** Characters of one pin: with more, the next version would be too long for everybody. */
 const PIN_MAX = 300;
 /** The same of what an admin says of who leads the group. */

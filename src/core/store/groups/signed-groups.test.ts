@@ -247,6 +247,12 @@ test('pins are shared, by those who may pin, and come down whether their message
   expect(await founder.pinMessage(chatId, 'm_1')).toBeNull();
   await village.quiet();
   expect(member.chats.get(chatId)!.pins).toEqual([]);
+
+  const pins = Array.from({ length: 50 }, (_, at) => ({ msgId: `m_${at}`, by: idOf(moderator), ts: 1 }));
+  await moderator._publierEtat(moderator.chats.get(chatId)!, { pins }, { capacite: 'pin' });
+  await village.quiet();
+  founder.messages.set(chatId, [{ id: 'm_new' } as Message]);
+  expect(await founder.pinMessage(chatId, 'm_new')).toBe('m_new'); // the oldest gives way
 });
 
 test('before the creator does, nobody switches the roles on', async () => {
