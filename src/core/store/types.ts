@@ -242,7 +242,7 @@ export interface Chat {
   /** What this device has still to put right in the group's state. */
   amends?: Amends;
   restored?: Restored;
-  /** Nobody who leads the group answers for the first version that this device was given: it passes nothing on, and changes nothing. */
+  /** Neither the founder nor enough others have confirmed the first version given to this device: it tells and changes nothing. */
   isUnproven?: true;
   roles?: Record<UserId, GroupRole>;
   permissions?: GroupPermissions;

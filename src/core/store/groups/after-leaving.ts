@@ -13,7 +13,7 @@ import { DELETED_GROUPS, ownDeparture } from '../chats.ts';
 import { keepFromOwnDevices } from '../mail/delivery.ts';
 import type { App } from '../store.ts';
 import type { Chat, DeletedGroup, GroupUpdateBody, Received } from '../types.ts';
-import { isForeign, isGenuine, isProven, leadership } from './genuine.ts';
+import { isForeign, isGenuine, isLikely, leadership } from './genuine.ts';
 import { inTurn } from './publishing.ts';
 
 /** A later version may show that he was let in again. */
@@ -52,7 +52,7 @@ export async function isMistaken(app: App, fromId: UserId, { groupId, etat }: Re
 async function isAnother(app: App, left: DeletedGroup, fromId: UserId, etat: GroupState): Promise<boolean> {
   const { groupId, owner } = etat;
   if (!left.state || !isForeign(left, etat)) return false;
-  return isFoundedBy(groupId, owner) || (!isFoundedBy(groupId, left.state.owner) && (await isProven(app, fromId, etat)));
+  return isFoundedBy(groupId, owner) || (!isFoundedBy(groupId, left.state.owner) && (await isLikely(app, fromId, etat)));
 }
 
 /**

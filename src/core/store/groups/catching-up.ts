@@ -23,6 +23,8 @@ import { handOverGroup, handOverLibrary } from './publishing.ts';
 export const ANY: Standing = { version: 0 };
 const FIRST_PAUSE = 2000;
 const PAUSE_MAX = 3_600_000;
+/** So many may be asked quickly whether a first version is right: others who have just come as well do not answer. */
+const QUICK = 6;
 const ATTEMPTS_MAX = 16;
 /** People who must have nothing newer: the first may have been away as well. */
 const ENOUGH = 2;
@@ -42,6 +44,12 @@ function holdingsOf({ state, setAt, library, restored }: Chat): Holdings {
   return { reign, version, signature, setAt: setAt?.group, library: lists, decided: restored?.reign };
 }
 
+/** A false version may count further than the group itself, and so may its library. */
+function unprovenHoldings(chat: Chat): Holdings {
+  const { signature, library } = holdingsOf(chat);
+  return { ...ANY, signature, setAt: chat.setAt?.group, library: [0, library[1], library[2]] };
+}
+
 function holdingsValides(value: unknown): Holdings | null {
   const { reign = 0, version, signature, setAt = 0, library, decided } = (value ?? {}) as Record<keyof Holdings, unknown>;
   const numbers = [reign, version, setAt, decided ?? 0, ...(Array.isArray(library) ? library.slice(0, 3) : [])];
@@ -50,8 +58,9 @@ function holdingsValides(value: unknown): Holdings | null {
 }
 
 export function answerRequest(app: App, chat: Chat, fromId: UserId, held?: unknown): void {
-  if (!app._groups.mayAnswer(chat, fromId)) return;
   const known = fromId === app.me!.id ? null : holdingsValides(held);
+  // A founder who has forgotten something cannot judge what this device doubts itself
+  if ((chat.isUnproven && known?.decided !== undefined) || !app._groups.mayAnswer(chat, fromId)) return;
   const answer = known ? handOverNews(app, chat, fromId, known) : handOver(app, chat, fromId);
   answer.catch((error: Error) => console.warn('[kelvo] état de groupe non envoyé', fromId, error.message));
 }
@@ -70,10 +79,12 @@ const hasForgotten = (state: GroupState, id: UserId, { signature, decided = Infi
 async function handOverNews(app: App, chat: Chat, id: UserId, known: Holdings): Promise<void> {
   const { state, mandate } = chat;
   const { setAt = 0, library } = holdingsOf(chat);
+  // Who was given his first version asks whether it is the right one: only from the founder's own hand does he need it once more
+  const isSame = !known.version && !!state && known.signature === state.signature && state.owner !== app.me!.id;
   const changedAt = Math.max(setAt, ...Object.values(chat.leftAt ?? {})); // who leaves does not date the lists
   // Who was removed may have made the later lists that somebody holds: whoever leads the group tells him
   const isOther = setAt !== known.setAt && chat.formerMembers && chat.admins?.includes(app.me!.id);
-  if (state && (holdsOver(state, known) || hasForgotten(state, id, known))) {
+  if (state && !isSame && (holdsOver(state, known) || hasForgotten(state, id, known))) {
     if (mandate && state.signer === app.me!.id && holdsOver(mandate, known)) await app._envoyerEtat(chat, id, mandate);
     await app._envoyerEtat(chat, id, state);
   } else if (!state && !known.version && (!setAt || changedAt > (known.setAt ?? 0) || isOther)) {
@@ -83,6 +94,7 @@ async function handOverNews(app: App, chat: Chat, id: UserId, known: Holdings): 
     await app._emit(id, T.GROUP_SYNC, answer);
     if (!state && known.version) app._demanderEtat(chat, id);
   }
+  if (isSame && String(library.slice(1)) === String(known.library.slice(1))) return;
   if (library[0] < known.library[0] || String(library) === String(known.library)) return;
   // Under the number that he has, he would take nothing but this user's own documents
   const isEven = chat.library && library[0] === known.library[0];
@@ -261,7 +273,7 @@ function askNext(app: App, chatId: ChatId, pursuit: Pursuit, first: UserId[] = [
   }
   pursuit.asked.add(next);
   ask(app, chat!, next);
-  const pause = Math.min(PAUSE_MAX, FIRST_PAUSE * 2 ** pursuit.attempts);
+  const pause = Math.min(PAUSE_MAX, FIRST_PAUSE * 2 ** Math.max(0, pursuit.attempts - (chat!.isUnproven ? QUICK : 0)));
   pursuit.attempts += 1;
   pursuit.timer = setTimeout(() => askNext(app, chatId, pursuit), pause);
 }
@@ -272,8 +284,7 @@ export function ask(app: App, chat: Chat, id: UserId, isLater?: true): void {
     kind: 'group-sync',
     action: 'state-request',
     groupId: chat.groupId!,
-    // A false version may count further than the group itself.
-    held: holdingsOf(chat.isUnproven ? { ...chat, state: undefined, library: undefined } : chat),
+    held: chat.isUnproven ? unprovenHoldings(chat) : holdingsOf(chat),
     isLater,
   };
   void app._emit(id, T.GROUP_SYNC, request);
@@ -306,12 +317,14 @@ export function believe(app: App, chat: Chat): void {
   void keepChat(app, chat);
 }
 
-/** People who must have the version that a device was given first: in a small group there are no more, and the founder may be away. */
+/**
+ * People who must have the version that a device was given first while the founder is away. Whoever has invented it may have left out all
+ * others but an accomplice: in the smallest groups, whose id tells the founder, he must answer.
+ */
 function confirming({ groupId, state, members }: Chat, self: UserId): number {
   const { owner } = state!;
   if (owner === self) return Math.min(WITHOUT_FOUNDER, members.length - 1);
-  // Under a later id the founder has said who leads the group: hardly anything but a false version shows no sign of it
-  return isFoundedBy(groupId!, owner) ? WITHOUT_FOUNDER : Math.min(WITHOUT_FOUNDER, Math.max(ENOUGH, members.length - 2));
+  return Math.min(WITHOUT_FOUNDER, Math.max(ENOUGH + Number(isFoundedBy(groupId!, owner)), members.length / 2));
 }
 
 /** Someone has nothing newer than this device, or nothing newer of its user's. */

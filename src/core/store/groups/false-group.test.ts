@@ -258,7 +258,7 @@ test.each([
     await laptop._receiveGroupUpdate(idOf(pupil), pupil._etatLegacy(chat));
     await pupil._envoyerEtat(chat, idOf(admin), chat.state!);
     await eventually(() => expect(stateOn(laptop)).toEqual(stateOn(pupil)));
-    await laptop.renameGroup(chatId, 'Examens');
+    await eventually(() => laptop.renameGroup(chatId, 'Examens')); // once others have confirmed what it was given
     await eventually(() =>
       expect(stateOn(pupil)).toMatchObject({ name: 'Examens', members: ids(people.slice(0, 5)).concat(added) }),
     );

@@ -2,7 +2,7 @@
 import { charterOf, hasCharter, isUnchangedSince } from '../../groups/charter.ts';
 import { empreinteGenesis, own, verifierEtat } from '../../groups/groupe.ts';
 import { isFoundedBy } from '../../groups/names.ts';
-import { isAdmin, isMember, loweredAt } from '../../groups/precedence.ts';
+import { isMember, loweredAt } from '../../groups/precedence.ts';
 import type { Charter, GroupRole, GroupState } from '../../groups/types.ts';
 import { keyThumbprint, type PublicJwk } from '../../transport/crypto.ts';
 import type { UserId } from '../../transport/protocol.ts';
@@ -35,19 +35,26 @@ export async function isGenuine(
 }
 
 /**
- * Whether a version shows by itself that whoever leads the group answers for it: one of them has signed it or passes it on, or nothing that
- * is theirs to decide has changed since the last of them did.
+ * Whether whoever brings a version knows that it is the group's: another device of the user, which tells nothing that it doubts, or the
+ * founder. He himself has a charter to go by, and asks others what he may have forgotten.
  */
 export async function isProven(app: App, fromId: UserId, etat: GroupState): Promise<boolean> {
-  const { owner, signer, genesis } = etat;
-  if (fromId === app.me!.id) return true;
+  const { id: self } = app.me!;
+  return fromId === self || fromId === etat.owner || (etat.owner === self && (await isLikely(app, fromId, etat)));
+}
+
+/**
+ * Whether somebody who led the group answers for a version by the charters that it brings, or nothing that is theirs to decide has changed
+ * since the last of them did. He may have been removed by now.
+ */
+export async function isLikely(app: App, fromId: UserId, etat: GroupState): Promise<boolean> {
+  const { owner, signer } = etat;
   const { leading, last } = await leadership(app, fromId, etat, undefined, [owner]);
   if (leading.has(signer) || leading.has(fromId)) return true;
-  // A name or a missing pupil would not show, and an admin's device answers for both with its next version
-  if (isAdmin(etat, app.me!.id)) return false;
+  // A name or a missing pupil would not show, and the founder's device answers for both with its next version
+  if (owner === app.me!.id) return false;
   const { roles, reign } = last ?? { roles: { [owner]: 'admin' as const }, reign: 0 };
-  const isOthers = fromId !== signer || own(roles, signer) === 'moderator' || genesis.members.length < 3;
-  return isOthers && isUnchangedSince({ roles, reign }, etat);
+  return (fromId !== signer || own(roles, signer) === 'moderator') && isUnchangedSince({ roles, reign }, etat);
 }
 
 /**

@@ -99,7 +99,7 @@ export class GroupRoom {
 
   /** Whether someone may be sent what this device holds of a group: not the same again and again, however often he asks. */
   mayAnswer({ id: chatId, state, isUnproven }: Pick<Chat, 'id' | 'state' | 'isUnproven'>, id: UserId): boolean {
-    if (isUnproven) return false;
+    if (isUnproven && id !== state?.owner) return false; // he can judge it
     const key = `${chatId} ${id}`;
     const [signature, now] = [state?.signature ?? null, Date.now()];
     const last = this.answers.get(key);

@@ -190,7 +190,7 @@ export async function adopt(
   if (!replaced) predecessors.delete(chat.id);
   else if (state.version !== replaced.version) predecessors.set(chat.id, replaced);
   // Whoever gave this device its first version may have invented what is lost with it, unless an admin signed one since
-  if (replaced && (decree || isAdmin(replaced, replaced.signer))) {
+  if (replaced && !isUnproven && (decree || isAdmin(replaced, replaced.signer))) {
     const lost = lostWith(replaced, state, base);
     chat.amends = amendsOn(state, app.me!.id, amends, lost, replaced.signer);
     // Whom somebody has just let in is only missing until that is put right

@@ -57,7 +57,7 @@ import {
   survey,
 } from './catching-up.ts';
 import { attainable, climbing, correcting, examine, hasSpoken, knownFrom, object, recalled } from './founder.ts';
-import { isForeign, isGenuine, isProven, isUsurped, leadership } from './genuine.ts';
+import { isForeign, isGenuine, isLikely, isProven, isUsurped, leadership } from './genuine.ts';
 import { bringAnswers, bringRequests, receiveDenial } from './invitations.ts';
 import { adding, adopt, greet, handOverLibrary, inTurn, publishBehind } from './publishing.ts';
 
@@ -214,6 +214,12 @@ function isWithinReach(held: Standing, { reign = 0, version }: Standing, reach: 
   return reign <= reach.reign! && version <= reach.version;
 }
 
+/** Whether others can have counted as far in the time since the group began. */
+const isAttainable = (etat: GroupState): boolean => {
+  const reached = Math.max(0, attainable(etat));
+  return isWithinReach({ reign: reached, version: reached }, etat);
+};
+
 /**
  * The key of somebody whom a version names. The directory answers few questions a minute: nobody uses them up, with people whom he has
  * invented, for others, and least of all for the founder of the group held.
@@ -257,10 +263,11 @@ async function settleGenesis(app: App, chat: Chat, { etat, createdAt }: Received
     return false;
   }
   const isRight = isUsurped({ ...chat, state: etat }, chat.state!);
-  const since = isRight ? 0 : isUsurped(chat, etat) ? Number.POSITIVE_INFINITY : (chat.knownSince ?? chat.createdAt);
+  const isWrong = chat.isUnproven || isUsurped(chat, etat);
+  const since = isRight ? 0 : isWrong ? Number.POSITIVE_INFINITY : (chat.knownSince ?? chat.createdAt);
   if (createdAt > since) answerRequest(app, chat, app.me!.id);
   if (createdAt >= since) return true;
-  await beginAnew(app, chat, etat, app.me!.id, createdAt);
+  await beginAnew(app, chat, etat, app.me!.id, { knownSince: createdAt });
   return true;
 }
 
@@ -276,21 +283,29 @@ export const nothingOf = ({ groupId }: Chat): Partial<Chat> => ({
   library: manifesteVide(groupId),
 });
 
-/** Takes a group in the place of another one of the same id. */
-async function beginAnew(app: App, chat: Chat, etat: GroupState, fromId: UserId, knownSince?: number): Promise<void> {
+/** Takes a group in the place of another one of the same id. `known`: what is certain of it. */
+async function beginAnew(
+  app: App,
+  chat: Chat,
+  etat: GroupState,
+  fromId: UserId,
+  known: Pick<Chat, 'knownSince' | 'isUnproven'> = {},
+): Promise<void> {
+  const { state } = chat;
   const key = await keyOf(app, chat, etat.signer, fromId);
   const restored = await knownFrom(app, fromId, etat);
   await inTurn(app, chat.id, async () => {
-    const anew = { ...nothingOf(chat), restored, ...(knownSince && { knownSince }) };
-    if (app.chats.get(chat.id) !== chat || !(await isGenuine({ ...chat, ...anew }, etat, key))) return;
+    const anew = { ...nothingOf(chat), restored, ...known };
+    const isOther = app.chats.get(chat.id) !== chat || chat.state !== state; // another version was quicker
+    if (isOther || !(await isGenuine({ ...chat, ...anew }, etat, key))) return;
     await adopt(app, chat, etat, { silent: true, anew });
     afterAdoption(app, chat, undefined);
   });
 }
 
 /**
- * The same where somebody was quicker than the group itself to tell this account of it: a version for which nobody answers gives way to one
- * that is proven, and a false founder to the one whom the group's id tells. He is asked when others name him. Returns whether that was the
+ * The same where somebody was quicker than the group itself to tell this account of it: a version of which nobody is sure gives way to that
+ * of one who is, and a false founder to the one whom the group's id tells. He is asked when others name him. Returns whether that was the
  * question.
  */
 async function settleFounder(app: App, chat: Chat, fromId: UserId, etat: unknown): Promise<boolean> {
@@ -301,12 +316,29 @@ async function settleFounder(app: App, chat: Chat, fromId: UserId, etat: unknown
   if (etat.groupId !== groupId || !(isKnown || isFoundedBy(groupId, owner))) return false;
   if (await isProven(app, fromId, etat)) {
     if (signature === state?.signature) believe(app, chat);
-    else if (state) await beginAnew(app, chat, etat, fromId);
+    else if (state) {
+      await beginAnew(app, chat, etat, fromId);
+      survey(app, chat); // for the documents, and what he may not have heard of yet
+    }
   } else if (!isKnown) {
     const request: GroupSyncBody = { kind: 'group-sync', action: 'state-request', groupId };
     if (app._groups.searches.take(fromId)) void app._emit(owner, T.GROUP_SYNC, request);
-  }
+  } else if (state && signature !== state.signature) return settleUnproven(app, chat, fromId, etat);
   return state !== undefined && !isKnown;
+}
+
+/**
+ * Of two versions of which nobody is sure, that in which the founder has spoken last is likelier: a removed admin's brings what he said
+ * before. Returns whether that has settled it.
+ */
+async function settleUnproven(app: App, chat: Chat, fromId: UserId, etat: GroupState): Promise<boolean> {
+  const held = chat.state!;
+  const spokenIn = async (state: GroupState) => (await foundersCharter(app, chat, state, fromId))?.reign ?? 0;
+  const [later, earlier] = [await spokenIn(etat), await spokenIn(held)];
+  if (later < earlier || !isAttainable(etat)) return true;
+  const isLikelier = later > earlier || !(await isLikely(app, held.signer, held));
+  if (isLikelier && (await isLikely(app, fromId, etat))) await beginAnew(app, chat, etat, fromId, { isUnproven: true });
+  return false;
 }
 
 /** The version on which the one held was made. After a restart it is known when it was an admin's. */
@@ -362,7 +394,10 @@ export async function _recevoirEtat(
   const findings = await examine(app, chat, fromId, etat);
   const isSure = !chat.state && (await isProven(app, fromId, etat));
   const { isGood } = findings;
-  const isNamed = isSure && (isFoundedBy(etat.groupId, etat.owner) || chat.admins?.includes(etat.owner));
+  const isNamed =
+    !chat.state &&
+    (isFoundedBy(etat.groupId, etat.owner) || chat.admins?.includes(etat.owner)) &&
+    (isSure || (await isLikely(app, fromId, etat)));
   const isLed = chat.state && (await isLedBy(app, chat, fromId, etat));
   const informed = () => witnesses.some(id => informsAdmin(app, chat, id, etat, goneBy(chat, etat, departures), departures));
   const pardoned = () => !!chat.state && etat.signer !== self && isSelfPardoned(chat.state, etat);
@@ -391,7 +426,7 @@ export async function _recevoirEtat(
     const isLater = isHigher || isRemembered;
     const isFounders = held && witnesses.includes(held.owner);
     const limit = isFounders ? { reign: FURTHEST, version: FURTHEST } : held && answered() ? reachOfLeaders(held) : undefined;
-    const isNear = !held || isWithinReach(held, etat, limit) || (await hasClimbed(app, chat, etat, fromId));
+    const isNear = (held ? isWithinReach(held, etat, limit) : isAttainable(etat)) || (await hasClimbed(app, chat, etat, fromId));
     const follows = held && isLater && isNear && !pardoned() ? await follow(app, chat, etat, key) : null;
     const counts = () => vouched() && !(usurps() && !isAdmin(etat, self));
     if (follows?.ok || (isLater && isNear && counts() && (await isGenuine(chat, etat, key)))) {
@@ -487,7 +522,7 @@ const goneBy = ({ state, amends }: Chat, { signer }: GroupState, departures: Cha
 function showLoss(app: App, chat: Chat, last: GroupState): void {
   const { signer, signature, members, inviteEpoch } = chat.state!;
   const others = members.filter(id => id !== signer && id !== last.signer);
-  const isLost = isContested(last, chat.state!) || last.inviteEpoch > inviteEpoch;
+  const isLost = !chat.isUnproven && (isContested(last, chat.state!) || last.inviteEpoch > inviteEpoch);
   if (isLost && isAdmin(chat.state!, signer) && isTeller(others, signature!, app.me!.id))
     void app._envoyerEtat(chat, signer, last);
 }
@@ -531,7 +566,7 @@ async function reconcile(
 ): Promise<boolean> {
   const held = chat.state!;
   const { signer } = etat;
-  if (!mayAdd(held, app.me!.id) || !(await isGenuine(chat, etat, key))) return false;
+  if (chat.isUnproven || !mayAdd(held, app.me!.id) || !(await isGenuine(chat, etat, key))) return false;
   if (usurped) {
     // After a long absence this device is the one that may be wrong: those who lead the group are asked first.
     if (isInDoubt(app, chat)) return false;

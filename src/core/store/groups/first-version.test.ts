@@ -1,0 +1,109 @@
+import { expect, test, vi } from 'vitest';
+import { eventually } from '../../../../tests/support/eventually.ts';
+import { forge, groupOn, idOf, ids, signedGroup } from '../../../../tests/support/village.ts';
+import { empreinteGenesis, signerEtat } from '../../groups/groupe.ts';
+import type { GroupState } from '../../groups/types.ts';
+import { T } from '../../transport/protocol.ts';
+import type { App } from '../store.ts';
+
+vi.spyOn(console, 'warn').mockImplementation(() => {});
+
+/** Somebody is the first to tell a device of a group, and has nothing newer when he is asked. */
+async function tellFirst(by: App, device: App, etats: GroupState[]): Promise<void> {
+  const { groupId, members, owner } = etats[0]!;
+  by._receiveGroupSync = async (from, { action }) => {
+    const answer = { kind: 'group-sync', action: 'hello', groupId, current: true } as const;
+    if (action === 'state-request') await by._emit(from, T.GROUP_SYNC, answer);
+  };
+  const update = { kind: 'group-update', action: 'create', groupId, members, admins: [owner, idOf(by)] } as const;
+  await device._receiveGroupUpdate(idOf(by), structuredClone(update));
+  for (const etat of etats) await device._receiveGroupSync(idOf(by), { kind: 'group-sync', action: 'state', groupId, etat });
+}
+
+/** A class of seven with two admins beside the founder, who has just removed the first of them. */
+async function withAdminRemoved() {
+  const made = await signedGroup(7, { outsiders: 1 });
+  const { people, village, chatId, founder, stateOn } = made;
+  const [, , removed, admin, pupil, , , outsider] = people as [App, App, App, App, App, App, App, App];
+  for (const one of [removed, admin]) {
+    await founder.setRole(chatId, idOf(one), 'admin');
+    await village.quiet();
+  }
+  const old = stateOn(removed);
+  await founder.removeGroupMember(chatId, idOf(removed));
+  await village.quiet();
+  return { ...made, removed, admin, pupil, outsider, old };
+}
+
+/** A version with only these people. */
+function among(people: App[], by: App, old: GroupState, ahead: number): Promise<GroupState> {
+  const members = old.members.filter(id => ids(people).includes(id));
+  const reign = old.reign! + ahead;
+  const gone = old.members.filter(id => !members.includes(id)).map(id => [id, reign]);
+  const roles = Object.fromEntries(members.map(id => [id, old.roles[id]!]));
+  return forge(by, old, { members, roles, reign, lowered: Object.fromEntries(gone) }, old.version + ahead);
+}
+
+test.each([
+  ['another beginning of it', 0],
+  ['numbers that nobody can have reached', 9e15],
+])('somebody removed who is the first to tell a newcomer of the group, with %s, keeps him from nothing', async (_what, reign) => {
+  const { village, groupId, chatId, founder, removed, outsider, old, stateOn } = await withAdminRemoved();
+  const key = (await founder._empreinteDe(idOf(outsider)))!;
+  const changes = { members: [...old.members, idOf(outsider)], keys: { ...old.keys, [idOf(outsider)]: key } };
+  let etat = await forge(removed, old, {
+    ...changes,
+    roles: { ...old.roles, [idOf(outsider)]: 'member' },
+    ...(reign && { reign }),
+  });
+  if (!reign) {
+    const genesis = { ...old.genesis, members: [idOf(founder)], createdAt: old.genesis.createdAt - 1000 };
+    const { private: key } = removed.me!.identity.sign;
+    etat = await signerEtat({ ...etat, genesis, genesisHash: empreinteGenesis(genesis) }, key, idOf(removed));
+  }
+  await tellFirst(removed, outsider, [etat]);
+  expect(groupOn(outsider, groupId).state?.signer).toBe(reign ? undefined : idOf(removed));
+  await founder.addGroupMembers(chatId, [idOf(outsider)]);
+  await village.quiet();
+  await founder.renameGroup(chatId, 'Examens');
+  await eventually(() => expect(stateOn(outsider)).toEqual(stateOn(founder)));
+});
+
+test('a new device that a removed admin gives a class of his own takes that of the user’s phone, not the other way', async () => {
+  const { village, chatId, founder, removed, pupil, old, stateOn } = await withAdminRemoved();
+  const truth = stateOn(pupil);
+  village.leave(founder);
+  const laptop = village.otherDevice(pupil);
+  await tellFirst(removed, laptop, [await among([founder, removed, pupil], removed, old, 9000)]);
+  await eventually(() => expect(laptop.chats.get(chatId)).toMatchObject({ state: truth }));
+  expect(stateOn(pupil)).toEqual(truth);
+});
+
+test('a removed admin does not come back for everybody through a new device of another one, which hears of him first', async () => {
+  const { village, chatId, founder, removed, admin, pupil, outsider, old, stateOn, membersOn } = await withAdminRemoved();
+  village.leave(admin);
+  const truth = stateOn(pupil);
+  const laptop = village.otherDevice(admin);
+  const roles = { ...old.roles, [idOf(outsider)]: 'admin' as const };
+  const keys = { ...old.keys, [idOf(outsider)]: (await removed._empreinteDe(idOf(outsider)))! };
+  const first = await forge(removed, old, { members: [...old.members, idOf(outsider)], roles, keys, reign: old.reign! + 9000 });
+  const second = await forge(outsider, first, { reign: first.reign! + 1 });
+  await tellFirst(removed, laptop, [first, second]);
+  await eventually(() => expect(stateOn(laptop)).toEqual(truth));
+  await eventually(() => laptop.renameGroup(chatId, 'Examens'));
+  await eventually(() => expect(stateOn(founder).name).toBe('Examens'));
+  expect(membersOn(founder)).toEqual(truth.members.toSorted());
+});
+
+test('whom a moderator lets in while the founder is away is sent the group once, and others only confirm it', async () => {
+  const { people, village, groupId, founder, moderator, stateOn } = await signedGroup(8, { outsiders: 1 });
+  const newcomer = people[8]!;
+  village.leave(founder);
+  village.sent.length = 0;
+  await moderator._ajouterMembres(groupOn(moderator, groupId), [idOf(newcomer)], { capacite: 'approve' });
+  await eventually(() => expect(stateOn(newcomer)).toEqual(stateOn(moderator)));
+  expect(groupOn(newcomer, groupId).isUnproven).toBe(true);
+  await eventually(() => expect(groupOn(newcomer, groupId).isUnproven).toBeUndefined());
+  await village.quiet();
+  expect(village.sent.filter(({ to, body }) => to === idOf(newcomer) && body.action === 'state')).toHaveLength(1);
+});
