@@ -304,10 +304,34 @@ test.each([
   const { village, people, groupId } = await Village.of(4, { outsiders: 1 });
   const [founder, rogue, other, , newcomer] = people as [App, App, App, App, App];
   const { id } = groupOn(founder, groupId);
+  village.delay = 0; // the founder is told before the newcomer
   const members = [idOf(rogue), idOf(newcomer), ...people.slice(0, known).map(idOf)];
   const lists = { members, admins: [idOf(rogue)], setAt: Date.now() + 25 * 3_600_000 };
   await newcomer._receiveGroupUpdate(idOf(rogue), { kind: 'group-update', action: 'update', groupId, ...lists });
+  await village.quiet();
   await other.addGroupMembers(id, [idOf(newcomer)]);
   await village.quiet();
   expect(groupOn(newcomer, groupId)).toMatchObject({ members: people.map(idOf), admins: [idOf(founder)] });
 });
+
+test.each(['before', 'after'])(
+  'whom the founder removes, and who leaves, stay out though somebody renames the group offline %s that',
+  async when => {
+    const { village, people, groupId } = await Village.of(5);
+    const [founder, removed, leaver, renamer] = people as [App, App, App, App];
+    const { id } = groupOn(founder, groupId);
+    const go = async () => {
+      await founder.removeGroupMember(id, idOf(removed));
+      await leaver.leaveGroup(id);
+      await village.quiet();
+      await new Promise(resolve => setTimeout(resolve, 1100)); // changes are dated up to a second ahead
+    };
+    village.leave(renamer);
+    if (when === 'after') await go();
+    await renamer.renameGroup(id, 'Examens');
+    if (when === 'before') await go();
+    await village.comeBack(renamer);
+    const rest = people.filter(app => app !== removed && app !== leaver);
+    await eventually(() => expect(rest.map(app => groupOn(app, groupId).members)).toEqual(rest.map(() => rest.map(idOf))));
+  },
+);

@@ -7,7 +7,7 @@ import { founderAmong, groupIdValide, groupNameValide, isFoundedBy, newGroupId }
 import type { GroupSyncBody } from '../../groups/types.ts';
 import { type ChatId, canonicalId, chatIdForGroup, T, type UserId } from '../../transport/protocol.ts';
 import { beginChat, dateSetting, keepChat, ownDeparture, settingHolds } from '../chats.ts';
-import { SKEW_MAX } from '../clocks.ts';
+import { AHEAD_MAX, SKEW_MAX } from '../clocks.ts';
 import { refusal } from '../errors.ts';
 import { tellEveryone } from '../mail/delivery.ts';
 import type { App } from '../store.ts';
@@ -122,6 +122,9 @@ export async function addGroupMembersLegacy(app: App, chat: Chat, ids: UserId[])
   const added = [...new Set(ids)].filter(id => !chat.members.includes(id));
   if (!added.length) return;
   changeMembers(chat, [...chat.members, ...added]);
+  // Later than they have left, whatever the clocks say
+  const dates = added.map(id => chat.leftAt?.[id] ?? 0).filter(at => at < Date.now() + AHEAD_MAX);
+  chat.setAt = { ...chat.setAt, group: Math.max(chat.setAt?.group ?? 0, ...dates) };
   await keepChange(app, chat);
   for (const id of added) app._systemMessage(chat, joined(app, id));
   await announceAndSend(app, chat);
@@ -206,7 +209,9 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
     Object.assign(update, { name: '', admins: undefined, members: chat.members.filter(id => id !== fromId) });
   } else {
     if (isOverruled || isKeptOut(chat, fromId, update)) chat.setAt = { ...chat.setAt, group: 0 };
-    if (!takesLists(chat, fromId, update)) return;
+    if (!takesLists(chat, fromId, update)) return followRemoval(app, chat, fromId, update);
+    // He may have left after they were made, and before they came
+    update.members = update.members?.filter(id => !((chat.leftAt?.[id] ?? 0) > (update.setAt ?? Infinity)));
   }
   if (unlisted && named) {
     const { members, admins = [], avatar = held.avatar } = update;
@@ -297,6 +302,23 @@ function takesLists(chat: Chat, fromId: UserId, { setAt, formerMembers: gone = [
       ...(leads(chat, fromId) && { led: { ...chat.listed?.led, [fromId]: at }, gone }),
     };
   return true;
+}
+
+/**
+ * Somebody who leads the group has removed people without this user's knowledge, who has made the later lists that everybody has: they are
+ * made anew without them.
+ */
+function followRemoval(app: App, chat: Chat, fromId: UserId, { setAt = 0, formerMembers = [] }: GroupUpdateBody): void {
+  const { by, led = {}, gone = [] } = chat.listed ?? {};
+  if (by !== app.me!.id || !leads(chat, fromId) || setAt <= (own(led, fromId) ?? 0)) return;
+  chat.listed = { by, led: { ...led, [fromId]: setAt }, gone: formerMembers };
+  const removed = changeMembers(
+    chat,
+    chat.members.filter(id => gone.includes(id) || !formerMembers.includes(id)),
+  );
+  if (!removed.length) return;
+  for (const id of removed) noteMember(app, chat, fromId, id, left(app, id));
+  void keepChange(app, chat).then(() => announceAndSend(app, chat));
 }
 
 /** Whether someone leaves anew: a departure that comes again would remove who is back. */
