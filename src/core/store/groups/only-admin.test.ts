@@ -167,6 +167,7 @@ test('the only admin hears what happened while he was away, also of somebody who
   const guest = people[4]!;
   await missing(group, founder, async () => {
     await moderator._ajouterMembres(moderator.chats.get(chatId)!, [idOf(guest)], { capacite: 'approve' });
+    await eventually(() => expect(stateOn(guest)).toEqual(stateOn(moderator)));
     await eventually(() => expect(guest.chats.get(chatId)!.isUnproven).toBeUndefined()); // others have confirmed what he was given
     await guest.leaveGroup(chatId);
     await village.quiet();
