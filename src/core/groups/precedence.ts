@@ -32,12 +32,13 @@ export function holdsOver(one: Signed, other: Signed): boolean {
 
 /**
  * The same for versions that are here whole. Whoever stops leading the group by his own is not believed by those who hold another one of
- * the same moment: it gives way to theirs.
+ * the same moment: it gives way to theirs, and an admin's to the founder's, as that admin may have been removed in it.
  */
 export function prevailsOver(one: GroupState, other: GroupState): boolean {
   const isEven = (one.reign ?? 0) === (other.reign ?? 0) && one.version === other.version;
-  const leads = isAdmin(one, one.signer);
-  return isEven && leads !== isAdmin(other, other.signer) ? leads : holdsOver(one, other);
+  const standing = (state: GroupState) => Number(isAdmin(state, state.signer)) + Number(state.signer === state.owner);
+  const order = isEven ? standing(one) - standing(other) : 0;
+  return order ? order > 0 : holdsOver(one, other);
 }
 
 /** Enough of a signature to tell one version from another. */
@@ -271,6 +272,22 @@ export function lostWith(former: GroupState, state: GroupState, base?: GroupStat
   const above = aboveFormer(former, state);
   const lost = { ...NOTHING, ...admittedIn(former, state, base), ...unsetIn(former, state, base) };
   return { ...lost, lowered, inviteEpoch: countedEpoch(former), above };
+}
+
+/** Of what is lost with `former` that which its author has changed in `learnt`: he does not answer for the rest. */
+export function decidedSince(learnt: GroupState, former: GroupState, lost: Amends): Amends {
+  const changed = differing(learnt, former);
+  const only = <V>(entries: Record<string, V> | undefined, counts: (id: string) => boolean) =>
+    Object.fromEntries(Object.entries(entries ?? {}).filter(([id]) => counts(id)));
+  return {
+    ...lost,
+    lowered: only(lost.lowered, id => rankIn(former, id) < rankIn(learnt, id)),
+    admitted: only(lost.admitted, id => !isMember(learnt, id)),
+    unset: only(lost.unset, field => changed.includes(field as keyof GroupState)),
+    raised: only(lost.raised, id => rankIn(former, id) > rankIn(learnt, id)),
+    inviteEpoch: changed.includes('inviteEpoch') ? lost.inviteEpoch : 0,
+    above: null,
+  };
 }
 
 /** What a genuine version decides that does not take the place of `state`, made on `base`: no more than its signer may do there. */

@@ -129,6 +129,16 @@ export interface Restored {
   /** What its user has changed since others last did: it may have been on a false version. */
   decisions?: Decisions;
 }
+/**
+ * This device was away for longer than the mailbox keeps anything, and has not heard enough of others: whoever was removed meanwhile may be
+ * the first to speak.
+ */
+export interface Returned {
+  /** How high the admins had counted in what it held. */
+  reign: number;
+  /** The last version that somebody else has brought since. */
+  learnt?: GroupState;
+}
 /** Changes that can be made once more on another version. */
 export interface Decisions {
   fields: Partial<Pick<GroupState, 'name' | 'avatar' | 'permissions' | 'pins'>>;
@@ -253,7 +263,7 @@ export interface Holdings extends Standing {
   setAt?: number;
   /** The number of the library, and how much it lists and has removed. */
   library: [number, number, number];
-  /** From a founder who has restored an archive: the `reign` until which he knows what he decided. */
+  /** From who has restored an archive or was away for long: the `reign` until which he surely knows what was decided. */
   decided?: number;
 }
 

@@ -1490,6 +1490,11 @@ export class App extends TypedEvents<AppEvents> {
     overheard._hearVersion(this, chat, fromId, body);
   }
 
+  /** Called before anything is read that may have waited for too long. */
+  _noteReturn(): void {
+    catchingUp._noteReturn(this);
+  }
+
   /** Takes up, once the mailbox is read, what is left to do for the groups. `unread`: how long it had not been read before. */
   _catchUpGroups(unread: number): Promise<void> {
     return catchingUp._catchUpGroups(this, unread);

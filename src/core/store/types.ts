@@ -12,6 +12,7 @@ import type {
   JoinRequest,
   LibraryManifest,
   Restored,
+  Returned,
   VersionName,
 } from '../groups/types.ts';
 import type { Live, Position } from '../media/types.ts';
@@ -242,6 +243,7 @@ export interface Chat {
   /** What this device has still to put right in the group's state. */
   amends?: Amends;
   restored?: Restored;
+  returned?: Returned;
   /** Neither the founder nor enough others have confirmed the first version given to this device: it tells and changes nothing. */
   isUnproven?: true;
   roles?: Record<UserId, GroupRole>;

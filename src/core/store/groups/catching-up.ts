@@ -3,7 +3,6 @@
  * mailbox keeps anything, and nothing shows it.
  */
 
-import { hasCharter } from '../../groups/charter.ts';
 import { roleDe } from '../../groups/groupe.ts';
 import { isFoundedBy } from '../../groups/names.ts';
 import { holdsOver, isAdmin, isMember } from '../../groups/precedence.ts';
@@ -37,11 +36,11 @@ const ANSWERED = 2 * MAILBOX_KEPT;
 
 // Answering
 
-function holdingsOf({ state, setAt, library, restored }: Chat): Holdings {
+function holdingsOf({ state, setAt, library, restored, returned }: Chat): Holdings {
   const { reign, version, signature } = state ?? { ...ANY, signature: null };
   const { version: number = 0, entries = [], removed = [] } = library ?? {};
   const lists: Holdings['library'] = [number, entries.length, removed.length];
-  return { reign, version, signature, setAt: setAt?.group, library: lists, decided: restored?.reign };
+  return { reign, version, signature, setAt: setAt?.group, library: lists, decided: (restored ?? returned)?.reign };
 }
 
 /** A false version may count further than the group itself, and so may its library. */
@@ -71,9 +70,12 @@ async function handOver(app: App, chat: Chat, id: UserId): Promise<void> {
   await handOverLibrary(app, chat, [id]);
 }
 
-/** Whether a founder who has restored an archive lacks what he has decided since, whatever he has been told. */
-const hasForgotten = (state: GroupState, id: UserId, { signature, decided = Infinity }: Holdings): boolean =>
-  id === state.owner && signature !== state.signature && hasCharter(state, id) && state.charters![id]!.reign > decided;
+/**
+ * Whether somebody who has restored an archive, or was away for long, may lack what admins have decided since, whatever he has been told:
+ * that may stand far above it.
+ */
+const hasMissed = ({ signature, reign = 0 }: GroupState, known: Holdings): boolean =>
+  signature !== known.signature && reign > (known.decided ?? Infinity);
 
 /** After the holidays hundreds of people ask on the same morning: whoever has nothing newer says so in a few bytes. */
 async function handOverNews(app: App, chat: Chat, id: UserId, known: Holdings): Promise<void> {
@@ -84,7 +86,7 @@ async function handOverNews(app: App, chat: Chat, id: UserId, known: Holdings): 
   const changedAt = Math.max(setAt, ...Object.values(chat.leftAt ?? {})); // who leaves does not date the lists
   // Who was removed may have made the later lists that somebody holds: whoever leads the group tells him
   const isOther = setAt !== known.setAt && chat.formerMembers && chat.admins?.includes(app.me!.id);
-  if (state && !isSame && (holdsOver(state, known) || hasForgotten(state, id, known))) {
+  if (state && !isSame && (holdsOver(state, known) || hasMissed(state, known))) {
     if (mandate && state.signer === app.me!.id && holdsOver(mandate, known)) await app._envoyerEtat(chat, id, mandate);
     await app._envoyerEtat(chat, id, state);
   } else if (!state && !known.version && (!setAt || changedAt > (known.setAt ?? 0) || isOther)) {
@@ -140,19 +142,27 @@ export function askOwnDevices(app: App, { groupId }: Chat): void {
     .catch((error: Error) => console.warn('[kelvo] mes autres appareils non interrogés', groupId, error.message));
 }
 
+/** Called before anything is read that may have waited for too long. */
+export function _noteReturn(app: App): void {
+  for (const chat of app.chats.values()) {
+    if (chat.state && !chat.isUnproven) chat.returned ??= { reign: chat.state.reign ?? 0 };
+  }
+}
+
 export async function _catchUpGroups(app: App, unread: number): Promise<void> {
   const self = app.me!.id;
   const { pursuits, surveyed } = app._groups;
   const groups = [...app.chats.values()].filter(({ type, members }) => type === 'group' && members.includes(self));
   const isRestored = await db.kvGet<boolean>(ARCHIVE_READ, false);
   const isOld = isRestored || unread > MAILBOX_KEPT;
+  if (isOld) _noteReturn(app);
   for (const chat of groups) {
     // What this device objected to may have been settled long ago.
     if (isOld && chat.amends?.claimant) chat.amends = { ...chat.amends, above: null, claimant: undefined };
     if (isRestored && chat.state?.owner === self) await doubt(app, chat, chat.state);
     planAmends(app, chat);
     if (chat.restored && Date.now() - chat.restored.at > ANSWERED) delete chat.restored;
-    const isDoubted = isUnheard(chat) && !surveyed.has(chat.id);
+    const isDoubted = (isUnheard(chat) || chat.returned) && !surveyed.has(chat.id);
     if (!(isOld || isDoubted || isDeafTo(app, chat)) || pursuits.get(chat.id)?.agreed) continue;
     surveyed.set(chat.id, chat.members);
     if (isOld) await recallDeparture(app, chat);
@@ -338,8 +348,25 @@ export function agree(app: App, chat: Chat, id: UserId): void {
     void keepChat(app, chat);
     askOthers(app, chat, pursuit);
   }
-  if (isEnough(pursuit, chat) && isSettled(pursuit, chat) && isReached(pursuit, chat)) forgetPursuit(app, chat.id);
+  const isOver = isEnough(pursuit, chat) && isSettled(pursuit, chat) && isReached(pursuit, chat);
+  if (isOver && pursuit.agreed && chat.returned) {
+    delete chat.returned;
+    void keepChat(app, chat);
+  }
+  if (!isDoubtful(app, chat)) judgeAgain(app, chat);
+  if (isOver) forgetPursuit(app, chat.id);
   else if (pursuit.agreed) askNext(app, chat.id, pursuit);
+}
+
+/** Whether what others have decided is not for this device to put right: it was away for long, and one of them may have been removed. */
+export const isDoubtful = (app: App, chat: Chat): boolean =>
+  chat.returned !== undefined && (chat.returned.learnt !== undefined || isInDoubt(app, chat));
+
+function judgeAgain(app: App, chat: Chat): void {
+  const { refused } = app._groups;
+  const versions = refused.get(chat.id);
+  refused.delete(chat.id);
+  for (const { fromId, etat } of versions?.values() ?? []) void app._recevoirEtat(chat, fromId, etat);
 }
 
 /** These people, or some of them, in an order that nobody can choose. */

@@ -50,6 +50,8 @@ export class GroupRoom {
   founders = new Map<ChatId, { id: UserId; at: number }>();
   /** The version on which the one held was made: another one that was made on it may be as good. */
   predecessors = new Map<ChatId, GroupState>();
+  /** The last version of each person that was refused after a long absence: it is judged again once others have been heard. */
+  refused = new Map<ChatId, Map<UserId, { fromId: UserId; etat: GroupState }>>();
   /** When this device puts a group's state right. */
   amending = new Map<ChatId, ReturnType<typeof setTimeout>>();
   /** When this device tells an admin of the version that it holds, if nobody else has. */

@@ -22,7 +22,17 @@ import {
   validerEtat,
 } from '../../groups/groupe.ts';
 import { groupNameValide } from '../../groups/names.ts';
-import { amendsOn, decidedIn, decreeOf, highest, isAdmin, lostWith, mandateOf, reigning } from '../../groups/precedence.ts';
+import {
+  amendsOn,
+  decidedIn,
+  decidedSince,
+  decreeOf,
+  highest,
+  isAdmin,
+  lostWith,
+  mandateOf,
+  reigning,
+} from '../../groups/precedence.ts';
 import type { Capacite, GroupChange, GroupEvolution, GroupState, GroupSyncBody, Standing } from '../../groups/types.ts';
 import { keyThumbprint, type PublicJwk } from '../../transport/crypto.ts';
 import type { ApiError } from '../../transport/net.ts';
@@ -171,7 +181,7 @@ export async function adopt(
   { silent = false, anew }: { silent?: boolean; anew?: Partial<Chat> } = {},
 ): Promise<GroupEvolution> {
   const { genesis, genesisHash, name, avatar, members, admins, roles, permissions, pins, pinnedMessageId, joinRequests } = chat;
-  const { amends, library, knownSince, restored, departures, mandate, decree, isUnproven, founderKey } = chat;
+  const { amends, library, knownSince, restored, departures, mandate, decree, returned, isUnproven, founderKey } = chat;
   const former = { state: chat.state, amends, genesis, genesisHash, name, avatar, members, admins, roles, permissions };
   Object.assign(chat, anew);
   const replaced = chat.state;
@@ -191,11 +201,13 @@ export async function adopt(
   else if (state.version !== replaced.version) predecessors.set(chat.id, replaced);
   // Whoever gave this device its first version may have invented what is lost with it, unless an admin signed one since
   if (replaced && !isUnproven && (decree || isAdmin(replaced, replaced.signer))) {
-    const lost = lostWith(replaced, state, base);
+    const all = lostWith(replaced, state, base);
+    const lost = returned?.learnt ? decidedSince(returned.learnt, replaced, all) : all;
     chat.amends = amendsOn(state, app.me!.id, amends, lost, replaced.signer);
     // Whom somebody has just let in is only missing until that is put right
     changements.partis = changements.partis.filter(id => !Object.hasOwn(lost.admitted, id));
   }
+  if (chat.returned && state.signer !== app.me!.id) chat.returned = { ...chat.returned, learnt: state };
   app._synchroniserDepuisEtat(chat);
   if (joinRequests) chat.joinRequests = joinRequests.filter(({ fromId }) => !state.members.includes(fromId));
   try {
@@ -211,6 +223,7 @@ export async function adopt(
       departures,
       mandate,
       decree,
+      returned,
       isUnproven,
       founderKey,
     });

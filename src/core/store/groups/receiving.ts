@@ -52,6 +52,7 @@ import {
   bringUpToDate,
   endPursuit,
   hearOfLater,
+  isDoubtful,
   isInDoubt,
   isUnheard,
   survey,
@@ -278,6 +279,7 @@ export const nothingOf = ({ groupId }: Chat): Partial<Chat> => ({
   departures: undefined,
   mandate: undefined,
   decree: undefined,
+  returned: undefined,
   isUnproven: undefined,
   founderKey: undefined,
   library: manifesteVide(groupId),
@@ -463,7 +465,8 @@ export async function _recevoirEtat(
       if (!settled && tells(held, self, fromId, etat)) bringUpToDate(app, chat, fromId);
       else if (!settled && isAdmin(held, etat.signer) && isContested(etat, held) && (await isGenuine(chat, etat, key)))
         tellLater(app, chat, etat.signer);
-      return chat.isUnproven ? false : endPursuit(app, chat, fromId);
+      const isMissed = chat.returned && (etat.reign ?? 0) > chat.returned.reign;
+      return chat.isUnproven || isMissed ? false : endPursuit(app, chat, fromId);
     }
     // Whoever has signed it can show that he may
     if (listed) lookFurther(app, chat, held && !vouched() && isMember(held, etat.signer) ? etat.signer : fromId, etat);
@@ -584,6 +587,12 @@ async function reconcile(
   const returned = returnedIn(etat, held, chat.departures, fromId);
   if (Object.keys(returned).length && isAdmin(held, app.me!.id) && mayAdd(held, signer))
     publishBehind(app, chat, adding(returned));
+  // Those who were there all the time do it, unless nobody else was
+  if (isDoubtful(app, chat)) {
+    const { refused } = app._groups;
+    refused.set(chat.id, (refused.get(chat.id) ?? new Map()).set(signer, { fromId, etat }));
+    return false;
+  }
   const lost = lostIn(etat, held, app._groups.predecessors.get(chat.id));
   if (lost.above && !mayReassert(app, chat)) lost.above = null;
   return noteLoss(app, chat, lost, signer);

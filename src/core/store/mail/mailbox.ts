@@ -73,6 +73,7 @@ async function pullAll(app: App): Promise<void> {
     const begun = Date.now();
     const unread = begun - (await db.kvGet<number>(PULL_COMPLETE, begun));
     app._groups.isBehind = unread > MAILBOX_KEPT || (await db.kvGet<boolean>(ARCHIVE_READ, false));
+    if (app._groups.isBehind) app._noteReturn();
     const { envelopes, seq, count, pending } = answered(await inTime(net.pullMailbox(app.mailboxSeq)));
     const arrival = Date.now();
     askWithoutPause(app);
