@@ -286,16 +286,20 @@ test('who has left stays out though somebody renames the group offline meanwhile
   await agree(rest, 'Examens');
 });
 
-test('whom the founder removes is gone though a member has dated the lists ahead for all but him', async () => {
-  const { village, people, groupId } = await Village.of(4);
-  const [founder, rogue, removed, other] = people as [App, App, App, App];
-  const { id } = groupOn(founder, groupId);
-  const ahead = { ...rogue._etatLegacy(groupOn(rogue, groupId)), setAt: Date.now() + 25 * 3_600_000 };
-  await other._receiveGroupUpdate(idOf(rogue), ahead);
-  await founder.removeGroupMember(id, idOf(removed));
-  await village.quiet();
-  expect(groupOn(other, groupId).members).not.toContain(idOf(removed));
-});
+test.each([0, 24])(
+  'whom the founder removes is gone though a member has dated the lists ahead, for him by fewer hours: %i',
+  async less => {
+    const { village, people, groupId } = await Village.of(4);
+    const [founder, rogue, removed, other] = people as [App, App, App, App];
+    const { id } = groupOn(founder, groupId);
+    const ahead = { ...rogue._etatLegacy(groupOn(rogue, groupId)), setAt: Date.now() + 25 * 3_600_000 };
+    await other._receiveGroupUpdate(idOf(rogue), ahead);
+    if (less) await founder._receiveGroupUpdate(idOf(rogue), { ...ahead, setAt: Date.now() + less * 3_600_000 });
+    await founder.removeGroupMember(id, idOf(removed));
+    await village.quiet();
+    expect(groupOn(other, groupId).members).not.toContain(idOf(removed));
+  },
+);
 
 test.each([
   ['without the founder', 0],

@@ -280,12 +280,11 @@ function endsLists(chat: Chat, fromId: UserId, { formerMembers, setAt = 0 }: Gro
 
 /**
  * Whether only a date that no right clock shows yet keeps out a new change by somebody who leads the group: a member may have dated his
- * lists ahead, and hidden them from him. Whoever knows of them dates his own later still.
+ * lists ahead, and hidden them from him, or given him others that are less so.
  */
 function isKeptOut(chat: Chat, fromId: UserId, { setAt = 0 }: GroupUpdateBody): boolean {
   const { by, led = {} } = chat.listed ?? {};
-  const latest = Date.now() + SKEW_MAX;
-  const isAhead = (chat.setAt?.group ?? 0) > latest && setAt <= latest;
+  const isAhead = (chat.setAt?.group ?? 0) > Date.now() + SKEW_MAX;
   return isAhead && leads(chat, fromId) && !(by && leads(chat, by)) && setAt > (own(led, fromId) ?? 0);
 }
 
