@@ -2,7 +2,7 @@
 import { db } from '../../transport/db.ts';
 import type { ChatId } from '../../transport/protocol.ts';
 import { deleteChatRecord } from '../chat-records.ts';
-import { DELETED_GROUPS } from '../chats.ts';
+import { DELETED_GROUPS, isListed } from '../chats.ts';
 import { forgetWork } from '../files/deposits.ts';
 import { deleteFiles, deleteMessages } from '../files/storage.ts';
 import { rows } from '../messages.ts';
@@ -53,7 +53,7 @@ export async function _purgerConversation(app: App, chatId: ChatId): Promise<voi
   await deleteFiles(app, files);
   // What is left of these, the server and the storage maintenance forget by themselves.
   await forgetWork(app, job => job.chatId === chatId);
-  for (const { id } of chat?.library?.entries ?? []) await db.deleteFile(id).catch(() => {});
+  for (const { id } of chat?.library?.entries ?? []) if (!isListed(app, id)) await db.deleteFile(id).catch(() => {});
 }
 
 /**

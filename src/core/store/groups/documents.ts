@@ -21,6 +21,7 @@ import {
 } from '../../transport/depot.ts';
 import type { ApiError } from '../../transport/net.ts';
 import { type ChatId, CLASSE_BIBLIOTHEQUE, LIB_FICHIER_MAX, LIB_NOM_MAX, randomId } from '../../transport/protocol.ts';
+import { isListed } from '../chats.ts';
 import { refusal } from '../errors.ts';
 import { deleteFiles, keepFile, makeRoom } from '../files/storage.ts';
 import { surplus } from '../mail/early-actions.ts';
@@ -108,7 +109,7 @@ export async function retirerRessource(app: App, chatId: ChatId, entryId: string
     return withoutEntry(held, entryId, self);
   });
   const { name, size } = removed!;
-  await deleteFiles(app, new Map([[entryId, size]]), 'document');
+  if (!isListed(app, entryId)) await deleteFiles(app, new Map([[entryId, size]]), 'document');
   const chat = libraryChat(app, chatId);
   app._systemMessage(chat, `${nomDe(app, self)} a retiré « ${name} » de la bibliothèque`, { silent: true });
   spread(app, chat, manifest);

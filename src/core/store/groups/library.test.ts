@@ -221,6 +221,16 @@ test('an entry opens no file but its own', async () => {
   await expect(app.telechargerRessource(chat.id, 'lib_far')).rejects.toThrow('entree_invalide');
 });
 
+test('no other group takes the file of a document away by listing one under its id', async () => {
+  const mine = await app.ajouterRessource(chat.id, pdf('x', 'mine'), { type: 'td' });
+  for (const end of [(id: string) => app.retirerRessource(id, mine.id), (id: string) => app.deleteChat(id)]) {
+    const other = app._ensureGroupChat({ groupId: 'g_2', members: [app.me!.id, ben.id], admins: [app.me!.id] });
+    other.library = { ...manifesteVide('g_2'), entries: [entry(mine.id)] };
+    await end(other.id);
+    expect(await app.estRessourceTelechargee(mine.id, mine.sha256)).toBe(true);
+  }
+});
+
 test('a newcomer hears nothing of what was there before him, and no list uses the numbers up', async () => {
   await receive({ version: Number.MAX_SAFE_INTEGER, entries: [entry('lib_old', { ts: chat.createdAt - 1 })] });
   expect([names(), await notes(), app.bibliothequeDe(chat.id).version]).toEqual([['lib_old'], [], 10_000]);
