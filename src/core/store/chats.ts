@@ -136,7 +136,10 @@ export function _ensureDmChat(app: App, peerId: UserId): Chat {
   return app.chats.get(id) ?? beginChat(app, { id, type: 'dm', peerId, name: name || peerId, avatar, members: [self, peerId] });
 }
 
-/** Whether a group's library still lists a document of this id: somebody may have put that of a class's into another group, to have its file removed. */
+/**
+ * Whether a group's library still lists a document of this id: somebody may have put that of a class's into another group, to have its file
+ * removed.
+ */
 export const isListed = (app: App, entryId: string): boolean =>
   [...app.chats.values()].some(({ library }) => library?.entries.some(({ id }) => id === entryId));
 

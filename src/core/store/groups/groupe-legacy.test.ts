@@ -2,7 +2,8 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { ANA, BEN, CLEO, DAN, EVE, emptyDevice } from '../../../../tests/support/empty-device.ts';
 import { eventually } from '../../../../tests/support/eventually.ts';
 import { groupOn, hideFrom, idOf, Village } from '../../../../tests/support/village.ts';
-import type { Envelope } from '../../transport/protocol.ts';
+import { newGroupId } from '../../groups/names.ts';
+import { chatIdForGroup, type Envelope } from '../../transport/protocol.ts';
 import type { App } from '../store.ts';
 import type { Chat, Contact, GroupUpdateBody } from '../types.ts';
 
@@ -233,6 +234,13 @@ test('who was removed from a group writes into it no longer; someone new may be 
   await write(CLEO);
   const texts = app.messagesOf(GROUP).filter(({ system }) => !system);
   expect(texts.map(({ text }) => text)).toEqual([DAN, CLEO]);
+});
+
+test('who was removed writes nothing to those who came in after him', async () => {
+  const groupId = newGroupId(BEN);
+  await receive(BEN, { groupId, members: [ANA, BEN], formerMembers: [CLEO], setAt: Date.now() });
+  await app._receiveMessage(CLEO, { kind: 'text', text: 'salut', groupId }, { body: { ct: '' } } as Envelope);
+  expect(app.messagesOf(chatIdForGroup(groupId))).toEqual([]);
 });
 
 test('a member who changes the lists without end leaves no endless notes, and nobody brings the user into groups without end', async () => {

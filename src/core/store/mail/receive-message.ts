@@ -197,8 +197,8 @@ const kindOf = (value: unknown) =>
 const isTime = (value: unknown): value is number => typeof value === 'number' && value > 0 && value <= Date.now() + AHEAD_MAX;
 
 /** In a group with a signed state only its members write; elsewhere nobody can vouch for the lists. */
-export const mayWrite = ({ state, members, formerMembers }: Chat, id: UserId): boolean =>
-  state ? members.includes(id) : !formerMembers?.includes(id);
+export const mayWrite = ({ state, members, formerMembers, listed }: Chat, id: UserId): boolean =>
+  members.includes(id) || !(state || formerMembers?.includes(id) || listed?.gone?.includes(id));
 
 /** The conversation that a message belongs to, created when missing; null when nothing says which. */
 function chatOf(app: App, fromId: UserId, { chatId, groupId, chatName }: Received<MessageBody>): Chat | null {
