@@ -347,3 +347,20 @@ test.each(['before', 'after'])(
     await eventually(() => expect(rest.map(app => groupOn(app, groupId).members)).toEqual(rest.map(() => rest.map(idOf))));
   },
 );
+
+test('requests to other groups hide none of those that wait for an answer in this one', () => {
+  const fill = (groupId: string, count: number, at: number) => {
+    const joinRequests = Array.from({ length: count }, (_, n) => ({
+      id: `req_${groupId}${n}`,
+      fromId: CLEO,
+      at: at + n,
+      jeton: null,
+    }));
+    Object.assign(app._ensureGroupChat({ groupId, members: [ANA, BEN] }), { joinRequests });
+  };
+  fill('g_1', 2, 1000);
+  for (const groupId of ['g_2', 'g_3', 'g_4']) fill(groupId, 20, 1);
+  const requests = app.pendingJoinRequests();
+  expect([requests.length, requests[0]!.at]).toEqual([50, 1]);
+  expect(requests.slice(-2).map(({ chatId }) => chatId)).toEqual([GROUP, GROUP]);
+});

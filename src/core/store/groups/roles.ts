@@ -3,6 +3,7 @@ import { permissionsDe, peut, ROLES, roleDe, SLOW_MODE_MAX } from '../../groups/
 import type { Capacite, GroupRole, GroupState, JoinRequest, PendingJoinRequest } from '../../groups/types.ts';
 import type { ChatId, UserId } from '../../transport/protocol.ts';
 import { refusal } from '../errors.ts';
+import { surplus } from '../mail/early-actions.ts';
 import type { App } from '../store.ts';
 import type { Chat } from '../types.ts';
 import { bringRequests, denyRequest, requireInvitation } from './invitations.ts';
@@ -80,7 +81,11 @@ export function pendingJoinRequests(app: App): PendingJoinRequest[] {
       if (requestId && fromId) requests.push({ chatId, groupName, requestId, fromId, at });
     }
   }
-  return requests.sort((a, b) => a.at - b.at).slice(0, LISTED_MAX);
+  requests.sort((a, b) => a.at - b.at);
+  // Somebody may have founded groups and filled them with requests, to hide those of another one
+  while (requests.length > LISTED_MAX)
+    requests.splice(requests.lastIndexOf(surplus(requests.toReversed(), one => one.chatId)), 1);
+  return requests;
 }
 
 function requestOf(app: App, chatId: ChatId, requestId: string): { chat: Chat; request: JoinRequest } | null {
