@@ -180,6 +180,21 @@ test.each([
   },
 );
 
+test('nobody throws the founder out of his group', async () => {
+  const { village, people, groupId } = await Village.of(4);
+  const [founder, rogue] = people as [App, App];
+  const { id } = groupOn(founder, groupId);
+  await rogue.removeGroupMember(id, idOf(founder));
+  await founder._receiveGroupUpdate(idOf(rogue), rogue._etatLegacy(groupOn(rogue, groupId)));
+  await eventually(() => {
+    for (const app of people) expect(groupOn(app, groupId).members.toSorted()).toEqual(people.map(idOf));
+  });
+  await village.quiet();
+  await founder.removeGroupMember(id, idOf(rogue));
+  await village.quiet();
+  for (const app of people) if (app !== rogue) expect(groupOn(app, groupId).members).not.toContain(idOf(rogue));
+});
+
 test('a founder whom a member has left out for all but him is heard again with his next change, also once that one has left', async () => {
   const { village, people, groupId } = await Village.of(5);
   const [founder, rogue] = people as [App, App];

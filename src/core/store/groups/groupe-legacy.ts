@@ -218,11 +218,16 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
     Object.assign(held, { members, admins, avatar });
   }
   const { members } = chat;
+  const self = app.me!.id;
+  // Nobody removes the founder: the lists are made anew with him, but not without end
+  const isThrownOut = fromId !== self && isFoundedBy(update.groupId, self) && update.members?.includes(self) === false;
+  if (isThrownOut) update.members!.unshift(self);
   app._applyGroupUpdate(chat, update, fromId);
   const added = chat.members.filter(id => !members.includes(id));
   // He left before this user made the lists that everybody has
-  const isListed = update.action === 'member-left' && chat.listed?.by === app.me!.id && body.sentAt! < (chat.setAt?.group ?? 0);
-  if (isListed) void keepChange(app, chat).then(() => app._broadcastGroup(chat));
+  const isListed = update.action === 'member-left' && chat.listed?.by === self && body.sentAt! < (chat.setAt?.group ?? 0);
+  if (isListed || (isThrownOut && app._groups.objections.take(chat.id)))
+    void keepChange(app, chat).then(() => app._broadcastGroup(chat));
   if (held) passDocumentsOn(app, chat, added);
   if (!held) askFounder(app, chat, fromId);
   app._announce('chats');
