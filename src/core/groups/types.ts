@@ -134,8 +134,9 @@ export interface Restored {
  * the first to speak.
  */
 export interface Returned {
-  /** How high the admins had counted in what it held. */
+  /** How high the admins had counted in what it held, and who was a member. */
   reign: number;
+  members: UserId[];
   /** The last version that somebody else has brought since. */
   learnt?: GroupState;
 }

@@ -115,35 +115,43 @@ test('who was away learns of a removal though a moderator has driven the numbers
   await eventually(() => expect(membersOn(absent)).toEqual(membersOn(admin)));
 });
 
-test('a removed admin throws nobody out and takes no link back through an admin who was away for long', async () => {
-  const group = await signedGroup(7);
-  const { people, village, groupId, chatId, founder, stateOn } = group;
-  const [, , rogue, absent] = people as [App, App, App, App];
-  for (const admin of [rogue, absent]) {
-    await founder.setRole(chatId, idOf(admin), 'admin');
-    await village.quiet();
-  }
-  const old = stateOn(rogue);
-  await missing(group, absent, async () => {
-    await founder.removeGroupMember(chatId, idOf(rogue));
-    await founder.renameGroup(chatId, 'Examens');
-  });
-  answering(rogue, groupId, { action: 'hello', current: true });
-  const members = ids([founder, rogue, absent]);
-  const reign = old.reign! + 1;
-  const lowered = Object.fromEntries(old.members.filter(id => !members.includes(id)).map(id => [id, reign]));
-  const roles = Object.fromEntries(members.map(id => [id, old.roles[id]!]));
-  const etat = await forge(rogue, old, { members, roles, lowered, reign, inviteEpoch: 5 });
-  const pullMailbox = async () => {
-    await absent._receiveGroupSync(idOf(rogue), { kind: 'group-sync', action: 'state', groupId, etat });
-    return { envelopes: [], seq: 0, count: 0, pending: 0 };
-  };
-  absent.net = { isOnline: true, pullMailbox } as any;
-  await db.kvSet(PULL_COMPLETE, Date.now() - 8 * 86_400_000);
-  await absent.pullMailbox();
-  await new Promise(resolve => setTimeout(resolve, 10_000)); // by then he would have put it right
-  const rest = people.filter(app => app !== rogue);
-  await agreed(group, rest, state => {
-    expect([state.name, state.members.toSorted(), state.inviteEpoch]).toEqual(['Examens', ids(rest), 0]);
-  });
-}, 40_000);
+test.each([
+  ['', false],
+  [', and does not mislead him, though the founder is away now', true],
+])(
+  'a removed admin throws nobody out through an admin who was away for long%s',
+  async (_, isAway) => {
+    const group = await signedGroup(7);
+    const { people, village, groupId, chatId, founder, stateOn } = group;
+    const [, , rogue, absent] = people as [App, App, App, App];
+    for (const admin of [rogue, absent]) {
+      await founder.setRole(chatId, idOf(admin), 'admin');
+      await village.quiet();
+    }
+    const old = stateOn(rogue);
+    await missing(group, absent, async () => {
+      await founder.removeGroupMember(chatId, idOf(rogue));
+      await founder.renameGroup(chatId, 'Examens');
+    });
+    if (isAway) village.leave(founder);
+    answering(rogue, groupId, { action: 'hello', current: true });
+    const members = ids([founder, rogue, absent]);
+    const reign = old.reign! + 1;
+    const lowered = Object.fromEntries(old.members.filter(id => !members.includes(id)).map(id => [id, reign]));
+    const roles = Object.fromEntries(members.map(id => [id, old.roles[id]!]));
+    const etat = await forge(rogue, old, { members, roles, lowered, reign, inviteEpoch: 5 });
+    const pullMailbox = async () => {
+      await absent._receiveGroupSync(idOf(rogue), { kind: 'group-sync', action: 'state', groupId, etat });
+      return { envelopes: [], seq: 0, count: 0, pending: 0 };
+    };
+    absent.net = { isOnline: true, pullMailbox } as any;
+    await db.kvSet(PULL_COMPLETE, Date.now() - 8 * 86_400_000);
+    await absent.pullMailbox();
+    await new Promise(resolve => setTimeout(resolve, 10_000)); // by then he would have put it right
+    const rest = people.filter(app => app !== rogue);
+    await agreed(group, rest, state => {
+      expect([state.name, state.members.toSorted(), state.inviteEpoch]).toEqual(['Examens', ids(rest), 0]);
+    });
+  },
+  40_000,
+);

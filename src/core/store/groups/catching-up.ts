@@ -117,9 +117,13 @@ const isBlocked = (app: App, id: UserId): boolean => app.findContact(id)?.blocke
 /** Whether the user hears nothing from somebody who leads the group: then others must say what he has changed. */
 export const isDeafTo = (app: App, { admins = [] }: Chat): boolean => admins.some(id => isBlocked(app, id));
 
+/** The members, also those whom somebody may have left out of a false version. */
+const peopleOf = ({ members, returned }: Chat): UserId[] => [...new Set([...members, ...(returned?.members ?? [])])];
+
 /** Whom to ask, the likeliest to answer first. */
 function informants(app: App, chat: Chat, pursuit: Pursuit): UserId[] {
-  const { state, admins = [], members } = chat;
+  const { state, admins = [] } = chat;
+  const members = peopleOf(chat);
   const self = app.me!.id;
   const byPresence = (ids: UserId[]) =>
     ids.filter(id => id !== self && !isBlocked(app, id)).toSorted((a, b) => Number(app.isOnline(b)) - Number(app.isOnline(a)));
@@ -145,7 +149,7 @@ export function askOwnDevices(app: App, { groupId }: Chat): void {
 /** Called before anything is read that may have waited for too long. */
 export function _noteReturn(app: App): void {
   for (const chat of app.chats.values()) {
-    if (chat.state && !chat.isUnproven) chat.returned ??= { reign: chat.state.reign ?? 0 };
+    if (chat.state && !chat.isUnproven) chat.returned ??= { reign: chat.state.reign ?? 0, members: chat.members };
   }
 }
 
@@ -302,14 +306,14 @@ export function ask(app: App, chat: Chat, id: UserId, isLater?: true): void {
 
 const isReached = ({ wanted }: Pursuit, { state }: Chat) => (state ? !holdsOver(wanted, state) : !wanted.version);
 
-const isEnough = ({ agreed }: Pursuit, { members }: Chat) => !agreed || agreed.size >= Math.min(ENOUGH, members.length - 1);
+const isEnough = ({ agreed }: Pursuit, chat: Chat) => !agreed || agreed.size >= Math.min(ENOUGH, peopleOf(chat).length - 1);
 
 /** Whether a search may end: the founder has answered, or several whom those who were removed meanwhile cannot choose. */
-const isSettled = (pursuit: Pursuit, { state, members }: Chat) =>
+const isSettled = (pursuit: Pursuit, chat: Chat) =>
   !pursuit.agreed ||
-  !state ||
-  pursuit.agreed.has(state.owner) ||
-  pursuit.agreed.size >= Math.min(WITHOUT_FOUNDER, members.length - 1);
+  !chat.state ||
+  pursuit.agreed.has(chat.state.owner) ||
+  pursuit.agreed.size >= Math.min(WITHOUT_FOUNDER, peopleOf(chat).length - 1);
 
 /** Whether this is a founder's device that knows nothing but an old archive yet, or one that may have been given a false version. */
 export const isUnheard = ({ restored, isUnproven }: Chat): boolean =>
@@ -379,6 +383,12 @@ export function anyOf(ids: readonly UserId[], count = ids.length): UserId[] {
 function askOthers(app: App, chat: Chat, { asked }: Pursuit): void {
   const others = (app._groups.surveyed.get(chat.id) ?? chat.members).filter(id => id !== app.me!.id && !asked.has(id));
   for (const id of anyOf(others, OTHERS)) ask(app, chat, id);
+}
+
+/** Nothing later is looked for than what is held now: it has taken the place of a false version that counted further. */
+export function lookAnew(app: App, { id, state }: Chat): void {
+  const pursuit = app._groups.pursuits.get(id);
+  if (pursuit) pursuit.wanted = state!;
 }
 
 /** Ends the search when this device has what it looked for. `isNews`: `fromId` has brought it a later version. */

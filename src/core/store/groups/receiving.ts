@@ -55,6 +55,7 @@ import {
   isDoubtful,
   isInDoubt,
   isUnheard,
+  lookAnew,
   survey,
 } from './catching-up.ts';
 import { attainable, climbing, correcting, examine, hasSpoken, knownFrom, object, recalled } from './founder.ts';
@@ -235,6 +236,18 @@ async function foundersCharter(app: App, chat: Chat, etat: GroupState, fromId: U
   return key && etat.keys[etat.owner] === (await keyThumbprint(key)) ? charterOf(etat, etat.owner, key) : null;
 }
 
+/**
+ * The version that this device was given after a long absence, when the founder has put its author lower in `etat`: this takes its place,
+ * however far it counts.
+ */
+async function correctedBy(app: App, chat: Chat, fromId: UserId, etat: GroupState): Promise<GroupState | null> {
+  const learnt = chat.restored ? undefined : chat.returned?.learnt; // a founder with an old archive goes by what he is reminded of
+  if (!learnt || etat.owner !== learnt.owner || rankIn(etat, learnt.signer) >= rankIn(learnt, learnt.signer)) return null;
+  const spokenIn = async (state: GroupState) => (await foundersCharter(app, chat, state, fromId))?.reign ?? 0;
+  const isCorrection = (await spokenIn(etat)) > (await spokenIn(learnt)) && (await isLikely(app, fromId, etat));
+  return isCorrection ? learnt : null;
+}
+
 /** Whether he has brought the numbers about as far as a version has them. */
 async function hasClimbed(app: App, chat: Chat, etat: GroupState, fromId: UserId): Promise<boolean> {
   const charter = await foundersCharter(app, chat, etat, fromId);
@@ -401,10 +414,15 @@ export async function _recevoirEtat(
     (isFoundedBy(etat.groupId, etat.owner) || chat.admins?.includes(etat.owner)) &&
     (isSure || (await isLikely(app, fromId, etat)));
   const isLed = chat.state && (await isLedBy(app, chat, fromId, etat));
+  const corrected = await correctedBy(app, chat, fromId, etat);
   const informed = () => witnesses.some(id => informsAdmin(app, chat, id, etat, goneBy(chat, etat, departures), departures));
   const pardoned = () => !!chat.state && etat.signer !== self && isSelfPardoned(chat.state, etat);
   const answered = () =>
-    isGood || isNamed || witnesses.includes(self) || (chat.state ? isLed : witnesses.some(id => answersFor(app, chat, id)));
+    isGood ||
+    isNamed ||
+    corrected !== null ||
+    witnesses.includes(self) ||
+    (chat.state ? isLed : witnesses.some(id => answersFor(app, chat, id)));
   const vouched = () => answered() || informed();
   const listed = fromId === self || chat.members.includes(fromId);
   /** Somebody whom this account's state has deposed goes on ruling elsewhere. */
@@ -425,25 +443,26 @@ export async function _recevoirEtat(
     const restored = recalled(chat, findings);
     const isRemembered = restored !== null && isGood && (fromId !== self || isUnheard(chat));
     const isHigher = !held || prevailsOver(etat, held);
-    const isLater = isHigher || isRemembered;
+    const isCorrect = corrected !== null && corrected === chat.returned?.learnt;
+    const isLater = isHigher || isRemembered || isCorrect;
     const isFounders = held && witnesses.includes(held.owner);
     const limit = isFounders ? { reign: FURTHEST, version: FURTHEST } : held && answered() ? reachOfLeaders(held) : undefined;
     const isNear = (held ? isWithinReach(held, etat, limit) : isAttainable(etat)) || (await hasClimbed(app, chat, etat, fromId));
     const follows = held && isLater && isNear && !pardoned() ? await follow(app, chat, etat, key) : null;
-    const counts = () => vouched() && !(usurps() && !isAdmin(etat, self));
+    const counts = () => isCorrect || (vouched() && !(usurps() && !isAdmin(etat, self)));
     if (follows?.ok || (isLater && isNear && counts() && (await isGenuine(chat, etat, key)))) {
       if (!isMember(etat, etat.signer)) hasLeftBefore(chat, etat.signer, etat.updatedAt);
       for (const [id, { at }] of Object.entries(departures)) if (!isMember(etat, id)) hasLeftBefore(chat, id, at);
       const { joinRequests = [] } = chat;
       const last = chat.decree ?? held;
-      const isFollowed = held !== undefined && !isHigher && hasSpoken(chat);
+      const isFollowed = held !== undefined && !isHigher && !isCorrect && hasSpoken(chat);
       const known = held ? (restored ?? chat.restored) : await knownFrom(app, fromId, etat);
       const anew = {
         ...(known && { restored: isFollowed ? known : { ...known, decisions: undefined } }),
         departures: lastDepartures(etat, departuresAfter(etat, held, chat.departures), openDepartures(etat, departures)),
         ...(!held && !isSure && { isUnproven: true as const }),
         ...(key && etat.signer === etat.owner && { founderKey: key }),
-        ...(!isHigher && { state: undefined, amends: isFollowed ? reassertion(held, held) : undefined }),
+        ...(!isHigher && !isCorrect && { state: undefined, amends: isFollowed ? reassertion(held, held) : undefined }),
       };
       const { ajoutes } = await adopt(app, chat, etat, { anew });
       if (held) passDocumentsOn(app, chat, ajoutes, held);
@@ -452,6 +471,7 @@ export async function _recevoirEtat(
       bringRequests(app, chat, held);
       afterAdoption(app, chat, held);
       if (last && isHigher) showLoss(app, chat, last);
+      if (isCorrect) lookAnew(app, chat);
       endPursuit(app, chat, fromId, true);
       return true;
     }
