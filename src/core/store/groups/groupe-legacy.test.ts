@@ -379,3 +379,14 @@ test('requests to other groups hide none of those that wait for an answer in thi
   expect([requests.length, requests[0]!.at]).toEqual([50, 1]);
   expect(requests.slice(-2).map(({ chatId }) => chatId)).toEqual([GROUP, GROUP]);
 });
+
+test('whom the founder removes is gone though somebody renames the group in the same moment, and its lists are dated ahead', async () => {
+  const { village, people, groupId } = await Village.of(5);
+  const [founder, removed, renamer] = people as [App, App, App];
+  const { id } = groupOn(founder, groupId);
+  for (const app of people) groupOn(app, groupId).setAt = { group: Date.now() + 25 * 3_600_000 };
+  groupOn(renamer, groupId).setAt!.group! += 5000;
+  await Promise.all([founder.removeGroupMember(id, idOf(removed)), renamer.renameGroup(id, 'Examens')]);
+  await village.quiet();
+  for (const app of people) if (app !== removed) expect(groupOn(app, groupId).members).not.toContain(idOf(removed));
+});

@@ -203,12 +203,19 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
     chat.listed = { by: fromId };
   }
   endUnsigned(app, chat, fromId);
+  const self = app.me!.id;
+  let crossed = 0;
   if (update.action === 'member-left' && !unlisted) {
     if (!departureHolds(chat, fromId, body.sentAt)) return;
     // Whoever leaves may have older lists: those held lose him, and nothing else changes.
     Object.assign(update, { name: '', admins: undefined, members: chat.members.filter(id => id !== fromId) });
   } else {
-    if (isOverruled || isKeptOut(chat, fromId, update)) chat.setAt = { ...chat.setAt, group: 0 };
+    if (isOverruled || isKeptOut(chat, fromId, update)) {
+      const { group: at = 0 } = chat.setAt ?? {};
+      // He may have taken this user's later lists in the same moment
+      if (chat.listed?.by === self && at > (update.setAt ?? 0)) crossed = at;
+      chat.setAt = { ...chat.setAt, group: 0 };
+    }
     if (!takesLists(chat, fromId, update)) return followRemoval(app, chat, fromId, update);
     // He may have left after they were made, and before they came
     update.members = update.members?.filter(id => !((chat.leftAt?.[id] ?? 0) > (update.setAt ?? Infinity)));
@@ -218,7 +225,6 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
     Object.assign(held, { members, admins, avatar });
   }
   const { members } = chat;
-  const self = app.me!.id;
   // Nobody removes the founder: the lists are made anew with him, but not without end
   const isThrownOut = fromId !== self && isFoundedBy(update.groupId, self) && update.members?.includes(self) === false;
   if (isThrownOut) update.members!.unshift(self);
@@ -226,8 +232,10 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
   const added = chat.members.filter(id => !members.includes(id));
   // He left before this user made the lists that everybody has
   const isListed = update.action === 'member-left' && chat.listed?.by === self && body.sentAt! < (chat.setAt?.group ?? 0);
-  if (isListed || (isThrownOut && app._groups.objections.take(chat.id)))
+  if (isListed || ((isThrownOut || crossed) && app._groups.objections.take(chat.id))) {
+    chat.setAt = { ...chat.setAt, group: Math.max(crossed, chat.setAt?.group ?? 0) };
     void keepChange(app, chat).then(() => app._broadcastGroup(chat));
+  }
   if (held) passDocumentsOn(app, chat, added);
   if (!held) askFounder(app, chat, fromId);
   app._announce('chats');
