@@ -114,6 +114,9 @@ export function bringUpToDate(app: App, chat: Chat, id: UserId): void {
 
 const isBlocked = (app: App, id: UserId): boolean => app.findContact(id)?.blocked ?? false;
 
+/** Whether somebody is a contact of the user: others may be accounts that one person has invented. */
+const isKnown = (app: App, id: UserId): boolean => app.findContact(id)?.added ?? false;
+
 /** Whether the user hears nothing from somebody who leads the group: then others must say what he has changed. */
 export const isDeafTo = (app: App, { admins = [] }: Chat): boolean => admins.some(id => isBlocked(app, id));
 
@@ -125,8 +128,10 @@ function informants(app: App, chat: Chat, pursuit: Pursuit): UserId[] {
   const { state, admins = [] } = chat;
   const members = peopleOf(chat);
   const self = app.me!.id;
+  // Only they can show that a first version is right
+  const rank = (id: UserId) => Number(app.isOnline(id)) + (chat.isUnproven && isKnown(app, id) ? 2 : 0);
   const byPresence = (ids: UserId[]) =>
-    ids.filter(id => id !== self && !isBlocked(app, id)).toSorted((a, b) => Number(app.isOnline(b)) - Number(app.isOnline(a)));
+    ids.filter(id => id !== self && !isBlocked(app, id)).toSorted((a, b) => rank(b) - rank(a));
   const leading = byPresence(admins);
   const moderators = byPresence(members.filter(id => roleDe(state, id) === 'moderator'));
   // The founder, whenever he is back, as nobody can have removed him, and until then whoever is there.
@@ -341,25 +346,37 @@ function confirming({ groupId, state, members }: Chat, self: UserId): number {
   return Math.min(WITHOUT_FOUNDER, Math.max(ENOUGH + Number(isFoundedBy(groupId!, owner)), members.length / 2));
 }
 
+/** Whether so many have it, and not only one person with accounts of which the user knows nothing. */
+function isConfirmed(app: App, chat: Chat, agreed: ReadonlySet<UserId>): boolean {
+  const self = app.me!.id;
+  const known = [...agreed].filter(id => isKnown(app, id));
+  // In a group of two there is only the other one: he may not confirm what he has made himself
+  const enough = chat.members.length === 2 && chat.state!.signer === self ? 1 : ENOUGH;
+  return agreed.size >= confirming(chat, self) && known.length >= enough;
+}
+
 /** Someone has nothing newer than this device, or nothing newer of its user's. */
 export function agree(app: App, chat: Chat, id: UserId): void {
   const pursuit = app._groups.pursuits.get(chat.id);
   if (!pursuit?.asked.has(id)) return;
   pursuit.agreed?.add(id);
-  if (chat.isUnproven && pursuit.agreed!.size >= confirming(chat, app.me!.id)) believe(app, chat);
+  if (chat.isUnproven && isConfirmed(app, chat, pursuit.agreed!)) believe(app, chat);
   if (chat.restored && isUnheard(chat) && isEnough(pursuit, chat)) {
     chat.restored = { ...chat.restored, isHeard: true };
     void keepChat(app, chat);
     askOthers(app, chat, pursuit);
   }
-  const isOver = isEnough(pursuit, chat) && isSettled(pursuit, chat) && isReached(pursuit, chat);
+  const isAnswered = isEnough(pursuit, chat) && isSettled(pursuit, chat);
+  // Only people whom the user knows can end the doubt, and they may be asleep
+  const isAwaited = isAnswered && chat.isUnproven && chat.members.filter(one => isKnown(app, one)).length >= ENOUGH;
+  const isOver = isAnswered && !isAwaited && isReached(pursuit, chat);
   if (isOver && pursuit.agreed && chat.returned) {
     delete chat.returned;
     void keepChat(app, chat);
   }
   if (!isDoubtful(app, chat)) judgeAgain(app, chat);
   if (isOver) forgetPursuit(app, chat.id);
-  else if (pursuit.agreed) askNext(app, chat.id, pursuit);
+  else if (pursuit.agreed && !isAwaited) askNext(app, chat.id, pursuit);
 }
 
 /** Whether what others have decided is not for this device to put right: it was away for long, and one of them may have been removed. */

@@ -8,13 +8,18 @@ import type { App } from '../store.ts';
 
 vi.spyOn(console, 'warn').mockImplementation(() => {});
 
-/** Somebody is the first to tell a device of a group, and has nothing newer when he is asked. */
-async function tellFirst(by: App, device: App, etats: GroupState[]): Promise<void> {
-  const { groupId, members, owner } = etats[0]!;
+/** Somebody has nothing newer than this version whenever he is asked. */
+function confirm(by: App, { groupId }: GroupState): void {
   by._receiveGroupSync = async (from, { action }) => {
     const answer = { kind: 'group-sync', action: 'hello', groupId, current: true } as const;
     if (action === 'state-request') await by._emit(from, T.GROUP_SYNC, answer);
   };
+}
+
+/** Somebody is the first to tell a device of a group, and confirms it. */
+async function tellFirst(by: App, device: App, etats: GroupState[]): Promise<void> {
+  const { groupId, members, owner } = etats[0]!;
+  confirm(by, etats[0]!);
   const update = { kind: 'group-update', action: 'create', groupId, members, admins: [owner, idOf(by)] } as const;
   await device._receiveGroupUpdate(idOf(by), structuredClone(update));
   for (const etat of etats) await device._receiveGroupSync(idOf(by), { kind: 'group-sync', action: 'state', groupId, etat });
@@ -106,4 +111,41 @@ test('whom a moderator lets in while the founder is away is sent the group once,
   await eventually(() => expect(groupOn(newcomer, groupId).isUnproven).toBeUndefined());
   await village.quiet();
   expect(village.sent.filter(({ to, body }) => to === idOf(newcomer) && body.action === 'state')).toHaveLength(1);
+});
+
+test.each([
+  ['an admin, with accounts that he has invented', 3, 4],
+  ['the founder, with nobody else', 0, 0],
+])('somebody removed does not come back through the only device of %s', async (_what, at, count) => {
+  const { people, village, chatId, founder, moderator, stateOn } = await signedGroup(6, { outsiders: 4 });
+  const [admin, removed] = [people[3]!, people[4]!];
+  await founder.setRole(chatId, idOf(admin), 'admin');
+  await village.quiet();
+  const old = stateOn(removed);
+  await founder.removeGroupMember(chatId, idOf(removed));
+  await village.quiet();
+  const invented = people.slice(6, 6 + count);
+  const user = people[at]!;
+  for (const lost of new Set([founder, user])) village.leave(lost);
+  const laptop = village.otherDevice(user);
+  for (const one of invented) laptop.contacts.get(idOf(one))!.added = false;
+  const members = [...new Set([founder, user, removed, ...invented])].map(idOf);
+  const keys = { ...old.keys };
+  for (const one of invented) keys[idOf(one)] = (await removed._empreinteDe(idOf(one)))!;
+  const reign = old.reign! + 9000;
+  const roles = { [idOf(founder)]: 'admin', [idOf(user)]: 'admin', [idOf(removed)]: 'admin' } as const;
+  const etat = await forge(removed, old, { members, roles, keys, reign, lowered: { [idOf(removed)]: reign } });
+  for (const one of invented) confirm(one, etat);
+  village.sent.length = 0;
+  await tellFirst(removed, laptop, [etat]);
+  const confirmed = () =>
+    new Set(village.sent.filter(({ body }) => body.action === 'hello' && body.current).map(({ from }) => from));
+  await vi.waitFor(() => expect(confirmed().size).toBe(count + 1), 20_000);
+  await village.quiet();
+  await expect(laptop.renameGroup(chatId, 'Examens')).rejects.toThrow();
+  await moderator.setSlowMode(chatId, 30);
+  await eventually(() => expect(stateOn(laptop)).toEqual(stateOn(moderator)));
+  await eventually(() => laptop.renameGroup(chatId, 'Examens'));
+  await eventually(() => expect(stateOn(moderator)).toMatchObject({ name: 'Examens' }));
+  expect(stateOn(moderator).members).toEqual(ids(people.slice(0, 6)).filter(id => id !== idOf(removed)));
 });

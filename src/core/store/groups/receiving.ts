@@ -348,11 +348,14 @@ async function settleFounder(app: App, chat: Chat, fromId: UserId, etat: unknown
  */
 async function settleUnproven(app: App, chat: Chat, fromId: UserId, etat: GroupState): Promise<boolean> {
   const held = chat.state!;
+  if (etat.signature === chat.decree?.signature) return true; // the one held was made on it
   const spokenIn = async (state: GroupState) => (await foundersCharter(app, chat, state, fromId))?.reign ?? 0;
   const [later, earlier] = [await spokenIn(etat), await spokenIn(held)];
   if (later < earlier || !isAttainable(etat)) return true;
   const isLikelier = later > earlier || !(await isLikely(app, held.signer, held));
-  if (isLikelier && (await isLikely(app, fromId, etat))) await beginAnew(app, chat, etat, fromId, { isUnproven: true });
+  const isOwn = later > earlier && etat.owner === app.me!.id; // his own word tells him enough to ask others about it
+  if (isLikelier && (isOwn || (await isLikely(app, fromId, etat))))
+    await beginAnew(app, chat, etat, fromId, { isUnproven: true });
   return false;
 }
 
