@@ -205,6 +205,8 @@ export interface Chat {
   listedOffline?: number;
   /** When those who left a group by themselves last said so. */
   leftAt?: Record<UserId, number>;
+  /** The same of the lists by which people who had gone came back into a group without roles. */
+  backAt?: Record<UserId, number>;
   lastMessage?: LastMessage | null;
   pinned?: boolean;
   muted?: boolean;

@@ -390,3 +390,52 @@ test('whom the founder removes is gone though somebody renames the group in the 
   await village.quiet();
   for (const app of people) if (app !== removed) expect(groupOn(app, groupId).members).not.toContain(idOf(removed));
 });
+
+test.each(['who had left', 'by a newcomer'])(
+  'somebody let in, %s, stays though the founder has renamed the group offline before',
+  async whom => {
+    const { village, people, groupId } = await Village.of(4, { outsiders: 2 });
+    const [founder, other, leaver, , newcomer, last] = people as [App, App, App, App, App, App];
+    const { id } = groupOn(founder, groupId);
+    const isBack = whom === 'who had left';
+    await (isBack ? leaver.leaveGroup(id) : other.addGroupMembers(id, [idOf(newcomer)]));
+    await village.quiet();
+    village.leave(founder);
+    await founder.renameGroup(id, 'Examens');
+    await new Promise(resolve => setTimeout(resolve, 2100)); // each change is dated up to a second ahead of the one before
+    await (isBack ? other.addGroupMembers(id, [idOf(leaver)]) : newcomer.addGroupMembers(id, [idOf(last)]));
+    await village.quiet();
+    await village.comeBack(founder);
+    const members = people
+      .slice(0, isBack ? 4 : 6)
+      .map(idOf)
+      .sort();
+    const listed = () => people.slice(0, members.length).map(app => groupOn(app, groupId).members.toSorted());
+    await eventually(() => expect(listed()).toEqual(members.map(() => members)));
+  },
+);
+
+test('a founder whom a member has left out for all but him is heard again, also when he had left once', async () => {
+  const { village, people, groupId } = await Village.of(4);
+  const [founder, rogue, other] = people as [App, App, App];
+  const { id } = groupOn(founder, groupId);
+  const everybody = people.map(() => people.length);
+  const { _emit: emit } = rogue;
+  const leaveOut = async () => {
+    hideFrom(rogue, founder);
+    await rogue.removeGroupMember(id, idOf(founder));
+    rogue._emit = emit;
+    await village.quiet();
+  };
+  await leaveOut();
+  expect(people.map(app => groupOn(app, groupId).members.length)).toEqual(everybody);
+  await founder.leaveGroup(id);
+  await village.quiet();
+  await other.addGroupMembers(id, [idOf(founder)]);
+  await village.quiet();
+  await leaveOut();
+  await new Promise(resolve => setTimeout(resolve, 2100));
+  await founder.renameGroup(id, 'Examens');
+  await village.quiet();
+  expect(people.map(app => groupOn(app, groupId).members.length)).toEqual(everybody);
+});

@@ -9,7 +9,7 @@ import { type ChatId, canonicalId, chatIdForGroup, T, type UserId } from '../../
 import { beginChat, dateSetting, keepChat, ownDeparture, settingHolds } from '../chats.ts';
 import { AHEAD_MAX, SKEW_MAX } from '../clocks.ts';
 import { refusal } from '../errors.ts';
-import { tellEveryone } from '../mail/delivery.ts';
+import { keepFromOwnDevices, tellEveryone } from '../mail/delivery.ts';
 import type { App } from '../store.ts';
 import type { Chat, GroupSeed, GroupUpdateBody, Received } from '../types.ts';
 import { ask, askOwnDevices, endUnsigned, survey } from './catching-up.ts';
@@ -111,6 +111,8 @@ const leads = ({ owner, admins, groupId }: Chat, id: UserId): boolean =>
 /** Returns those who are no longer members. */
 function changeMembers(chat: Chat, members: UserId[]): UserId[] {
   const gone = chat.members.filter(id => !members.includes(id));
+  const back = (chat.formerMembers ?? []).filter(id => members.includes(id));
+  if (back.length) chat.backAt = { ...chat.backAt, ...Object.fromEntries(back.map(id => [id, chat.setAt?.group ?? 0])) };
   const former = [...(chat.formerMembers ?? []), ...gone].filter(id => !members.includes(id));
   if (former.length) chat.formerMembers = former.slice(-MEMBERS_MAX);
   else delete chat.formerMembers;
@@ -121,10 +123,10 @@ function changeMembers(chat: Chat, members: UserId[]): UserId[] {
 export async function addGroupMembersLegacy(app: App, chat: Chat, ids: UserId[]): Promise<void> {
   const added = [...new Set(ids)].filter(id => !chat.members.includes(id));
   if (!added.length) return;
-  changeMembers(chat, [...chat.members, ...added]);
   // Later than they have left, whatever the clocks say
   const dates = added.map(id => chat.leftAt?.[id] ?? 0).filter(at => at < Date.now() + AHEAD_MAX);
-  chat.setAt = { ...chat.setAt, group: Math.max(chat.setAt?.group ?? 0, ...dates) };
+  chat.setAt = { ...chat.setAt, group: Math.max(Date.now(), chat.setAt?.group ?? 0, ...dates) };
+  changeMembers(chat, [...chat.members, ...added]);
   await keepChange(app, chat);
   for (const id of added) app._systemMessage(chat, joined(app, id));
   await announceAndSend(app, chat);
@@ -189,13 +191,14 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
   const unlisted = held && !held.owner && !held.admins?.length && held.members.length < 3;
   const named = update.members?.includes(fromId) ?? false;
   // Somebody may have left out the founder for all but him. He goes on leading it, unless he has left by himself.
-  const isExcluded = named && isFoundedBy(update.groupId, fromId) && !held?.leftAt?.[fromId];
-  const isOverruled = held !== undefined && (endsLists(held, fromId, update) || (isExcluded && isFirstWord(held, fromId)));
+  const isExcluded = named && isFoundedBy(update.groupId, fromId) && !(held && hasLeft(held, fromId));
+  const isFirst = isExcluded && held !== undefined && isFirstWord(held, fromId);
+  const isOverruled = isFirst || (held !== undefined && endsLists(held, fromId, update));
   if (!(held?.members.includes(fromId) || isOverruled || isExcluded || ((!held || unlisted) && named))) {
     if (held && named) consultFounder(app, held, fromId, update);
     return;
   }
-  if (!held && !app._mail.newGroups.take(fromId)) return;
+  if (!held && (update.members?.includes(app.me!.id) === false || !app._mail.newGroups.take(fromId))) return;
   const chat = held ?? app._ensureGroupChat(update);
   if (!held) {
     app._groups.founders.set(chat.id, { id: fromId, at: Date.now() });
@@ -213,7 +216,7 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
     if (isOverruled || isKeptOut(chat, fromId, update)) {
       const { group: at = 0 } = chat.setAt ?? {};
       // He may have taken this user's later lists in the same moment
-      if (chat.listed?.by === self && at > (update.setAt ?? 0)) crossed = at;
+      if (!isFirst && chat.listed?.by === self && at > (update.setAt ?? 0)) crossed = at;
       chat.setAt = { ...chat.setAt, group: 0 };
     }
     if (!takesLists(chat, fromId, update)) return followRemoval(app, chat, fromId, update);
@@ -225,19 +228,22 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
     Object.assign(held, { members, admins, avatar });
   }
   const { members } = chat;
-  // Nobody removes the founder: the lists are made anew with him, but not without end
-  const isThrownOut = fromId !== self && isFoundedBy(update.groupId, self) && update.members?.includes(self) === false;
-  if (isThrownOut) update.members!.unshift(self);
+  // Nobody removes the founder, nor others in the same lists: they are made anew with him, but not without end
+  const isFounders = fromId !== self && isFoundedBy(update.groupId, self) && members.includes(self);
+  const isThrownOut = isFounders && update.members?.includes(self) === false;
+  if (isThrownOut) update.members = [...new Set([...members, ...update.members!])];
   app._applyGroupUpdate(chat, update, fromId);
   const added = chat.members.filter(id => !members.includes(id));
   // He left before this user made the lists that everybody has
   const isListed = update.action === 'member-left' && chat.listed?.by === self && body.sentAt! < (chat.setAt?.group ?? 0);
-  if (isListed || ((isThrownOut || crossed) && app._groups.objections.take(chat.id))) {
+  if (isListed || ((isThrownOut || crossed) && app._groups.reassertions.take(chat.id))) {
     chat.setAt = { ...chat.setAt, group: Math.max(crossed, chat.setAt?.group ?? 0) };
     void keepChange(app, chat).then(() => app._broadcastGroup(chat));
   }
   if (held) passDocumentsOn(app, chat, added);
   if (!held) askFounder(app, chat, fromId);
+  if (update.action !== 'member-left') tellThrownOut(app, chat, fromId);
+  if (isFirst) survey(app, chat); // those that were here may be the group's, and later
   app._announce('chats');
 }
 
@@ -254,6 +260,18 @@ function endsFalseState(app: App, chat: Chat, fromId: UserId, { action, members 
   ask(app, chat, founder);
   return true;
 }
+
+/** Somebody may have left the founder out for all but him: nobody would hear him any more. He makes the lists anew if he has not left. */
+function tellThrownOut(app: App, chat: Chat, fromId: UserId): void {
+  const founder = founderAmong(chat.groupId!, chat.formerMembers ?? []);
+  if (!founder || founder === app.me!.id || chat.leftAt?.[founder] || !app._groups.searches.take(fromId)) return;
+  const body: GroupUpdateBody = { ...app._etatLegacy(chat), avatar: undefined };
+  keepFromOwnDevices(app, body);
+  void app._emit(founder, T.GROUP_UPDATE, body);
+}
+
+/** Whether somebody has left by himself, and nobody has let him in again. */
+const hasLeft = ({ leftAt = {}, backAt = {} }: Chat, id: UserId): boolean => (own(leftAt, id) ?? 0) > (own(backAt, id) ?? 0);
 
 /** Somebody removed may be the first to tell a new device of the group. */
 function askFounder(app: App, chat: Chat, fromId: UserId): void {
@@ -323,10 +341,12 @@ function takesLists(chat: Chat, fromId: UserId, { setAt, formerMembers: gone = [
 function followRemoval(app: App, chat: Chat, fromId: UserId, { setAt = 0, formerMembers = [] }: GroupUpdateBody): void {
   const { by, led = {}, gone = [] } = chat.listed ?? {};
   if (by !== app.me!.id || !leads(chat, fromId) || setAt <= (own(led, fromId) ?? 0)) return;
+  /** Who has been let in again since is no news either. */
+  const isBack = (id: UserId) => (own(chat.backAt ?? {}, id) ?? 0) > setAt;
   chat.listed = { by, led: { ...led, [fromId]: setAt }, gone: formerMembers };
   const removed = changeMembers(
     chat,
-    chat.members.filter(id => gone.includes(id) || !formerMembers.includes(id)),
+    chat.members.filter(id => gone.includes(id) || isBack(id) || !formerMembers.includes(id)),
   );
   if (!removed.length) return;
   for (const id of removed) noteMember(app, chat, fromId, id, left(app, id));
