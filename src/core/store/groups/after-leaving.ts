@@ -3,7 +3,7 @@
  * heard of it, and his next version names the user as a member for everybody.
  */
 import { knowsOf } from '../../groups/departure.ts';
-import { adminsDe, appliquerEtat, isState } from '../../groups/groupe.ts';
+import { adminsDe, appliquerEtat, empreinteGenesis, isState } from '../../groups/groupe.ts';
 import { isFoundedBy } from '../../groups/names.ts';
 import { holdsOver, isMember, mayAdd } from '../../groups/precedence.ts';
 import type { GroupState, GroupSyncBody } from '../../groups/types.ts';
@@ -97,11 +97,15 @@ export function followDeleted(app: App, { groupId, etat }: Received<GroupSyncBod
   const id = chatIdForGroup(groupId);
   return inTurn(app, id, async () => {
     const kept = app._deletedGroups.get(id);
-    if (!kept?.state || kept.departures || !isState(etat) || !isMember(etat, app.me!.id)) return;
+    if (!kept || kept.departures || !isState(etat) || !isMember(etat, app.me!.id)) return;
+    // The roles may only have been switched on since: their founder says so
+    const { owner, signer, genesis } = etat;
+    if (!kept.state && !(signer === owner && (isFoundedBy(groupId, owner) || kept.admins?.includes(owner)))) return;
     const key = await app._clePubliqueDe(etat.signer, etat.signer);
     const { ok } = await appliquerEtat({ ...kept, groupId }, etat, { cleSignataire: key });
     if (!ok || app._deletedGroups.get(id) !== kept) return;
-    Object.assign(kept, { state: etat, members: [...etat.members], admins: adminsDe(etat) });
+    const first = !kept.state && { genesis, genesisHash: empreinteGenesis(genesis) };
+    Object.assign(kept, { ...first, state: etat, members: [...etat.members], admins: adminsDe(etat) });
     await db.kvSet(DELETED_GROUPS, app._deletedGroups);
   });
 }

@@ -1,12 +1,12 @@
 import { expect, test, vi } from 'vitest';
 import { eventually } from '../../../../tests/support/eventually.ts';
-import { agreed, forge, idOf, ids, missing, signedGroup } from '../../../../tests/support/village.ts';
+import { agreed, forge, idOf, ids, missing, signedGroup, Village } from '../../../../tests/support/village.ts';
 import { manifesteVide } from '../../groups/bibliotheque.ts';
 import { signerBibliotheque } from '../../groups/groupe.ts';
 import type { LibraryEntry } from '../../groups/types.ts';
 import { db } from '../../transport/db.ts';
 import { TAILLE_BLOC } from '../../transport/depot.ts';
-import { type Envelope, T, type UserId } from '../../transport/protocol.ts';
+import { chatIdForGroup, type Envelope, T, type UserId } from '../../transport/protocol.ts';
 import { PULL_COMPLETE } from '../clocks.ts';
 import type { App } from '../store.ts';
 import { removing } from './publishing.ts';
@@ -43,6 +43,24 @@ test('who has deleted the conversation does not write to somebody removed since,
   await removed._emit(idOf(victim), T.GROUP_SYNC, { kind: 'group-sync', groupId, ...change });
   await eventually(() => expect(membersOn(victim)).toEqual(membersOn(founder)));
   expect(victim.bibliothequeDe(chatId).entries.map(({ sha256 }) => sha256)).toEqual(['cd'.repeat(32)]);
+});
+
+test('who has deleted the conversation before the roles were switched on does not write to somebody removed since', async () => {
+  const { village, people, groupId } = await Village.of(5);
+  const [founder, removed, victim] = people as [App, App, App];
+  const chatId = chatIdForGroup(groupId);
+  await founder._receiveGroupSync(idOf(victim), { kind: 'group-sync', action: 'hello', groupId }); // he is sent nothing but states
+  await village.quiet();
+  await victim.deleteChat(chatId);
+  await founder.activerEtatV2(chatId);
+  await founder.removeGroupMember(chatId, idOf(removed));
+  await village.quiet();
+  expect(victim.chats.size).toBe(0);
+  village.leave(founder);
+  answering(removed, groupId);
+  const envelope = { id: 'e', from: idOf(removed), body: { ct: '' } } as Envelope;
+  await victim._receiveMessage(idOf(removed), { kind: 'text', text: 'salut', groupId }, envelope);
+  expect(victim.chats.get(chatId)!.members).toEqual(ids(people.filter(app => app !== removed)));
 });
 
 test.each([
