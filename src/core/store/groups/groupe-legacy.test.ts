@@ -439,3 +439,18 @@ test('a founder whom a member has left out for all but him is heard again, also 
   await village.quiet();
   expect(people.map(app => groupOn(app, groupId).members.length)).toEqual(everybody);
 });
+
+test('lists without the founder, from somebody whom he has removed since, bring nobody back through who reads them late', async () => {
+  const { village, people, groupId } = await Village.of(4, { outsiders: 1 });
+  const [founder, rogue, late, , invented] = people as [App, App, App, App, App];
+  const { id } = groupOn(founder, groupId);
+  village.leave(late);
+  const members = people.slice(1).map(idOf);
+  const lists = { name: 'Faux', members, setAt: Date.now() + 25 * 3_600_000 };
+  await rogue._emit(idOf(late), 'group-update', { kind: 'group-update', action: 'update', groupId, ...lists });
+  await founder.removeGroupMember(id, idOf(rogue));
+  await village.quiet();
+  await village.comeBack(late);
+  const rest = people.filter(app => app !== rogue && app !== invented);
+  for (const app of rest) expect(groupOn(app, groupId)).toMatchObject({ name: 'Classe', members: rest.map(idOf) });
+});

@@ -228,10 +228,10 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
     Object.assign(held, { members, admins, avatar });
   }
   const { members } = chat;
-  // Nobody removes the founder, nor others in the same lists: they are made anew with him, but not without end
+  // Nobody removes the founder: lists without him change nothing here, and his are made anew, but not without end
   const isFounders = fromId !== self && isFoundedBy(update.groupId, self) && members.includes(self);
   const isThrownOut = isFounders && update.members?.includes(self) === false;
-  if (isThrownOut) update.members = [...new Set([...members, ...update.members!])];
+  if (isThrownOut) Object.assign(update, { name: '', members, admins: undefined, avatar: undefined });
   app._applyGroupUpdate(chat, update, fromId);
   const added = chat.members.filter(id => !members.includes(id));
   // He left before this user made the lists that everybody has
