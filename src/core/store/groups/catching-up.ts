@@ -57,9 +57,10 @@ function holdingsValides(value: unknown): Holdings | null {
 }
 
 export function answerRequest(app: App, chat: Chat, fromId: UserId, held?: unknown): void {
-  const known = fromId === app.me!.id ? null : holdingsValides(held);
-  // A founder who has forgotten something cannot judge what this device doubts itself
-  if ((chat.isUnproven && known?.decided !== undefined) || !app._groups.mayAnswer(chat, fromId)) return;
+  const isOwn = fromId === app.me!.id;
+  const known = isOwn ? null : holdingsValides(held);
+  // Another device of the user would believe what this one doubts itself, and a founder who has forgotten something cannot judge it
+  if ((chat.isUnproven && (isOwn || known?.decided !== undefined)) || !app._groups.mayAnswer(chat, fromId)) return;
   const answer = known ? handOverNews(app, chat, fromId, known) : handOver(app, chat, fromId);
   answer.catch((error: Error) => console.warn('[kelvo] état de groupe non envoyé', fromId, error.message));
 }

@@ -230,7 +230,7 @@ test.each([
   await village.comeBack(laptop);
   await eventually(() => expect(stateOn(laptop)).toEqual(truth));
   expect(groupOn(laptop, groupId).amends).toBeUndefined();
-  await laptop.setSlowMode(chatId, 9);
+  await eventually(() => laptop.setSlowMode(chatId, 9)); // once others have confirmed what it was given
   await eventually(() => expect(stateOn(other)).toEqual(stateOn(laptop)));
   expect(stateOn(other)).toMatchObject({ name: truth.name, members: truth.members, inviteEpoch: 0 });
 });

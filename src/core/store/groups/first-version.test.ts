@@ -5,6 +5,7 @@ import { empreinteGenesis, signerEtat } from '../../groups/groupe.ts';
 import type { GroupState } from '../../groups/types.ts';
 import { T } from '../../transport/protocol.ts';
 import type { App } from '../store.ts';
+import { answerRequest } from './catching-up.ts';
 
 vi.spyOn(console, 'warn').mockImplementation(() => {});
 
@@ -114,13 +115,16 @@ test('whom a moderator lets in while the founder is away is sent the group once,
 });
 
 test.each([
-  ['an admin, with accounts that he has invented', 3, 4],
-  ['the founder, with nobody else', 0, 0],
-])('somebody removed does not come back through the only device of %s', async (_what, at, count) => {
+  ['somebody', 'an admin, with accounts that he has invented', 3, 4],
+  ['somebody', 'the founder, with nobody else', 0, 0],
+  ['an admin who was', 'the founder, with accounts that he has invented', 0, 4],
+])('%s removed does not come back through the only device of %s', async (who, _what, at, count) => {
   const { people, village, chatId, founder, moderator, stateOn } = await signedGroup(6, { outsiders: 4 });
   const [admin, removed] = [people[3]!, people[4]!];
-  await founder.setRole(chatId, idOf(admin), 'admin');
-  await village.quiet();
+  for (const one of who === 'somebody' ? [admin] : [admin, removed]) {
+    await founder.setRole(chatId, idOf(one), 'admin');
+    await village.quiet();
+  }
   const old = stateOn(removed);
   await founder.removeGroupMember(chatId, idOf(removed));
   await village.quiet();
@@ -134,7 +138,7 @@ test.each([
   for (const one of invented) keys[idOf(one)] = (await removed._empreinteDe(idOf(one)))!;
   const reign = old.reign! + 9000;
   const roles = { [idOf(founder)]: 'admin', [idOf(user)]: 'admin', [idOf(removed)]: 'admin' } as const;
-  const etat = await forge(removed, old, { members, roles, keys, reign, lowered: { [idOf(removed)]: reign } });
+  const etat = await forge(removed, old, { members, roles, keys, reign });
   for (const one of invented) confirm(one, etat);
   village.sent.length = 0;
   await tellFirst(removed, laptop, [etat]);
@@ -143,6 +147,11 @@ test.each([
   await vi.waitFor(() => expect(confirmed().size).toBe(count + 1), 20_000);
   await village.quiet();
   await expect(laptop.renameGroup(chatId, 'Examens')).rejects.toThrow();
+  const tablet = village.otherDevice(user);
+  tablet._ensureGroupChat({ groupId: etat.groupId, members });
+  answerRequest(laptop, groupOn(laptop, etat.groupId), idOf(user));
+  await village.quiet();
+  expect(stateOn(tablet)).toBeUndefined();
   await moderator.setSlowMode(chatId, 30);
   await eventually(() => expect(stateOn(laptop)).toEqual(stateOn(moderator)));
   await eventually(() => laptop.renameGroup(chatId, 'Examens'));

@@ -36,12 +36,9 @@ export async function isGenuine(
 
 /**
  * Whether whoever brings a version knows that it is the group's: another device of the user, which tells nothing that it doubts, or the
- * founder. He himself has a charter to go by, and asks others what he may have forgotten.
+ * founder.
  */
-export async function isProven(app: App, fromId: UserId, etat: GroupState): Promise<boolean> {
-  const { id: self } = app.me!;
-  return fromId === self || fromId === etat.owner || (etat.owner === self && (await isLikely(app, fromId, etat)));
-}
+export const isProven = (app: App, fromId: UserId, etat: GroupState): boolean => fromId === app.me!.id || fromId === etat.owner;
 
 /**
  * Whether somebody who led the group answers for a version by the charters that it brings, or nothing that is theirs to decide has changed

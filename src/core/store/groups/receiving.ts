@@ -329,7 +329,7 @@ async function settleFounder(app: App, chat: Chat, fromId: UserId, etat: unknown
   const isKnown = state ? state.owner === owner : admins.includes(owner!);
   if (!owner || (isKnown && !isUnproven) || !isState(etat)) return false;
   if (etat.groupId !== groupId || !(isKnown || isFoundedBy(groupId, owner))) return false;
-  if (await isProven(app, fromId, etat)) {
+  if (isProven(app, fromId, etat)) {
     if (signature === state?.signature) believe(app, chat);
     else if (state) {
       await beginAnew(app, chat, etat, fromId);
@@ -410,7 +410,7 @@ export async function _recevoirEtat(
   const self = app.me!.id;
   const witnesses = [fromId, etat.signer];
   const findings = await examine(app, chat, fromId, etat);
-  const isSure = !chat.state && (await isProven(app, fromId, etat));
+  const isSure = !chat.state && isProven(app, fromId, etat);
   const { isGood } = findings;
   const isNamed =
     !chat.state &&
