@@ -195,10 +195,10 @@ export interface Chat {
   /** Whom a group has removed: they write into it no longer. */
   formerMembers?: UserId[];
   /**
-   * Who made the lists held of a group without roles, of when those are that last came from each who leads it, and whom the last of these
-   * had removed.
+   * Who made the lists held of a group without roles, of when the last are that were made on this device and that came from each who leads
+   * it, and whom the last of these had removed.
    */
-  listed?: { by: UserId; led?: Record<UserId, number>; gone?: UserId[] };
+  listed?: { by: UserId; ownAt?: number; led?: Record<UserId, number>; gone?: UserId[] };
   /** When this device last changed the group's library. */
   listedAt?: number;
   /** The same without a line. */

@@ -454,3 +454,18 @@ test('lists without the founder, from somebody whom he has removed since, bring 
   const rest = people.filter(app => app !== rogue && app !== invented);
   for (const app of rest) expect(groupOn(app, groupId)).toMatchObject({ name: 'Classe', members: rest.map(idOf) });
 });
+
+test('whom the founder removes stays out though he has sent lists dated ahead to somebody who renames the group offline', async () => {
+  const { village, people, groupId } = await Village.of(4);
+  const [founder, rogue, renamer] = people as [App, App, App];
+  const { id } = groupOn(founder, groupId);
+  village.leave(renamer);
+  const lists = { ...rogue._etatLegacy(groupOn(rogue, groupId)), setAt: Date.now() + 9 * 60_000 };
+  await rogue._emit(idOf(renamer), 'group-update', lists);
+  await founder.removeGroupMember(id, idOf(rogue));
+  await village.quiet();
+  await new Promise(resolve => setTimeout(resolve, 1100)); // changes are dated up to a second ahead
+  await renamer.renameGroup(id, 'Examens');
+  await village.comeBack(renamer);
+  for (const app of people) if (app !== rogue) expect(groupOn(app, groupId).members).not.toContain(idOf(rogue));
+});

@@ -67,8 +67,7 @@ function tell(app: App, chat: Chat, body: GroupUpdateBody): Promise<void> {
 }
 
 function keepChange(app: App, chat: Chat): Promise<void> {
-  dateSetting(chat, 'group');
-  chat.listed = { ...chat.listed, by: app.me!.id };
+  chat.listed = { ...chat.listed, by: app.me!.id, ownAt: dateSetting(chat, 'group') };
   return app._persistChat(chat);
 }
 
@@ -214,9 +213,10 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
     Object.assign(update, { name: '', admins: undefined, members: chat.members.filter(id => id !== fromId) });
   } else {
     if (isOverruled || isKeptOut(chat, fromId, update)) {
-      const { group: at = 0 } = chat.setAt ?? {};
+      const { by, ownAt = 0 } = chat.listed ?? {};
+      const at = by === self ? (chat.setAt?.group ?? 0) : ownAt;
       // He may have taken this user's later lists in the same moment
-      if (!isFirst && chat.listed?.by === self && at > (update.setAt ?? 0)) crossed = at;
+      if (!isFirst && at > (update.setAt ?? 0)) crossed = at;
       chat.setAt = { ...chat.setAt, group: 0 };
     }
     if (!takesLists(chat, fromId, update)) return followRemoval(app, chat, fromId, update);
