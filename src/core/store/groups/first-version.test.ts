@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { eventually } from '../../../../tests/support/eventually.ts';
-import { forge, groupOn, idOf, ids, signedGroup } from '../../../../tests/support/village.ts';
+import { forge, groupOn, idOf, ids, signedGroup, Village } from '../../../../tests/support/village.ts';
 import { empreinteGenesis, signerEtat } from '../../groups/groupe.ts';
 import type { GroupState } from '../../groups/types.ts';
 import { T } from '../../transport/protocol.ts';
@@ -157,4 +157,17 @@ test.each([
   await eventually(() => laptop.renameGroup(chatId, 'Examens'));
   await eventually(() => expect(stateOn(moderator)).toMatchObject({ name: 'Examens' }));
   expect(stateOn(moderator).members).toEqual(ids(people.slice(0, 6)).filter(id => id !== idOf(removed)));
+});
+
+test('the founder is asked for somebody who was let in while he switched the roles on', async () => {
+  const { village, people, groupId } = await Village.of(4, { outsiders: 1 });
+  const [founder, other, , , newcomer] = people as [App, App, App, App, App];
+  const { id } = groupOn(founder, groupId);
+  await Promise.all([founder.activerEtatV2(id), other.addGroupMembers(id, [idOf(newcomer)])]);
+  await village.quiet();
+  const [request] = founder.pendingJoinRequests();
+  expect(request).toMatchObject({ fromId: idOf(newcomer) });
+  await founder.approuverAdhesion(id, request!.requestId);
+  await village.quiet();
+  for (const app of people) expect(groupOn(app, groupId).state!.members).toEqual(people.map(idOf));
 });

@@ -199,6 +199,12 @@ function passOn(app: App, chat: Chat, { fromId, jeton, at }: JoinRequest, recipi
   for (const id of recipients) void app._emit(id, T.GROUP_UPDATE, body);
 }
 
+/** People who were let in while the founder switched the roles on, without his knowledge: he is asked for them. */
+export function requestFor(chat: Chat, ids: readonly UserId[]): void {
+  const requests = ids.map(fromId => ({ id: randomId('req'), fromId, at: Date.now(), jeton: null }));
+  if (requests.length) chat.joinRequests = [...(chat.joinRequests ?? []), ...requests].slice(0, REQUESTS_MAX);
+}
+
 /** Brings the requests that wait on this device to whoever may answer them now, and could not under the former state. */
 export function bringRequests(app: App, chat: Chat, former: GroupState | undefined): void {
   const self = app.me!.id;

@@ -60,7 +60,7 @@ import {
 } from './catching-up.ts';
 import { attainable, climbing, correcting, examine, hasSpoken, knownFrom, object, recalled } from './founder.ts';
 import { isForeign, isGenuine, isLikely, isProven, isUsurped, leadership } from './genuine.ts';
-import { bringAnswers, bringRequests, receiveDenial } from './invitations.ts';
+import { bringAnswers, bringRequests, receiveDenial, requestFor } from './invitations.ts';
 import { adding, adopt, greet, handOverLibrary, inTurn, publishBehind } from './publishing.ts';
 
 /** How far a version may be ahead: its numbers must not use up those that are left. */
@@ -467,7 +467,10 @@ export async function _recevoirEtat(
         ...(key && etat.signer === etat.owner && { founderKey: key }),
         ...(!isHigher && !isCorrect && { state: undefined, amends: isFollowed ? reassertion(held, held) : undefined }),
       };
+      const isOwnList = !held && chat.listed?.by === self && etat.owner !== self;
+      const unheard = isOwnList ? chat.members.filter(id => !isMember(etat, id)) : [];
       const { ajoutes } = await adopt(app, chat, etat, { anew });
+      requestFor(chat, unheard);
       if (held) passDocumentsOn(app, chat, ajoutes, held);
       if (isFollowed) publishBehind(app, chat, correcting(chat.amends!, self, chat.restored?.decisions));
       bringAnswers(app, chat, joinRequests);
