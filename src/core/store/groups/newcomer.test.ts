@@ -92,3 +92,31 @@ test('a newcomer is sent the library once, not by everybody who has listed somet
   await village.quiet();
   expect(village.sent.filter(({ body }) => body.action === 'library-update')).toHaveLength(1);
 });
+
+test.each([
+  ['', false],
+  [', also once he has deleted that conversation', true],
+])('what somebody removed has shown a newcomer as the library comes into no class with him%s', async (_what, isDeleted) => {
+  const { people, village, chatId, groupId, founder } = await signedGroup(5, { outsiders: 1 });
+  const [removed, newcomer] = [people[4]!, people[5]!];
+  await founder.removeGroupMember(chatId, idOf(removed));
+  await village.quiet();
+  await list(founder, chatId, 'lib_cours');
+  const members = [founder, removed, newcomer].map(idOf);
+  await newcomer._receiveGroupUpdate(idOf(removed), { kind: 'group-update', action: 'create', groupId, members });
+  Object.assign(removed.chats.get(chatId)!, { state: undefined, members: members.slice(1) });
+  await list(removed, chatId, 'lib_faux');
+  await eventually(() => expect(listedOn([newcomer], chatId)).toEqual([1]));
+  if (isDeleted) await newcomer.deleteChat(chatId);
+  await founder.addGroupMembers(chatId, [idOf(newcomer)]);
+  await village.quiet();
+  await list(newcomer, chatId, 'lib_notes');
+  await village.quiet();
+  for (const app of [founder, people[2]!, newcomer])
+    expect(
+      app
+        .bibliothequeDe(chatId)
+        .entries.map(({ id }) => id)
+        .sort(),
+    ).toEqual(['lib_cours', 'lib_notes']);
+});

@@ -460,7 +460,10 @@ export async function _recevoirEtat(
       const last = chat.decree ?? held;
       const isFollowed = held !== undefined && !isHigher && !isCorrect && hasSpoken(chat);
       const known = held ? (restored ?? chat.restored) : await knownFrom(app, fromId, etat);
+      // Who came later than the roles was shown the documents held by somebody who need not be in the group
+      const isInvented = !held && !etat.genesis.members.includes(self) && !!chat.library?.version;
       const anew = {
+        ...(isInvented && { library: manifesteVide(etat.groupId) }),
         ...(known && { restored: isFollowed ? known : { ...known, decisions: undefined } }),
         departures: lastDepartures(etat, departuresAfter(etat, held, chat.departures), openDepartures(etat, departures)),
         ...(!held && !isSure && { isUnproven: true as const }),
@@ -476,6 +479,7 @@ export async function _recevoirEtat(
       bringAnswers(app, chat, joinRequests);
       bringRequests(app, chat, held);
       afterAdoption(app, chat, held);
+      if (isInvented) survey(app, chat);
       if (last && isHigher) showLoss(app, chat, last);
       if (isCorrect) lookAnew(app, chat);
       endPursuit(app, chat, fromId, true);
