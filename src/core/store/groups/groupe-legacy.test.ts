@@ -469,3 +469,20 @@ test('whom the founder removes stays out though he has sent lists dated ahead to
   await village.comeBack(renamer);
   for (const app of people) if (app !== rogue) expect(groupOn(app, groupId).members).not.toContain(idOf(rogue));
 });
+
+test('a founder whom a member leaves out again and again is in the group once that one has stopped', async () => {
+  const { village, people, groupId } = await Village.of(3);
+  const [founder, rogue, other] = people as [App, App, App];
+  const later = vi.spyOn(globalThis, 'setTimeout');
+  for (let hours = 1; hours < 6; hours++) {
+    const lists = { members: [idOf(rogue), idOf(other)], setAt: Date.now() + hours * 3_600_000 };
+    await other._receiveGroupUpdate(idOf(rogue), { kind: 'group-update', action: 'update', groupId, ...lists });
+    await village.quiet();
+  }
+  expect(groupOn(other, groupId).members).not.toContain(idOf(founder));
+  const waiting = later.mock.calls.filter(([, pause]) => pause === 60_000);
+  later.mockRestore();
+  for (const [make] of waiting) make();
+  await village.quiet();
+  expect(groupOn(other, groupId).members).toContain(idOf(founder));
+});

@@ -17,6 +17,8 @@ import { joined, left, noteMember, renamed } from './notes.ts';
 import { handOverLibrary, publish, removing } from './publishing.ts';
 import { correctUnsigned, nothingOf, passDocumentsOn } from './receiving.ts';
 
+/** By then lists may be made anew once more. */
+const LATER = 60_000;
 /** More than any group has. */
 const MEMBERS_MAX = 1000;
 
@@ -236,9 +238,10 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
   const added = chat.members.filter(id => !members.includes(id));
   // He left before this user made the lists that everybody has
   const isListed = update.action === 'member-left' && chat.listed?.by === self && body.sentAt! < (chat.setAt?.group ?? 0);
-  if (isListed || ((isThrownOut || crossed) && app._groups.reassertions.take(chat.id))) {
+  if (isListed || isThrownOut || crossed) {
     chat.setAt = { ...chat.setAt, group: Math.max(crossed, chat.setAt?.group ?? 0) };
-    void keepChange(app, chat).then(() => app._broadcastGroup(chat));
+    if (isListed || app._groups.reassertions.take(chat.id)) void keepChange(app, chat).then(() => app._broadcastGroup(chat));
+    else makeLater(app, chat);
   }
   if (held) passDocumentsOn(app, chat, added);
   if (!held) askFounder(app, chat, fromId);
@@ -259,6 +262,17 @@ function endsFalseState(app: App, chat: Chat, fromId: UserId, { action, members 
   Object.assign(chat, nothingOf(chat), lists, { setAt: { ...chat.setAt, group: 0 } });
   ask(app, chat, founder);
   return true;
+}
+
+/** Makes the lists anew when whoever has others do so again and again may have stopped. */
+function makeLater(app: App, chat: Chat): void {
+  const { telling } = app._groups;
+  if (telling.has(chat.id)) return;
+  const make = () => {
+    telling.delete(chat.id);
+    if (app.chats.get(chat.id) === chat && !chat.state) void keepChange(app, chat).then(() => app._broadcastGroup(chat));
+  };
+  telling.set(chat.id, setTimeout(make, LATER));
 }
 
 /** Somebody may have left the founder out for all but him: nobody would hear him any more. He makes the lists anew if he has not left. */
