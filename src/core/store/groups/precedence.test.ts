@@ -401,6 +401,37 @@ test('an admin who gave one member alone a version far ahead is gone for him too
   await agreed(group, rest, ({ members }) => expect(members).not.toContain(idOf(rogue)));
 });
 
+test('an admin who goes on counting ahead for one member alone while he is removed is gone for him too', async () => {
+  const group = await signedGroup(12);
+  const { people, village, chatId, founder, stateOn } = group;
+  const [, , rogue, victim] = people as [App, App, App, App];
+  await founder.setRole(chatId, idOf(rogue), 'admin');
+  await village.quiet();
+  const held = stateOn(rogue);
+  const others = held.members.filter(id => id !== idOf(rogue) && id !== idOf(founder));
+  /** One of which this member does not tell the founder at once. */
+  const ahead = async (steps: number): Promise<GroupState> => {
+    const etat = await forge(rogue, held, { reign: held.reign! + steps }, held.version + steps);
+    return isTeller(others, etat.signature!, idOf(victim)) ? ahead(steps) : etat;
+  };
+  const give = async (etat: GroupState) => {
+    await rogue._envoyerEtat(rogue.chats.get(chatId)!, idOf(victim), etat);
+    await village.quiet();
+  };
+  const [first, second] = [await ahead(50), await ahead(90)];
+  await give(first);
+  const { _emit: emit } = rogue;
+  hideFrom(rogue, ...people);
+  await founder.removeGroupMember(chatId, idOf(rogue));
+  await village.quiet();
+  rogue._emit = emit;
+  await give(second);
+  hideFrom(rogue, ...people);
+  expect(stateOn(victim).signature).toBe(second.signature);
+  const rest = people.filter(app => app !== rogue);
+  await agreed(group, rest, ({ members }) => expect(members).not.toContain(idOf(rogue)));
+});
+
 test('a founder who is away is sent the version that stands above his removal by a few, not by every member', async () => {
   const group = await signedGroup(12);
   const { people, village, chatId, founder, stateOn } = group;

@@ -494,7 +494,7 @@ export async function _recevoirEtat(
     if (held && !isLater) {
       if (!settled && tells(held, self, fromId, etat)) bringUpToDate(app, chat, fromId);
       else if (!settled && isAdmin(held, etat.signer) && isContested(etat, held) && (await isGenuine(chat, etat, key)))
-        tellLater(app, chat, etat.signer);
+        tellLater(app, chat, etat.signer, etat);
       const isMissed = chat.returned && (etat.reign ?? 0) > chat.returned.reign;
       return chat.isUnproven || isMissed ? false : endPursuit(app, chat, fromId);
     }
@@ -519,17 +519,18 @@ function tells(held: GroupState, self: UserId, fromId: UserId, etat: GroupState)
 
 /**
  * Whom an admin has just removed may have given this account alone the version held: then nobody else tells that admin. Where others do, a
- * new one has come meanwhile, or he is away: he asks one after the other for it.
+ * new one has come meanwhile, or he is away: he asks one after the other for it. Only one that knows what `refused` decides settles it: he
+ * who was removed may go on giving this account others.
  */
-function tellLater(app: App, { id, state }: Chat, admin: UserId): void {
+function tellLater(app: App, { id, state }: Chat, admin: UserId, refused: GroupState): void {
   const { signature } = state!;
   const { telling } = app._groups;
   if (telling.has(id)) return;
   const tell = () => {
     telling.delete(id);
     const chat = app.chats.get(id);
-    if (chat?.state?.signature !== signature) return;
-    app._groups.told.set(id, signature!);
+    if (!chat?.state || (chat.state.signature !== signature && !isContested(refused, chat.state))) return;
+    app._groups.told.set(id, chat.state.signature!);
     ask(app, chat, admin, true);
   };
   telling.set(id, setTimeout(tell, LATER * (1 + Math.random())));
@@ -542,7 +543,7 @@ function tellLater(app: App, { id, state }: Chat, admin: UserId): void {
 function hearFormer(app: App, chat: Chat, fromId: UserId, etat: GroupState): void {
   const { keys, owner } = chat.state!;
   const isFormer = owner !== app.me!.id && Object.hasOwn(keys, fromId) && Object.hasOwn(keys, etat.signer);
-  if (isFormer && holdsOver(etat, chat.state!) && app._groups.claims.take(fromId)) tellLater(app, chat, owner);
+  if (isFormer && holdsOver(etat, chat.state!) && app._groups.claims.take(fromId)) tellLater(app, chat, owner, etat);
 }
 
 /** Who has left by himself before a version was made, and whom this device was to take off the lists. */
