@@ -138,10 +138,12 @@ export function _ensureDmChat(app: App, peerId: UserId): Chat {
 
 /**
  * Whether a group's library still lists a document of this id: somebody may have put that of a class's into another group, to have its file
- * removed.
+ * removed. `file`: with this digest.
  */
-export const isListed = (app: App, entryId: string): boolean =>
-  [...app.chats.values()].some(({ library }) => library?.entries.some(({ id }) => id === entryId));
+export const isListed = (app: App, entryId: string, file?: string | null): boolean =>
+  [...app.chats.values()].some(({ library }) =>
+    library?.entries.some(({ id, sha256 }) => id === entryId && (!file || sha256 === file)),
+  );
 
 /** The conversation that something is sent to or asked of. */
 export function targetChat(app: App, chatId: ChatId): Chat {

@@ -92,9 +92,10 @@ function withRoom(app: App, held: LibraryManifest, { id, members, admins }: Chat
   return next;
 }
 
-/** Keeps a document where its entry looks for it, in the place of whatever stands there. */
+/** Keeps a document where its entry looks for it, in the place of whatever stands there and no library lists. */
 async function keepDocument(app: App, { id, name, mime, sha256 }: LibraryEntry, blob: Blob): Promise<void> {
   const former = await db.getFile(id);
+  if (former && former.sha256 !== sha256 && isListed(app, id, former.sha256)) return; // it may be nowhere else any more
   if (former) await deleteFiles(app, new Map([[id, former.size]]));
   await keepFile(app, id, blob, { name, mime, sha256 });
 }

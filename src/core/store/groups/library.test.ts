@@ -231,6 +231,15 @@ test('no other group takes the file of a document away by listing one under its 
   }
 });
 
+test('the file of a document stays when one of another group is downloaded under its id', async () => {
+  const mine = await app.ajouterRessource(chat.id, pdf('x', 'mine'), { type: 'td' });
+  const other = app._ensureGroupChat({ groupId: 'g_2', members: [app.me!.id, ben.id], admins: [app.me!.id] });
+  const fake = await app.ajouterRessource(other.id, pdf('y', 'fake'), { type: 'td' });
+  other.library = { ...other.library!, entries: [{ ...fake, id: mine.id }] };
+  expect(await (await app.telechargerRessource(other.id, mine.id)).text()).toBe('y');
+  expect(await app.estRessourceTelechargee(mine.id, mine.sha256)).toBe(true);
+});
+
 test('a newcomer hears nothing of what was there before him, and no list uses the numbers up', async () => {
   await receive({ version: Number.MAX_SAFE_INTEGER, entries: [entry('lib_old', { ts: chat.createdAt - 1 })] });
   expect([names(), await notes(), app.bibliothequeDe(chat.id).version]).toEqual([['lib_old'], [], 10_000]);
