@@ -614,6 +614,7 @@ test.each([
   expect(member._recipients(member.chats.get(chatId)!)).toContain(idOf(removed));
   await read(8);
   await eventually(() => expect(member._recipients(member.chats.get(chatId)!)).not.toContain(idOf(removed)));
+  await eventually(() => expect(member._groups.pursuits.size).toBe(0)); // it may have asked the removed one, who keeps silent
 
   await read(8); // now it has what the others have
   const said = village.sent.flatMap(({ to, body }) => (to === idOf(member) && body.kind === 'group-sync' ? [body.action] : []));
