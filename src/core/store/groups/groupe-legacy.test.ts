@@ -486,3 +486,17 @@ test('a founder whom a member leaves out again and again is in the group once th
   await village.quiet();
   expect(groupOn(other, groupId).members).toContain(idOf(founder));
 });
+
+test('a founder who has left stays out though somebody lets a newcomer in offline meanwhile', async () => {
+  const { village, people, groupId } = await Village.of(4, { outsiders: 1 });
+  const [founder, other] = people as [App, App];
+  const { id } = groupOn(founder, groupId);
+  village.leave(other);
+  await founder.leaveGroup(id);
+  await village.quiet();
+  await new Promise(resolve => setTimeout(resolve, 1100)); // changes are dated up to a second ahead
+  await other.addGroupMembers(id, [idOf(people[4]!)]);
+  await village.comeBack(other);
+  const rest = people.slice(1);
+  expect(rest.map(app => groupOn(app, groupId).members)).toEqual(rest.map(() => rest.map(idOf)));
+});

@@ -278,7 +278,9 @@ function makeLater(app: App, chat: Chat): void {
 /** Somebody may have left the founder out for all but him: nobody would hear him any more. He makes the lists anew if he has not left. */
 function tellThrownOut(app: App, chat: Chat, fromId: UserId): void {
   const founder = founderAmong(chat.groupId!, chat.formerMembers ?? []);
-  if (!founder || founder === app.me!.id || chat.leftAt?.[founder] || !app._groups.searches.take(fromId)) return;
+  // Who has come since may not have heard that he has left
+  const isKnown = founder && founder !== app.me!.id && !chat.leftAt?.[founder] && !isFirstWord(chat, founder);
+  if (!isKnown || !app._groups.searches.take(fromId)) return;
   const body: GroupUpdateBody = { ...app._etatLegacy(chat), avatar: undefined };
   keepFromOwnDevices(app, body);
   void app._emit(founder, T.GROUP_UPDATE, body);
