@@ -416,6 +416,7 @@ test.each(['who had left', 'by a newcomer'])(
 );
 
 test('a founder whom a member has left out for all but him is heard again, also when he had left once', async () => {
+  const random = vi.spyOn(Math, 'random').mockReturnValue(0); // no change is dated far ahead of the one before
   const { village, people, groupId } = await Village.of(4);
   const [founder, rogue, other] = people as [App, App, App];
   const { id } = groupOn(founder, groupId);
@@ -434,9 +435,10 @@ test('a founder whom a member has left out for all but him is heard again, also 
   await other.addGroupMembers(id, [idOf(founder)]);
   await village.quiet();
   await leaveOut();
-  await new Promise(resolve => setTimeout(resolve, 2100));
+  await new Promise(resolve => setTimeout(resolve, 100));
   await founder.renameGroup(id, 'Examens');
   await village.quiet();
+  random.mockRestore();
   expect(people.map(app => groupOn(app, groupId).members.length)).toEqual(everybody);
 });
 
