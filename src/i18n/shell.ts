@@ -260,6 +260,8 @@ export const fr = {
   'group.err.proprietaire_immuable': 'Le créateur garde toujours son rôle.',
   'group.err.proprietaire_ne_peut_quitter': 'Le créateur ne peut pas quitter le groupe.',
   'group.err.groupe_non_migre': 'Ce groupe n’est pas encore en v2.',
+  'group.err.groupe_non_confirme':
+    'Rien n’est changé : après votre absence, d’autres membres doivent confirmer l’état du groupe. Réessayez plus tard.',
   'group.err.membre_inconnu': 'Ce membre n’est pas dans le groupe.',
   'group.err.role_inconnu': 'Rôle inconnu.',
   'group.err.inconnue': 'Action impossible.',
@@ -572,6 +574,8 @@ export const en: Record<keyof typeof fr, string> = {
   'group.err.proprietaire_immuable': 'The creator always keeps their role.',
   'group.err.proprietaire_ne_peut_quitter': 'The creator cannot leave the group.',
   'group.err.groupe_non_migre': 'This group is not in v2 yet.',
+  'group.err.groupe_non_confirme':
+    'Nothing was changed: after your absence, other members have to confirm the state of the group. Try again later.',
   'group.err.membre_inconnu': 'This member is not in the group.',
   'group.err.role_inconnu': 'Unknown role.',
   'group.err.inconnue': 'Action not possible.',

@@ -134,11 +134,13 @@ export interface Restored {
  * the first to speak.
  */
 export interface Returned {
-  /** How high the admins had counted in what it held, and who was a member. */
-  reign: number;
-  members: UserId[];
+  at: number;
+  /** What it held by then. */
+  held: GroupState;
   /** The last version that somebody else has brought since. */
   learnt?: GroupState;
+  /** People whom its author did not choose have nothing newer. */
+  isConfirmed?: true;
 }
 /** Changes that can be made once more on another version. */
 export interface Decisions {

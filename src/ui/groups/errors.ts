@@ -10,6 +10,7 @@ const REFUSALS = new Set([
   'proprietaire_immuable',
   'proprietaire_ne_peut_quitter',
   'groupe_non_migre',
+  'groupe_non_confirme',
   'membre_inconnu',
   'role_inconnu',
 ]);

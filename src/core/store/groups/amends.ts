@@ -8,6 +8,7 @@ import type { UserId } from '../../transport/protocol.ts';
 import { keepChat } from '../chats.ts';
 import type { App } from '../store.ts';
 import type { Chat } from '../types.ts';
+import { isHearsay } from './confirmation.ts';
 import { publish } from './publishing.ts';
 
 /** What is under way may bring more to put right in the same version: at most so long. */
@@ -25,14 +26,15 @@ export function noteLoss(app: App, chat: Chat, lost: Amends, first: UserId): boo
 }
 
 /** What waited in the mailbox comes first: it may have been put right long ago. */
-export function planAmends(app: App, { id, amends }: Chat): void {
+export function planAmends(app: App, chat: Chat): void {
+  const { id, amends } = chat;
   const { amending } = app._groups;
-  if (!amends || amending.has(id) || !app._mail.upToDate) return;
+  if (!amends || amending.has(id) || !app._mail.upToDate || isHearsay(chat)) return;
   const timer = setTimeout(
     () => {
       amending.delete(id);
-      const chat = app.chats.get(id);
-      if (chat?.amends && app._mail.upToDate) void makeAmends(app, chat, chat.amends);
+      const last = app.chats.get(id);
+      if (last?.amends && app._mail.upToDate && !isHearsay(last)) void makeAmends(app, last, last.amends);
     },
     amends.turn * TURN + Math.random() * PAUSE,
   );

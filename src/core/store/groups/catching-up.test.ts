@@ -6,7 +6,7 @@ import { signerBibliotheque } from '../../groups/groupe.ts';
 import type { LibraryEntry } from '../../groups/types.ts';
 import { db } from '../../transport/db.ts';
 import { TAILLE_BLOC } from '../../transport/depot.ts';
-import { chatIdForGroup, type Envelope, T, type UserId } from '../../transport/protocol.ts';
+import { type ChatId, chatIdForGroup, type Envelope, T, type UserId } from '../../transport/protocol.ts';
 import { PULL_COMPLETE } from '../clocks.ts';
 import type { App } from '../store.ts';
 import { removing } from './publishing.ts';
@@ -169,6 +169,48 @@ test.each([
     const rest = people.filter(app => app !== rogue);
     await agreed(group, rest, state => {
       expect([state.name, state.members.toSorted(), state.inviteEpoch]).toEqual(['Examens', ids(rest), 0]);
+    });
+  },
+  40_000,
+);
+
+test.each<[string, number, (app: App, chatId: ChatId) => Promise<unknown>]>([
+  ['an admin who was away for long and renames the group at once', 3, (app, chatId) => app.renameGroup(chatId, 'Examens')],
+  ['one who leaves it at once', 3, (app, chatId) => app.leaveGroup(chatId)],
+  ['the founder, who was away himself', 0, (app, chatId) => app.renameGroup(chatId, 'Examens')],
+])(
+  'a removed admin is not back, nor anybody gone, through %s',
+  async (_, at, change) => {
+    const group = await signedGroup(7, { outsiders: 1 });
+    const { people, village, groupId, chatId, founder, stateOn } = group;
+    const [rogue, admin, invented] = [people[2]!, people[4]!, people[7]!];
+    for (const one of [2, 3, 4]) {
+      await founder.setRole(chatId, idOf(people[one]!), 'admin');
+      await village.quiet();
+    }
+    const absent = people[at]!;
+    const old = stateOn(rogue);
+    await missing(group, absent, () => admin.removeGroupMember(chatId, idOf(rogue)));
+    for (const one of [rogue, invented]) answering(one, groupId, { action: 'hello', current: true });
+    const members = [...ids([founder, rogue, absent]), idOf(invented)].filter((id, n, all) => all.indexOf(id) === n);
+    const reign = old.reign! + 5;
+    const gone = old.members.filter(id => !members.includes(id));
+    const etat = await forge(rogue, old, {
+      members,
+      roles: Object.fromEntries(members.map(id => [id, 'admin' as const])),
+      keys: { [idOf(invented)]: (await rogue._empreinteDe(idOf(invented)))! },
+      lowered: Object.fromEntries(gone.map(id => [id, reign])),
+      reign,
+    });
+    absent._noteReturn();
+    absent._groups.isBehind = true;
+    await absent._receiveGroupSync(idOf(rogue), { kind: 'group-sync', action: 'state', groupId, etat });
+    await absent._catchUpGroups(8 * 86_400_000);
+    await change(absent, chatId);
+    const rest = people.slice(0, 7).filter(app => app !== rogue && app.chats.has(chatId));
+    await agreed(group, rest, state => {
+      expect(state.members.toSorted()).toEqual(ids(rest));
+      expect(state.name).toBe(rest.includes(absent) ? 'Examens' : 'Classe');
     });
   },
   40_000,

@@ -15,6 +15,7 @@ import type { App } from '../store.ts';
 import type { Chat } from '../types.ts';
 import { recallDeparture } from './after-leaving.ts';
 import { planAmends } from './amends.ts';
+import { isBorneOut, isHearsay, isUnconfirmed } from './confirmation.ts';
 import type { Pursuit } from './group-room.ts';
 import { handOverGroup, handOverLibrary } from './publishing.ts';
 
@@ -40,7 +41,14 @@ function holdingsOf({ state, setAt, library, restored, returned }: Chat): Holdin
   const { reign, version, signature } = state ?? { ...ANY, signature: null };
   const { version: number = 0, entries = [], removed = [] } = library ?? {};
   const lists: Holdings['library'] = [number, entries.length, removed.length];
-  return { reign, version, signature, setAt: setAt?.group, library: lists, decided: (restored ?? returned)?.reign };
+  return {
+    reign,
+    version,
+    signature,
+    setAt: setAt?.group,
+    library: lists,
+    decided: restored ? restored.reign : returned && (returned.held.reign ?? 0),
+  };
 }
 
 /** A false version may count further than the group itself, and so may its library. */
@@ -92,7 +100,7 @@ async function handOverNews(app: App, chat: Chat, id: UserId, known: Holdings): 
     await app._envoyerEtat(chat, id, state);
   } else if (!state && !known.version && (!setAt || changedAt > (known.setAt ?? 0) || isOther)) {
     await app._emit(id, T.GROUP_UPDATE, app._etatLegacy(chat));
-  } else {
+  } else if (known.signature === state?.signature || !isUnconfirmed(chat)) {
     const answer: GroupSyncBody = { kind: 'group-sync', action: 'hello', groupId: chat.groupId!, current: true };
     await app._emit(id, T.GROUP_SYNC, answer);
     if (!state && known.version) app._demanderEtat(chat, id);
@@ -122,7 +130,7 @@ const isKnown = (app: App, id: UserId): boolean => app.findContact(id)?.added ??
 export const isDeafTo = (app: App, { admins = [] }: Chat): boolean => admins.some(id => isBlocked(app, id));
 
 /** The members, also those whom somebody may have left out of a false version. */
-const peopleOf = ({ members, returned }: Chat): UserId[] => [...new Set([...members, ...(returned?.members ?? [])])];
+const peopleOf = ({ members, returned }: Chat): UserId[] => [...new Set([...members, ...(returned?.held.members ?? [])])];
 
 /** Whom to ask, the likeliest to answer first. */
 function informants(app: App, chat: Chat, pursuit: Pursuit): UserId[] {
@@ -155,7 +163,7 @@ export function askOwnDevices(app: App, { groupId }: Chat): void {
 /** Called before anything is read that may have waited for too long. */
 export function _noteReturn(app: App): void {
   for (const chat of app.chats.values()) {
-    if (chat.state && !chat.isUnproven) chat.returned ??= { reign: chat.state.reign ?? 0, members: chat.members };
+    if (chat.state && !chat.isUnproven) chat.returned ??= { at: Date.now(), held: chat.state };
   }
 }
 
@@ -254,7 +262,7 @@ export function askHolder(app: App, chat: Chat, id: UserId, wanted: Standing): v
 }
 
 function begin(app: App, chat: Chat, pursuit: Pursuit, first?: UserId[]): void {
-  if (isUnheard(chat)) pursuit.agreed ??= new Set();
+  if (isUnheard(chat) || isHearsay(chat)) pursuit.agreed ??= new Set();
   app._groups.pursuits.set(chat.id, pursuit);
   askNext(app, chat.id, pursuit, first);
 }
@@ -296,6 +304,12 @@ function askNext(app: App, chatId: ChatId, pursuit: Pursuit, first: UserId[] = [
   const pause = Math.min(PAUSE_MAX, FIRST_PAUSE * 2 ** Math.max(0, pursuit.attempts - (chat!.isUnproven ? QUICK : 0)));
   pursuit.attempts += 1;
   pursuit.timer = setTimeout(() => askNext(app, chatId, pursuit), pause);
+}
+
+/** Somebody who was asked has answered with what others have to confirm. */
+export function askFurther(app: App, { id }: Chat, fromId: UserId): void {
+  const pursuit = app._groups.pursuits.get(id);
+  if (pursuit?.asked.has(fromId)) askNext(app, id, pursuit);
 }
 
 /** `isLater`: only tells him what this device has. */
@@ -361,6 +375,7 @@ export function agree(app: App, chat: Chat, id: UserId): void {
   const pursuit = app._groups.pursuits.get(chat.id);
   if (!pursuit?.asked.has(id)) return;
   pursuit.agreed?.add(id);
+  confirm(app, chat, pursuit);
   if (chat.isUnproven && isConfirmed(app, chat, pursuit.agreed!)) believe(app, chat);
   if (chat.restored && isUnheard(chat) && isEnough(pursuit, chat)) {
     chat.restored = { ...chat.restored, isHeard: true };
@@ -378,6 +393,17 @@ export function agree(app: App, chat: Chat, id: UserId): void {
   if (!isDoubtful(app, chat)) judgeAgain(app, chat);
   if (isOver) forgetPursuit(app, chat.id);
   else if (pursuit.agreed && !isAwaited) askNext(app, chat.id, pursuit);
+}
+
+/** Notes that people whom the author of the version held did not choose have nothing newer. */
+function confirm(app: App, chat: Chat, { agreed }: Pursuit): void {
+  const { returned } = chat;
+  if (!returned || returned.isConfirmed || !agreed) return;
+  const authors = returned.learnt ? [returned.learnt.signer] : [];
+  if (!isBorneOut(app, returned, authors, id => agreed.has(id))) return;
+  chat.returned = { ...returned, isConfirmed: true };
+  void keepChat(app, chat);
+  planAmends(app, chat);
 }
 
 /** Whether what others have decided is not for this device to put right: it was away for long, and one of them may have been removed. */

@@ -5,6 +5,7 @@ import type { ChatId, UserId } from '../../transport/protocol.ts';
 import { Allowance } from '../limits.ts';
 import { Queues } from '../queues.ts';
 import type { Chat, DirectoryProfile } from '../types.ts';
+import { isHearsay } from './confirmation.ts';
 
 /** The same version is not sent to the same person again within this time; after a few times, within twice as long each time. */
 const ANSWERED = 5000;
@@ -52,6 +53,8 @@ export class GroupRoom {
   predecessors = new Map<ChatId, GroupState>();
   /** The last version of each person that was refused after a long absence: it is judged again once others have been heard. */
   refused = new Map<ChatId, Map<UserId, { fromId: UserId; etat: GroupState }>>();
+  /** The version that each former member has brought of a group where this device doubts what it holds. */
+  brought = new Map<ChatId, Map<UserId, string>>();
   /** When this device puts a group's state right. */
   amending = new Map<ChatId, ReturnType<typeof setTimeout>>();
   /** When this device tells an admin of the version that it holds, if nobody else has. */
@@ -100,7 +103,11 @@ export class GroupRoom {
   }
 
   /** Whether someone may be sent what this device holds of a group: not the same again and again, however often he asks. */
-  mayAnswer({ id: chatId, state, isUnproven }: Pick<Chat, 'id' | 'state' | 'isUnproven'>, id: UserId): boolean {
+  mayAnswer(
+    { id: chatId, state, isUnproven, returned, restored }: Pick<Chat, 'id' | 'state' | 'isUnproven' | 'returned' | 'restored'>,
+    id: UserId,
+  ): boolean {
+    if (isHearsay({ returned, restored })) return false;
     if (isUnproven && id !== state?.owner) return false; // he can judge it
     const key = `${chatId} ${id}`;
     const [signature, now] = [state?.signature ?? null, Date.now()];

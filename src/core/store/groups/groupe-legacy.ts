@@ -13,6 +13,7 @@ import { keepFromOwnDevices, tellEveryone } from '../mail/delivery.ts';
 import type { App } from '../store.ts';
 import type { Chat, GroupSeed, GroupUpdateBody, Received } from '../types.ts';
 import { ask, askOwnDevices, endUnsigned, survey } from './catching-up.ts';
+import { isHearsay } from './confirmation.ts';
 import { joined, left, noteMember, renamed } from './notes.ts';
 import { handOverLibrary, publish, removing } from './publishing.ts';
 import { correctUnsigned, nothingOf, passDocumentsOn } from './receiving.ts';
@@ -167,10 +168,13 @@ export async function leaveGroup(app: App, chatId: ChatId): Promise<void> {
 
 /** Gone from this device at once; the others hear of it as soon as they can. */
 async function leaveSigned(app: App, chat: Chat): Promise<void> {
-  const { id, state } = chat;
+  const { id, returned } = chat;
   const self = app.me!.id;
-  if (state!.owner === self) throw refusal('proprietaire_ne_peut_quitter');
-  const departure = state!.members.includes(self) ? await publish(app, chat, removing(self), { silent: true }) : null;
+  if (chat.state!.owner === self) throw refusal('proprietaire_ne_peut_quitter');
+  // Nobody waits for others to be able to leave: they know what was held before
+  if (isHearsay(chat) && returned!.held.members.includes(self))
+    Object.assign(chat, { state: returned!.held, returned: undefined });
+  const departure = chat.state!.members.includes(self) ? await publish(app, chat, removing(self), { silent: true }) : null;
   await departure?.noted;
   await app._purgerConversation(id);
   app._announce('chats', { chatId: id, supprime: true });

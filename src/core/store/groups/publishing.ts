@@ -45,6 +45,7 @@ import { nomDe } from '../people/contacts.ts';
 import { readProfile } from '../people/directory.ts';
 import type { App } from '../store.ts';
 import type { Chat, DirectoryProfile, GroupUpdateBody, Parcel } from '../types.ts';
+import { confirmed, isHearsay } from './confirmation.ts';
 import { joined, left, noteMember, renamed } from './notes.ts';
 
 /** Stands in for the signature while a version is checked that has none yet. */
@@ -299,7 +300,9 @@ interface Published {
 }
 
 /** Makes the next version; null when there was nothing to change. */
-export function publish(app: App, { id }: Chat, changes: Change, options: PublishOptions = {}): Promise<Published | null> {
+export async function publish(app: App, { id }: Chat, changes: Change, options: PublishOptions = {}): Promise<Published | null> {
+  const doubted = app.chats.get(id);
+  if (doubted && isHearsay(doubted)) await confirmed(app, id);
   return inTurn(app, id, async () => {
     const chat = app.chats.get(id);
     if (!chat) throw new Error('groupe inconnu');

@@ -47,6 +47,7 @@ import {
   agree,
   answerRequest,
   ask,
+  askFurther,
   askHolder,
   believe,
   bringUpToDate,
@@ -58,6 +59,7 @@ import {
   lookAnew,
   survey,
 } from './catching-up.ts';
+import { isBroughtByOthers, isHearsay } from './confirmation.ts';
 import { attainable, climbing, correcting, examine, hasSpoken, knownFrom, object, recalled } from './founder.ts';
 import { isForeign, isGenuine, isLikely, isProven, isUsurped, leadership } from './genuine.ts';
 import { bringAnswers, bringRequests, receiveDenial, requestFor } from './invitations.ts';
@@ -238,10 +240,11 @@ async function foundersCharter(app: App, chat: Chat, etat: GroupState, fromId: U
 
 /**
  * The version that this device was given after a long absence, when the founder has put its author lower in `etat`: this takes its place,
- * however far it counts.
+ * however far it counts. So does what several others hold.
  */
 async function correctedBy(app: App, chat: Chat, fromId: UserId, etat: GroupState): Promise<GroupState | null> {
   const learnt = chat.restored ? undefined : chat.returned?.learnt; // a founder with an old archive goes by what he is reminded of
+  if (learnt && isBroughtByOthers(app, chat, fromId, etat)) return learnt;
   if (!learnt || etat.owner !== learnt.owner || rankIn(etat, learnt.signer) >= rankIn(learnt, learnt.signer)) return null;
   const spokenIn = async (state: GroupState) => (await foundersCharter(app, chat, state, fromId))?.reign ?? 0;
   const isCorrection = (await spokenIn(etat)) > (await spokenIn(learnt)) && (await isLikely(app, fromId, etat));
@@ -418,6 +421,7 @@ export async function _recevoirEtat(
     (isSure || (await isLikely(app, fromId, etat)));
   const isLed = chat.state && (await isLedBy(app, chat, fromId, etat));
   const corrected = await correctedBy(app, chat, fromId, etat);
+  if (!corrected && isHearsay(chat)) askFurther(app, chat, fromId);
   const informed = () => witnesses.some(id => informsAdmin(app, chat, id, etat, goneBy(chat, etat, departures), departures));
   const pardoned = () => !!chat.state && etat.signer !== self && isSelfPardoned(chat.state, etat);
   const answered = () =>
@@ -468,6 +472,7 @@ export async function _recevoirEtat(
         departures: lastDepartures(etat, departuresAfter(etat, held, chat.departures), openDepartures(etat, departures)),
         ...(!held && !isSure && { isUnproven: true as const }),
         ...(key && etat.signer === etat.owner && { founderKey: key }),
+        ...(isCorrect && { returned: { ...chat.returned!, isConfirmed: true as const } }),
         ...(!isHigher && !isCorrect && { state: undefined, amends: isFollowed ? reassertion(held, held) : undefined }),
       };
       const isOwnList = !held && chat.listed?.by === self && etat.owner !== self;
@@ -495,7 +500,7 @@ export async function _recevoirEtat(
       if (!settled && tells(held, self, fromId, etat)) bringUpToDate(app, chat, fromId);
       else if (!settled && isAdmin(held, etat.signer) && isContested(etat, held) && (await isGenuine(chat, etat, key)))
         tellLater(app, chat, etat.signer, etat);
-      const isMissed = chat.returned && (etat.reign ?? 0) > chat.returned.reign;
+      const isMissed = chat.returned && (etat.reign ?? 0) > (chat.returned.held.reign ?? 0);
       return chat.isUnproven || isMissed ? false : endPursuit(app, chat, fromId);
     }
     // Whoever has signed it can show that he may

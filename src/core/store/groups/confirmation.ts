@@ -1,0 +1,59 @@
+/** What a device is told after a long absence is nothing to build on, nor to pass on, until others have confirmed it. */
+import type { GroupState } from '../../groups/types.ts';
+import type { ChatId, UserId } from '../../transport/protocol.ts';
+import { refusal } from '../errors.ts';
+import type { App } from '../store.ts';
+import type { Chat } from '../types.ts';
+
+/** A change of the user's waits so long. */
+const PATIENCE = 20_000;
+const PAUSE = 100;
+/** People who must say the same. */
+const ENOUGH = 2;
+/** After a day whoever knows better would have said so: everybody may have been away. */
+const DOUBTED = 86_400_000;
+
+type Returning = Pick<Chat, 'returned' | 'restored'>;
+
+/** Whether this device was away for long, and nobody has confirmed what it holds. */
+export const isUnconfirmed = ({ returned, restored }: Returning): boolean =>
+  !restored && returned !== undefined && !returned.isConfirmed && Date.now() - returned.at < DOUBTED;
+
+/**
+ * Whether it goes by what an admin has told it since. He may have been removed by then: what is built on his version would carry it to
+ * everybody. Nobody can have removed the founder.
+ */
+export function isHearsay(chat: Returning): boolean {
+  const { learnt } = chat.returned ?? {};
+  return learnt !== undefined && learnt.signer !== learnt.owner && isUnconfirmed(chat);
+}
+
+/** Whether enough people speak for a version: the founder, or some of the former members whom its `authors` are not among. */
+export function isBorneOut(app: App, { held }: { held: GroupState }, authors: UserId[], says: (id: UserId) => boolean): boolean {
+  const self = app.me!.id;
+  const others = held.members.filter(id => ![self, held.owner, ...authors].includes(id));
+  const heard = others.filter(says).length;
+  return (held.owner !== self && says(held.owner)) || (heard > 0 && heard >= Math.min(ENOUGH, others.length));
+}
+
+/** Whether others than its author bring the same version in place of what this device was told. */
+export function isBroughtByOthers(app: App, chat: Chat, fromId: UserId, { signer, signature }: GroupState): boolean {
+  if (!isHearsay(chat)) return false;
+  const { brought } = app._groups;
+  const all = brought.get(chat.id) ?? new Map<UserId, string>();
+  const { held, learnt } = chat.returned!;
+  if (held.members.includes(fromId)) brought.set(chat.id, all.set(fromId, signature!));
+  return isBorneOut(app, { held }, [signer, learnt!.signer], id => all.get(id) === signature);
+}
+
+/** Resolves when the group may be changed on what is held: after a moment when some of its members are there. */
+export async function confirmed(app: App, chatId: ChatId): Promise<void> {
+  const until = Date.now() + PATIENCE;
+  for (let isAsked = false; ; isAsked = true) {
+    const chat = app.chats.get(chatId);
+    if (!chat || !isHearsay(chat)) return;
+    if (Date.now() > until) throw refusal('groupe_non_confirme');
+    if (!isAsked && !app._groups.mayLackNews(chatId)) app._demanderEtat(chat);
+    await new Promise(resolve => setTimeout(resolve, PAUSE));
+  }
+}
