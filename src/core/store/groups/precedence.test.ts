@@ -432,6 +432,28 @@ test('an admin who goes on counting ahead for one member alone while he is remov
   await agreed(group, rest, ({ members }) => expect(members).not.toContain(idOf(rogue)));
 });
 
+test('a founder hears an admin who has removed another one, though that one had taken him far ahead in steps', async () => {
+  const group = await signedGroup(7);
+  const { people, village, chatId, founder, stateOn } = group;
+  const [, , rogue, admin] = people as [App, App, App, App];
+  for (const one of [rogue, admin]) {
+    await founder.setRole(chatId, idOf(one), 'admin');
+    await village.quiet();
+  }
+  const held = stateOn(rogue);
+  for (const steps of [9000, 18_000]) {
+    const etat = await forge(rogue, held, { reign: held.reign! + steps }, held.version + steps / 9000);
+    await rogue._envoyerEtat(rogue.chats.get(chatId)!, idOf(admin), etat);
+    await village.quiet();
+  }
+  hideFrom(rogue, ...people);
+  await admin.removeGroupMember(chatId, idOf(rogue));
+  await eventually(() => expect(stateOn(founder).members).not.toContain(idOf(rogue)));
+  await founder.renameGroup(chatId, 'Examens');
+  const rest = people.filter(app => app !== rogue);
+  await agreed(group, rest, ({ name, members }) => expect([name, members.includes(idOf(rogue))]).toEqual(['Examens', false]));
+});
+
 test('a founder who is away is sent the version that stands above his removal by a few, not by every member', async () => {
   const group = await signedGroup(12);
   const { people, village, chatId, founder, stateOn } = group;

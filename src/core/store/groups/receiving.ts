@@ -208,11 +208,13 @@ const reachOf = ({ reign = 0, version }: Standing): Required<Standing> => ({
 });
 /**
  * The same of what somebody answers for who leads the group: moderators may have driven the number of its versions while this device was
- * away. It does not tell which admin was the last one.
+ * away. It does not tell which admin was the last one. The founder (`self`) follows an admin as far as he would climb himself: whoever was
+ * removed may have taken that one ahead, and nobody else can bring both together.
  */
-const reachOfLeaders = (held: GroupState): Required<Standing> => {
-  const reach = reachOf(held);
-  return { ...reach, version: Math.max(reach.version, attainable(held)) };
+const reachOfLeaders = (held: GroupState, self?: UserId): Required<Standing> => {
+  const { reign, version } = reachOf(held);
+  const reached = attainable(held);
+  return { reign: held.owner === self ? Math.max(reign, reached) : reign, version: Math.max(version, reached) };
 };
 function isWithinReach(held: Standing, { reign = 0, version }: Standing, reach: Standing = reachOf(held)): boolean {
   return reign <= reach.reign! && version <= reach.version;
@@ -453,7 +455,11 @@ export async function _recevoirEtat(
     const isCorrect = corrected !== null && corrected === chat.returned?.learnt;
     const isLater = isHigher || isRemembered || isCorrect;
     const isFounders = held && witnesses.includes(held.owner);
-    const limit = isFounders ? { reign: FURTHEST, version: FURTHEST } : held && answered() ? reachOfLeaders(held) : undefined;
+    const limit = isFounders
+      ? { reign: FURTHEST, version: FURTHEST }
+      : held && answered()
+        ? reachOfLeaders(held, self)
+        : undefined;
     const isNear = (held ? isWithinReach(held, etat, limit) : isAttainable(etat)) || (await hasClimbed(app, chat, etat, fromId));
     const follows = held && isLater && isNear && !pardoned() ? await follow(app, chat, etat, key) : null;
     const counts = () => isCorrect || (vouched() && !(usurps() && !isAdmin(etat, self)));
