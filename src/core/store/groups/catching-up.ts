@@ -15,7 +15,7 @@ import type { App } from '../store.ts';
 import type { Chat } from '../types.ts';
 import { recallDeparture } from './after-leaving.ts';
 import { planAmends } from './amends.ts';
-import { isBorneOut, isHearsay, isUnconfirmed } from './confirmation.ts';
+import { ENOUGH, isBorneOut, isHearsay, isUnconfirmed } from './confirmation.ts';
 import type { Pursuit } from './group-room.ts';
 import { handOverGroup, handOverLibrary } from './publishing.ts';
 
@@ -26,8 +26,6 @@ const PAUSE_MAX = 3_600_000;
 /** So many may be asked quickly whether a first version is right: others who have just come as well do not answer. */
 const QUICK = 6;
 const ATTEMPTS_MAX = 16;
-/** People who must have nothing newer: the first may have been away as well. */
-const ENOUGH = 2;
 /** The same while the founder has not answered: those two may have been removed meanwhile, and hide it. */
 const WITHOUT_FOUNDER = 5;
 /** People whom a founder who has restored an archive asks beside them: those may have led him astray. */
@@ -388,6 +386,7 @@ export function agree(app: App, chat: Chat, id: UserId): void {
   const isOver = isAnswered && !isAwaited && isReached(pursuit, chat);
   if (isOver && pursuit.agreed && chat.returned) {
     delete chat.returned;
+    app._groups.brought.delete(chat.id);
     void keepChat(app, chat);
   }
   if (!isDoubtful(app, chat)) judgeAgain(app, chat);

@@ -8,8 +8,8 @@ import type { Chat } from '../types.ts';
 /** A change of the user's waits so long. */
 const PATIENCE = 20_000;
 const PAUSE = 100;
-/** People who must say the same. */
-const ENOUGH = 2;
+/** People who must say the same, or have nothing newer: the first may have been away as well. */
+export const ENOUGH = 2;
 /** After a day whoever knows better would have said so: everybody may have been away. */
 const DOUBTED = 86_400_000;
 

@@ -240,6 +240,10 @@ async function foundersCharter(app: App, chat: Chat, etat: GroupState, fromId: U
   return key && etat.keys[etat.owner] === (await keyThumbprint(key)) ? charterOf(etat, etat.owner, key) : null;
 }
 
+/** How far the admins had counted when the founder last spoke in a version. */
+const spokenIn = async (...given: Parameters<typeof foundersCharter>): Promise<number> =>
+  (await foundersCharter(...given))?.reign ?? 0;
+
 /**
  * The version that this device was given after a long absence, when the founder has put its author lower in `etat`: this takes its place,
  * however far it counts. So does what several others hold.
@@ -248,8 +252,9 @@ async function correctedBy(app: App, chat: Chat, fromId: UserId, etat: GroupStat
   const learnt = chat.restored ? undefined : chat.returned?.learnt; // a founder with an old archive goes by what he is reminded of
   if (learnt && isBroughtByOthers(app, chat, fromId, etat)) return learnt;
   if (!learnt || etat.owner !== learnt.owner || rankIn(etat, learnt.signer) >= rankIn(learnt, learnt.signer)) return null;
-  const spokenIn = async (state: GroupState) => (await foundersCharter(app, chat, state, fromId))?.reign ?? 0;
-  const isCorrection = (await spokenIn(etat)) > (await spokenIn(learnt)) && (await isLikely(app, fromId, etat));
+  const isCorrection =
+    (await spokenIn(app, chat, etat, fromId)) > (await spokenIn(app, chat, learnt, fromId)) &&
+    (await isLikely(app, fromId, etat));
   return isCorrection ? learnt : null;
 }
 
@@ -354,8 +359,7 @@ async function settleFounder(app: App, chat: Chat, fromId: UserId, etat: unknown
 async function settleUnproven(app: App, chat: Chat, fromId: UserId, etat: GroupState): Promise<boolean> {
   const held = chat.state!;
   if (etat.signature === chat.decree?.signature) return true; // the one held was made on it
-  const spokenIn = async (state: GroupState) => (await foundersCharter(app, chat, state, fromId))?.reign ?? 0;
-  const [later, earlier] = [await spokenIn(etat), await spokenIn(held)];
+  const [later, earlier] = [await spokenIn(app, chat, etat, fromId), await spokenIn(app, chat, held, fromId)];
   if (later < earlier || !isAttainable(etat)) return true;
   const isLikelier = later > earlier || !(await isLikely(app, held.signer, held));
   const isOwn = later > earlier && etat.owner === app.me!.id; // his own word tells him enough to ask others about it
