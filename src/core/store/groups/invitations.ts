@@ -97,26 +97,23 @@ const bringersOf = (request: JoinRequest): UserId[] => broughtOf(request).map(({
 
 /** One good invitation is enough: whoever brings a request first may bring a bad one. */
 export async function requireInvitation(app: App, chat: Chat, request: JoinRequest): Promise<void> {
-  const checks = await Promise.allSettled(broughtOf(request).map(one => requireGood(app, chat, one)));
+  if (!chat.state) return;
+  const checks = await Promise.allSettled(broughtOf(request).map(async one => one.jeton && requireGood(app, chat, one)));
   const [first] = checks;
   if (first?.status === 'rejected' && checks.every(({ status }) => status === 'rejected')) throw first.reason;
 }
 
 /** An invitation counts when it was good as the request came, has not been taken back since, and its author may still invite. */
-async function requireGood(app: App, { state, groupId }: Chat, { jeton, at }: Brought): Promise<void> {
-  if (!state || !jeton) return;
+async function requireGood(app: App, { state, groupId, members }: Chat, { jeton, at }: Brought): Promise<void> {
   const token = parserJetonInvitation(jeton);
   const verdict = await verifierJetonInvitation(jeton, {
     groupId: groupId!,
-    signPublicJwk: token && state.members.includes(token.inviterId) ? await app._clePubliqueDe(token.inviterId) : null,
-    epochAttendue: state.inviteEpoch || 0,
+    signPublicJwk: token && members.includes(token.inviterId) ? await app._clePubliqueDe(token.inviterId) : null,
+    epochAttendue: state?.inviteEpoch || 0,
     maintenant: at,
   });
   if (!verdict.ok) throw refusal(INVITATION_REFUSALS[verdict.raison] ?? 'invitation_invalide', 'invitation invalide');
-  const { inviterId } = token!;
-  if (!state.members.includes(inviterId) || !peut(state, inviterId, 'invite')) {
-    throw refusal('invitation_invalide', 'invitation invalide');
-  }
+  if (state && !peut(state, token!.inviterId, 'invite')) throw refusal('invitation_invalide', 'invitation invalide');
 }
 
 const mayApprove = ({ state }: Pick<Chat, 'state'>, id: UserId) =>
@@ -150,10 +147,10 @@ export async function _receiveJoinRequest(app: App, fromId: UserId, body: Receiv
   const waiting = (chat.joinRequests ?? []).find(one => one.fromId === requester);
   const next = waiting ? await joinedTo(app, chat, waiting, request) : request;
   if (!next) return;
+  const held = chat.joinRequests ?? [];
+  const tooMany = !waiting && held.length >= REQUESTS_MAX ? await surplusOf(app, chat, [request, ...held]) : null;
   const queue = chat.joinRequests ?? [];
   if (app.chats.get(chat.id) !== chat || (waiting && !queue.includes(waiting))) return; // answered meanwhile
-  // No member takes all places, with people whom he may have invented
-  const tooMany = !waiting && queue.length >= REQUESTS_MAX ? surplusOf([request, ...queue]) : null;
   if (tooMany) void deny(app, chat, tooMany.fromId, bringersOf(tooMany));
   if (tooMany === request) return;
   const others = queue.filter(one => one !== tooMany);
@@ -173,21 +170,28 @@ export async function _receiveJoinRequest(app: App, fromId: UserId, body: Receiv
 async function joinedTo(app: App, chat: Chat, waiting: JoinRequest, request: JoinRequest): Promise<JoinRequest | null> {
   const brought = broughtOf(waiting);
   const isKnown = brought.some(({ via }) => via === request.via);
-  if (isKnown ? !(await isGood(app, chat, request)) : brought.length >= REQUESTS_MAX) return null;
+  if (isKnown ? !(await holds(requireInvitation(app, chat, request))) : brought.length >= REQUESTS_MAX) return null;
   const [news] = broughtOf(request) as [Brought];
   const rest = brought.filter(({ via }) => via !== request.via);
   const [first, ...others] = request.via ? [...rest, news] : [news, ...rest];
   return { id: waiting.id, fromId: waiting.fromId, ...first!, ...(others.length && { others }) };
 }
 
-const isGood = (app: App, chat: Chat, request: JoinRequest) =>
-  requireInvitation(app, chat, request).then(
+const holds = (check: Promise<unknown>): Promise<boolean> =>
+  check.then(
     () => true,
     () => false,
   );
 
-/** What gives way in a full queue. A request counts for that one of its bringers who has brought the fewest. */
-function surplusOf(requests: readonly JoinRequest[]): JoinRequest {
+/**
+ * What gives way in a full queue: whoever has no good link, before all others. Nor does any member take all places, with people whom he may
+ * have invented: a request counts for that one of its bringers who has brought the fewest.
+ */
+async function surplusOf(app: App, chat: Chat, all: readonly JoinRequest[]): Promise<JoinRequest> {
+  const isLinked = (request: JoinRequest) => holds(Promise.any(broughtOf(request).map(one => requireGood(app, chat, one))));
+  const linked = await Promise.all(all.map(isLinked));
+  const unlinked = all.filter((_, at) => !linked[at]);
+  const requests = unlinked.length ? unlinked : all;
   const times = (id: UserId) => requests.filter(one => bringersOf(one).includes(id)).length;
   return surplus(requests, one => bringersOf(one).reduce((a, b) => (times(b) < times(a) ? b : a)));
 }

@@ -480,6 +480,32 @@ test('a member who brings requests of invented people keeps nobody else out', as
   expect([waiting.length, waiting.at(-1)]).toEqual([20, idOf(guest)]);
 });
 
+test.each([
+  ['with roles', true],
+  ['without roles', false],
+])('in a group %s a crowd of contacts without a good link keeps nobody out who has one', async (_, isSigned) => {
+  const { people, village, groupId } = await Village.of(2, { outsiders: 2 });
+  const [founder, , guest, other] = people as [App, App, App, App];
+  const chatId = chatIdForGroup(groupId);
+  if (isSigned) await founder.activerEtatV2(chatId);
+  const crowd = async (first: number) => {
+    for (let n = first; n < first + 20; n++) {
+      const jeton = [null, 'x', `${groupId}.${idOf(founder)}.0.0.${'A'.repeat(86)}`][n % 3]!;
+      const request = { kind: 'group-update', action: 'join-request', groupId, ...(jeton && { jeton }) } as const;
+      await founder._receiveJoinRequest(`kl-BBBB-${2222 + Number(n.toString(8))}`, request);
+    }
+  };
+  for (const [at, app] of [guest, other].entries()) {
+    await crowd(at * 20);
+    await app.requestJoinGroup(groupId, idOf(founder), await founder.creerJetonInvitation(chatId, { duree: '30min' }));
+    await village.quiet();
+  }
+  await crowd(40);
+  const waiting = founder.pendingJoinRequests().map(({ fromId }) => fromId);
+  expect(waiting).toHaveLength(20);
+  expect(waiting).toEqual(expect.arrayContaining([idOf(guest), idOf(other)]));
+});
+
 test('a moderator who brings a request and takes it back, again and again, does not have it shown without end', async () => {
   const { people, groupId, founder, moderator } = await signedGroup(2, { outsiders: 1 });
   const shown = vi.fn();
