@@ -36,14 +36,19 @@ export function isBorneOut(app: App, { held }: { held: GroupState }, authors: Us
   return (held.owner !== self && says(held.owner)) || (heard > 0 && heard >= Math.min(ENOUGH, others.length));
 }
 
-/** Whether others than its author bring the same version in place of what this device was told. */
+/**
+ * Whether others than its author bring the same version in place of what this device was told: the founder, or several people whom the user
+ * knows. Any others may be accounts that somebody removed had let in, and in a small group he alone would be enough.
+ */
 export function isBroughtByOthers(app: App, chat: Chat, fromId: UserId, { signer, signature }: GroupState): boolean {
   if (!isHearsay(chat)) return false;
   const { brought } = app._groups;
   const all = brought.get(chat.id) ?? new Map<UserId, string>();
   const { held, learnt } = chat.returned!;
   if (held.members.includes(fromId)) brought.set(chat.id, all.set(fromId, signature!));
-  return isBorneOut(app, { held }, [signer, learnt!.signer], id => all.get(id) === signature);
+  const bringers = [...all.keys()].filter(id => all.get(id) === signature && id !== app.me!.id);
+  const known = bringers.filter(id => app.findContact(id)?.added && ![signer, learnt!.signer].includes(id));
+  return bringers.includes(held.owner) || known.length >= ENOUGH;
 }
 
 /** Resolves when the group may be changed on what is held: after a moment when some of its members are there. */
