@@ -261,9 +261,10 @@ export const fr = {
   'group.err.proprietaire_ne_peut_quitter': 'Le créateur ne peut pas quitter le groupe.',
   'group.err.groupe_non_migre': 'Ce groupe n’est pas encore en v2.',
   'group.err.groupe_non_confirme':
-    'Rien n’est changé : après votre absence, d’autres membres doivent confirmer l’état du groupe. Réessayez plus tard.',
+    'Rien n’est changé : d’autres membres doivent d’abord confirmer l’état du groupe à cet appareil. Réessayez plus tard.',
   'group.err.membre_inconnu': 'Ce membre n’est pas dans le groupe.',
   'group.err.role_inconnu': 'Rôle inconnu.',
+  'group.err.missing': 'Introuvable dans l’annuaire : {names}',
   'group.err.inconnue': 'Action impossible.',
   'group.inviteFailed': 'Lien d’invitation indisponible',
   'group.invitationExpiree': 'Cette invitation a expiré — demandez-en une nouvelle.',
@@ -575,9 +576,10 @@ export const en: Record<keyof typeof fr, string> = {
   'group.err.proprietaire_ne_peut_quitter': 'The creator cannot leave the group.',
   'group.err.groupe_non_migre': 'This group is not in v2 yet.',
   'group.err.groupe_non_confirme':
-    'Nothing was changed: after your absence, other members have to confirm the state of the group. Try again later.',
+    'Nothing was changed: other members have to confirm the state of the group to this device first. Try again later.',
   'group.err.membre_inconnu': 'This member is not in the group.',
   'group.err.role_inconnu': 'Unknown role.',
+  'group.err.missing': 'Not found in the directory: {names}',
   'group.err.inconnue': 'Action not possible.',
   'group.inviteFailed': 'Invitation link unavailable',
   'group.invitationExpiree': 'This invitation has expired — ask for a new one.',

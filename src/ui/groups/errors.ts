@@ -19,8 +19,9 @@ const LONG = 6000;
 
 /** Why a group was not changed. */
 export function messageErreur(err: unknown): string {
-  const { code = '', message } = (err ?? {}) as { code?: string; message?: string };
-  return REFUSALS.has(code) ? t(`group.err.${code}`) : message || t('group.err.inconnue');
+  const { code = '', message, names } = (err ?? {}) as { code?: string; message?: string; names?: string[] };
+  const text = REFUSALS.has(code) ? t(`group.err.${code}`) : message || t('group.err.inconnue');
+  return names?.length ? `${text} ${t('group.err.missing', { names: names.join(', ') })}` : text;
 }
 
 /** Changes a group and says what came of it; true when it is done. */

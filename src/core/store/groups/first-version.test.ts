@@ -109,6 +109,7 @@ test('whom a moderator lets in while the founder is away is sent the group once,
   await moderator._ajouterMembres(groupOn(moderator, groupId), [idOf(newcomer)], { capacite: 'approve' });
   await eventually(() => expect(stateOn(newcomer)).toEqual(stateOn(moderator)));
   expect(groupOn(newcomer, groupId).isUnproven).toBe(true);
+  await expect(newcomer.renameGroup(groupOn(newcomer, groupId).id, 'x')).rejects.toMatchObject({ code: 'groupe_non_confirme' });
   await eventually(() => expect(groupOn(newcomer, groupId).isUnproven).toBeUndefined());
   await village.quiet();
   expect(village.sent.filter(({ to, body }) => to === idOf(newcomer) && body.action === 'state')).toHaveLength(1);

@@ -90,20 +90,29 @@ export async function _empreinteDe(app: App, id: UserId): Promise<string | null>
   return key && keyThumbprint(key);
 }
 
-/** Thumbprints of all these people. The directory answers few questions a minute: who is asked about later waits for it. */
+/** Of the people without keys: enough to be told whom the group cannot reach. */
+const MISSING_MAX = 3;
+
+/**
+ * Thumbprints of all these people. The directory answers few questions a minute: who is asked about later waits for it. The refusal names
+ * those whom it does not know.
+ */
 export async function thumbprintsOf(app: App, ids: readonly UserId[]): Promise<Record<UserId, string>> {
   const keys: Record<UserId, string> = {};
+  const missing: UserId[] = [];
   for (const id of ids) {
     let key = await app._empreinteDe(id);
     const pause = app._mail.directoryClosedUntil - Date.now();
-    if (!key && pause > 0) {
+    if (!key && pause > 0 && !missing.length) {
       await new Promise(resolve => setTimeout(resolve, pause));
       key = await app._empreinteDe(id);
     }
-    if (!key) throw Object.assign(refusal('cle_membre_inconnue'), { membre: id });
-    keys[id] = key;
+    if (key) keys[id] = key;
+    else if (missing.push(id) === MISSING_MAX || !app._groups.profiles.has(id)) break;
   }
-  return keys;
+  if (!missing.length) return keys;
+  const names = missing.filter(id => app._groups.profiles.has(id)).map(id => nomDe(app, id));
+  throw Object.assign(refusal('cle_membre_inconnue'), { membre: missing[0], names });
 }
 
 // What understands signed states
@@ -264,7 +273,8 @@ async function nextVersion(
   const { id, identity } = app.me!;
   for (;;) {
     const held = chat.state;
-    if (!held || chat.isUnproven) throw refusal('groupe_non_migre');
+    if (!held) throw refusal('groupe_non_migre');
+    if (chat.isUnproven) throw refusal('groupe_non_confirme');
     if (!held.members.includes(id) || (capacite && !peut(held, id, capacite))) throw refusal('droit_insuffisant');
     const fields = typeof changes === 'function' ? changes(held) : changes;
     if (!fields) return null;

@@ -8,7 +8,7 @@ import { chatIdForGroup, T } from '../../transport/protocol.ts';
 import { PULL_COMPLETE } from '../clocks.ts';
 import { contactWithKeys } from '../people/directory.ts';
 import type { App } from '../store.ts';
-import type { Chat, Message } from '../types.ts';
+import type { Chat, Contact, Message } from '../types.ts';
 import { adding } from './publishing.ts';
 
 vi.spyOn(console, 'warn').mockImplementation(() => {});
@@ -267,6 +267,18 @@ test('before the creator does, nobody switches the roles on', async () => {
   await founder.activerEtatV2(chatId);
   await village.quiet();
   expect(groupOn(victim, groupId).state?.owner).toBe(idOf(founder));
+});
+
+test('whom nobody can reach keeps the roles off, and the founder is told who it is', async () => {
+  const { people, groupId } = await Village.of(2);
+  const [founder] = people as [App];
+  const chat = groupOn(founder, groupId);
+  const invented = ['kl-BBBB-2222', 'kl-BBBB-2223'];
+  chat.members = [...chat.members, ...invented];
+  founder.lookup = async () => Promise.reject(Object.assign(new Error('unknown'), { status: 404 }));
+  founder.contacts.set(invented[1]!, { id: invented[1], name: 'Fantôme' } as Contact);
+  const refused = { code: 'cle_membre_inconnue', membre: invented[0], names: [invented[0], 'Fantôme'] };
+  await expect(founder.activerEtatV2(chat.id)).rejects.toMatchObject(refused);
 });
 
 test('whoever missed ten versions catches up: a member, and the only admin by a moderator', async () => {
