@@ -296,6 +296,19 @@ test('a stranger who fills the mailbox does not hold up what others wrote', asyn
   });
 });
 
+test('a stranger who writes without end while the user is there does not hold up the mailbox after that', async () => {
+  const stranger: Correspondent = Object.assign(Object.create(noe), { id: 'kl-ZZZZ-YYYY', keys: await generateIdentity() });
+  const letters = await Promise.all(Array.from({ length: 20 }, () => stranger.seal(T.MESSAGE, text('!'))));
+  const lists = vi.spyOn(app._net(), 'api').mockResolvedValue({ contacts: [] });
+  const live = letters.map(letter => app._onEnvelope(letter));
+  const envelopes = [...letters, await noe.seal(T.MESSAGE, text('written meanwhile'))];
+  vi.spyOn(app._net(), 'pullMailbox').mockResolvedValue({ envelopes, seq: 0, count: envelopes.length, pending: 0 });
+  await app.pullMailbox();
+  await Promise.all(live);
+  expect(conversation(noe)).toContain('written meanwhile');
+  expect(lists.mock.calls.filter(([path]) => path === '/api/keys').length).toBeLessThan(4);
+});
+
 test('what waits for its message is still there on the next page', async () => {
   const late = text('by mistake');
   await app._onEnvelope(await noe.seal(T.DELETE, { kind: 'delete', targetId: late.msgId }));

@@ -55,7 +55,8 @@ export async function _traiterEnveloppe(app: App, env: Envelope, viaP2P: UserId 
   app._envelopeSeen.add(env.id);
   if (app._envelopeSeen.size > SEEN_MAX) app._envelopeSeen = new Set([env.id]);
 
-  const work = () => handle(app, env, viaP2P, pulledAt);
+  const arrival = pulledAt ?? Date.now(); // before its turn: one question to the server then serves all that a stranger has sent
+  const work = () => handle(app, env, viaP2P, pulledAt, arrival);
   const handling = isUrgent(env) ? work() : senders.inOrder(env.from.toLowerCase(), work);
   inProgress.set(env.id, handling);
   try {
@@ -65,8 +66,7 @@ export async function _traiterEnveloppe(app: App, env: Envelope, viaP2P: UserId 
   }
 }
 
-async function handle(app: App, env: Envelope, viaP2P: UserId | null, pulledAt: number | null): Promise<void> {
-  const arrival = pulledAt ?? Date.now();
+async function handle(app: App, env: Envelope, viaP2P: UserId | null, pulledAt: number | null, arrival: number): Promise<void> {
   if (!app.me) return fail(app, env, new Error('compte fermé'));
   const self = app.me.id;
   // In another spelling, the user's own id or a contact's would pass for somebody new.
