@@ -106,3 +106,20 @@ test.each<[string, (group: Group, first: App, second: App, third: App) => Promis
   await absent._catchUpGroups(14 * 86_400_000);
   await agreed(group, [absent, other], ({ name }) => expect(name).toBe('Examens'));
 });
+
+test('nobody follows a removed admin, nor whom he has made admin, by a version that comes in the moment of his removal', async () => {
+  const group = await signedGroup(5);
+  const { people, village, chatId, groupId, founder, stateOn } = group;
+  const [, , removed, listener, friend] = people as [App, App, App, App, App];
+  await founder.setRole(chatId, idOf(removed), 'admin');
+  await village.quiet();
+  const old = stateOn(removed);
+  await missing(group, listener, () => founder.removeGroupMember(chatId, idOf(removed)));
+  const raised = { roles: { ...old.roles, [idOf(friend)]: 'admin' as const }, reign: old.reign! + 50 };
+  const forged = await forge(removed, old, raised, old.version + 50);
+  const versions = [stateOn(founder), forged, await forge(friend, forged, { reign: raised.reign + 1 })];
+  const hear = (etat: (typeof versions)[number]) =>
+    listener._receiveGroupSync(etat.signer, { kind: 'group-sync', action: 'state', groupId, etat });
+  await Promise.all(versions.map(hear));
+  expect(stateOn(listener)).toEqual(versions[0]);
+});

@@ -417,6 +417,7 @@ export async function _recevoirEtat(
   if (founder && founder !== etat.owner) return refuse('autre_genesis');
   if (etat.signature === chat.state?.signature) return endPursuit(app, chat, fromId);
   const self = app.me!.id;
+  const judgedOn = chat.state;
   const witnesses = [fromId, etat.signer];
   const findings = await examine(app, chat, fromId, etat);
   const isSure = !chat.state && isProven(app, fromId, etat);
@@ -449,9 +450,10 @@ export async function _recevoirEtat(
     return refuse('non_administrateur');
   }
   const key = await keyOf(app, chat, etat.signer, fromId);
-  return inTurn(app, chat.id, async () => {
+  const isTaken = await inTurn(app, chat.id, async () => {
     if (app.chats.get(chat.id) !== chat) return false; // deleted meanwhile
     const held = chat.state;
+    if (held !== judgedOn) return null; // its signer may have led the group only by the version that was held until now
     // Whom he has removed since may have brought him another one first, with any number.
     const restored = recalled(chat, findings);
     const isRemembered = restored !== null && isGood && (fromId !== self || isUnheard(chat));
@@ -518,6 +520,7 @@ export async function _recevoirEtat(
     else if (await isGenuine(chat, etat, key)) lookFurther(app, chat, etat.signer, etat);
     return refuse(follows && !follows.ok ? follows.raison : 'version_sautee');
   });
+  return isTaken ?? app._recevoirEtat(chat, fromId, etat, departures);
 }
 
 /**
