@@ -3,6 +3,7 @@ import { TEXT_MAX } from '../../core/store/limits.ts';
 import type { Message } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';
 import { traduireMessage } from '../extras/traduction.ts';
+import { tellWaiting } from '../groups/errors.ts';
 import { copyAndTell, el, holdFocus, onEscape, openModal, toast } from '../kit/dom.ts';
 import { deleteMessage } from '../shell/message-actions.ts';
 import { hasFile } from './attachments.ts';
@@ -128,14 +129,22 @@ export function _actionsFor(view: ChatView, msg: Message): MessageAction[] {
   }));
 }
 
+const PIN_REFUSALS = ['droit_insuffisant', 'groupe_non_confirme'];
+/** Messages whose pin is being set or taken down: a second press would do the opposite of the first. */
+const pinning = new Set<string>();
+
 async function togglePin(view: ChatView, { id, chatId }: Message): Promise<void> {
+  if (pinning.has(id)) return toast(t('group.changing'));
+  pinning.add(id);
   try {
-    const pinned = await view.app.pinMessage(chatId, id);
+    const pinned = await tellWaiting(() => view.app.pinMessage(chatId, id));
     toast(t(pinned ? 'toast.pinned' : 'toast.unpinned'), 'success');
   } catch (error) {
-    const isRefused = (error as { code?: string }).code === 'droit_insuffisant';
-    toast(t(isRefused ? 'group.err.droit_insuffisant' : 'chat.pinFailed'), 'error');
+    const { code = '' } = error as { code?: string };
+    toast(t(PIN_REFUSALS.includes(code) ? `group.err.${code}` : 'chat.pinFailed'), 'error');
     return;
+  } finally {
+    pinning.delete(id);
   }
   view.updateEntete();
   view.renderMessages();

@@ -3,7 +3,7 @@ import { cleDuree } from '../../core/store/ephemere.ts';
 import type { Chat, Message } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';
 import { bandeauStatut } from '../extras/statuts.ts';
-import { avatar, button, el, icon, openActionSheet, redraw, setChildren, toast } from '../kit/dom.ts';
+import { avatar, button, el, icon, openActionSheet, redraw, setChildren, toast, whileBusy } from '../kit/dom.ts';
 import { chatActions } from '../shell/chat-actions.ts';
 import { chatName, faceOf } from '../shell/list-rows.ts';
 import { hasSheet } from '../shell/sheets.ts';
@@ -182,7 +182,12 @@ function unpinButton(view: ChatView): HTMLElement {
     view.updateEntete();
     view.renderMessages();
   };
-  const control = button('close', t('chat.unpin'), unpin, 'icon-btn icon-btn--small');
+  const control: HTMLButtonElement = button(
+    'close',
+    t('chat.unpin'),
+    () => whileBusy(control, unpin),
+    'icon-btn icon-btn--small',
+  );
   control.dataset.key = 'unpin';
   return control;
 }

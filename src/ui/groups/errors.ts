@@ -1,5 +1,5 @@
 import { t } from '../../i18n/first.ts';
-import { toast } from '../kit/dom.ts';
+import { SOON, toast } from '../kit/dom.ts';
 
 /** The refusals that have a sentence of their own. */
 const REFUSALS = new Set([
@@ -34,6 +34,12 @@ export async function changeGroup(run: () => Promise<unknown>, done?: string): P
   }
   if (done) toast(done, 'success');
   return true;
+}
+
+/** Says that a change goes on when it takes longer: for those whose control is not in sight any more. */
+export async function tellWaiting<R>(run: () => Promise<R>): Promise<R> {
+  const timer = setTimeout(() => toast(t('group.changing')), SOON);
+  return run().finally(() => clearTimeout(timer));
 }
 
 /** An answer to a request that no longer exists has changed nothing. */

@@ -6,7 +6,19 @@ import type { App } from '../../core/store/store.ts';
 import type { Chat } from '../../core/store/types.ts';
 import type { ChatId, UserId } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
-import { $$, button, type Child, confirmDialog, el, type ModalHandle, openModal, pressOne, redraw, toast } from '../kit/dom.ts';
+import {
+  $$,
+  button,
+  type Child,
+  confirmDialog,
+  el,
+  type ModalHandle,
+  openModal,
+  pressOne,
+  redraw,
+  toast,
+  whileBusy,
+} from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
 import { changeGroup, settled } from './errors.ts';
 
@@ -34,11 +46,12 @@ export function mayRemove(app: App, chat: Chat, id: UserId): boolean {
 export function removeButton(app: App, chatId: ChatId, id: UserId, agir: Agir): HTMLButtonElement {
   const title = t('group.removeMember');
   const remove = async () => {
+    if (control.ariaBusy) return;
     const message = t('group.removeConfirm', { name: nomDe(app, id) });
     if (!(await confirmDialog({ title, message, confirmLabel: title, danger: true }))) return;
-    await agir(() => app.removeGroupMember(chatId, id), t('group.removed'));
+    await whileBusy(control, () => agir(() => app.removeGroupMember(chatId, id), t('group.removed')));
   };
-  const control = button('trash', title, remove, 'icon-btn is-danger');
+  const control: HTMLButtonElement = button('trash', title, remove, 'icon-btn is-danger');
   control.ariaLabel = `${title} : ${nomDe(app, id)}`;
   return control;
 }
@@ -64,8 +77,8 @@ export function openGroupManageModal(ui: Ui, chatId: ChatId): ModalHandle | null
       content,
       [sectionEtat, sectionMembres, sectionDemandes, sectionLent, sectionEpingles].map(draw => draw(group)),
     );
-    // What the user has chosen there outlives a redraw
-    for (const choice of $$<HTMLSelectElement>('select[data-key]', content)) {
+    // What the user has chosen there outlives a redraw; one that waits is set when that ends
+    for (const choice of $$<HTMLSelectElement>('select[data-key]:not([aria-busy])', content)) {
       choice.value = app.roleDans(chatId, choice.dataset.key!);
     }
   };
@@ -91,19 +104,12 @@ const rowName = (text: string) => el('span', { className: 'group-row__name', dir
 
 /** A button that sends one answer at a time. */
 function press(key: string, className: string, run: () => Promise<unknown>): HTMLButtonElement {
-  const click = async () => {
-    if (control.ariaBusy) return;
-    control.ariaBusy = 'true';
-    await run().finally(() => {
-      control.ariaBusy = null;
-    });
-  };
   const control: HTMLButtonElement = el('button', {
     type: 'button',
     className: `btn ${className}`,
     dataset: { key },
     text: t(key),
-    on: { click },
+    on: { click: () => whileBusy(control, run) },
   });
   return control;
 }
@@ -122,9 +128,17 @@ function sectionMembres({ app, chat, agir }: Group): HTMLElement {
   const { id: chatId, state } = chat;
   const owner = ownerOf(app, chat);
   const choice = (id: UserId) => {
-    const choose = ({ target }: { target: HTMLSelectElement }) =>
-      agir(() => app.setRole(chatId, id, target.value as GroupRole), t('group.roleChanged'));
-    const roles = el(
+    let chosen: GroupRole;
+    const choose = async () => {
+      if (roles.ariaBusy) {
+        roles.value = chosen;
+        return;
+      }
+      chosen = roles.value as GroupRole;
+      await whileBusy(roles, () => agir(() => app.setRole(chatId, id, chosen), t('group.roleChanged')));
+      roles.value = app.roleDans(chatId, id);
+    };
+    const roles: HTMLSelectElement = el(
       'select',
       { 'aria-label': t('group.roleOf', { name: nomDe(app, id) }), dataset: { key: id }, on: { change: choose } },
       ROLES.map(role => el('option', { value: role, text: libelleRole(role) })),
@@ -164,24 +178,18 @@ function sectionDemandes({ app, chat: { id: chatId, state, joinRequests = [] }, 
 
 function sectionLent({ app, chat: { id, state }, agir }: Group): HTMLElement {
   const current = state?.permissions.slowModeSeconds ?? 0;
-  const chips = DELAYS.map(seconds =>
+  const chips: HTMLButtonElement[] = DELAYS.map(seconds =>
     el('button', {
       type: 'button',
       dataset: { key: seconds },
       disabled: !app.peutGerer(id, 'slowMode'),
       text: seconds ? `${seconds} s` : t('group.slowOff'),
-      on: { click: () => agir(() => app.setSlowMode(id, seconds), t('group.slowChanged')) },
+      on: { click: () => whileBusy(delays, () => agir(() => app.setSlowMode(id, seconds), t('group.slowChanged'))) },
     }),
   );
   pressOne(chips, (_, at) => DELAYS[at] === current);
-  return section(
-    'slow',
-    t('group.sectionSlow'),
-    note(t('group.slowExplain')),
-    state
-      ? el('div', { className: 'segment', role: 'group', 'aria-label': t('group.sectionSlow') }, chips)
-      : note(t('group.rolesV1Only')),
-  );
+  const delays = el('div', { className: 'segment', role: 'group', 'aria-label': t('group.sectionSlow') }, chips);
+  return section('slow', t('group.sectionSlow'), note(t('group.slowExplain')), state ? delays : note(t('group.rolesV1Only')));
 }
 
 function sectionEpingles({ app, chat, agir }: Group): HTMLElement {
@@ -192,9 +200,9 @@ function sectionEpingles({ app, chat, agir }: Group): HTMLElement {
     const message = loaded.get(msgId);
     const preview = message ? message.text || message.attachment?.name || t('chat.file') : t('group.pinUnknown');
     const unpin = () => agir(() => app.pinMessage(chatId, msgId), t('group.unpinned'));
-    const control = mayUnpin && button('close', t('group.unpin'), unpin);
-    if (control) control.ariaLabel = t('group.unpin');
-    return row(msgId, rowName(preview), control);
+    const control: HTMLButtonElement = button('close', t('group.unpin'), () => whileBusy(control, unpin));
+    control.ariaLabel = t('group.unpin');
+    return row(msgId, rowName(preview), mayUnpin && control);
   });
   return section('pins', t('group.sectionPins'), pins.length ? pins : note(t('group.pinsEmpty')));
 }

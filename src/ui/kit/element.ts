@@ -104,14 +104,24 @@ export function button(
   return el('button', { type: 'button', className: cls, title, on: { click: onClick } }, icon(iconName));
 }
 
-/** A small button that takes its row away; one press acts once. */
-export function removeButton(label: string, picture: string, remove: () => Promise<unknown>): HTMLButtonElement {
-  const control = button(picture, label, async () => {
-    if (control.ariaBusy) return;
-    control.ariaBusy = 'true';
-    await remove();
+/** What is done by then does not blink. */
+export const SOON = 500;
+
+/** Runs what a control does, once at a time. The control shows that it waits when that takes longer. */
+export async function whileBusy(control: HTMLElement, run: () => Promise<unknown>): Promise<void> {
+  if (control.ariaBusy) return;
+  control.ariaBusy = 'true';
+  const timer = setTimeout(() => control.classList.add('is-waiting'), SOON);
+  await run().finally(() => {
+    clearTimeout(timer);
+    control.classList.remove('is-waiting');
     control.ariaBusy = null;
   });
+}
+
+/** A small button that takes its row away; one press acts once. */
+export function removeButton(label: string, picture: string, remove: () => Promise<unknown>): HTMLButtonElement {
+  const control = button(picture, label, () => whileBusy(control, remove));
   control.ariaLabel = label;
   control.dataset.key = 'remove';
   return control;

@@ -34,7 +34,7 @@ export function choisirPhoto(onPick: (dataUrl: string) => unknown): void {
 /** Why a group's photo was refused. */
 export function messageErreurAvatarGroupe(err: unknown): string {
   const code = (err as { code?: string } | null)?.code;
-  if (code === 'droit_insuffisant') return t('group.err.droit_insuffisant');
+  if (code === 'droit_insuffisant' || code === 'groupe_non_confirme') return t(`group.err.${code}`);
   return t(code === 'avatar_invalide' ? 'avatar.badImage' : 'group.err.inconnue');
 }
 

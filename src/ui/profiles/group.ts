@@ -3,7 +3,7 @@ import type { App } from '../../core/store/store.ts';
 import type { Chat, SecurityEntry } from '../../core/store/types.ts';
 import type { ChatId, UserId } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
-import { changeGroup } from '../groups/errors.ts';
+import { changeGroup, tellWaiting } from '../groups/errors.ts';
 import { mayRemove, openGroupManageModal, removeButton } from '../groups/groupe-gestion.ts';
 import {
   avatar,
@@ -19,6 +19,7 @@ import {
   redraw,
   type SheetItem,
   toast,
+  whileBusy,
 } from '../kit/dom.ts';
 import { GROUP_TOOLS, type GroupTool } from '../shell/tools.ts';
 import type { Ui } from '../shell/ui.ts';
@@ -72,6 +73,7 @@ interface GroupSheet {
   ui: Ui;
   chat: Chat;
   close: () => void;
+  heading: HTMLElement;
   /** Shows the name, the portrait and the members as they are now. */
   paint: () => void;
 }
@@ -118,7 +120,7 @@ function openSheet(ui: Ui, chat: Chat, security: SecurityEntry[]): ModalHandle {
   paint();
 
   const close = () => sheet?.close();
-  const group: GroupSheet = { ui, chat, close, paint };
+  const group: GroupSheet = { ui, chat, close, heading, paint };
   const add = button('plus', t('info.addMember'), () => openAddMemberModal(ui, chatId, paint));
   nameButton(add, t('info.addMember'));
   paintKeys(security);
@@ -177,8 +179,8 @@ const mayChangePhoto = (app: App, { id, state, owner, admins }: Chat) =>
   state ? app.peutGerer(id, 'rename') : owner === app.me!.id || !!admins?.includes(app.me!.id);
 
 function camera({ ui, chat, paint }: GroupSheet): HTMLButtonElement {
-  const save = async (photo: string) => {
-    if (control.disabled) return;
+  const save = (photo: string) => whileBusy(control, () => change(photo));
+  const change = async (photo: string) => {
     control.disabled = true;
     try {
       await ui.app.setGroupAvatar(chat.id, await compresserAvatarGroupe(photo));
@@ -225,16 +227,16 @@ export function openAddMemberModal(ui: Ui, chatId: ChatId, onDone?: () => unknow
   const { list, selection } = contactChoices(candidates);
   const confirm = async () => {
     if (!selection.size) return true;
-    if (list.ariaBusy) return false;
-    list.ariaBusy = 'true';
+    if (modal.ariaBusy) return false;
+    modal.ariaBusy = 'true';
     const isAdded = await changeGroup(() => app.addGroupMembers(chatId, [...selection]));
-    list.ariaBusy = null;
+    modal.ariaBusy = null;
     if (!isAdded) return false;
     onDone?.();
     ui.renderAll();
     return true;
   };
-  openModal({
+  const { modal } = openModal({
     title: t('info.addMember'),
     body: candidates.length ? list : el('p', { className: 'soft', text: 'Tous vos contacts sont déjà membres.' }),
     actions: [
@@ -295,12 +297,17 @@ function manage(group: GroupSheet): void {
   openActionSheet({ title: t('profile.manageGroup'), items });
 }
 
-async function rename({ ui, chat, paint }: GroupSheet): Promise<void> {
+async function rename({ ui, chat, heading, paint }: GroupSheet): Promise<void> {
+  if (heading.ariaBusy) return toast(t('group.changing'));
   const typed = await promptDialog({ title: t('info.rename'), label: t('compose.groupName'), value: chat.name });
   const name = typed?.trim();
-  if (!name || !(await changeGroup(() => ui.app.renameGroup(chat.id, name)))) return;
-  paint();
-  ui.renderAll();
+  if (!name) return;
+  await whileBusy(heading, async () => {
+    heading.textContent = name;
+    const isDone = await tellWaiting(() => changeGroup(() => ui.app.renameGroup(chat.id, name)));
+    paint();
+    if (isDone) ui.renderAll();
+  });
 }
 
 async function leave({ ui, chat, close }: GroupSheet): Promise<void> {

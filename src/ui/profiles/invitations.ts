@@ -207,7 +207,7 @@ async function openInvitation(ui: Ui, chat: Chat, initial: DureeInvitation): Pro
   return dialog;
 }
 
-const SESSION_REFUSALS = ['droit_insuffisant', 'groupe_non_migre'];
+const SESSION_REFUSALS = ['droit_insuffisant', 'groupe_non_migre', 'groupe_non_confirme'];
 
 /** An invitation for half an hour, large, with the time that is left. */
 async function openSession(ui: Ui, chat: Chat): Promise<ModalHandle> {

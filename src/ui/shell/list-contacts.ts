@@ -7,7 +7,7 @@ import type { Contact } from '../../core/store/types.ts';
 import { alerteCles } from '../../core/transport/trust.ts';
 import { t } from '../../i18n/first.ts';
 import { changeGroup, settled } from '../groups/errors.ts';
-import { avatar, breakable, el, moveThroughTabs, surligne } from '../kit/dom.ts';
+import { avatar, breakable, el, moveThroughTabs, surligne, whileBusy } from '../kit/dom.ts';
 import { chatPiece } from './chat-row.ts';
 import { newGroup, scan } from './compose.ts';
 import { type Piece, RAIL } from './list-drawing.ts';
@@ -295,13 +295,7 @@ type Answer = [label: string, run: () => Promise<unknown>];
 /** The two answers to a request: yes and no. */
 function answers(...both: [Answer, Answer]): HTMLElement {
   const answer = ([label, run]: Answer, at: number) => {
-    const press = async () => {
-      if (actions.ariaBusy) return; // the first answer is still on its way
-      actions.ariaBusy = 'true';
-      await run().finally(() => {
-        actions.ariaBusy = null;
-      });
-    };
+    const press = () => whileBusy(actions, run);
     const className = `btn btn--small ${at ? '' : 'btn--primary'}`;
     return el('button', { type: 'button', className, text: t(label), on: { click: press } });
   };
