@@ -136,7 +136,8 @@ function informants(app: App, chat: Chat, pursuit: Pursuit): UserId[] {
   const members = peopleOf(chat);
   const self = app.me!.id;
   // Only they can show that a first version is right
-  const rank = (id: UserId) => Number(app.isOnline(id)) + (chat.isUnproven && isKnown(app, id) ? 2 : 0);
+  const weight = chat.isUnproven ? 2 : Number(isHearsay(chat)) / 2;
+  const rank = (id: UserId) => Number(app.isOnline(id)) + (isKnown(app, id) ? weight : 0);
   const byPresence = (ids: UserId[]) =>
     ids.filter(id => id !== self && !isBlocked(app, id)).toSorted((a, b) => rank(b) - rank(a));
   const leading = byPresence(admins);
@@ -384,7 +385,8 @@ export function agree(app: App, chat: Chat, id: UserId): void {
   // Only people whom the user knows can end the doubt, and they may be asleep
   const isAwaited = isAnswered && chat.isUnproven && chat.members.filter(one => isKnown(app, one)).length >= ENOUGH;
   const isOver = isAnswered && !isAwaited && isReached(pursuit, chat);
-  if (isOver && pursuit.agreed && chat.returned) {
+  // Whoever has brought the version held may have let in all who agree
+  if (isOver && pursuit.agreed && chat.returned && !isHearsay(chat)) {
     delete chat.returned;
     app._groups.brought.delete(chat.id);
     void keepChat(app, chat);

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
-import { forge, groupOn, idOf, missing, signedGroup } from '../../../../tests/support/village.ts';
+import { agreed, forge, groupOn, idOf, ids, missing, signedGroup } from '../../../../tests/support/village.ts';
+import { T } from '../../transport/protocol.ts';
 import type { App } from '../store.ts';
 
 vi.spyOn(console, 'warn').mockImplementation(() => {});
@@ -39,4 +40,45 @@ test.each([
   });
   for (const one of [removed, ...puppets]) await tell(one, etat);
   expect(stateOn(absent)).toEqual(truth);
+});
+
+test.each([
+  ['an admin', 2],
+  ['the founder', 0],
+])('nobody is let in by a removed moderator through %s who is back when all others are offline', async (_who, at) => {
+  const group = await signedGroup(6, { outsiders: 5 });
+  const { people, village, chatId, groupId, founder, moderator: removed, stateOn } = group;
+  const [absent, admin] = [people[at]!, people[3]!];
+  const invented = people.slice(6);
+  for (const one of people.slice(2, 4)) {
+    await founder.setRole(chatId, idOf(one), 'admin');
+    await village.quiet();
+  }
+  let etat = stateOn(removed);
+  await missing(group, absent, () => admin.removeGroupMember(chatId, idOf(removed)));
+  const rest = people.slice(0, 6).filter(app => app !== removed);
+  const offline = rest.filter(app => app !== absent);
+  for (const one of offline) village.leave(one);
+  absent._noteReturn();
+  absent._groups.isBehind = true;
+  for (const one of invented) {
+    const id = idOf(one);
+    absent.contacts.get(id)!.added = false;
+    absent.presence.set(id, { online: true, lastSeen: null });
+    one._receiveGroupSync = async from => {
+      await one._emit(from, T.GROUP_SYNC, { kind: 'group-sync', action: 'hello', groupId, current: true });
+    };
+    const [members, roles] = [[...etat.members, id], { ...etat.roles, [id]: 'member' as const }];
+    etat = await forge(removed, etat, { members, roles, keys: { [id]: (await removed._empreinteDe(id))! } });
+    await absent._receiveGroupSync(idOf(removed), { kind: 'group-sync', action: 'state', groupId, etat });
+  }
+  await absent._catchUpGroups(8 * 86_400_000);
+  const confirmed = () => new Set(village.sent.filter(({ body }) => body.current).map(({ from }) => from)).size;
+  await vi.waitFor(() => expect(confirmed()).toBe(invented.length), 20_000);
+  await village.quiet();
+  const renamed = absent.renameGroup(chatId, 'Examens');
+  await village.quiet();
+  await Promise.all(offline.map(one => village.comeBack(one)));
+  await renamed;
+  await agreed(group, rest, ({ name, members }) => expect([name, members.toSorted()]).toEqual(['Examens', ids(rest)]));
 });

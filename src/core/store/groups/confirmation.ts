@@ -31,7 +31,9 @@ export function isHearsay(chat: Returning): boolean {
 /** Whether enough people speak for a version: the founder, or some of the former members whom its `authors` are not among. */
 export function isBorneOut(app: App, { held }: { held: GroupState }, authors: UserId[], says: (id: UserId) => boolean): boolean {
   const self = app.me!.id;
-  const others = held.members.filter(id => ![self, held.owner, ...authors].includes(id));
+  const all = held.members.filter(id => ![self, held.owner, ...authors].includes(id));
+  const known = all.filter(id => app.findContact(id)?.added);
+  const others = known.length < ENOUGH ? all : known; // somebody removed may have let the rest in, with names that he has invented
   const heard = others.filter(says).length;
   return (held.owner !== self && says(held.owner)) || (heard > 0 && heard >= Math.min(ENOUGH, others.length));
 }
