@@ -214,7 +214,7 @@ function onPresence(app: App, { id, online, lastSeen, parted }: NetEvents['prese
   const isParted = former && 'parted' in former && former.parted !== parted; // a link that has just opened knows of no mark yet
   if (!present || isParted) app.peers?.close(id);
   if (present && contact?.added) app.peers?.warmup(id);
-  app._announce('presence', { id, online, lastSeen });
+  app._announce('presence', { id, online, lastSeen, isParted });
   return changed ? contact : null;
 }
 

@@ -551,7 +551,8 @@ export interface AppEvents {
   /** The server no longer knows the account, and takes it back only with a code: `reopenAccount`. */
   'invite-required': undefined;
   limited: ErrorFrame;
-  presence: { id: UserId; online: boolean; lastSeen?: number | null };
+  /** `isParted`: a device of that account has been removed. */
+  presence: { id: UserId; online: boolean; lastSeen?: number | null; isParted?: boolean };
   'call-declined': { callId: string; from: UserId };
   'pair-join': object;
   link: { peerId: UserId; state?: LinkState };

@@ -168,6 +168,7 @@ export class CallManager extends OneCall {
     this.app.addEventListener('call-declined', ({ detail }) => this.onServerDecline(detail));
     this.app.addEventListener('state', () => this._repeterApresCoupure());
     this.app.addEventListener('chats', () => incoming.followMembers(this));
+    this.app.addEventListener('presence', ({ detail }) => detail.isParted && recovery.awaitWord(this, detail.id));
     document.addEventListener('visibilitychange', this._onVisibility);
     window.addEventListener('pagehide', () => this.active && this._closeWithPage());
   }

@@ -12,6 +12,8 @@ const RESTART_AWAITED = 12_000;
 const LIVENESS_EVERY = 15_000;
 /** The same until the call is connected: all that its people have to say goes through the server. */
 const LIVENESS_BEFORE = 4000;
+/** How long a participant may take to sign in again once a device of his account was removed. */
+const WORD_AWAITED = 60_000;
 
 export function _scheduleWatchdog(calls: CallManager, peerId: UserId, link: CallLink, delay: number): void {
   clearTimeout(link.watchdog!);
@@ -121,6 +123,19 @@ export function _repeterApresCoupure(calls: CallManager): void {
   if (state === 'connected') calls._broadcastMedia();
   if (state === 'inviting') for (const peerId of calls.pendingInvites) void calls._invite(peerId);
   calls._repeterReponse(state === 'connected' ? [...calls.peers.keys()] : calls._peerIds());
+}
+
+/**
+ * A removed device does not hang up by itself, and the sound of a call needs no server. Every other one signs in again, and then says how it
+ * takes part: whoever is silent is out.
+ */
+export function awaitWord(calls: CallManager, peerId: UserId): void {
+  const link = calls.peers.get(peerId);
+  const said = calls.remoteMedia.get(peerId);
+  const look = () => {
+    if (calls.peers.get(peerId) === link && calls.remoteMedia.get(peerId) === said) calls._memberGone(peerId, 'leave');
+  };
+  if (link) setTimeout(look, WORD_AWAITED);
 }
 
 /** One that got lost, or whose answer did, would let no later change through. */

@@ -103,6 +103,16 @@ test('who cancels a call that has reached nobody tells nobody: their phones woul
   expect(states()).toEqual(['idle', 'idle', 'idle', 'idle']);
 });
 
+test('a removed device that does not hang up is out of the call, one that signs in again stays', async () => {
+  await talk(ben!, cid!);
+  ana!._onRemoteMedia = Phone.prototype._onRemoteMedia;
+  for (const id of ['ben', 'cid']) ana!.app._announce('presence', { id, online: true, isParted: true });
+  await pass(5);
+  await ana!.hear({ from: 'cid', action: 'media', callId: ana!.callId, at: 1 });
+  await pass(60);
+  expect([ana!.state, [...ana!.peers.keys()]]).toEqual(['connected', ['cid']]);
+});
+
 test('a contact who is not in the call ends nothing, hears nothing and sees nothing', async () => {
   await talk(ben!);
   const callId = ana!.callId!;
