@@ -141,6 +141,15 @@ test('a participant’s change is noted once; a stranger’s, or one for an unkn
   expect(chat.ephemere).toBeDefined();
 });
 
+test('no member of a group erases what others wrote there before, not even for whoever was away', async () => {
+  const cid = 'kl-CCCC-CCCC';
+  chat = app._ensureGroupChat({ groupId: 'classe', name: 'Classe', members: [ANA, BEN, cid] });
+  await db.kvSet(PULL_COMPLETE, Date.now() - 5 * DAY);
+  for (const age of [4, 3, 2]) await write(`il y a ${age} jours`, age * DAY, { senderId: cid });
+  await receive({ depuis: 1, setAt: Date.now() });
+  expect(await left()).toEqual(expect.arrayContaining(['il y a 4 jours', 'il y a 3 jours', 'il y a 2 jours']));
+});
+
 test('a lifetime that comes with a message counts only where it was missed, and its note says who told of it', async () => {
   const now = Date.now();
   const carried = (duree: number, setAt?: number) =>

@@ -85,8 +85,9 @@ export async function _receiveEphemere(
   { isCarried = false }: { isCarried?: boolean } = {},
 ): Promise<void> {
   const duree = dureeValide(body.duree);
-  if (isCarried && !isMissed(sharedChat(app, fromId, body), duree, body.setAt)) return;
-  const depuis = duree ? await earliestStart(app, fromId, body.depuis) : null;
+  const held = sharedChat(app, fromId, body);
+  if (!held || (isCarried && !isMissed(held, duree, body.setAt))) return;
+  const depuis = duree ? await earliestStart(app, fromId, held, body.depuis) : null;
   const chat = sharedChat(app, fromId, body);
   if (!chat) return;
   const change = (chat.ephemere?.duree ?? 0) !== duree;
@@ -104,8 +105,7 @@ export async function _receiveEphemere(
 }
 
 /** Whether this device has missed a setting. Where it holds the same lifetime its window goes on: a new one would spare what is in it. */
-function isMissed(chat: Chat | null, duree: number, at: unknown): boolean {
-  if (!chat) return false;
+function isMissed(chat: Chat, duree: number, at: unknown): boolean {
   if ((chat.ephemere?.duree ?? 0) === duree) {
     settingHolds(chat, 'ephemere', at); // dated, so that no older one replaces it
     return false;
@@ -120,14 +120,21 @@ function isMissed(chat: Chat | null, duree: number, at: unknown): boolean {
  * The window start that a setting brings. Someone else's cannot reach further back than the time for which it may have waited
  * for this device, or it would erase what was written before; nor can it lie ahead, or nothing would ever disappear.
  */
-async function earliestStart(app: App, fromId: UserId, depuis: unknown): Promise<number> {
+async function earliestStart(app: App, fromId: UserId, chat: Chat, depuis: unknown): Promise<number> {
   const now = Date.now();
   const debut = Number(depuis) || now;
   if (fromId === app.me?.id) return Math.min(now, debut);
   const isCurrent = app.net?.isOnline && app._mail.upToDate;
   const pull = isCurrent ? now : await db.kvGet<number>(PULL_COMPLETE);
   const floorOf = pull === null ? now - BACKOFF_MAX : pull - SKEW_MAX;
-  return Math.min(now, Math.max(debut, floorOf));
+  return Math.min(now, Math.max(debut, floorOf, await lastOfOthers(chat, [fromId, app.me!.id], floorOf)));
+}
+
+/** What others have written in a group came before the setting, and was written without it: whoever was away keeps it as they do. */
+async function lastOfOthers({ id, type }: Chat, two: readonly UserId[], since: number): Promise<number> {
+  if (type === 'dm') return 0;
+  const stored = await db.range(STORES.MESSAGES, 'chatTs', IDBKeyRange.bound([id, since], [id, Number.MAX_SAFE_INTEGER]));
+  return (stored.findLast(({ senderId, system }) => !system && !two.includes(senderId))?.ts ?? 0) + 1;
 }
 
 /** Deletes what has outlived its time. Not before the mailbox is read: a lifetime set there may be taken back further on. */
