@@ -148,8 +148,11 @@ const isUnheard = (other: GroupState, state: GroupState): boolean =>
 /** Those whom `other` puts lower than `state`, whose author did not know of it. Both may have lowered somebody in the same moment. */
 function loweredIn(other: GroupState, state: GroupState, base?: GroupState): Amends['lowered'] {
   const isBeside = (other.reign ?? 0) <= (state.reign ?? 0) && isUnheard(other, state) && !isFormers(other);
-  const isBoth = (id: UserId) =>
-    isBeside && loweredAt(other, id) === other.reign && !isBehindLater(state, id) && !isGoneIn(base, state, id);
+  const shared = sharedReign(other, state);
+  // An admin whom it deposes may have let them in, or noted so, for the author of `state` alone.
+  const isMisled = adminsDe(state).some(id => !isAdmin(other, id) && loweredAt(other, id) > loweredAt(state, id));
+  const isAnew = (id: UserId) => !isMisled && isBehindLater(state, id);
+  const isBoth = (id: UserId) => isBeside && loweredAt(other, id) > shared && !isAnew(id) && !isGoneIn(base, state, id);
   const later = (id: UserId) => Math.max(loweredAt(other, id), isBoth(id) ? loweredAt(state, id) + 1 : 0);
   const ids = Object.keys(other.lowered ?? {}).filter(
     id => later(id) > loweredAt(state, id) && rankIn(state, id) > rankIn(other, id),
