@@ -98,7 +98,8 @@ async function handOverNews(app: App, chat: Chat, id: UserId, known: Holdings): 
     await app._envoyerEtat(chat, id, state);
   } else if (!state && !known.version && (!setAt || changedAt > (known.setAt ?? 0) || isOther)) {
     await app._emit(id, T.GROUP_UPDATE, app._etatLegacy(chat));
-  } else if (known.signature === state?.signature || !isUnconfirmed(chat)) {
+  } else if (known.signature === state?.signature || !state || known.decided === undefined) {
+    // Who was away for long may hold a false version: others bear it out only when they have it too
     const answer: GroupSyncBody = { kind: 'group-sync', action: 'hello', groupId: chat.groupId!, current: true };
     await app._emit(id, T.GROUP_SYNC, answer);
     if (!state && known.version) app._demanderEtat(chat, id);
@@ -162,7 +163,9 @@ export function askOwnDevices(app: App, { groupId }: Chat): void {
 /** Called before anything is read that may have waited for too long. */
 export function _noteReturn(app: App): void {
   for (const chat of app.chats.values()) {
-    if (chat.state && !chat.isUnproven) chat.returned ??= { at: Date.now(), held: chat.state };
+    const now = Date.now();
+    const isNoted = chat.returned && now - chat.returned.at < MAILBOX_KEPT; // else it is of an earlier absence
+    if (chat.state && !chat.isUnproven && !isNoted) chat.returned = { at: now, held: chat.state };
   }
 }
 
@@ -386,7 +389,7 @@ export function agree(app: App, chat: Chat, id: UserId): void {
   const isAwaited = isAnswered && chat.isUnproven && chat.members.filter(one => isKnown(app, one)).length >= ENOUGH;
   const isOver = isAnswered && !isAwaited && isReached(pursuit, chat);
   // Whoever has brought the version held may have let in all who agree
-  if (isOver && pursuit.agreed && chat.returned && !isHearsay(chat)) {
+  if (isOver && pursuit.agreed && chat.returned && !isUnconfirmed(chat)) {
     delete chat.returned;
     app._groups.brought.delete(chat.id);
     void keepChat(app, chat);
@@ -409,7 +412,7 @@ function confirm(app: App, chat: Chat, { agreed }: Pursuit): void {
 
 /** Whether what others have decided is not for this device to put right: it was away for long, and one of them may have been removed. */
 export const isDoubtful = (app: App, chat: Chat): boolean =>
-  chat.returned !== undefined && (chat.returned.learnt !== undefined || isInDoubt(app, chat));
+  chat.returned !== undefined && (chat.returned.learnt !== undefined || isUnconfirmed(chat) || isInDoubt(app, chat));
 
 function judgeAgain(app: App, chat: Chat): void {
   const { refused } = app._groups;

@@ -59,6 +59,8 @@ test.each([
   const rest = people.slice(0, 6).filter(app => app !== removed);
   const offline = rest.filter(app => app !== absent);
   for (const one of offline) village.leave(one);
+  // An earlier absence tells nothing of this one
+  groupOn(absent, groupId).returned = { at: Date.now() - 10 * 86_400_000, held: etat, isConfirmed: true };
   absent._noteReturn();
   absent._groups.isBehind = true;
   for (const one of invented) {
@@ -80,5 +82,39 @@ test.each([
   await village.quiet();
   await Promise.all(offline.map(one => village.comeBack(one)));
   await renamed;
+  await agreed(group, rest, ({ name, members }) => expect([name, members.toSorted()]).toEqual(['Examens', ids(rest)]));
+});
+
+test('others who were away as long do not bear out what a removed moderator has sent an admin', async () => {
+  const group = await signedGroup(7, { outsiders: 1 });
+  const { people, village, chatId, groupId, founder, moderator: removed, stateOn } = group;
+  const [, , absent, ...others] = people as [App, App, App, ...App[]];
+  const invented = others.pop()!;
+  await founder.setRole(chatId, idOf(absent), 'admin');
+  await village.quiet();
+  const old = stateOn(removed);
+  const away = [absent, ...others];
+  await away.reduce<() => Promise<unknown>>(
+    (what, one) => () => missing(group, one, what),
+    () => founder.removeGroupMember(chatId, idOf(removed)),
+  )();
+  village.leave(founder);
+  for (const one of away) one._noteReturn();
+  for (const one of others) await one._catchUpGroups(8 * 86_400_000);
+  await vi.waitFor(() => expect(others.every(one => !groupOn(one, groupId).returned)).toBe(true), 20_000);
+  const keys = { [idOf(invented)]: (await removed._empreinteDe(idOf(invented)))! };
+  const etat = await forge(removed, old, {
+    members: [...old.members, idOf(invented)],
+    roles: { ...old.roles, [idOf(invented)]: 'member' },
+    keys,
+  });
+  absent._groups.isBehind = true;
+  await absent._receiveGroupSync(idOf(removed), { kind: 'group-sync', action: 'state', groupId, etat });
+  await absent._catchUpGroups(8 * 86_400_000);
+  const renamed = absent.renameGroup(chatId, 'Examens');
+  await new Promise(resolve => setTimeout(resolve, 10_000)); // by then three of them have been asked
+  await village.comeBack(founder);
+  await renamed;
+  const rest = [founder, absent, ...others];
   await agreed(group, rest, ({ name, members }) => expect([name, members.toSorted()]).toEqual(['Examens', ids(rest)]));
 });
