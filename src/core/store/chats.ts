@@ -7,7 +7,7 @@ import { AHEAD_MAX, WRONG_MAX } from './clocks.ts';
 import { refusal } from './errors.ts';
 import { type Etiquette, etiquetteValide } from './etiquettes.ts';
 import type { App } from './store.ts';
-import type { Chat } from './types.ts';
+import type { Chat, Contact } from './types.ts';
 
 /** The key under which `App._deletedGroups` is kept. */
 export const DELETED_GROUPS = 'groupesEffaces';
@@ -134,6 +134,15 @@ export function _ensureDmChat(app: App, peerId: UserId): Chat {
   const id = dmChatId(self, peerId);
   const { name, avatar = null } = app.contacts.get(peerId) ?? {};
   return app.chats.get(id) ?? beginChat(app, { id, type: 'dm', peerId, name: name || peerId, avatar, members: [self, peerId] });
+}
+
+/**
+ * Whether somebody is a stranger though his keys are here: this device has only asked him about a group, since he wrote to it, and he is in
+ * none. The user's own words make him known.
+ */
+export function isPassing(app: App, { id, passing, added, incomingRequest, outgoingRequest }: Contact): boolean {
+  if (!passing || added || incomingRequest || outgoingRequest) return false;
+  return ![...app.chats.values()].some(({ members }) => members.includes(id));
 }
 
 /**

@@ -5,6 +5,7 @@ import { type ApiError, Net, type NetEvents } from '../transport/net.ts';
 import type { UserId } from '../transport/protocol.ts';
 import { PeerManager } from '../transport/rtc.ts';
 import { TransferManager } from '../transport/transfer.ts';
+import { isPassing } from './chats.ts';
 import { localAccount } from './proprietaire.ts';
 import type { App } from './store.ts';
 import type { AccessEnd, Contact, IceServerEntry, ServerConfig } from './types.ts';
@@ -165,7 +166,7 @@ function prepareDirectLinks(app: App, net: Net): void {
 /** A direct link shows the user's network addresses: not to strangers, nor to someone who has only asked to be a contact. */
 function mayBeLinked(app: App, peerId: UserId): boolean {
   const contact = app.findContact(peerId);
-  if (!contact || contact.blocked) return false;
+  if (!contact || contact.blocked || isPassing(app, contact)) return false;
   return Boolean(contact.added || contact.outgoingRequest || !contact.incomingRequest);
 }
 

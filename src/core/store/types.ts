@@ -135,6 +135,8 @@ export interface Contact {
   lacksPhoto?: boolean;
   /** Whether he is still a contact is for the server's list to say: he asks again, or comes from a file that may be old. */
   doubt?: 'asks' | 'file';
+  /** Known only because something about a group was sent to him. */
+  passing?: true;
 }
 export interface SecurityEntry {
   peerId: UserId;

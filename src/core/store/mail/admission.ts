@@ -5,6 +5,7 @@
 import type { PublicJwk } from '../../transport/crypto.ts';
 import { type ChatId, chatIdForGroup, type EnvelopeType, isGroupChat, T, type UserId } from '../../transport/protocol.ts';
 import { type KeySet, sameKey } from '../../transport/trust.ts';
+import { isPassing } from '../chats.ts';
 import { hasParted, pair, settleDoubts } from '../people/contact-requests.ts';
 import { askDirectory, keepProfile, readProfile } from '../people/directory.ts';
 import { serverContacts } from '../people/server-contacts.ts';
@@ -48,7 +49,8 @@ export async function isAdmitted(
   const keys = (await serverContacts(app, arrival)).get(from);
   if (isMember(app, group, from)) return knownMember(app, from, key); // named only while the server was asked
   if (!keys || !sameKey(keys.ecdhPub, key) || (await isBroken(app, from))) return false;
-  if (app.findContact(from) && !(await hasParted(app, from))) return true;
+  const held = app.findContact(from);
+  if (held && !isPassing(app, held) && !(await hasParted(app, from))) return true;
   const profile = await app.lookup(from).catch(() => null); // the account's own list has vouched for the key
   await takeUp(app, from, keys, profile, type === T.CONTACT_ACCEPT ? { outgoingRequest: true } : undefined);
   return true;

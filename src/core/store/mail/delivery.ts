@@ -210,7 +210,7 @@ async function route(app: App, sending: Sending): Promise<EmitResult> {
   if (absentUntil > Date.now()) return keepForAbsent(app, sending, absentUntil);
   let contact: ContactWithKeys;
   try {
-    contact = await contactWithKeys(app, peerId);
+    contact = await contactWithKeys(app, peerId, type === T.GROUP_SYNC ? { passing: true } : undefined);
   } catch (error) {
     const { message, status, data } = error as ApiError;
     console.warn('[kelvo] clés du pair introuvables', peerId, message);

@@ -184,7 +184,7 @@ async function sealBody(app: App, entry: OutboxEntry, { force }: Flush): Promise
   const { id, peerId, chatId, msgId, type, corps = {} } = entry;
   let contact: ContactWithKeys;
   try {
-    contact = await contactWithKeys(app, peerId);
+    contact = await contactWithKeys(app, peerId, type === T.GROUP_SYNC ? { passing: true } : undefined);
   } catch (error) {
     const { status, data } = error as ApiError;
     if (status === 404) {

@@ -234,6 +234,21 @@ test('who has only asked to be a contact makes no group here: its members would 
   expect(conversation(noe).at(-1)).toBe('do you know me?');
 });
 
+test('a stranger who knows the id of a group is asked about it, and remains a stranger', async () => {
+  nobodyListed();
+  const zed = await Correspondent.of(app, 'Zed');
+  const { id, groupId } = app.createGroupChat({ name: 'Classe', memberIds: [] });
+  await app.activerEtatV2(id);
+  await app._onEnvelope(await zed.seal(T.MESSAGE, text('to the group', { groupId })));
+  await eventually(() => expect(app.contacts.has(zed.id)).toBe(true));
+  await app._onEnvelope(await zed.seal(T.MESSAGE, text('to the user')));
+  await app._onEnvelope(await zed.seal(T.CALL, { kind: 'call', action: 'invite', callId: 'c', groupId }));
+  expect(drops()).toEqual(Array(3).fill('expediteur_inconnu'));
+  await app.sendText(app._ensureDmChat(zed.id).id, 'hello');
+  await app._onEnvelope(await zed.seal(T.MESSAGE, text('an answer')));
+  expect(conversation(zed)).toEqual(['hello', 'an answer']);
+});
+
 test('a new member may write, even come back, before the update that names him is here', async () => {
   const { groupId, id } = app._ensureGroupChat({ groupId: randomId('g'), members: [app.me!.id, noe.id], admins: [noe.id] });
   const update = async (members: string[]) =>

@@ -14,6 +14,7 @@ import {
   type UserId,
   validateEnvelope,
 } from '../../transport/protocol.ts';
+import { isPassing } from '../chats.ts';
 import { SKEW_MAX } from '../clocks.ts';
 import { hasUsualFields, hasUsualSize, ID_MAX } from '../limits.ts';
 import { hasParted, receiveEnd } from '../people/contact-requests.ts';
@@ -81,7 +82,9 @@ async function handle(app: App, env: Envelope, viaP2P: UserId | null, pulledAt: 
   // Who has only asked to be a contact speaks for himself: to a group he is a stranger, brings nobody else in, and does not ring.
   const asker = contact?.incomingRequest && !contact.added && !contact.outgoingRequest;
   // Whom the user has removed or refused is one too, though a group that both are in has brought his keys back.
-  const isStranger = !contact || (asker && (group || env.type === T.CALL)) || (!contact.blocked && (await hasParted(app, from)));
+  const isUnmet = contact && (!group || env.type === T.CALL) && isPassing(app, contact);
+  const isStranger =
+    !contact || isUnmet || (asker && (group || env.type === T.CALL)) || (!contact.blocked && (await hasParted(app, from)));
   if (!own && isStranger) {
     try {
       if (!(await isAdmitted(app, from, env.type, body, key, arrival))) {

@@ -39,26 +39,26 @@ export async function keepProfile(app: App, profile: DirectoryProfile, added: Pa
   return contact;
 }
 
-/** The person's record with keys, from the directory when this device has none. Fails as the directory does. */
-export async function contactWithKeys(app: App, peerId: UserId): Promise<ContactWithKeys> {
+/** The person's record with keys, from the directory when this device has none. Fails as the directory does. `link`: what a new one says. */
+export async function contactWithKeys(app: App, peerId: UserId, link?: Partial<Contact>): Promise<ContactWithKeys> {
   const { id, name, avatar, bio, identity } = app.me!;
   if (peerId === id) return { id, name, avatar, bio, ecdhPub: identity.ecdh.public };
   const contact = app.findContact(peerId);
-  return contact?.ecdhPub ? (contact as ContactWithKeys) : askDirectory(app, peerId);
+  return contact?.ecdhPub ? (contact as ContactWithKeys) : askDirectory(app, peerId, link);
 }
 
 /** Looks someone up once for all who ask at the same time, and leaves the directory alone when it has had enough. */
-export function askDirectory(app: App, peerId: UserId): Promise<ContactWithKeys> {
+export function askDirectory(app: App, peerId: UserId, link?: Partial<Contact>): Promise<ContactWithKeys> {
   const { lookups } = app._mail;
   const running = lookups.get(peerId);
   if (running) return running;
-  const search = lookUp(app, peerId).finally(() => lookups.delete(peerId));
+  const search = lookUp(app, peerId, link).finally(() => lookups.delete(peerId));
   lookups.set(peerId, search);
   return search;
 }
 
-async function lookUp(app: App, peerId: UserId): Promise<ContactWithKeys> {
-  const contact = await keepProfile(app, await readProfile(app, peerId));
+async function lookUp(app: App, peerId: UserId, link?: Partial<Contact>): Promise<ContactWithKeys> {
+  const contact = await keepProfile(app, await readProfile(app, peerId), link);
   const isAwaited = [...app._mail.waiting.values()].some(({ peerId, isForAbsent }) => isForAbsent && peerId === contact.id);
   if (isAwaited) app._flushOutbox(contact.id).catch(() => {}); // the next connection does
   return contact;
