@@ -32,11 +32,12 @@ const isCharter = (value: unknown): value is Charter =>
   Object.values(value.roles).every(role => ROLES.includes(role as GroupRole)) &&
   typeof value.signature === 'string';
 
-/** The charters that the next version of an admin brings: his own, and the latest of others. */
+/** The charters that the next version of an admin brings: his own, and the latest of others, but for what nobody can have said by then. */
 export async function chartersWith(
   state: GroupState,
   id: UserId,
   key: Parameters<typeof sign>[0],
+  keyOf: (id: UserId) => PublicJwk | undefined,
   restoredAt?: number,
 ): Promise<Record<UserId, Charter>> {
   const { groupId, owner, reign = 0, version, members, lowered = {}, charters = {} } = state;
@@ -49,9 +50,15 @@ export async function chartersWith(
   const word: Word = { since, reign, version, roles };
   const age = (admin: UserId) => (admin === owner ? 0 : reign - charters[admin]!.reign);
   const leads = (admin: UserId) => Number(isAdmin(state, admin));
+  const isPossible = async (admin: UserId) => {
+    if (admin === id || !hasCharter(state, admin) || charters[admin]!.reign >= reign) return false;
+    const known = keyOf(admin);
+    return !known || (await charterOf(state, admin, known)) !== null;
+  };
+  const possible = await Promise.all(Object.keys(charters).map(async admin => ((await isPossible(admin)) ? [admin] : [])));
   // Behind them those who led it before: whom they have raised may do so still
-  const others = Object.keys(charters)
-    .filter(admin => admin !== id && hasCharter(state, admin))
+  const others = possible
+    .flat()
     .toSorted((a, b) => leads(b) - leads(a) || age(a) - age(b))
     .slice(0, OTHERS_MAX + 1);
   return {

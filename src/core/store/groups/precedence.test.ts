@@ -98,32 +98,34 @@ test.each(['before', 'after'])(
 );
 
 test.each([
-  ['noted as lowered', (members: string[]) => members],
-  ['let in anew', (members: string[], id: string) => [...members.filter(one => one !== id), id]],
-])(
-  'whom a removed admin had %s for another one alone stays out when that one has changed the group offline',
-  async (_, among) => {
-    const group = await signedGroup(6);
-    const { people, village, chatId, groupId, founder, stateOn } = group;
-    const [, , rogue, admin, second] = people as [App, App, App, App, App];
-    for (const one of [rogue, admin]) await founder.setRole(chatId, idOf(one), 'admin');
-    await village.quiet();
-    const held = stateOn(rogue);
-    const reign = held.reign! + 500;
-    const lowered = { ...held.lowered, [idOf(second)]: reign };
-    const members = among(held.members, idOf(second));
-    const roles = { ...held.roles, [idOf(second)]: 'admin' as const };
-    const etat = await forge(rogue, held, { reign, lowered, members, roles }, held.version + 500);
-    await admin._receiveGroupSync(idOf(rogue), { kind: 'group-sync', action: 'state', groupId, etat });
-    village.leave(admin);
-    await admin.renameGroup(chatId, 'Examens');
-    for (const one of [second, rogue]) await founder.removeGroupMember(chatId, idOf(one));
-    await founder.setSlowMode(chatId, 10);
-    await village.comeBack(admin);
-    const rest = people.filter(app => ![rogue, second].includes(app));
-    await agreed(group, rest, ({ name, members: left }) => expect([name, left.toSorted()]).toEqual(['Examens', ids(rest)]));
-  },
-);
+  ['noted as lowered', () => ({})],
+  ['let in anew', ({ members }: GroupState, id: string) => ({ members: [...members.filter(one => one !== id), id] })],
+  [
+    'noted as lowered, with a word in the founder’s name,',
+    ({ charters = {}, owner }: GroupState, _: string, reign: number) => ({
+      charters: { ...charters, [owner]: { ...charters[owner]!, reign } },
+    }),
+  ],
+])('whom a removed admin had %s for another one alone stays out when that one has changed the group offline', async (_, more) => {
+  const group = await signedGroup(6);
+  const { people, village, chatId, groupId, founder, stateOn } = group;
+  const [, , rogue, admin, second] = people as [App, App, App, App, App];
+  for (const one of [rogue, admin]) await founder.setRole(chatId, idOf(one), 'admin');
+  await village.quiet();
+  const held = stateOn(rogue);
+  const reign = held.reign! + 500;
+  const lowered = { ...held.lowered, [idOf(second)]: reign };
+  const changes = { reign, lowered, roles: { ...held.roles, [idOf(second)]: 'admin' as const } };
+  const etat = await forge(rogue, held, { ...changes, ...more(held, idOf(second), reign) }, held.version + 500);
+  await admin._receiveGroupSync(idOf(rogue), { kind: 'group-sync', action: 'state', groupId, etat });
+  village.leave(admin);
+  await admin.renameGroup(chatId, 'Examens');
+  for (const one of [second, rogue]) await founder.removeGroupMember(chatId, idOf(one));
+  await founder.setSlowMode(chatId, 10);
+  await village.comeBack(admin);
+  const rest = people.filter(app => ![rogue, second].includes(app));
+  await agreed(group, rest, ({ name, members: left }) => expect([name, left.toSorted()]).toEqual(['Examens', ids(rest)]));
+});
 
 test('a name and a role that an admin gives offline are kept though others change the group several times meanwhile', async () => {
   const group = await signedGroup(5);

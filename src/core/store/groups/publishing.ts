@@ -289,7 +289,8 @@ async function nextVersion(
       if (adminsDe(held).some(admin => !isAdmin(next, admin))) {
         next.permissions = { ...permissionsDefaut(), slowModeSeconds: permissionsDe(next).slowModeSeconds };
       }
-      next.charters = await chartersWith(next, id, identity.sign.private, chat.restored?.at);
+      const keyOf = (one: UserId) => (one === held.owner && chat.founderKey) || app.findContact(one)?.signPub;
+      next.charters = await chartersWith(next, id, identity.sign.private, keyOf, chat.restored?.at);
       next = unburdened(next);
     }
     const details = validerEtat({ ...next, signature: UNSIGNED });
