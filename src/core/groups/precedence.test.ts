@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { creerEtatGenesis, etatSuivant } from './groupe.ts';
-import { lostIn, puttingRight, reigning } from './precedence.ts';
+import { decidedIn, lostIn, puttingRight, reigning, repeating } from './precedence.ts';
 import type { GroupRole, GroupState } from './types.ts';
 
 const [founder, admin, other, pupil] = ['kl-AAAA-0001', 'kl-AAAA-0002', 'kl-AAAA-0003', 'kl-AAAA-0004'] as const;
@@ -57,4 +57,10 @@ test('a version that carries no more than pieces of charters brings nobody back,
   const charters = { [admin]: { version: next.version }, [pupil]: null, [other]: { reign: 0 } } as any;
   const state = { ...next, reign: demoted.reign! + 1, charters, signature: admin };
   expect(lostIn(demoted, state).admitted).toEqual({});
+});
+
+test('an admin whom the founder adds again where a false version left him out keeps his role in the right one', () => {
+  const misled = etatSuivant(base, { members: [founder, other, pupil] }, { par: pupil });
+  const added = etatSuivant(misled, { members, roles: { ...misled.roles, [admin]: 'member' } }, { par: founder });
+  expect(repeating(decidedIn(misled, added))(base)).toMatchObject({ members, roles: base.roles });
 });

@@ -423,10 +423,13 @@ export const repeating =
   (state: GroupState): Partial<GroupState> => {
     const added = Object.keys(keys).filter(id => !isMember(state, id) && own(roles, id));
     const members = [...state.members.filter(id => own(roles, id) !== null), ...added];
+    // Who was only let in may have been missing where that was decided, and lead the group here
+    const isThere = (id: UserId) => isMember(state, id) && Object.hasOwn(keys, id) && own(roles, id) === 'member';
+    const roleOf = (id: UserId) => (isThere(id) ? undefined : own(roles, id)) ?? roleDe(state, id);
     return {
       ...fields,
       members,
-      roles: Object.fromEntries(members.map(id => [id, own(roles, id) ?? roleDe(state, id)])),
+      roles: Object.fromEntries(members.map(id => [id, roleOf(id)])),
       keys: Object.fromEntries(added.map(id => [id, keys[id]!])),
       inviteEpoch: isRevoked ? nextEpoch(state.inviteEpoch) : state.inviteEpoch,
     };
