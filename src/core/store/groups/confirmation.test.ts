@@ -118,3 +118,32 @@ test('others who were away as long do not bear out what a removed moderator has 
   const rest = [founder, absent, ...others];
   await agreed(group, rest, ({ name, members }) => expect([name, members.toSorted()]).toEqual(['Examens', ids(rest)]));
 });
+
+test('nobody is let in by a removed moderator through an admin’s new device, which has the group from one that was away for long', async () => {
+  const group = await signedGroup(5, { outsiders: 1 });
+  const { people, village, chatId, groupId, founder, moderator: removed, stateOn } = group;
+  const [admin, invented] = [people[2]!, people[5]!];
+  await founder.setRole(chatId, idOf(admin), 'admin');
+  await village.quiet();
+  const old = stateOn(removed);
+  await missing(group, admin, () => founder.removeGroupMember(chatId, idOf(removed)));
+  const rest = people.slice(0, 5).filter(app => app !== removed);
+  const offline = rest.filter(app => app !== admin);
+  for (const one of offline) village.leave(one);
+  admin._noteReturn();
+  const laptop = village.otherDevice(admin);
+  laptop._ensureGroupChat({ groupId, members: old.members, admins: [idOf(founder)] });
+  await laptop._receiveGroupSync(idOf(admin), { kind: 'group-sync', action: 'state', groupId, etat: structuredClone(old) });
+  expect(stateOn(laptop)).toEqual(old);
+  const etat = await forge(removed, old, {
+    members: [...old.members, idOf(invented)],
+    roles: { ...old.roles, [idOf(invented)]: 'member' },
+    keys: { [idOf(invented)]: (await removed._empreinteDe(idOf(invented)))! },
+  });
+  await laptop._receiveGroupSync(idOf(removed), { kind: 'group-sync', action: 'state', groupId, etat });
+  const renamed = laptop.renameGroup(chatId, 'Examens');
+  await village.quiet();
+  await Promise.all(offline.map(one => village.comeBack(one)));
+  await renamed;
+  await agreed(group, rest, ({ name, members }) => expect([name, members.toSorted()]).toEqual(['Examens', ids(rest)]));
+});

@@ -105,11 +105,18 @@ export async function _receiveGroupSync(app: App, fromId: UserId, body: Received
       // In doubt it is asking already
       if (body.isLater || !isInDoubt(app, chat)) hearOfLater(app, chat, fromId, body.held);
       return;
-    case 'state':
+    case 'state': {
+      const isFirst = own && (!chat.state || chat.isUnproven);
       if (own && (await settleGenesis(app, chat, body))) return;
       if (await settleFounder(app, chat, fromId, body.etat)) return;
       await app._recevoirEtat(chat, fromId, body.etat, chat.state && (await departuresFrom(app, chat.state, fromId, body)));
+      // The user's other device may have been away for long itself
+      if (isFirst && chat.state && !chat.isUnproven) {
+        chat.returned ??= { at: Date.now(), held: chat.state };
+        void keepChat(app, chat);
+      }
       return;
+    }
     case 'library-update':
       await app._recevoirBibliotheque(chat, fromId, body.manifest);
   }
