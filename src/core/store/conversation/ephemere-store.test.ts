@@ -150,6 +150,16 @@ test('no member of a group erases what others wrote there before, not even for w
   expect(await left()).toEqual(expect.arrayContaining(['il y a 4 jours', 'il y a 3 jours', 'il y a 2 jours']));
 });
 
+test('nobody erases on a device that was away what the user wrote on another one, and what is sent from here goes with its time', async () => {
+  await db.kvSet(PULL_COMPLETE, Date.now() - 6 * DAY);
+  const copy = { senderId: ANA, state: 'sent', via: null } as const;
+  for (const age of [5, 4]) await write(`il y a ${age} jours`, age * DAY, copy);
+  await write('d’ici', 3 * DAY, { ...copy, via: 'relay' });
+  await write('de Ben', 2 * DAY);
+  await receive({ depuis: 1, setAt: Date.now() });
+  expect(await left()).toEqual(['il y a 5 jours', 'il y a 4 jours', expect.stringContaining('Ben a activé')]);
+});
+
 test('a lifetime that comes with a message counts only where it was missed, and its note says who told of it', async () => {
   const now = Date.now();
   const carried = (duree: number, setAt?: number) =>

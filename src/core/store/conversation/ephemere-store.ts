@@ -127,14 +127,18 @@ async function earliestStart(app: App, fromId: UserId, chat: Chat, depuis: unkno
   const isCurrent = app.net?.isOnline && app._mail.upToDate;
   const pull = isCurrent ? now : await db.kvGet<number>(PULL_COMPLETE);
   const floorOf = pull === null ? now - BACKOFF_MAX : pull - SKEW_MAX;
-  return Math.min(now, Math.max(debut, floorOf, await lastOfOthers(chat, [fromId, app.me!.id], floorOf)));
+  return Math.min(now, Math.max(debut, floorOf, await lastWrittenBefore(app, chat, fromId, floorOf)));
 }
 
-/** What others have written in a group came before the setting, and was written without it: whoever was away keeps it as they do. */
-async function lastOfOthers({ id, type }: Chat, two: readonly UserId[], since: number): Promise<number> {
-  if (type === 'dm') return 0;
+/**
+ * What came before the setting from others, or from the account's other devices, was written without it: whoever was away keeps it as they do.
+ */
+async function lastWrittenBefore(app: App, { id }: Chat, fromId: UserId, since: number): Promise<number> {
   const stored = await db.range(STORES.MESSAGES, 'chatTs', IDBKeyRange.bound([id, since], [id, Number.MAX_SAFE_INTEGER]));
-  return (stored.findLast(({ senderId, system }) => !system && !two.includes(senderId))?.ts ?? 0) + 1;
+  // Only of what this device has sent does it know how, or that it has left
+  const isCopy = ({ state, via, hasLeft }: Message) => !via && !hasLeft && !['sending', 'queued', 'failed'].includes(state);
+  const came = (one: Message) => !one.system && one.senderId !== fromId && (one.senderId !== app.me!.id || isCopy(one));
+  return (stored.findLast(came)?.ts ?? 0) + 1;
 }
 
 /** Deletes what has outlived its time. Not before the mailbox is read: a lifetime set there may be taken back further on. */
