@@ -136,13 +136,18 @@ export function _ensureDmChat(app: App, peerId: UserId): Chat {
   return app.chats.get(id) ?? beginChat(app, { id, type: 'dm', peerId, name: name || peerId, avatar, members: [self, peerId] });
 }
 
+/** Whether the user has a conversation with somebody, or has or had a group in common; one that he has only cleared away counts too. */
+export const isMet = (app: App, id: UserId): boolean =>
+  [...app.chats.values(), ...app._deletedGroups.values()].some(
+    ({ members, formerMembers }: Partial<Chat>) => members?.includes(id) || formerMembers?.includes(id),
+  );
+
 /**
- * Whether somebody is a stranger though his keys are here: this device has only asked him about a group, since he wrote to it, and he is in
- * none. The user's own words make him known.
+ * Whether somebody is a stranger though his keys are here: this device has only asked him about a group, since he wrote to it, and he was never
+ * in one. The user's own words make him known.
  */
 export function isPassing(app: App, { id, passing, added, incomingRequest, outgoingRequest }: Contact): boolean {
-  if (!passing || added || incomingRequest || outgoingRequest) return false;
-  return ![...app.chats.values()].some(({ members }) => members.includes(id));
+  return !!passing && !(added || incomingRequest || outgoingRequest || isMet(app, id));
 }
 
 /**

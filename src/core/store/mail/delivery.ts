@@ -6,6 +6,7 @@ import { nameOf } from '../../groups/precedence.ts';
 import type { Value } from '../../transport/db.ts';
 import type { ApiError } from '../../transport/net.ts';
 import { type ChatId, chatIdForGroup, type EnvelopeType, randomId, T, type UserId } from '../../transport/protocol.ts';
+import { isMet } from '../chats.ts';
 import { findMessage, showChange } from '../messages.ts';
 import { nomDe } from '../people/contacts.ts';
 import { type ContactWithKeys, contactWithKeys } from '../people/directory.ts';
@@ -210,7 +211,7 @@ async function route(app: App, sending: Sending): Promise<EmitResult> {
   if (absentUntil > Date.now()) return keepForAbsent(app, sending, absentUntil);
   let contact: ContactWithKeys;
   try {
-    contact = await contactWithKeys(app, peerId, type === T.GROUP_SYNC ? { passing: true } : undefined);
+    contact = await contactWithKeys(app, peerId, type === T.GROUP_SYNC && !isMet(app, peerId) ? { passing: true } : undefined);
   } catch (error) {
     const { message, status, data } = error as ApiError;
     console.warn('[kelvo] clés du pair introuvables', peerId, message);

@@ -2,6 +2,7 @@
 import { db, STORES } from '../../transport/db.ts';
 import type { ApiError } from '../../transport/net.ts';
 import { type Envelope, T, type UserId } from '../../transport/protocol.ts';
+import { isMet } from '../chats.ts';
 import { MAILBOX_KEPT } from '../clocks.ts';
 import { changeMessage, findMessage } from '../messages.ts';
 import { hasParted } from '../people/contact-requests.ts';
@@ -184,7 +185,7 @@ async function sealBody(app: App, entry: OutboxEntry, { force }: Flush): Promise
   const { id, peerId, chatId, msgId, type, corps = {} } = entry;
   let contact: ContactWithKeys;
   try {
-    contact = await contactWithKeys(app, peerId, type === T.GROUP_SYNC ? { passing: true } : undefined);
+    contact = await contactWithKeys(app, peerId, type === T.GROUP_SYNC && !isMet(app, peerId) ? { passing: true } : undefined);
   } catch (error) {
     const { status, data } = error as ApiError;
     if (status === 404) {

@@ -243,10 +243,30 @@ test('a stranger who knows the id of a group is asked about it, and remains a st
   await eventually(() => expect(app.contacts.has(zed.id)).toBe(true));
   await app._onEnvelope(await zed.seal(T.MESSAGE, text('to the user')));
   await app._onEnvelope(await zed.seal(T.CALL, { kind: 'call', action: 'invite', callId: 'c', groupId }));
-  expect(drops()).toEqual(Array(3).fill('expediteur_inconnu'));
+  // Nor does he make himself known by a group of his own, or by one without roles
+  const old = app._ensureGroupChat({ groupId: randomId('g'), name: 'Ancien', members: [app.me!.id, lou.id] });
+  const members = [app.me!.id, lou.id, zed.id];
+  for (const groupId of [old.groupId, randomId('g')]) {
+    await app._onEnvelope(
+      await zed.seal(T.GROUP_UPDATE, { kind: 'group-update', action: 'update', groupId, name: 'Zed', members }),
+    );
+    await app._onEnvelope(await zed.seal(T.MESSAGE, text('to the group', { groupId })));
+  }
+  expect(drops()).toEqual(Array(7).fill('expediteur_inconnu'));
+  expect([old.name, old.members.length]).toEqual(['Ancien', 2]);
   await app.sendText(app._ensureDmChat(zed.id).id, 'hello');
   await app._onEnvelope(await zed.seal(T.MESSAGE, text('an answer')));
   expect(conversation(zed)).toEqual(['hello', 'an answer']);
+});
+
+test('a classmate whom this device has told about their group alone may write to the user, who has cleared it away', async () => {
+  nobodyListed();
+  const mia = await Correspondent.of(app, 'Mia');
+  const { id, groupId } = app._ensureGroupChat({ groupId: randomId('g'), members: [app.me!.id, mia.id, noe.id] });
+  await app._emit(mia.id, T.GROUP_SYNC, { kind: 'group-sync', action: 'hello', groupId });
+  await app.deleteChat(id);
+  await app._onEnvelope(await mia.seal(T.MESSAGE, text('are you there?')));
+  expect(conversation(mia)).toEqual(['are you there?']);
 });
 
 test('a new member may write, even come back, before the update that names him is here', async () => {

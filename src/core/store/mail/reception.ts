@@ -82,7 +82,7 @@ async function handle(app: App, env: Envelope, viaP2P: UserId | null, pulledAt: 
   // Who has only asked to be a contact speaks for himself: to a group he is a stranger, brings nobody else in, and does not ring.
   const asker = contact?.incomingRequest && !contact.added && !contact.outgoingRequest;
   // Whom the user has removed or refused is one too, though a group that both are in has brought his keys back.
-  const isUnmet = contact && (!group || env.type === T.CALL) && isPassing(app, contact);
+  const isUnmet = contact && !mayAnswer(app, env.type, group) && isPassing(app, contact);
   const isStranger =
     !contact || isUnmet || (asker && (group || env.type === T.CALL)) || (!contact.blocked && (await hasParted(app, from)));
   if (!own && isStranger) {
@@ -111,6 +111,10 @@ async function handle(app: App, env: Envelope, viaP2P: UserId | null, pulledAt: 
   }
   if (app._mail.failures.delete(env.id)) app._mail.refusalTold = false;
 }
+
+/** Whether it may answer what this device has asked a stranger: which version of a group names him. */
+const mayAnswer = (app: App, type: Envelope['type'], group: ChatId | null): boolean =>
+  type === T.GROUP_SYNC && !!group && (!!app.chats.get(group)?.state || app._deletedGroups.has(group));
 
 /**
  * Between two clocks that differ by minutes a call that comes live would seem to be over, and the phone stay silent. A page that was
