@@ -425,7 +425,15 @@ async function followOwnDevice(app: App, body: Received<OwnContactBody>): Promis
       if (held.added && held.doubt === 'asks') return askUser(app, held);
       if (held.incomingRequest && !held.added) return;
     }
-    if (isKnown ? held.requestedAt !== asked : !isMeant(held, { requestedAt: asked, sentAt })) return;
+    if (isKnown && held.requestedAt !== asked) return;
+    if (!isKnown && !isMeant(held, { requestedAt: asked, sentAt })) {
+      // When he became a contact may be his own word: the server knows whether they have met anew since
+      if (!held.added) return;
+      held.doubt ??= 'file';
+      await app._putContact(held);
+      app._recogniseAccepted().catch(error => console.warn('[kelvo] contact non vérifié', error)); // the next connection does
+      return;
+    }
     if (held.added || held.incomingRequest) await noteParting({ who, requestedAt: held.requestedAt, sentAt });
     return app._deleteContact(who);
   }

@@ -163,12 +163,22 @@ test.each<[string, Partial<Contact>, Partial<OwnContactBody>, Partial<Contact> |
   const who = 'kl-ABCD-2345';
   await app._putContact({ id: who, name: 'Dominique', avatar: null, bio: '', ...fields });
   const told = [vi.spyOn(app, '_emit'), vi.spyOn(app._net(), 'api')];
+  vi.spyOn(app, '_recogniseAccepted').mockResolvedValue();
   await receiveEnd(app, app.me!.id, { kind: 'contact-remove', who, ...done });
   const stored = await db.get(STORES.CONTACTS, who);
   expect(stored).toEqual(left && expect.objectContaining(left));
   expect([stored?.blocked, stored?.blockUnsent]).toEqual([left?.blocked, undefined]);
   for (const road of told) expect(road).not.toHaveBeenCalled();
   await app._deleteContact(who);
+});
+
+test('whoever has accepted under a date that lies ahead is removed on the account’s other devices too', async () => {
+  const id = 'kl-ABCD-2345';
+  await app._putContact({ id, name: 'Dominique', avatar: null, bio: '', added: true, addedAt: 9e15 });
+  app._mail.serverList = { askedAt: 0, answer: null, next: null };
+  vi.spyOn(app._net(), 'api').mockResolvedValue({ contacts: [], blocked: [], parted: [id], since: 5 });
+  await receiveEnd(app, app.me!.id, { kind: 'contact-remove', who: id, requestedAt: 5, sentAt: Date.now() });
+  await eventually(() => expect(app.contacts.has(id)).toBe(false));
 });
 
 test('a removal that another device tells again after a long absence does not part who have met anew at once', async () => {
