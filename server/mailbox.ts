@@ -132,11 +132,12 @@ export class Mailbox {
     if (envelope.type === T.CONTACT_REQUEST || isAcceptance) {
       if (unblock(this.db, sender, to, envelope.ts)) setImmediate(() => this.links.announceBetween(sender, to));
     }
+    // Whoever has blocked somebody keeps him from writing, not from leaving
+    if (envelope.type === T.CONTACT_REMOVE || envelope.type === T.CONTACT_REJECT) part(this.db, sender, to, envelope.ts);
     if (isBlocked(this.db, to, sender)) return 'dropped';
     if (envelope.type === T.CONTACT_REQUEST) ask(this.db, sender, to);
     // The lists follow the answers themselves: someone who answered while offline never sends the separate request.
     if (isAcceptance && !isBlocked(this.db, sender, to)) join(this.db, sender, to);
-    if (envelope.type === T.CONTACT_REMOVE || envelope.type === T.CONTACT_REJECT) part(this.db, sender, to, envelope.ts);
     if (envelope.type === T.TYPING) return { to, seq: 0 };
 
     // Numbers follow the clock, so that they never start again, not even with an empty data folder.

@@ -398,6 +398,17 @@ describe('relay and mailbox', () => {
     expect(await lists()).toEqual([0, 1]);
   });
 
+  test('whoever has blocked somebody does not remain his contact when he is removed', async () => {
+    const [ada, bob] = [await Person.create(server), await Person.create(server)];
+    const say = (from: Person, to: Person, type: EnvelopeType) =>
+      from.request('POST', '/api/relay', { envelope: from.envelope(to.id, 'x', type) });
+    await say(bob, ada, 'contact-request');
+    await say(ada, bob, 'contact-accept');
+    await bob.request('POST', '/api/block', { id: ada.id, blocked: true });
+    expect((await say(ada, bob, 'contact-remove')).body).toEqual({ status: 'mailbox' });
+    expect((await ada.request('GET', '/api/keys')).body).toMatchObject({ contacts: [], parted: [bob.id] });
+  });
+
   test('nothing acknowledged is lost when the server is killed in the middle of a burst', async () => {
     const own = await TestServer.start();
     try {
