@@ -3,7 +3,8 @@
  * mailbox keeps anything, and nothing shows it.
  */
 
-import { roleDe } from '../../groups/groupe.ts';
+import { hasCharter } from '../../groups/charter.ts';
+import { own, roleDe } from '../../groups/groupe.ts';
 import { isFoundedBy } from '../../groups/names.ts';
 import { holdsOver, isAdmin, isMember } from '../../groups/precedence.ts';
 import type { GroupState, GroupSyncBody, Holdings, Standing } from '../../groups/types.ts';
@@ -366,7 +367,10 @@ function confirming({ groupId, state, members }: Chat, self: UserId): number {
 /** Whether so many have it, and not only one person with accounts of which the user knows nothing. */
 function isConfirmed(app: App, chat: Chat, agreed: ReadonlySet<UserId>): boolean {
   const self = app.me!.id;
-  const known = [...agreed].filter(id => isKnown(app, id));
+  // To a new device of the founder nobody confirms a version whom he has removed by his own word in it
+  const { roles = {} } = hasCharter(chat.state!, self) ? chat.state!.charters![self]! : {};
+  const isRemoved = (id: UserId) => chat.state!.owner === self && own(roles, id) === 'member';
+  const known = [...agreed].filter(id => isKnown(app, id) && !isRemoved(id));
   // In a group of two there is only the other one: he may not confirm what he has made himself
   const enough = chat.members.length === 2 && chat.state!.signer === self ? 1 : ENOUGH;
   return agreed.size >= confirming(chat, self) && known.length >= enough;

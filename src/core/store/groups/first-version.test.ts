@@ -85,6 +85,22 @@ test('a new device that a removed admin gives a class of his own takes that of t
   expect(stateOn(pupil)).toEqual(truth);
 });
 
+test('a new device of the founder, whom a removed admin and a friend of his tell of a class of their own, finds the right one', async () => {
+  const { village, founder, removed, admin, outsider, old, stateOn, chatId } = await withAdminRemoved();
+  const truth = stateOn(admin);
+  village.leave(founder);
+  const laptop = village.otherDevice(founder);
+  const people = [founder, removed, outsider];
+  const keys = { ...old.keys, [idOf(outsider)]: (await removed._empreinteDe(idOf(outsider)))! };
+  const roles = { [idOf(founder)]: 'admin', [idOf(removed)]: 'admin' } as const;
+  const changes = { members: people.map(idOf), keys, roles, charters: truth.charters, reign: old.reign! + 50 };
+  confirm(outsider, old);
+  await tellFirst(removed, laptop, [await forge(removed, old, changes, old.version + 50)]);
+  await village.quiet();
+  laptop._demanderEtat(laptop.chats.get(chatId)!, idOf(admin)); // as when he writes
+  await eventually(() => expect(stateOn(laptop)).toEqual(truth));
+});
+
 test('a removed admin does not come back for everybody through a new device of another one, which hears of him first', async () => {
   const { village, chatId, founder, removed, admin, pupil, outsider, old, stateOn, membersOn } = await withAdminRemoved();
   village.leave(admin);
