@@ -1356,28 +1356,33 @@ export class App extends TypedEvents<AppEvents> {
   }
 
   /** Renames a group. */
-  renameGroup(chatId: ChatId, name: string): Promise<void> {
-    return groupeLegacy.renameGroup(this, chatId, name);
+  async renameGroup(chatId: ChatId, name: string): Promise<void> {
+    const { renameGroup } = await import('./groups/own-changes.ts');
+    return renameGroup(this, chatId, name);
   }
 
   /** Changes or removes a group's photo. */
-  setGroupAvatar(chatId: ChatId, dataUrl: string | null): Promise<unknown> {
-    return groupeLegacy.setGroupAvatar(this, chatId, dataUrl);
+  async setGroupAvatar(chatId: ChatId, dataUrl: string | null): Promise<unknown> {
+    const { setGroupAvatar } = await import('./groups/own-changes.ts');
+    return setGroupAvatar(this, chatId, dataUrl);
   }
 
   /** Adds members to a group. */
-  addGroupMembersLegacy(chat: Chat, ids: UserId[]): Promise<void> {
-    return groupeLegacy.addGroupMembersLegacy(this, chat, ids);
+  async addGroupMembersLegacy(chat: Chat, ids: UserId[]): Promise<void> {
+    const { addGroupMembersLegacy } = await import('./groups/own-changes.ts');
+    return addGroupMembersLegacy(this, chat, ids);
   }
 
   /** Removes a member from a group. */
-  removeGroupMember(chatId: ChatId, id: UserId): Promise<void> {
-    return groupeLegacy.removeGroupMember(this, chatId, id);
+  async removeGroupMember(chatId: ChatId, id: UserId): Promise<void> {
+    const { removeGroupMember } = await import('./groups/own-changes.ts');
+    return removeGroupMember(this, chatId, id);
   }
 
   /** Leaves a group and erases its conversation here. */
-  leaveGroup(chatId: ChatId): Promise<void> {
-    return groupeLegacy.leaveGroup(this, chatId);
+  async leaveGroup(chatId: ChatId): Promise<void> {
+    const { leaveGroup } = await import('./groups/own-changes.ts');
+    return leaveGroup(this, chatId);
   }
 
   /** Sends the group's name, photo and lists to its members. */

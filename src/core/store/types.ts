@@ -209,6 +209,8 @@ export interface Chat {
   leftAt?: Record<UserId, number>;
   /** The same of the lists by which people who had gone came back into a group without roles. */
   backAt?: Record<UserId, number>;
+  /** When the members of such a group last came or went, and when its name was last changed, as far as lists tell. */
+  changedAt?: Record<string, number>;
   lastMessage?: LastMessage | null;
   pinned?: boolean;
   muted?: boolean;
@@ -766,5 +768,6 @@ export interface GroupUpdateBody extends GroupSeed {
   /** Whom the sender knows to be removed, not only missing in his lists. */
   formerMembers?: UserId[];
   setAt?: number;
+  changedAt?: Record<string, number>;
   sentAt?: number;
 }

@@ -502,3 +502,22 @@ test('a founder who has left stays out though somebody lets a newcomer in offlin
   const rest = people.slice(1);
   expect(rest.map(app => groupOn(app, groupId).members)).toEqual(rest.map(() => rest.map(idOf)));
 });
+
+test('what several people change at the same moment, one of them offline, adds up on every device', async () => {
+  const { village, people, groupId } = await Village.of(6, { outsiders: 2 });
+  const [founder, one, other, third, removed, , first, second] = people as [App, App, App, App, App, App, App, App];
+  const { id } = groupOn(founder, groupId);
+  village.leave(third);
+  await Promise.all([one.addGroupMembers(id, [idOf(first)]), other.addGroupMembers(id, [idOf(second)])]);
+  await third.removeGroupMember(id, idOf(removed));
+  await founder.renameGroup(id, 'Examens');
+  await village.comeBack(third);
+  const rest = people.filter(app => app !== removed);
+  const all = rest.map(idOf).sort();
+  await eventually(() => {
+    for (const app of rest) {
+      const { name, members } = groupOn(app, groupId);
+      expect({ name, members: members.toSorted() }).toEqual({ name: 'Examens', members: all });
+    }
+  });
+});

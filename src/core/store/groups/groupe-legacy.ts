@@ -5,29 +5,24 @@
 import { GROUP_AVATAR_MAX, own } from '../../groups/groupe.ts';
 import { founderAmong, groupIdValide, groupNameValide, isFoundedBy, newGroupId } from '../../groups/names.ts';
 import type { GroupSyncBody } from '../../groups/types.ts';
-import { type ChatId, canonicalId, chatIdForGroup, T, type UserId } from '../../transport/protocol.ts';
+import { canonicalId, chatIdForGroup, T, type UserId } from '../../transport/protocol.ts';
 import { beginChat, dateSetting, keepChat, ownDeparture, settingHolds } from '../chats.ts';
 import { AHEAD_MAX, SKEW_MAX } from '../clocks.ts';
-import { refusal } from '../errors.ts';
 import { keepFromOwnDevices, tellEveryone } from '../mail/delivery.ts';
 import type { App } from '../store.ts';
 import type { Chat, GroupSeed, GroupUpdateBody, Received } from '../types.ts';
 import { ask, askOwnDevices, endUnsigned, survey } from './catching-up.ts';
-import { isHearsay } from './confirmation.ts';
 import { joined, left, noteMember, renamed } from './notes.ts';
-import { handOverLibrary, publish, removing } from './publishing.ts';
 import { correctUnsigned, nothingOf, passDocumentsOn } from './receiving.ts';
 
 /** By then lists may be made anew once more. */
 const LATER = 60_000;
+/** What others have changed at the same moment may still come: so long. */
+const PAUSE = 2000;
+/** The key of the group's name in `changedAt`, beside those of people. */
+export const NAME = 'name';
 /** More than any group has. */
 const MEMBERS_MAX = 1000;
-
-/** The conversation, when it is a group. */
-function groupOf(app: App, chatId: ChatId): Chat | null {
-  const chat = app.chats.get(chatId);
-  return chat?.type === 'group' ? chat : null;
-}
 
 export function createGroupChat(
   app: App,
@@ -52,8 +47,9 @@ export function createGroupChat(
 }
 
 /** The group as an update tells it. */
-export function _etatLegacy({ groupId, name, avatar, members, admins = [], formerMembers, setAt }: Chat): GroupUpdateBody {
-  const lists = { name, avatar, members: [...members], admins: [...admins], formerMembers, setAt: setAt?.group };
+export function _etatLegacy(chat: Chat): GroupUpdateBody {
+  const { groupId, name, avatar, members, admins = [], formerMembers, setAt, changedAt = {} } = chat;
+  const lists = { name, avatar, members: [...members], admins: [...admins], formerMembers, setAt: setAt?.group, changedAt };
   return { kind: 'group-update', action: 'update', groupId: groupId!, ...lists };
 }
 
@@ -63,55 +59,35 @@ export function _broadcastGroup(app: App, chat: Chat, action: 'create' | 'update
 }
 
 /** What rules the group from now on is sent behind it: whoever does not know the group yet could make nothing of it. */
-function tell(app: App, chat: Chat, body: GroupUpdateBody): Promise<void> {
+export function tell(app: App, chat: Chat, body: GroupUpdateBody): Promise<void> {
   const telling = tellEveryone(app, chat, T.GROUP_UPDATE, body);
   app._groups.sendings.inOrder(chat.id, () => telling).catch(() => {}); // whoever waits for it hears of it
   return telling;
 }
 
-function keepChange(app: App, chat: Chat): Promise<void> {
-  chat.listed = { ...chat.listed, by: app.me!.id, ownAt: dateSetting(chat, 'group') };
+/** `changed`: who has come or gone by it, or the name. */
+export function keepChange(app: App, chat: Chat, changed: string[] = []): Promise<void> {
+  // Later than what it undoes, whatever clock dated that
+  const known = changed.map(key => chat.changedAt?.[key] ?? 0);
+  chat.setAt = { ...chat.setAt, group: Math.max(chat.setAt?.group ?? 0, ...known) };
+  const at = dateSetting(chat, 'group');
+  chat.listed = { ...chat.listed, by: app.me!.id, ownAt: at };
+  chat.changedAt = { ...chat.changedAt, ...Object.fromEntries(changed.map(key => [key, at])) };
   return app._persistChat(chat);
 }
 
 /** Here first: the members may take a while. */
-function announceAndSend(app: App, chat: Chat): Promise<void> {
+export function announceAndSend(app: App, chat: Chat): Promise<void> {
   app._announce('chats');
   return app._broadcastGroup(chat);
 }
 
-export async function renameGroup(app: App, chatId: ChatId, name: string): Promise<void> {
-  const chat = groupOf(app, chatId);
-  const chosen = groupNameValide(name);
-  if (!chat || !chosen) return;
-  if (chat.state) {
-    await app._publierEtat(chat, { name: chosen }, { capacite: 'rename' });
-    return;
-  }
-  chat.name = chosen;
-  await keepChange(app, chat);
-  app._systemMessage(chat, renamed(app, app.me!.id, chosen));
-  await announceAndSend(app, chat);
-}
-
-export async function setGroupAvatar(app: App, chatId: ChatId, dataUrl: string | null): Promise<unknown> {
-  const chat = groupOf(app, chatId);
-  if (!chat) throw refusal('groupe_introuvable');
-  if (dataUrl !== null && (typeof dataUrl !== 'string' || dataUrl.length > GROUP_AVATAR_MAX)) throw refusal('avatar_invalide');
-  if (chat.state) return app._publierEtat(chat, { avatar: dataUrl }, { capacite: 'rename' });
-  if (!leads(chat, app.me!.id)) throw refusal('droit_insuffisant');
-  chat.avatar = dataUrl;
-  await keepChange(app, chat);
-  await announceAndSend(app, chat);
-  return true;
-}
-
 /** Who may change the photo and the list of admins. */
-const leads = ({ owner, admins, groupId }: Chat, id: UserId): boolean =>
+export const leads = ({ owner, admins, groupId }: Chat, id: UserId): boolean =>
   owner === id || (admins?.includes(id) ?? false) || isFoundedBy(groupId!, id);
 
 /** Returns those who are no longer members. */
-function changeMembers(chat: Chat, members: UserId[]): UserId[] {
+export function changeMembers(chat: Chat, members: UserId[]): UserId[] {
   const gone = chat.members.filter(id => !members.includes(id));
   const back = (chat.formerMembers ?? []).filter(id => members.includes(id));
   if (back.length) chat.backAt = { ...chat.backAt, ...Object.fromEntries(back.map(id => [id, chat.setAt?.group ?? 0])) };
@@ -120,65 +96,6 @@ function changeMembers(chat: Chat, members: UserId[]): UserId[] {
   else delete chat.formerMembers;
   chat.members = members;
   return gone;
-}
-
-export async function addGroupMembersLegacy(app: App, chat: Chat, ids: UserId[]): Promise<void> {
-  const added = [...new Set(ids)].filter(id => !chat.members.includes(id));
-  if (!added.length) return;
-  // Later than they have left, whatever the clocks say
-  const dates = added.map(id => chat.leftAt?.[id] ?? 0).filter(at => at < Date.now() + AHEAD_MAX);
-  chat.setAt = { ...chat.setAt, group: Math.max(Date.now(), chat.setAt?.group ?? 0, ...dates) };
-  changeMembers(chat, [...chat.members, ...added]);
-  await keepChange(app, chat);
-  for (const id of added) app._systemMessage(chat, joined(app, id));
-  await announceAndSend(app, chat);
-  await handOverLibrary(app, chat, added);
-}
-
-export async function removeGroupMember(app: App, chatId: ChatId, id: UserId): Promise<void> {
-  const chat = groupOf(app, chatId);
-  if (chat?.state) {
-    if (id === chat.state.owner) throw refusal('proprietaire_immuable');
-    const removed = await publish(app, chat, removing(id), { capacite: 'removeMembers' });
-    await removed?.sent;
-    return;
-  }
-  if (!chat?.members.includes(id)) return;
-  changeMembers(
-    chat,
-    chat.members.filter(member => member !== id),
-  );
-  chat.admins = chat.admins?.filter(admin => admin !== id);
-  await keepChange(app, chat);
-  app._systemMessage(chat, left(app, id));
-  await announceAndSend(app, chat);
-}
-
-export async function leaveGroup(app: App, chatId: ChatId): Promise<void> {
-  const chat = groupOf(app, chatId);
-  if (!chat) return;
-  const who = app.me!.id;
-  if (chat.state && !chat.isUnproven) return leaveSigned(app, chat);
-  chat.members = chat.members.filter(member => member !== who);
-  const { name, members, admins } = chat;
-  await tell(app, chat, { kind: 'group-update', action: 'member-left', groupId: chat.groupId!, name, members, admins, who });
-  await app._purgerConversation(chatId);
-  app._announce('chats', { chatId, supprime: true });
-}
-
-/** Gone from this device at once; the others hear of it as soon as they can. */
-async function leaveSigned(app: App, chat: Chat): Promise<void> {
-  const { id, returned } = chat;
-  const self = app.me!.id;
-  if (chat.state!.owner === self) throw refusal('proprietaire_ne_peut_quitter');
-  // Nobody waits for others to be able to leave: they know what was held before
-  if (isHearsay(chat) && returned!.held.members.includes(self))
-    Object.assign(chat, { state: returned!.held, returned: undefined });
-  const departure = chat.state!.members.includes(self) ? await publish(app, chat, removing(self), { silent: true }) : null;
-  await departure?.noted;
-  await app._purgerConversation(id);
-  app._announce('chats', { chatId: id, supprime: true });
-  await departure?.sent;
 }
 
 export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Received<GroupUpdateBody>): Promise<void> {
@@ -225,9 +142,15 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
       if (!isFirst && at > (update.setAt ?? 0)) crossed = at;
       chat.setAt = { ...chat.setAt, group: 0 };
     }
-    if (!takesLists(chat, fromId, update)) return followRemoval(app, chat, fromId, update);
+    const isNewer = takesLists(chat, fromId, update);
     // He may have left after they were made, and before they came
     update.members = update.members?.filter(id => !((chat.leftAt?.[id] ?? 0) > (update.setAt ?? Infinity)));
+    if (!isNewer) {
+      followRemoval(app, chat, fromId, update);
+      return takeUp(app, chat, fromId, update);
+    }
+    if (unlisted) chat.changedAt = update.changedAt;
+    else addUp(chat, fromId, update, true);
   }
   if (unlisted && named) {
     const { members, admins = [], avatar = held.avatar } = update;
@@ -269,14 +192,14 @@ function endsFalseState(app: App, chat: Chat, fromId: UserId, { action, members 
 }
 
 /** Makes the lists anew when whoever has others do so again and again may have stopped. */
-function makeLater(app: App, chat: Chat): void {
+function makeLater(app: App, chat: Chat, pause = LATER): void {
   const { telling } = app._groups;
   if (telling.has(chat.id)) return;
   const make = () => {
     telling.delete(chat.id);
     if (app.chats.get(chat.id) === chat && !chat.state) void keepChange(app, chat).then(() => app._broadcastGroup(chat));
   };
-  telling.set(chat.id, setTimeout(make, LATER));
+  telling.set(chat.id, setTimeout(make, pause));
 }
 
 /** Somebody may have left the founder out for all but him: nobody would hear him any more. He makes the lists anew if he has not left. */
@@ -363,14 +286,50 @@ function followRemoval(app: App, chat: Chat, fromId: UserId, { setAt = 0, former
   if (by !== app.me!.id || !leads(chat, fromId) || setAt <= (own(led, fromId) ?? 0)) return;
   /** Who has been let in again since is no news either. */
   const isBack = (id: UserId) => (own(chat.backAt ?? {}, id) ?? 0) > setAt;
-  chat.listed = { by, led: { ...led, [fromId]: setAt }, gone: formerMembers };
+  chat.listed = { ...chat.listed, by, led: { ...led, [fromId]: setAt }, gone: formerMembers };
   const removed = changeMembers(
     chat,
     chat.members.filter(id => gone.includes(id) || isBack(id) || !formerMembers.includes(id)),
   );
   if (!removed.length) return;
   for (const id of removed) noteMember(app, chat, fromId, id, left(app, id));
-  void keepChange(app, chat).then(() => announceAndSend(app, chat));
+  void keepChange(app, chat, removed).then(() => announceAndSend(app, chat));
+}
+
+/**
+ * Others may have changed the group at the same moment, or offline: of each member and of the name holds what was changed last. Only the word
+ * of those who lead it stands as it is: they may not have been told of somebody.
+ */
+function addUp(chat: Chat, fromId: UserId, update: GroupUpdateBody, isNewer: boolean): void {
+  const { changedAt: theirs, members = chat.members, name = chat.name } = update;
+  if (!theirs || (isNewer && leads(chat, fromId))) {
+    if (theirs) chat.changedAt = theirs;
+    return;
+  }
+  const mine = chat.changedAt ?? {};
+  const isLater = (key: string) => {
+    const ahead = isFoundedBy(chat.groupId!, key) ? 0 : (theirs[key] ?? 0) - (mine[key] ?? 0);
+    return ahead ? ahead > 0 : isNewer;
+  };
+  const holding = (key: string) => (isLater(key) ? { members, name } : chat);
+  update.members = [...new Set([...chat.members, ...members])].filter(id => holding(id).members.includes(id));
+  update.name = holding(NAME).name;
+  const dates = Object.entries({ ...theirs, ...mine }).map(([key, at]) => [key, Math.max(at, theirs[key] ?? 0)] as const);
+  chat.changedAt = Object.fromEntries(dates.sort(([, a], [, b]) => b - a).slice(0, MEMBERS_MAX));
+}
+
+/**
+ * Older lists may bring what was not known here. Whoever made those held tells everybody, once for all that comes together: who has come by the
+ * one has not heard of the other.
+ */
+function takeUp(app: App, chat: Chat, fromId: UserId, update: GroupUpdateBody): void {
+  if (!update.changedAt) return;
+  const { members, name, listed } = chat;
+  addUp(chat, fromId, update, false);
+  if (String([name, members]) === String([update.name, update.members])) return;
+  app._applyGroupUpdate(chat, { ...update, admins: undefined, avatar: undefined }, fromId);
+  app._announce('chats');
+  if (listed?.by === app.me!.id) makeLater(app, chat, app._groups.reassertions.take(chat.id) ? PAUSE : LATER);
 }
 
 /** Whether someone leaves anew: a departure that comes again would remove who is back. */
@@ -378,28 +337,33 @@ function departureHolds(chat: Chat, id: UserId, at: unknown): boolean {
   if (typeof at !== 'number') return true;
   if (at <= (chat.leftAt?.[id] ?? 0)) return false;
   chat.leftAt = { ...chat.leftAt, [id]: at };
+  chat.changedAt = { ...chat.changedAt, [id]: Math.max(at, (chat.setAt?.group ?? 0) + 1) };
   return true;
 }
 
 /** What a peer sent, with the fields that can be used; null when there is nothing to apply. */
 function updateValide(body: Received<GroupUpdateBody>): GroupUpdateBody | null {
-  const { action, groupId, name, avatar, who, setAt } = body;
+  const { action, groupId, name, avatar, who, setAt, changedAt } = body;
   if (action !== 'create' && action !== 'update' && action !== 'member-left') return null;
   if (!groupIdValide(groupId)) return null;
   const update: GroupUpdateBody = { kind: 'group-update', action, groupId };
   if (typeof who === 'string') update.who = who;
   if (typeof setAt === 'number') update.setAt = setAt;
+  if (changedAt && update.setAt! <= Date.now() + AHEAD_MAX) {
+    const last = Math.max(update.setAt! + 1, Date.now() + SKEW_MAX); // who leaves does not date the lists
+    const dates = Object.entries(changedAt).filter(([key, at]) => at! <= last && (key === NAME || canonicalId(key) === key));
+    update.changedAt = Object.fromEntries(dates.map(([key, at]) => [key, Number(at)]));
+  }
   const chosen = groupNameValide(name);
   if (chosen) update.name = chosen;
   // Any other address would be fetched from whoever sent it.
   if (avatar === null || (typeof avatar === 'string' && avatar.length <= GROUP_AVATAR_MAX && avatar.startsWith('data:image/'))) {
     update.avatar = avatar;
   }
-  if (Array.isArray(body.members) && body.members.length <= MEMBERS_MAX) update.members = ids(body.members);
-  if (Array.isArray(body.formerMembers) && body.formerMembers.length <= MEMBERS_MAX) {
-    update.formerMembers = ids(body.formerMembers);
+  for (const list of ['members', 'formerMembers', 'admins'] as const) {
+    const given = body[list];
+    if (Array.isArray(given) && given.length <= MEMBERS_MAX) update[list] = ids(given);
   }
-  if (Array.isArray(body.admins) && body.admins.length <= MEMBERS_MAX) update.admins = ids(body.admins);
   return update;
 }
 

@@ -1,0 +1,103 @@
+/** What the user changes himself in a group, as long as it has no roles: loaded when he does. */
+import { GROUP_AVATAR_MAX } from '../../groups/groupe.ts';
+import { groupNameValide } from '../../groups/names.ts';
+import type { ChatId, UserId } from '../../transport/protocol.ts';
+import { AHEAD_MAX } from '../clocks.ts';
+import { refusal } from '../errors.ts';
+import type { App } from '../store.ts';
+import type { Chat } from '../types.ts';
+import { isHearsay } from './confirmation.ts';
+import { announceAndSend, changeMembers, keepChange, leads, NAME, tell } from './groupe-legacy.ts';
+import { joined, left, renamed } from './notes.ts';
+import { handOverLibrary, publish, removing } from './publishing.ts';
+
+/** The conversation, when it is a group. */
+function groupOf(app: App, chatId: ChatId): Chat | null {
+  const chat = app.chats.get(chatId);
+  return chat?.type === 'group' ? chat : null;
+}
+
+export async function renameGroup(app: App, chatId: ChatId, name: string): Promise<void> {
+  const chat = groupOf(app, chatId);
+  const chosen = groupNameValide(name);
+  if (!chat || !chosen) return;
+  if (chat.state) {
+    await app._publierEtat(chat, { name: chosen }, { capacite: 'rename' });
+    return;
+  }
+  chat.name = chosen;
+  await keepChange(app, chat, [NAME]);
+  app._systemMessage(chat, renamed(app, app.me!.id, chosen));
+  await announceAndSend(app, chat);
+}
+
+export async function addGroupMembersLegacy(app: App, chat: Chat, ids: UserId[]): Promise<void> {
+  const added = [...new Set(ids)].filter(id => !chat.members.includes(id));
+  if (!added.length) return;
+  // Later than they have left, whatever the clocks say
+  const dates = added.map(id => chat.leftAt?.[id] ?? 0).filter(at => at < Date.now() + AHEAD_MAX);
+  chat.setAt = { ...chat.setAt, group: Math.max(Date.now(), chat.setAt?.group ?? 0, ...dates) };
+  changeMembers(chat, [...chat.members, ...added]);
+  await keepChange(app, chat, added);
+  for (const id of added) app._systemMessage(chat, joined(app, id));
+  await announceAndSend(app, chat);
+  await handOverLibrary(app, chat, added);
+}
+
+export async function setGroupAvatar(app: App, chatId: ChatId, dataUrl: string | null): Promise<unknown> {
+  const chat = groupOf(app, chatId);
+  if (!chat) throw refusal('groupe_introuvable');
+  if (dataUrl !== null && (typeof dataUrl !== 'string' || dataUrl.length > GROUP_AVATAR_MAX)) throw refusal('avatar_invalide');
+  if (chat.state) return app._publierEtat(chat, { avatar: dataUrl }, { capacite: 'rename' });
+  if (!leads(chat, app.me!.id)) throw refusal('droit_insuffisant');
+  chat.avatar = dataUrl;
+  await keepChange(app, chat);
+  await announceAndSend(app, chat);
+  return true;
+}
+
+export async function removeGroupMember(app: App, chatId: ChatId, id: UserId): Promise<void> {
+  const chat = groupOf(app, chatId);
+  if (chat?.state) {
+    if (id === chat.state.owner) throw refusal('proprietaire_immuable');
+    const removed = await publish(app, chat, removing(id), { capacite: 'removeMembers' });
+    await removed?.sent;
+    return;
+  }
+  if (!chat?.members.includes(id)) return;
+  changeMembers(
+    chat,
+    chat.members.filter(member => member !== id),
+  );
+  chat.admins = chat.admins?.filter(admin => admin !== id);
+  await keepChange(app, chat, [id]);
+  app._systemMessage(chat, left(app, id));
+  await announceAndSend(app, chat);
+}
+
+export async function leaveGroup(app: App, chatId: ChatId): Promise<void> {
+  const chat = groupOf(app, chatId);
+  if (!chat) return;
+  const who = app.me!.id;
+  if (chat.state && !chat.isUnproven) return leaveSigned(app, chat);
+  chat.members = chat.members.filter(member => member !== who);
+  const { name, members, admins } = chat;
+  await tell(app, chat, { kind: 'group-update', action: 'member-left', groupId: chat.groupId!, name, members, admins, who });
+  await app._purgerConversation(chatId);
+  app._announce('chats', { chatId, supprime: true });
+}
+
+/** Gone from this device at once; the others hear of it as soon as they can. */
+async function leaveSigned(app: App, chat: Chat): Promise<void> {
+  const { id, returned } = chat;
+  const self = app.me!.id;
+  if (chat.state!.owner === self) throw refusal('proprietaire_ne_peut_quitter');
+  // Nobody waits for others to be able to leave: they know what was held before
+  if (isHearsay(chat) && returned!.held.members.includes(self))
+    Object.assign(chat, { state: returned!.held, returned: undefined });
+  const departure = chat.state!.members.includes(self) ? await publish(app, chat, removing(self), { silent: true }) : null;
+  await departure?.noted;
+  await app._purgerConversation(id);
+  app._announce('chats', { chatId: id, supprime: true });
+  await departure?.sent;
+}
