@@ -141,6 +141,8 @@ import type {
 // What few visits need is loaded when it is first called
 const appairage = () => import('./people/appairage.ts');
 const devices = () => import('./people/devices.ts');
+const ownChanges = () => import('./groups/own-changes.ts');
+const ownInvitations = () => import('./groups/own-invitations.ts');
 const passkeys = () => import('./people/passkeys.ts');
 const poigneeStore = () => import('./people/poignee-store.ts');
 const sauvegarde = () => import('./people/sauvegarde.ts');
@@ -1356,33 +1358,28 @@ export class App extends TypedEvents<AppEvents> {
   }
 
   /** Renames a group. */
-  async renameGroup(chatId: ChatId, name: string): Promise<void> {
-    const { renameGroup } = await import('./groups/own-changes.ts');
-    return renameGroup(this, chatId, name);
+  renameGroup(chatId: ChatId, name: string): Promise<void> {
+    return ownChanges().then(room => room.renameGroup(this, chatId, name));
   }
 
   /** Changes or removes a group's photo. */
-  async setGroupAvatar(chatId: ChatId, dataUrl: string | null): Promise<unknown> {
-    const { setGroupAvatar } = await import('./groups/own-changes.ts');
-    return setGroupAvatar(this, chatId, dataUrl);
+  setGroupAvatar(chatId: ChatId, dataUrl: string | null): Promise<unknown> {
+    return ownChanges().then(room => room.setGroupAvatar(this, chatId, dataUrl));
   }
 
   /** Adds members to a group. */
-  async addGroupMembersLegacy(chat: Chat, ids: UserId[]): Promise<void> {
-    const { addGroupMembersLegacy } = await import('./groups/own-changes.ts');
-    return addGroupMembersLegacy(this, chat, ids);
+  addGroupMembersLegacy(chat: Chat, ids: UserId[]): Promise<void> {
+    return ownChanges().then(room => room.addGroupMembersLegacy(this, chat, ids));
   }
 
   /** Removes a member from a group. */
-  async removeGroupMember(chatId: ChatId, id: UserId): Promise<void> {
-    const { removeGroupMember } = await import('./groups/own-changes.ts');
-    return removeGroupMember(this, chatId, id);
+  removeGroupMember(chatId: ChatId, id: UserId): Promise<void> {
+    return ownChanges().then(room => room.removeGroupMember(this, chatId, id));
   }
 
   /** Leaves a group and erases its conversation here. */
-  async leaveGroup(chatId: ChatId): Promise<void> {
-    const { leaveGroup } = await import('./groups/own-changes.ts');
-    return leaveGroup(this, chatId);
+  leaveGroup(chatId: ChatId): Promise<void> {
+    return ownChanges().then(room => room.leaveGroup(this, chatId));
   }
 
   /** Sends the group's name, photo and lists to its members. */
@@ -1621,17 +1618,17 @@ export class App extends TypedEvents<AppEvents> {
 
   /** A signed text that lets whoever holds it ask to join. */
   creerJetonInvitation(chatId: ChatId, options: { duree?: DureeInvitation } = {}): Promise<string> {
-    return invitations.creerJetonInvitation(this, chatId, options);
+    return ownInvitations().then(room => room.creerJetonInvitation(this, chatId, options));
   }
 
   /** Makes all invitations that were handed out worthless. */
   revoquerInvitations(chatId: ChatId): Promise<GroupState> {
-    return invitations.revoquerInvitations(this, chatId);
+    return ownInvitations().then(room => room.revoquerInvitations(this, chatId));
   }
 
   /** Asks to join a group. Whoever invited learns the user's id, name and photo, also when he is no contact yet. */
   requestJoinGroup(groupId: string, inviterId: string, jeton: string | null = null): Promise<{ state: JoinOutcome }> {
-    return invitations.requestJoinGroup(this, groupId, inviterId, jeton);
+    return ownInvitations().then(room => room.requestJoinGroup(this, groupId, inviterId, jeton));
   }
 
   /** Keeps a request to join, or passes it on. */

@@ -1,91 +1,23 @@
-/**
- * Coming into a group by an invitation: whoever holds one asks its author, on whose device the request waits for somebody who may
- * answer it.
- */
+/** Requests to join a group: each waits on the device of whom it was sent to, for somebody who may answer it. */
 import { own, peut } from '../../groups/groupe.ts';
-import {
-  type DureeInvitation,
-  INVITATIONS,
-  parserJetonInvitation,
-  signerInvitation,
-  verifierJetonInvitation,
-} from '../../groups/invitations.ts';
+import { parserJetonInvitation, verifierJetonInvitation } from '../../groups/invitations.ts';
 import { groupIdValide } from '../../groups/names.ts';
-import { nextEpoch } from '../../groups/precedence.ts';
-import type { GroupState, GroupSyncBody, JoinOutcome, JoinRequest } from '../../groups/types.ts';
+import type { GroupState, GroupSyncBody, JoinRequest } from '../../groups/types.ts';
 import { db } from '../../transport/db.ts';
-import { type ChatId, canonicalId, chatIdForGroup, randomId, T, type UserId } from '../../transport/protocol.ts';
+import { canonicalId, chatIdForGroup, randomId, T, type UserId } from '../../transport/protocol.ts';
 import { keepChat } from '../chats.ts';
 import { refusal } from '../errors.ts';
 import { surplus } from '../mail/early-actions.ts';
-import { isHandedOver } from '../mail/handover.ts';
-import { canonicalUserId, nomDe } from '../people/contacts.ts';
+import { nomDe } from '../people/contacts.ts';
 import type { App } from '../store.ts';
 import type { Chat, GroupUpdateBody, Received } from '../types.ts';
-import { tellDeparture } from './after-leaving.ts';
 import { handOverGroup } from './publishing.ts';
 
 const REQUESTS_MAX = 20;
 /** Twice the longest one. */
 const TOKEN_MAX = 512;
 /** Before the id of a group: whom this device has asked to be let in. */
-const ASKED = 'demandes:';
-
-export async function creerJetonInvitation(
-  app: App,
-  chatId: ChatId,
-  { duree = '7j' }: { duree?: DureeInvitation },
-): Promise<string> {
-  const chat = app.chats.get(chatId);
-  if (chat?.type !== 'group') throw new Error('groupe inconnu');
-  const { id, identity } = app.me!;
-  if (chat.state && !(chat.state.members.includes(id) && peut(chat.state, id, 'invite'))) throw refusal('droit_insuffisant');
-  const seconds = Object.hasOwn(INVITATIONS, duree) ? INVITATIONS[duree] : INVITATIONS['7j'];
-  const exp = seconds && Math.floor(Date.now() / 1000) + seconds;
-  const invitation = { groupId: chat.groupId!, inviterId: id, exp, epoch: chat.state?.inviteEpoch ?? 0 };
-  return signerInvitation(invitation, identity.sign.private);
-}
-
-export async function revoquerInvitations(app: App, chatId: ChatId): Promise<GroupState> {
-  const chat = app.chats.get(chatId);
-  if (!chat?.state) throw refusal('groupe_non_migre');
-  return app._publierEtat(chat, ({ inviteEpoch }) => ({ inviteEpoch: nextEpoch(inviteEpoch || 0) }), { capacite: 'roles' });
-}
-
-export async function requestJoinGroup(
-  app: App,
-  groupId: string,
-  inviter: string,
-  jeton: string | null,
-): Promise<{ state: JoinOutcome }> {
-  const inviterId = canonicalUserId(inviter);
-  if (inviterId === app.me!.id) return { state: 'self' };
-  const token = jeton ? parserJetonInvitation(jeton) : null;
-  if (jeton) {
-    if (token?.groupId !== groupId || canonicalUserId(token.inviterId) !== inviterId) return { state: 'invitation_invalide' };
-    const key = token.legacy ? null : await app._clePubliqueDe(inviterId);
-    // Without a key it is for whoever answers the request to judge.
-    const verdict = key && (await verifierJetonInvitation(jeton, { groupId, signPublicJwk: key }));
-    if (verdict && !verdict.ok) {
-      return { state: verdict.raison === 'expire' ? 'invitation_expiree' : 'invitation_invalide' };
-    }
-  }
-  if (!app.findContact(inviterId)?.added) {
-    const asked = await app.requestContact(inviterId, `Demande pour rejoindre le groupe ${groupId}`);
-    if (!asked) throw refusal('quota');
-    return { state: 'contact-first' };
-  }
-  const request: GroupUpdateBody = { kind: 'group-update', action: 'join-request', groupId };
-  if (token && !token.legacy) request.jeton = jeton;
-  await tellDeparture(app, groupId, inviterId); // or he would take the request for a member's
-  const noted = db.kvChange<UserId[]>(ASKED + groupId, [], asked => [...new Set([...asked, inviterId])]);
-  await noted.catch(() => {}); // without it anybody's refusal is believed
-  const result = await app._emit(inviterId, T.GROUP_UPDATE, request);
-  if (result !== 'p2p' && result !== 'queued' && !isHandedOver(result)) throw refusal(result);
-  return { state: 'sent' };
-}
-
-// On the devices of members
+export const ASKED = 'demandes:';
 
 const INVITATION_REFUSALS: Partial<Record<string, string>> = { expire: 'invitation_expiree', revoque: 'invitation_revoquee' };
 
