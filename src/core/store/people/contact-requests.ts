@@ -387,7 +387,7 @@ async function applyAcceptance(app: App, known: Contact, body: Received<ContactA
   if (added && !app._mail.relationAnswers.take(id)) return app._announce('contacts');
   void app._verifyKeys(id);
   if (!enAttente) {
-    await tellServer(app, '/api/contacts', { id, action: 'accept' });
+    // The server has heard it. Told by this device, which may not know of a removal yet, it would take the other's new request for accepted
     pair(app, id);
     if (!added) app._toast('success', 'contact-accepted-you'); // a new device reads old acceptances again
   }

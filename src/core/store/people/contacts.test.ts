@@ -181,6 +181,16 @@ test('whoever has accepted under a date that lies ahead is removed on the accoun
   await eventually(() => expect(app.contacts.has(id)).toBe(false));
 });
 
+test('whoever was removed on another device does not let himself in again through this one, which has not heard of it', async () => {
+  const { id, keys } = await Correspondent.of(app, 'Léo');
+  const [signPub, ecdhPub] = [keys.sign.public, keys.ecdh.public];
+  await app._putContact({ id, name: 'Léo', avatar: null, bio: '', added: true, addedAt: 1, signPub, ecdhPub });
+  const api = vi.spyOn(app._net(), 'api');
+  await app._receiveContactAccept(id, { kind: 'contact-accept', name: 'Léo', signPub, ecdhPub });
+  expect(api.mock.calls.map(([path]) => path)).not.toContain('/api/contacts');
+  await app._deleteContact(id);
+});
+
 test('a removal that another device tells again after a long absence does not part who have met anew at once', async () => {
   const [id, sentAt] = ['kl-ABCD-2345', Date.now()];
   const meet = (requestedAt: number) =>
