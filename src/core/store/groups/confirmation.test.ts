@@ -1,6 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import { agreed, forge, groupOn, idOf, ids, missing, signedGroup } from '../../../../tests/support/village.ts';
+import { db } from '../../transport/db.ts';
 import { T } from '../../transport/protocol.ts';
+import { ARCHIVE_READ } from '../clocks.ts';
 import type { App } from '../store.ts';
 
 vi.spyOn(console, 'warn').mockImplementation(() => {});
@@ -43,9 +45,10 @@ test.each([
 });
 
 test.each([
-  ['an admin', 2],
-  ['the founder', 0],
-])('nobody is let in by a removed moderator through %s who is back when all others are offline', async (_who, at) => {
+  ['an admin', 2, false],
+  ['the founder', 0, false],
+  ['a founder with an old archive', 0, true],
+])('nobody is let in by a removed moderator through %s who is back when all others are offline', async (_who, at, isRestored) => {
   const group = await signedGroup(6, { outsiders: 5 });
   const { people, village, chatId, groupId, founder, moderator: removed, stateOn } = group;
   const [absent, admin] = [people[at]!, people[3]!];
@@ -61,6 +64,7 @@ test.each([
   for (const one of offline) village.leave(one);
   // An earlier absence tells nothing of this one
   groupOn(absent, groupId).returned = { at: Date.now() - 10 * 86_400_000, held: etat, isConfirmed: true };
+  if (isRestored) await db.kvSet(ARCHIVE_READ, true);
   absent._noteReturn();
   absent._groups.isBehind = true;
   for (const one of invented) {

@@ -1,4 +1,5 @@
 /** What a device is told after a long absence is nothing to build on, nor to pass on, until others have confirmed it. */
+import { isAdmin } from '../../groups/precedence.ts';
 import type { GroupState } from '../../groups/types.ts';
 import type { ChatId, UserId } from '../../transport/protocol.ts';
 import { refusal } from '../errors.ts';
@@ -16,8 +17,12 @@ const DOUBTED = 86_400_000;
 type Returning = Pick<Chat, 'returned' | 'restored'>;
 
 /** Whether this device was away for long, and nobody has confirmed what it holds. */
-export const isUnconfirmed = ({ returned, restored }: Returning): boolean =>
-  !restored && returned !== undefined && !returned.isConfirmed && Date.now() - returned.at < DOUBTED;
+export function isUnconfirmed({ returned, restored }: Returning): boolean {
+  const { learnt } = returned ?? {};
+  // A founder with an old archive finds out by himself what admins may say, but not whom a moderator may still let in
+  const isSure = restored && (!learnt || isAdmin(learnt, learnt.signer));
+  return !isSure && returned !== undefined && !returned.isConfirmed && Date.now() - returned.at < DOUBTED;
+}
 
 /**
  * Whether it goes by what an admin has told it since. He may have been removed by then: what is built on his version would carry it to
