@@ -74,6 +74,8 @@ const ADDITIONS: string[] = [
   // When one has asked the other; NULL before these
   'ALTER TABLE contacts ADD COLUMN at INTEGER',
   'ALTER TABLE requests ADD COLUMN at INTEGER',
+  // Which device has set the recovery code
+  'ALTER TABLE vaults ADD COLUMN device TEXT',
 ];
 
 /** What has been committed survives a power cut too; envelopes are committed in batches, so this costs little. */

@@ -806,6 +806,18 @@ test('the vault opens with its recovery code alone, and keeps it until a new one
   expect((await ada.request('GET', '/api/me')).body.vault).toEqual({ updatedAt: expect.any(Number), size: 12 });
 });
 
+test('a recovery code that a device has set which was removed since does not open what is deposited later', async () => {
+  const ada = await Person.create(server);
+  const [phone, laptop] = [await ada.login({ deviceId: 'phone' }), await ada.login({ deviceId: 'laptop' })];
+  const save = (token: string, fields: object) => ada.request('PUT', '/api/vault', { blob: { data: '1' }, ...fields }, token);
+  await save(phone.body.token, { recoveryHash: `${ada.id} found` });
+  expect((await save(laptop.body.token, {})).status).toBe(200);
+  const removal = await ada.request('POST', '/api/me/devices/remove', { deviceId: 'phone' }, laptop.body.token);
+  expect(error(await save(removal.body.token, {}))).toBe('400 recovery_hash_required');
+  expect((await save(removal.body.token, { recoveryHash: `${ada.id} new` })).status).toBe(200);
+  expect((await save(removal.body.token, {})).status).toBe(200);
+});
+
 test('a report counts only as signed by its reporter', async () => {
   const [ada, bob] = [await Person.create(server), await Person.create(server)];
   const message = { id: 'm_1', senderId: bob.id, ts: 1, kind: 'text', text: 'hey' };
