@@ -13,7 +13,7 @@ import {
   reunir,
 } from '../../groups/bibliotheque.ts';
 import { canonicalJson, peut, signerBibliotheque, verifierBibliotheque } from '../../groups/groupe.ts';
-import { isFoundedBy } from '../../groups/names.ts';
+import { founderAmong } from '../../groups/names.ts';
 import { isTeller } from '../../groups/precedence.ts';
 import type { GroupSyncBody, LibraryManifest } from '../../groups/types.ts';
 import { db } from '../../transport/db.ts';
@@ -150,8 +150,9 @@ async function takeOver(app: App, chat: Chat, fromId: UserId, received: LibraryM
   const held = libraryOf(chat);
   const { manifeste, applique, raison } = fusionner(held, received);
   const { state, groupId } = chat;
-  // Who leads a group that has just appeared is only known from whoever told of it.
-  const isKnown = state || isFoundedBy(groupId!, fromId) || !app._groups.isFounding(chat.id, fromId);
+  // Without roles nobody leads a group but its founder. Where its id tells nobody, whoever has just told this device of it may not.
+  const founder = founderAmong(groupId!, [fromId, ...chat.members]);
+  const isKnown = state || (founder ? founder === fromId : !app._groups.isFounding(chat.id, fromId));
   const leads = Boolean(isKnown && !isDoubtful && chat.admins?.includes(fromId));
   const isTrusted = leads || fromId === app.me!.id;
   const documents = reunir(held, received, { newer: applique, leads, isTrusted });

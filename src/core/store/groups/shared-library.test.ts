@@ -95,6 +95,22 @@ test.each(['he takes it back', 'the founder removes it', 'he leaves it there'])(
   },
 );
 
+test('who tells a new device of the founder of a group first has nobody lose a document through it', async () => {
+  const { village, people, groupId, founder, add, forge, listed } = await class5();
+  const [, pupil, other] = people as [App, App, App];
+  await add(founder, 'cours');
+  await add(other, 'notes');
+  await village.quiet();
+  village.leave(founder);
+  const laptop = village.otherDevice(founder);
+  const [members, admins] = [people.map(idOf), [idOf(pupil), idOf(founder)]];
+  await laptop._receiveGroupUpdate(idOf(pupil), { kind: 'group-update', action: 'create', groupId, members, admins });
+  laptop._groups.founders.clear(); // a minute later
+  await forge(pupil, { entries: [entry(founder, 'cours', 'b'.repeat(64))], removed: ['lib_notes'] }, [founder]);
+  await add(laptop, 'examen');
+  await eventually(() => expect(listed().slice(1)).toEqual(Array(4).fill(['cours a', 'examen a', 'notes a'])));
+});
+
 test('a newcomer reads whose the documents are from whoever leads the group, not from a member who was quicker', async () => {
   const { village, people, groupId, chatId, founder, moderator } = await signedGroup(4, { outsiders: 2 });
   const [, , , pupil, early, late] = people as [App, App, App, App, App, App];
