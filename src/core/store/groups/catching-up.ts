@@ -18,6 +18,7 @@ import { recallDeparture } from './after-leaving.ts';
 import { planAmends } from './amends.ts';
 import { ENOUGH, isBorneOut, isHearsay, isUnconfirmed } from './confirmation.ts';
 import type { Pursuit } from './group-room.ts';
+import { dropForeign } from './library.ts';
 import { handOverGroup, handOverLibrary } from './publishing.ts';
 
 /** Every version is later. */
@@ -166,7 +167,8 @@ export function _noteReturn(app: App): void {
   for (const chat of app.chats.values()) {
     const now = Date.now();
     const isNoted = chat.returned && now - chat.returned.at < MAILBOX_KEPT; // else it is of an earlier absence
-    if (chat.state && !chat.isUnproven && !isNoted) chat.returned = { at: now, held: chat.state };
+    const { listed } = chat.returned ?? {};
+    if (chat.state && !chat.isUnproven && !isNoted) chat.returned = { at: now, held: chat.state, listed };
   }
 }
 
@@ -392,14 +394,17 @@ export function agree(app: App, chat: Chat, id: UserId): void {
   // Only people whom the user knows can end the doubt, and they may be asleep
   const isAwaited = isAnswered && chat.isUnproven && chat.members.filter(one => isKnown(app, one)).length >= ENOUGH;
   const isOver = isAnswered && !isAwaited && isReached(pursuit, chat);
+  let isLess = false;
   // Whoever has brought the version held may have let in all who agree
   if (isOver && pursuit.agreed && chat.returned && !isUnconfirmed(chat)) {
+    isLess = dropForeign(app, chat);
     delete chat.returned;
     app._groups.brought.delete(chat.id);
     void keepChat(app, chat);
   }
   if (!isDoubtful(app, chat)) judgeAgain(app, chat);
-  if (isOver) forgetPursuit(app, chat.id);
+  if (isLess) survey(app, chat);
+  else if (isOver) forgetPursuit(app, chat.id);
   else if (pursuit.agreed && !isAwaited) askNext(app, chat.id, pursuit);
 }
 

@@ -15,9 +15,9 @@ import {
 import { canonicalJson, peut, signerBibliotheque, verifierBibliotheque } from '../../groups/groupe.ts';
 import { founderAmong } from '../../groups/names.ts';
 import { isTeller } from '../../groups/precedence.ts';
-import type { GroupSyncBody, LibraryManifest } from '../../groups/types.ts';
+import type { GroupSyncBody, LibraryEntry, LibraryManifest } from '../../groups/types.ts';
 import { db } from '../../transport/db.ts';
-import { type ChatId, canonicalId, T, type UserId } from '../../transport/protocol.ts';
+import { type ChatId, canonicalId, chatIdForGroup, T, type UserId } from '../../transport/protocol.ts';
 import { isRecord } from '../../transport/reading.ts';
 import { ID_MAX } from '../limits.ts';
 import { nomDe } from '../people/contacts.ts';
@@ -40,9 +40,26 @@ export function bibliothequeDe(app: App, chatId: ChatId): LibraryManifest {
   return chat ? libraryOf(chat) : manifesteVide();
 }
 
+/** Leaves out what may be of somebody removed: the others have what a member has listed. */
 export function _signerManifeste(app: App, manifest: LibraryManifest): Promise<LibraryManifest> {
   const { id, identity } = app.me!;
-  return signerBibliotheque(manifest, identity.sign.private, id);
+  const { listed = {} } = app.chats.get(chatIdForGroup(manifest.groupId))?.returned ?? {};
+  const entries = manifest.entries.filter(entry => !listed[entry.id]);
+  return signerBibliotheque({ ...manifest, entries }, identity.sign.private, id);
+}
+
+/**
+ * Once it is known who was removed while this device was away, what he has listed here since goes. Returns whether there was any: the others
+ * may have some of it from before, and bring it under their number.
+ */
+export function dropForeign(app: App, chat: Chat): boolean {
+  const { library, members, returned } = chat;
+  const { listed = {} } = returned ?? {};
+  const entries = library?.entries.filter(({ id }) => !listed[id] || members.includes(listed[id]!)) ?? [];
+  if (!library || entries.length === library.entries.length) return false;
+  chat.library = { ...library, entries, version: 1 };
+  app._announce('library', { chatId: chat.id });
+  return true;
 }
 
 const updateBody = ({ groupId }: Chat, manifest: LibraryManifest): GroupSyncBody => ({
@@ -84,11 +101,12 @@ export function changeLibrary(
     for (;;) {
       const chat = libraryChat(app, chatId);
       const { library } = chat;
-      const signed = await app._signerManifeste(change(libraryOf(chat), chat));
+      const next = change(libraryOf(chat), chat);
+      const signed = await app._signerManifeste(next);
       if (app.chats.get(chatId) !== chat || chat.library !== library) continue; // another page of this browser was quicker
       // As everybody keeps it: who has it all is not sent it again
       const at = Date.now();
-      Object.assign(chat, { library: { ...signed, removed: precise(signed.removed) }, listedAt: at });
+      Object.assign(chat, { library: { ...signed, entries: next.entries, removed: precise(signed.removed) }, listedAt: at });
       if (!app.net?.isOnline) chat.listedOffline = at;
       await app._persistChat(chat);
       return signed;
@@ -111,7 +129,7 @@ export async function _recevoirBibliotheque(app: App, chat: Chat, fromId: UserId
     return console.warn('[kelvo] bibliothèque : signature refusée', fromId);
   }
   await inTurn(app, chat.id, async () => {
-    if (app.chats.get(chat.id) !== chat) return;
+    if (app.chats.get(chat.id) !== chat || !chat.members.includes(fromId)) return;
     const isDoubtful = mayHaveLost(app, chat, fromId);
     if (isDoubtful) app._groups.doubtful.set(`${chat.id} ${fromId}`, { chatId: chat.id, fromId, manifest });
     await takeOver(app, chat, fromId, keptForm(manifest), isDoubtful);
@@ -159,6 +177,9 @@ async function takeOver(app: App, chat: Chat, fromId: UserId, received: LibraryM
   const next = { ...manifeste, ...documents, version: Math.min(manifeste.version, held.version + AHEAD_MAX) };
   if (applique || canonicalJson(next) !== canonicalJson(held)) {
     chat.library = next;
+    const { returned } = chat;
+    const lister = (entry: LibraryEntry) => (held.entries.includes(entry) ? returned?.listed?.[entry.id] : fromId);
+    if (returned) returned.listed = Object.fromEntries(next.entries.map(entry => [entry.id, lister(entry)]));
     try {
       await app._persistChat(chat);
     } catch (error) {

@@ -16,7 +16,6 @@ import {
   permissionsDefaut,
   peut,
   resumeChangements,
-  signerBibliotheque,
   signerEtat,
   unburdened,
   validerEtat,
@@ -386,8 +385,7 @@ function ownStateParcel(chat: Chat, etat: GroupState): Parcel {
 /** The library as this device has it: whoever passes it on answers for it with his own signature. */
 async function libraryParcels(app: App, { library, groupId }: Pick<Chat, 'library' | 'groupId'>): Promise<Parcel[]> {
   if (!library?.version) return [];
-  const { id, identity } = app.me!;
-  const manifest = await signerBibliotheque(library, identity.sign.private, id);
+  const manifest = await app._signerManifeste(library);
   const parcel = sync({ kind: 'group-sync', action: 'library-update', groupId: groupId!, manifest });
   keepFromOwnDevices(app, parcel.body);
   return [parcel];

@@ -212,6 +212,39 @@ test.each(['an admin', 'the founder'])(
   },
 );
 
+test('what somebody removed lists for who comes back after a long absence reaches nobody else, and goes from there', async () => {
+  const group = await signedGroup(5);
+  const { village, people, groupId, chatId, founder, membersOn } = group;
+  const [, , removed, away, pupil] = people as [App, App, App, App, App];
+  const add = async (by: App, name: string) => {
+    const next = await changeLibrary(by, chatId, held => ajouterEntree(held, entry(by, name), { par: idOf(by) }));
+    spread(by, libraryChat(by, chatId), next);
+    await village.quiet();
+  };
+  const names = (app: App) => app.bibliothequeDe(chatId).entries.map(({ name }) => name);
+  await missing(group, away, async () => {
+    await add(removed, 'vieux');
+    await founder.removeGroupMember(chatId, idOf(removed));
+  });
+  const held = removed.bibliothequeDe(chatId);
+  const entries = [...held.entries, entry(removed, 'faux'), entry(founder, 'invention')];
+  const made = { ...held, version: 9000, entries };
+  const manifest = await signerBibliotheque(made, removed.me!.identity.sign.private, idOf(removed));
+
+  await db.kvSet(PULL_COMPLETE, Date.now() - 8 * 86_400_000);
+  away._traiterEnveloppe = () =>
+    away._receiveGroupSync(idOf(removed), { kind: 'group-sync', action: 'library-update', groupId, manifest });
+  away.net = { isOnline: true, pullMailbox: async () => ({ envelopes: [{}], seq: 0, count: 0, pending: 0 }) } as any;
+  const others = people.filter(app => app !== away);
+  for (const app of others) village.leave(app); // nobody answers yet
+  await away.pullMailbox();
+  expect(names(away)).toEqual(['vieux', 'faux', 'invention']);
+  await add(away, 'notes');
+  for (const app of others) await village.comeBack(app);
+  await eventually(() => expect(membersOn(away)).not.toContain(idOf(removed)));
+  await eventually(() => expect([away, founder, pupil].map(app => names(app).sort())).toEqual(Array(3).fill(['notes', 'vieux'])));
+});
+
 test('who lists a document after a long absence still gets the one that he has missed', async () => {
   const { village, people, add, listed } = await class5();
   const [, pupil, absent] = people as [App, App, App];
