@@ -748,6 +748,7 @@ export type DeletedGroup = Pick<
   | 'helloEnvoyes'
   | 'knownSince'
   | 'library'
+  | 'changedAt'
   | 'departures'
 >;
 export interface GroupSeed {

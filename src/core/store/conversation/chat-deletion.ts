@@ -58,17 +58,21 @@ export async function _purgerConversation(app: App, chatId: ChatId): Promise<voi
 
 /**
  * Keeps what rules a group that the user has not left: an answer to its next message must reach everyone, and a signed group must
- * not come back unsigned, nor somebody else's file under the name of a document. Of one that he has left, what tells those who have not heard of it.
+ * not come back unsigned, nor somebody else's file under the name of a document. Of one that he has left, what tells those who have not heard of it;
+ * without roles only when that was.
  */
 function rememberGroup(app: App, chat: Chat): void {
   const { id, avatar, members, admins, owner, genesis, genesisHash, mandate, caps, helloEnvoyes } = chat;
   const state = chat.isUnproven ? undefined : chat.state;
   const knownSince = chat.knownSince ?? chat.createdAt;
   const kept = { avatar, members, admins, owner, state, genesis, genesisHash, mandate, caps, helloEnvoyes, knownSince };
-  const { [app.me!.id]: departure } = chat.departures ?? {};
+  const self = app.me!.id;
+  const { [self]: departure } = chat.departures ?? {};
+  const { [self]: goneAt } = chat.changedAt ?? {};
   app._deletedGroups.delete(id); // it is the last one now
-  if (members.includes(app.me!.id)) app._deletedGroups.set(id, { ...kept, library: chat.library });
-  else if (departure) app._deletedGroups.set(id, { ...kept, departures: { [app.me!.id]: departure } });
+  if (members.includes(self)) app._deletedGroups.set(id, { ...kept, library: chat.library });
+  else if (departure) app._deletedGroups.set(id, { ...kept, departures: { [self]: departure } });
+  else if (goneAt) app._deletedGroups.set(id, { avatar: null, members: [], changedAt: { [self]: goneAt } });
   const left = [...app._deletedGroups.keys()].filter(one => app._deletedGroups.get(one)!.departures);
   for (const one of left.slice(0, -LEFT_MAX)) app._deletedGroups.delete(one);
   db.kvSet(DELETED_GROUPS, app._deletedGroups).catch(error => console.warn('[kelvo] membres du groupe non retenus', id, error));

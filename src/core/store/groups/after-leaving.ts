@@ -97,7 +97,7 @@ export function followDeleted(app: App, { groupId, etat }: Received<GroupSyncBod
   const id = chatIdForGroup(groupId);
   return inTurn(app, id, async () => {
     const kept = app._deletedGroups.get(id);
-    if (!kept || kept.departures || !isState(etat) || !isMember(etat, app.me!.id)) return;
+    if (!kept?.members.length || kept.departures || !isState(etat) || !isMember(etat, app.me!.id)) return;
     // The roles may only have been switched on since: their founder says so
     const { owner, signer, genesis } = etat;
     if (!kept.state && !(signer === owner && (isFoundedBy(groupId, owner) || kept.admins?.includes(owner)))) return;

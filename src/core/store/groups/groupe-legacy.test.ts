@@ -521,3 +521,18 @@ test('what several people change at the same moment, one of them offline, adds u
     }
   });
 });
+
+test('who has left does not find the group again when somebody changes it who had not heard of it, only when he is let in', async () => {
+  const { village, people, groupId } = await Village.of(4);
+  const [founder, leaver, other, absent] = people as [App, App, App, App];
+  const { id } = groupOn(founder, groupId);
+  for (const app of [founder, absent]) village.leave(app);
+  await leaver.leaveGroup(id);
+  await absent.renameGroup(id, 'Examens');
+  await founder.renameGroup(id, 'Partiels');
+  for (const app of [founder, absent]) await village.comeBack(app);
+  expect(groupOn(leaver, groupId)).toBeUndefined();
+  await other.addGroupMembers(id, [idOf(leaver)]);
+  await village.quiet();
+  for (const app of people) expect(groupOn(app, groupId).members.toSorted()).toEqual(people.map(idOf));
+});

@@ -109,6 +109,7 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
   if (!held && app._deletedGroups.get(chatIdForGroup(update.groupId))?.state) {
     return app._demanderEtat(app._ensureGroupChat(update), fromId);
   }
+  if (!held && !body.isSigned && isGoneFor(app, update)) return;
   // A group first heard of by a message has no lists yet, and whoever sends them is not in it.
   const unlisted = held && !held.owner && !held.admins?.length && held.members.length < 3;
   const named = update.members?.includes(fromId) ?? false;
@@ -215,6 +216,13 @@ function tellThrownOut(app: App, chat: Chat, fromId: UserId): void {
 
 /** Whether somebody has left by himself, and nobody has let him in again. */
 const hasLeft = ({ leftAt = {}, backAt = {} }: Chat, id: UserId): boolean => (own(leftAt, id) ?? 0) > (own(backAt, id) ?? 0);
+
+/** Whether the user has gone from a group, and the lists are of somebody who has not heard of it: nobody has let him in again by them. */
+function isGoneFor(app: App, { groupId, changedAt }: GroupUpdateBody): boolean {
+  const self = app.me!.id;
+  const gone = app._deletedGroups.get(chatIdForGroup(groupId))?.changedAt?.[self];
+  return gone !== undefined && changedAt !== undefined && (changedAt[self] ?? 0) <= gone;
+}
 
 /** Somebody removed may be the first to tell a new device of the group. */
 function askFounder(app: App, chat: Chat, fromId: UserId): void {

@@ -211,8 +211,8 @@ function chatOf(app: App, fromId: UserId, { chatId, groupId, chatName }: Receive
     const known = app.chats.get(chatIdForGroup(groupId));
     if (known) return known;
     if (!own && !app._mail.newGroups.take(fromId)) return null;
-    const members = [...new Set([self, fromId])];
-    const lists = { members, ...app._deletedGroups.get(chatIdForGroup(groupId)) };
+    const kept = app._deletedGroups.get(chatIdForGroup(groupId));
+    const lists = kept?.members.length ? kept : { members: [...new Set([self, fromId])] };
     const chat = app._ensureGroupChat({ groupId, name: groupNameValide(chatName), ...lists });
     app._demanderEtat(chat, fromId); // this device knows two of its members, or what it knew is old
     return chat;
