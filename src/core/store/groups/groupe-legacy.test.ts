@@ -536,3 +536,20 @@ test('who has left does not find the group again when somebody changes it who ha
   await village.quiet();
   for (const app of people) expect(groupOn(app, groupId).members.toSorted()).toEqual(people.map(idOf));
 });
+
+test('whom any member removes stays out though he has told somebody who is offline of a later date of his own', async () => {
+  const { village, people, groupId } = await Village.of(4);
+  const [founder, rogue, other, absent] = people as [App, App, App, App];
+  const { id } = groupOn(founder, groupId);
+  village.leave(absent);
+  const setAt = Date.now() + 25 * 3_600_000;
+  const lists = { ...rogue._etatLegacy(groupOn(rogue, groupId)), setAt, changedAt: { [idOf(rogue)]: setAt } };
+  await rogue._emit(idOf(absent), 'group-update', lists);
+  await other.removeGroupMember(id, idOf(rogue));
+  await village.quiet();
+  await village.comeBack(absent);
+  await absent.renameGroup(id, 'Examens');
+  await village.quiet();
+  const rest = [founder, other, absent];
+  for (const app of rest) expect(groupOn(app, groupId)).toMatchObject({ name: 'Examens', members: rest.map(idOf) });
+});

@@ -100,7 +100,7 @@ export function changeMembers(chat: Chat, members: UserId[]): UserId[] {
 
 export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Received<GroupUpdateBody>): Promise<void> {
   if (body.action === 'join-request') return app._receiveJoinRequest(fromId, body);
-  const update = updateValide(body);
+  const update = updateValide(body, fromId);
   if (!update || (update.action === 'member-left' && update.who !== fromId)) return;
   const held = app.chats.get(chatIdForGroup(update.groupId));
   // What carries no number may be older than the lists held.
@@ -350,7 +350,7 @@ function departureHolds(chat: Chat, id: UserId, at: unknown): boolean {
 }
 
 /** What a peer sent, with the fields that can be used; null when there is nothing to apply. */
-function updateValide(body: Received<GroupUpdateBody>): GroupUpdateBody | null {
+function updateValide(body: Received<GroupUpdateBody>, fromId: UserId): GroupUpdateBody | null {
   const { action, groupId, name, avatar, who, setAt, changedAt } = body;
   if (action !== 'create' && action !== 'update' && action !== 'member-left') return null;
   if (!groupIdValide(groupId)) return null;
@@ -359,7 +359,9 @@ function updateValide(body: Received<GroupUpdateBody>): GroupUpdateBody | null {
   if (typeof setAt === 'number') update.setAt = setAt;
   if (changedAt && update.setAt! <= Date.now() + AHEAD_MAX) {
     const last = Math.max(update.setAt! + 1, Date.now() + SKEW_MAX); // who leaves does not date the lists
-    const dates = Object.entries(changedAt).filter(([key, at]) => at! <= last && (key === NAME || canonicalId(key) === key));
+    // Nobody dates his own coming: it would outlive his removal
+    const counts = (key: string) => key === NAME || (key !== fromId && canonicalId(key) === key);
+    const dates = Object.entries(changedAt).filter(([key, at]) => at! <= last && counts(key));
     update.changedAt = Object.fromEntries(dates.map(([key, at]) => [key, Number(at)]));
   }
   const chosen = groupNameValide(name);
