@@ -85,6 +85,8 @@ test('a closing socket says nothing about the account that comes next', async ()
 });
 
 test('only people whom the user knows get a direct link, and a presence warms it for contacts alone', async () => {
+  vi.spyOn(app, 'refreshContactKeys').mockResolvedValue(0);
+  app._mail.serverList.parted = new Set(['quitte']);
   await app.connect();
   const people: [string, Partial<Contact>, linked: boolean, warmed: boolean][] = [
     ['contact', { added: true }, true, true],
@@ -92,6 +94,7 @@ test('only people whom the user knows get a direct link, and a presence warms it
     ['demandeur', { incomingRequest: true, added: false }, false, false],
     ['demande', { incomingRequest: true, outgoingRequest: true, added: false }, true, false],
     ['membre', {}, true, false],
+    ['quitte', {}, false, false],
   ];
   for (const [id, fields] of people) app.contacts.set(id, { id, name: id, avatar: null, bio: '', ...fields });
   for (const [id, , , warmed] of people) {

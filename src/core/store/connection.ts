@@ -167,7 +167,9 @@ function prepareDirectLinks(app: App, net: Net): void {
 function mayBeLinked(app: App, peerId: UserId): boolean {
   const contact = app.findContact(peerId);
   if (!contact || contact.blocked || isPassing(app, contact)) return false;
-  return Boolean(contact.added || contact.outgoingRequest || !contact.incomingRequest);
+  // Nor to whom the user has removed or refused, though both are in a group
+  const { parted } = app._mail.serverList;
+  return Boolean(contact.added || contact.outgoingRequest || (!contact.incomingRequest && parted && !parted.has(peerId)));
 }
 
 /** Answers the next token. Whoever has none was signed out meanwhile, and must not come back as a new device. */

@@ -147,7 +147,9 @@ export async function adoptPartings(brought: readonly Parting[] = []): Promise<v
 }
 
 /** Keeps in mind for the account's absent devices that somebody is no contact any more. */
-async function noteParting(parting: Parting): Promise<void> {
+async function noteParting(app: App, parting: Parting): Promise<void> {
+  const { serverList } = app._mail;
+  if (parting.who) serverList.parted = new Set([...(serverList.parted ?? []), parting.who]); // as its next answer will say
   const add = (parted: Parting[]) => [...parted.filter(({ who }) => who !== parting.who), parting].slice(-PARTED_MAX);
   await db.kvChange(PARTED, [], add).catch(error => console.warn('[kelvo] séparation non notée', error));
 }
@@ -203,7 +205,7 @@ export async function settleDoubts(app: App, since: number): Promise<void> {
       if (doubt === 'asks' && added && !isBlocked && !contact.blocked) await answerAgain(app, contact);
     } else if (doubt === 'asks' && !isAnswerWaiting(app, id)) await askUser(app, contact);
     else if (doubt === 'file' && (parted?.has(id) || (listed.size && wasTold(addedAt)))) {
-      await noteParting({ who: id, requestedAt: contact.requestedAt, sentAt: Date.now() });
+      await noteParting(app, { who: id, requestedAt: contact.requestedAt, sentAt: Date.now() });
       await app._deleteContact(id);
     } else await app._putContact(contact);
   }
@@ -250,7 +252,7 @@ async function part(app: App, id: UserId, type: EnvelopeType, body: object): Pro
   await app._emit(id, type, body);
   // The server forgets an own request too, or the other could still accept it and stand in the account's list.
   await tellServer(app, '/api/contacts', { id, action: 'remove' });
-  if (isNoted) await noteParting(parted);
+  if (isNoted) await noteParting(app, parted);
   await tellOwnDevices(app, parted); // last: they take up whomever the server lists
   const { incomingRequest, outgoingRequest } = app.contacts.get(id) ?? {};
   if (!incomingRequest && !outgoingRequest) await app._deleteContact(id); // else one has asked the other anew meanwhile
@@ -402,7 +404,7 @@ export async function receiveEnd(app: App, fromId: UserId, body: Received<Contac
   const contact = app.contacts.get(fromId);
   if (isOutdated(contact, sentAt)) return;
   if (kind === 'contact-remove' && !contact) return;
-  if (contact?.added) await noteParting({ who: fromId, requestedAt: contact.requestedAt, sentAt: sentAt ?? Date.now() });
+  if (contact?.added) await noteParting(app, { who: fromId, requestedAt: contact.requestedAt, sentAt: sentAt ?? Date.now() });
   await app._deleteContact(fromId);
   if (app._mail.relationAnswers.take(fromId))
     app._toast('info', kind === 'contact-remove' ? 'contact-removed' : 'contact-rejected');
@@ -434,7 +436,7 @@ async function followOwnDevice(app: App, body: Received<OwnContactBody>): Promis
       app._recogniseAccepted().catch(error => console.warn('[kelvo] contact non vérifié', error)); // the next connection does
       return;
     }
-    if (held.added || held.incomingRequest) await noteParting({ who, requestedAt: held.requestedAt, sentAt });
+    if (held.added || held.incomingRequest) await noteParting(app, { who, requestedAt: held.requestedAt, sentAt });
     return app._deleteContact(who);
   }
   if (!held && !blocked) return;
