@@ -1,10 +1,13 @@
 import { expect, test, vi } from 'vitest';
 import { eventually } from '../../../../tests/support/eventually.ts';
 import { forge, groupOn, hideFrom, idOf, ids, signedGroup, Village } from '../../../../tests/support/village.ts';
-import { creerEtatGenesis, signerEtat } from '../../groups/groupe.ts';
+import { ajouterEntree } from '../../groups/bibliotheque.ts';
+import { creerEtatGenesis, signerBibliotheque, signerEtat } from '../../groups/groupe.ts';
+import type { LibraryEntry } from '../../groups/types.ts';
 import { type ChatId, randomId } from '../../transport/protocol.ts';
 import type { App } from '../store.ts';
 import type { Chat } from '../types.ts';
+import { changeLibrary, spread } from './library.ts';
 import { thumbprintsOf } from './publishing.ts';
 
 vi.spyOn(console, 'warn').mockImplementation(() => {});
@@ -121,6 +124,40 @@ test.each([
   await eventually(() => expect(groupOn(laptop, groupId).members.toSorted()).toEqual(ids(people.slice(0, 4))));
   expect(groupOn(laptop, groupId).state).toBeUndefined();
 });
+
+test.each([false, true])(
+  'a new device has its class from the user’s other one, not from somebody removed who was quicker (roles: %s)',
+  async signed => {
+    const { village, people, groupId } = await Village.of(5);
+    const [founder, owner, rogue] = people as [App, App, App];
+    const { id } = groupOn(founder, groupId);
+    if (signed) await founder.activerEtatV2(id);
+    const cours = { id: 'lib_cours', blobId: 'ab'.repeat(16), name: 'cours', mime: 'application/pdf', size: 10, subject: '' };
+    const file = { sha256: 'a'.repeat(64), cle: `${'A'.repeat(43)}=`, nbBlocs: 1, tailleBloc: 8_388_608 };
+    const entry: LibraryEntry = { ...cours, ...file, type: 'td', author: idOf(founder), tags: [], ts: Date.now(), pinned: false };
+    spread(
+      founder,
+      groupOn(founder, groupId),
+      await changeLibrary(founder, id, held => ajouterEntree(held, entry, { par: idOf(founder) })),
+    );
+    await village.quiet();
+    await founder.removeGroupMember(id, idOf(rogue));
+    await village.quiet();
+    const truth = ids(people.filter(app => app !== rogue));
+    village.leave(founder);
+    village.leave(owner);
+    const laptop = village.otherDevice(owner);
+    await laptop._receiveGroupUpdate(idOf(rogue), update(rogue, groupId, ids([rogue, owner])));
+    laptop._groups.founders.clear(); // a minute later
+    const made = { ...rogue.bibliothequeDe(id), version: 9, entries: [], removed: ['lib_cours'] };
+    const manifest = await signerBibliotheque(made, rogue.me!.identity.sign.private, idOf(rogue));
+    await laptop._receiveGroupSync(idOf(rogue), { kind: 'group-sync', action: 'library-update', groupId, manifest });
+    await village.comeBack(owner);
+    await eventually(() => expect(groupOn(laptop, groupId).members.toSorted()).toEqual(truth));
+    await eventually(() => expect(laptop.bibliothequeDe(id).entries).toEqual([entry]));
+    expect(groupOn(laptop, groupId).admins).toEqual([idOf(founder)]);
+  },
+);
 
 test.each([
   ['the founder', 0],

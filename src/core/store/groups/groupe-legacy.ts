@@ -12,6 +12,7 @@ import { keepFromOwnDevices, tellEveryone } from '../mail/delivery.ts';
 import type { App } from '../store.ts';
 import type { Chat, GroupSeed, GroupUpdateBody, Received } from '../types.ts';
 import { ask, askOwnDevices, endUnsigned, survey } from './catching-up.ts';
+import { ownDocuments } from './library.ts';
 import { joined, left, noteMember, renamed } from './notes.ts';
 import { correctUnsigned, nothingOf, passDocumentsOn } from './receiving.ts';
 
@@ -102,6 +103,7 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
   if (body.action === 'join-request') return app._receiveJoinRequest(fromId, body);
   const update = updateValide(body, fromId);
   if (!update || (update.action === 'member-left' && update.who !== fromId)) return;
+  const self = app.me!.id;
   const held = app.chats.get(chatIdForGroup(update.groupId));
   // What carries no number may be older than the lists held.
   if (held?.state && !endsFalseState(app, held, fromId, update)) return correctUnsigned(app, held, fromId, body);
@@ -115,7 +117,9 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
   const named = update.members?.includes(fromId) ?? false;
   // Somebody may have left out the founder for all but him. He goes on leading it, unless he has left by himself.
   const isExcluded = named && isFoundedBy(update.groupId, fromId) && !(held && hasLeft(held, fromId));
-  const isFirst = isExcluded && held !== undefined && isFirstWord(held, fromId);
+  // So does another device of the user, which has the group from whoever let him in
+  const isRumour = fromId === self && update.action !== 'member-left' && (held?.listed?.isRumour ?? false);
+  const isFirst = held !== undefined && (isRumour || (isExcluded && isFirstWord(held, fromId)));
   const isOverruled = isFirst || (held !== undefined && endsLists(held, fromId, update));
   if (!(held?.members.includes(fromId) || isOverruled || isExcluded || ((!held || unlisted) && named))) {
     if (held && named) consultFounder(app, held, fromId, update);
@@ -126,10 +130,9 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
   if (!held) {
     app._groups.founders.set(chat.id, { id: fromId, at: Date.now() });
     askOwnDevices(app, chat);
-    chat.listed = { by: fromId };
   }
+  if (!held || unlisted) chat.listed = { by: fromId, isRumour: fromId !== self && !isFoundedBy(update.groupId, fromId) };
   endUnsigned(app, chat, fromId);
-  const self = app.me!.id;
   let crossed = 0;
   if (update.action === 'member-left' && !unlisted) {
     if (!departureHolds(chat, fromId, body.sentAt)) return;
@@ -141,6 +144,10 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
       const at = by === self ? (chat.setAt?.group ?? 0) : ownAt;
       // He may have taken this user's later lists in the same moment
       if (!isFirst && at > (update.setAt ?? 0)) crossed = at;
+      if (isFirst) {
+        const listed = { ...chat.listed, isRumour: false };
+        Object.assign(chat, { admins: [], changedAt: undefined, library: ownDocuments(chat, self), listed });
+      }
       chat.setAt = { ...chat.setAt, group: 0 };
     }
     const isNewer = takesLists(chat, fromId, update);

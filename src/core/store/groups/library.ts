@@ -35,6 +35,12 @@ const inTurn = <R>(app: App, chatId: ChatId, work: () => Promise<R>): Promise<R>
 
 const libraryOf = ({ library, groupId }: Chat): LibraryManifest => library ?? manifesteVide(groupId);
 
+/** What the user has listed himself, when the rest may be invented. */
+export const ownDocuments = ({ library, groupId }: Chat, self: UserId): LibraryManifest => ({
+  ...manifesteVide(groupId),
+  entries: library?.entries.filter(({ author, hearsay }) => author === self && !hearsay) ?? [],
+});
+
 export function bibliothequeDe(app: App, chatId: ChatId): LibraryManifest {
   const chat = app.chats.get(chatId);
   return chat ? libraryOf(chat) : manifesteVide();

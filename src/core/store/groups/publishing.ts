@@ -394,7 +394,9 @@ async function libraryParcels(app: App, { library, groupId }: Pick<Chat, 'librar
 /** Gives the library to people who have just come, or come back. */
 export async function handOverLibrary(app: App, chat: Chat, ids: readonly UserId[]): Promise<void> {
   const parcels = await libraryParcels(app, chat);
-  if (parcels.length) await app._diffuserAuxMembres(chat, id => (ids.includes(id) ? parcels : null));
+  const self = app.me!.id;
+  if (ids.includes(self)) for (const { type, body } of parcels) await app._emit(self, type, body);
+  else if (parcels.length) await app._diffuserAuxMembres(chat, id => (ids.includes(id) ? parcels : null));
 }
 
 function updateParcel(app: App, chat: Chat): Parcel {

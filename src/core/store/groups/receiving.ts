@@ -483,8 +483,9 @@ export async function _recevoirEtat(
       const last = chat.decree ?? held;
       const isFollowed = held !== undefined && !isHigher && !isCorrect && hasSpoken(chat);
       const known = held ? (restored ?? chat.restored) : await knownFrom(app, fromId, etat);
-      // Who came later than the roles was shown the documents held by somebody who need not be in the group
-      const isInvented = !held && !etat.genesis.members.includes(self) && !!chat.library?.version;
+      // Who came later than the roles was shown the documents held by somebody who need not be in the group, or a new device by any member
+      const isShown = chat.listed?.isRumour || !etat.genesis.members.includes(self);
+      const isInvented = !held && isShown && !!chat.library?.version;
       const anew = {
         ...(isInvented && { library: manifesteVide(etat.groupId) }),
         ...(known && { restored: isFollowed ? known : { ...known, decisions: undefined } }),
