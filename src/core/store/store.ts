@@ -35,7 +35,6 @@ import * as ephemereStore from './conversation/ephemere-store.ts';
 import * as pins from './conversation/pins.ts';
 import * as polls from './conversation/polls.ts';
 import * as receipts from './conversation/receipts.ts';
-import * as report from './conversation/report.ts';
 import { search } from './conversation/search.ts';
 import * as sendFeatures from './conversation/send-features.ts';
 import * as sendPosition from './conversation/send-position.ts';
@@ -122,7 +121,6 @@ import type {
   ReactionBody,
   ReceiptBody,
   Received,
-  ReportDetails,
   ResourceMeta,
   ResourceProgress,
   SecurityEntry,
@@ -1252,14 +1250,10 @@ export class App extends TypedEvents<AppEvents> {
 
   // Reports
 
-  /** Exactly what a report of this message would carry. */
-  reportDetails(chatId: ChatId, message: Message): ReportDetails {
-    return report.reportDetails(this, chatId, message);
-  }
-
   /** Signs and sends an abuse report. */
-  reportMessage(details: { chatId: ChatId; msg: Message; reason: string; comment?: string }): Promise<unknown> {
-    return report.reportMessage(this, details);
+  async reportMessage(details: { chatId: ChatId; msg: Message; reason: string; comment?: string }): Promise<unknown> {
+    const { reportMessage } = await import('./conversation/report.ts'); // the question before it has loaded it
+    return reportMessage(this, details);
   }
 
   // Pins, slow mode, archive

@@ -1,4 +1,5 @@
 // What several screens do to a message, each after asking. It comes with the first conversation.
+import { reportDetails } from '../../core/store/conversation/report.ts';
 import type { Chat, Message } from '../../core/store/types.ts';
 import type { Kind } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
@@ -73,7 +74,7 @@ function reportPreview(reported: Record<string, unknown>): string {
 
 /** Opens the report dialog. */
 export function reportMessage(ui: Ui, chatId: string, msg: Message): void {
-  const { message, context } = ui.app.reportDetails(chatId, msg);
+  const { message, context } = reportDetails(ui.app, chatId, msg);
   const label = (key: string) => el('span', { className: 'field__label', text: t(key) });
   const reason = el(
     'select',

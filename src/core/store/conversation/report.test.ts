@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { generateIdentity, verify } from '../../transport/crypto.ts';
 import { App } from '../store.ts';
 import type { Account, Message } from '../types.ts';
+import { reportDetails } from './report.ts';
 
 const ANA = 'kl-AAAA-AAAA';
 const BEN = 'kl-BBBB-BBBB';
@@ -46,7 +47,7 @@ test.each([
   ],
 ])('%j is reported as %j', async (fields, told) => {
   const { app, chatId } = await setUp();
-  expect(app.reportDetails(chatId, message('m_1', fields)).message).toEqual({ id: 'm_1', senderId: BEN, ts: 1, ...told });
+  expect(reportDetails(app, chatId, message('m_1', fields)).message).toEqual({ id: 'm_1', senderId: BEN, ts: 1, ...told });
 });
 
 test('what is signed is what the preview shows: the message and the five texts before it', async () => {
@@ -73,7 +74,7 @@ test('what is signed is what the preview shows: the message and the five texts b
   expect(await verify(app.me!.identity.sign.public, body.payload, body.signature)).toBe(true);
   const payload = JSON.parse(body.payload);
   expect(payload).toMatchObject({ reporter: ANA, comment: 'c'.repeat(500), chat: { type: 'direct', groupId: null } });
-  expect(payload).toMatchObject(app.reportDetails(chatId, reported));
+  expect(payload).toMatchObject(reportDetails(app, chatId, reported));
   expect(payload.message.text).toHaveLength(4000);
   expect(payload.context.map(({ id }: Message) => id)).toEqual(['m_2', 'm_3', 'm_4', 'm_5', 'm_6']);
 

@@ -13,6 +13,7 @@ const OWN_KINDS: readonly string[] = [KIND.TEXT, KIND.IMAGE, KIND.FILE, KIND.VOI
 
 const cut = (text: string | null | undefined, max: number): string => (text ?? '').slice(0, max);
 
+/** Exactly what a report of this message would carry. */
 export function reportDetails(app: App, chatId: ChatId, message: Message): ReportDetails {
   const { id, senderId, ts, kind, attachment } = message;
   const reported: Record<string, unknown> = {
