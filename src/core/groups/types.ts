@@ -266,6 +266,8 @@ export interface Holdings extends Standing {
   signature?: string | null;
   /** When the lists of a group without a state were last set. */
   setAt?: number;
+  /** A mark of what those say: what the device has changed offline may be later than what it has missed. */
+  mark?: string;
   /** The number of the library, and how much it lists and has removed. */
   library: [number, number, number];
   /** From who has restored an archive or was away for long: the `reign` until which he surely knows what was decided. */

@@ -9,7 +9,7 @@ import { isFoundedBy } from '../../groups/names.ts';
 import { holdsOver, isAdmin, isMember } from '../../groups/precedence.ts';
 import type { GroupState, GroupSyncBody, Holdings, Standing } from '../../groups/types.ts';
 import { db } from '../../transport/db.ts';
-import { type ChatId, T, type UserId } from '../../transport/protocol.ts';
+import { type ChatId, markOf, T, type UserId } from '../../transport/protocol.ts';
 import { keepChat } from '../chats.ts';
 import { ARCHIVE_READ, MAILBOX_KEPT } from '../clocks.ts';
 import type { App } from '../store.ts';
@@ -37,7 +37,7 @@ const ANSWERED = 2 * MAILBOX_KEPT;
 
 // Answering
 
-function holdingsOf({ state, setAt, library, restored, returned }: Chat): Holdings {
+function holdingsOf({ state, setAt, name, members, library, restored, returned }: Chat): Holdings {
   const { reign, version, signature } = state ?? { ...ANY, signature: null };
   const { version: number = 0, entries = [], removed = [] } = library ?? {};
   const lists: Holdings['library'] = [number, entries.length, removed.length];
@@ -46,6 +46,7 @@ function holdingsOf({ state, setAt, library, restored, returned }: Chat): Holdin
     version,
     signature,
     setAt: setAt?.group,
+    mark: state ? undefined : markOf(String([name, ...members.toSorted()]), 7),
     library: lists,
     decided: restored ? restored.reign : returned && (returned.held.reign ?? 0),
   };
@@ -58,10 +59,10 @@ function unprovenHoldings(chat: Chat): Holdings {
 }
 
 function holdingsValides(value: unknown): Holdings | null {
-  const { reign = 0, version, signature, setAt = 0, library, decided } = (value ?? {}) as Record<keyof Holdings, unknown>;
+  const { reign = 0, version, signature, setAt = 0, mark, library, decided } = (value ?? {}) as Record<keyof Holdings, unknown>;
   const numbers = [reign, version, setAt, decided ?? 0, ...(Array.isArray(library) ? library.slice(0, 3) : [])];
   if (numbers.length < 7 || !numbers.every(Number.isFinite)) return null;
-  return { reign, version, signature, setAt, library, decided } as Holdings;
+  return { reign, version, signature, setAt, mark, library, decided } as Holdings;
 }
 
 export function answerRequest(app: App, chat: Chat, fromId: UserId, held?: unknown): void {
@@ -89,12 +90,13 @@ const hasMissed = ({ signature, reign = 0 }: GroupState, known: Holdings): boole
 /** After the holidays hundreds of people ask on the same morning: whoever has nothing newer says so in a few bytes. */
 async function handOverNews(app: App, chat: Chat, id: UserId, known: Holdings): Promise<void> {
   const { state, mandate } = chat;
-  const { setAt = 0, library } = holdingsOf(chat);
+  const { setAt = 0, mark, library } = holdingsOf(chat);
   // Who was given his first version asks whether it is the right one: only from the founder's own hand does he need it once more
   const isSame = !known.version && !!state && known.signature === state.signature && state.owner !== app.me!.id;
   const changedAt = Math.max(setAt, ...Object.values(chat.leftAt ?? {})); // who leaves does not date the lists
   // Who was removed may have made the later lists that somebody holds: whoever leads the group tells him
-  const isOther = setAt !== known.setAt && chat.formerMembers && chat.admins?.includes(app.me!.id);
+  const isOverruled = setAt !== known.setAt && chat.formerMembers && chat.admins?.includes(app.me!.id);
+  const isOther = isOverruled || (known.mark !== undefined && known.mark !== mark);
   if (state && !isSame && (holdsOver(state, known) || hasMissed(state, known))) {
     if (mandate && state.signer === app.me!.id && holdsOver(mandate, known)) await app._envoyerEtat(chat, id, mandate);
     await app._envoyerEtat(chat, id, state);

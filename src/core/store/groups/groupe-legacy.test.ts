@@ -553,3 +553,28 @@ test('whom any member removes stays out though he has told somebody who is offli
   const rest = [founder, other, absent];
   for (const app of rest) expect(groupOn(app, groupId)).toMatchObject({ name: 'Examens', members: rest.map(idOf) });
 });
+
+test('who was away for long learns who has come and gone though he has renamed the group before he asks', async () => {
+  const { village, people, groupId } = await Village.of(5, { outsiders: 1 });
+  const [founder, absent, other, , removed, newcomer] = people as [App, App, App, App, App, App];
+  const { id } = groupOn(founder, groupId);
+  const { _receiveGroupUpdate: hear } = absent;
+  absent._receiveGroupUpdate = async () => {};
+  await founder.removeGroupMember(id, idOf(removed));
+  await village.quiet();
+  await other.addGroupMembers(id, [idOf(newcomer)]);
+  await village.quiet();
+  absent._receiveGroupUpdate = hear;
+  await new Promise(resolve => setTimeout(resolve, 2100)); // each change is dated up to a second ahead of the one before
+  for (const one of people) one._groups.answers.clear();
+  await absent.renameGroup(id, 'Examens');
+  await absent._catchUpGroups(10 * 86_400_000);
+  const rest = people.filter(app => app !== removed);
+  const all = rest.map(idOf).sort();
+  await eventually(() => {
+    for (const app of rest) {
+      const { name, members } = groupOn(app, groupId);
+      expect({ name, members: members.toSorted() }).toEqual({ name: 'Examens', members: all });
+    }
+  });
+});

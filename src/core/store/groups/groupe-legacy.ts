@@ -178,6 +178,7 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
     if (isListed || app._groups.reassertions.take(chat.id)) void keepChange(app, chat).then(() => app._broadcastGroup(chat));
     else makeLater(app, chat);
   }
+  if (held && added.length) tellTogether(app, chat); // they have not heard what this user has changed last
   if (held) passDocumentsOn(app, chat, added);
   if (!held) askFounder(app, chat, fromId);
   if (update.action !== 'member-left') tellThrownOut(app, chat, fromId);
@@ -333,18 +334,20 @@ function addUp(chat: Chat, fromId: UserId, update: GroupUpdateBody, isNewer: boo
   chat.changedAt = Object.fromEntries(dates.sort(([, a], [, b]) => b - a).slice(0, MEMBERS_MAX));
 }
 
-/**
- * Older lists may bring what was not known here. Whoever made those held tells everybody, once for all that comes together: who has come by the
- * one has not heard of the other.
- */
+/** Older lists may bring what was not known here. */
 function takeUp(app: App, chat: Chat, fromId: UserId, update: GroupUpdateBody): void {
   if (!update.changedAt) return;
-  const { members, name, listed } = chat;
+  const { members, name } = chat;
   addUp(chat, fromId, update, false);
   if (String([name, members]) === String([update.name, update.members])) return;
   app._applyGroupUpdate(chat, { ...update, admins: undefined, avatar: undefined }, fromId);
   app._announce('chats');
-  if (listed?.by === app.me!.id) makeLater(app, chat, app._groups.reassertions.take(chat.id) ? PAUSE : LATER);
+  tellTogether(app, chat);
+}
+
+/** Whoever made the lists held tells everybody, once for all that comes together: who has come by the one has not heard of the other. */
+function tellTogether(app: App, chat: Chat): void {
+  if (chat.listed?.by === app.me!.id) makeLater(app, chat, app._groups.reassertions.take(chat.id) ? PAUSE : LATER);
 }
 
 /** Whether someone leaves anew: a departure that comes again would remove who is back. */
