@@ -196,13 +196,18 @@ export const leavesRoom = (state: GroupState): boolean =>
 /** Whether something small can be sent beside it. */
 export const isRoomy = (state: GroupState): boolean => sizeOf(state) <= FULL;
 
-/** Takes out of a long state what somebody may have filled it with; what later applications add to others stays. */
-export function unburdened(state: GroupState): GroupState {
+/**
+ * Takes out of a long state what somebody may have filled it with; what later applications add to others stays. `removed`: of whom this
+ * device knows that they were, as they must not pass for newcomers. The others may be invented.
+ */
+export function unburdened(state: GroupState, removed: readonly UserId[]): GroupState {
   if (sizeOf(state) <= FULL / 2) return state;
-  const { keys, members, genesis, lowered = {} } = state;
-  // Whoever was removed must not pass for a newcomer; the others may be invented.
-  const known = new Set([...members, ...genesis.members, ...Object.keys(lowered)]);
-  return { ...essential(state), keys: Object.fromEntries(Object.entries(keys).filter(([id]) => known.has(id))) };
+  const { keys, members, genesis, lowered = {}, reign } = state;
+  const known = new Set([...members, ...genesis.members, ...removed]);
+  const noted = Object.entries(lowered).filter(([id, at]) => known.has(id) || at === reign);
+  for (const [id] of noted) known.add(id);
+  const kept = Object.entries(keys).filter(([id]) => known.has(id));
+  return { ...essential(state), lowered: Object.fromEntries(noted), keys: Object.fromEntries(kept) };
 }
 
 function essential(state: GroupState): { [field in keyof Required<GroupState>]: GroupState[field] } {

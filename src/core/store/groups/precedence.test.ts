@@ -794,3 +794,32 @@ test('whoever finds out that he was demoted before he changed the group offline 
   await admin._envoyerEtat(admin.chats.get(chatId)!, idOf(founder), stateOn(admin));
   await agreed(group, people, ({ roles }) => expect(roles[idOf(admin)]).toBe('member'));
 }, 30_000);
+
+test('an admin who fills the group’s records with invented people can be removed by another one, and the group goes on', async () => {
+  const group = await signedGroup(6, { outsiders: 1 });
+  const { people, village, chatId, founder, moderator, stateOn } = group;
+  const [, , rogue, admin, former, , newcomer] = people as [App, App, App, App, App, App, App];
+  await founder.addGroupMembers(chatId, [idOf(newcomer)]);
+  for (const one of [rogue, admin]) await founder.setRole(chatId, idOf(one), 'admin');
+  for (const one of [newcomer, former]) await founder.removeGroupMember(chatId, idOf(one));
+  await village.quiet();
+  const held = stateOn(rogue);
+  const reign = held.reign! + 1;
+  const crowd = Array.from({ length: 6525 }, (_, n) => `kl-ZZZZ-${1000 + n}`);
+  const keys = Object.fromEntries(crowd.map(id => [id, 'ab'.repeat(32)]));
+  const lowered = { ...held.lowered, ...Object.fromEntries(crowd.map(id => [id, reign])) };
+  const etat = await forge(rogue, held, { reign, keys, lowered });
+  expect(JSON.stringify(etat).length).toBeGreaterThan(649_000);
+  for (const app of people) if (app !== rogue) await rogue._envoyerEtat(rogue.chats.get(chatId)!, idOf(app), etat);
+  await village.quiet();
+  expect(stateOn(moderator).signature).toBe(etat.signature);
+  village.leave(founder);
+  await admin.removeGroupMember(chatId, idOf(rogue));
+  await village.quiet();
+  await moderator.setSlowMode(chatId, 5);
+  await village.comeBack(founder);
+  const rest = people.slice(0, 6).filter(app => ![rogue, former].includes(app));
+  const state = await agreed(group, rest, ({ members }) => expect(members.toSorted()).toEqual(ids(rest)));
+  expect(JSON.stringify(state).length).toBeLessThan(20_000);
+  for (const one of [newcomer, former]) expect(state.lowered![idOf(one)]).toBe(held.lowered![idOf(one)]);
+});

@@ -3,7 +3,7 @@
  * made one at a time for each group, on the state as it then is; sending goes on behind.
  */
 
-import { chartersWith } from '../../groups/charter.ts';
+import { charterOf, chartersWith } from '../../groups/charter.ts';
 import { departureOf, lastDepartures, openDepartures } from '../../groups/departure.ts';
 import {
   adminsDe,
@@ -288,9 +288,12 @@ async function nextVersion(
       if (adminsDe(held).some(admin => !isAdmin(next, admin))) {
         next.permissions = { ...permissionsDefaut(), slowModeSeconds: permissionsDe(next).slowModeSeconds };
       }
-      const keyOf = (one: UserId) => (one === held.owner && chat.founderKey) || app.findContact(one)?.signPub;
+      const keyOf = (one: UserId) =>
+        one === id ? identity.sign.public : (one === held.owner && chat.founderKey) || app.findContact(one)?.signPub;
+      const said = await Promise.all([held.owner, id].map(async one => keyOf(one) && charterOf(held, one, keyOf(one)!)));
+      const removed = said.flatMap(charter => Object.keys(charter?.roles ?? {}));
+      next = unburdened(next, removed);
       next.charters = await chartersWith(next, id, identity.sign.private, keyOf, chat.restored?.at);
-      next = unburdened(next);
     }
     const details = validerEtat({ ...next, signature: UNSIGNED });
     if (!details.length && !leavesRoom(next)) details.push('etat_trop_gros');
