@@ -116,8 +116,8 @@ export class MailRoom {
   }
   /** Numbers of live envelopes in the order of arrival. */
   places: { seq: number; done: boolean }[] = [];
-  /** Closed while the mailbox is read: what arrives live comes after what waited. */
-  gate: { opened: Promise<void>; open: () => void; timer: Timer } | null = null;
+  /** Closed while the mailbox is read: what arrives live comes after what waited. `read`: all of it. */
+  gate: { opened: Promise<void>; read: Promise<void>; open: () => void; timer: Timer } | null = null;
 
   /** Ends what would go on by itself; the next connection begins it again. */
   stop(): void {

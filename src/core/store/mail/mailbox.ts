@@ -5,7 +5,7 @@
 import { db } from '../../transport/db.ts';
 import type { MailboxAnswer } from '../../transport/net.ts';
 import { answered } from '../../transport/net-traffic.ts';
-import type { Envelope, UserId } from '../../transport/protocol.ts';
+import { type Envelope, T, type UserId } from '../../transport/protocol.ts';
 import { ARCHIVE_READ, MAILBOX_KEPT, PULL_BEGUN, PULL_COMPLETE } from '../clocks.ts';
 import { catchUpEnds } from '../people/contact-requests.ts';
 import { askWithoutPause } from '../people/server-contacts.ts';
@@ -31,7 +31,7 @@ export async function _onEnvelope(
   const place = { seq: Number(seq) || 0, done: false };
   if (place.seq) mail.places.push(place);
   try {
-    if (mail.gate && !isUrgent(env)) await mail.gate.opened;
+    if (mail.gate && !isUrgent(env)) await (isOfGroup(env) ? mail.gate.read : mail.gate.opened);
     await app._traiterEnveloppe(env, viaP2P);
     if (place.seq) await mail.receiptsSent;
   } catch (error) {
@@ -162,17 +162,24 @@ function resumeLater(app: App, delay: number): void {
   }, delay);
 }
 
+/** Who is in a group, and who leads it: somebody may have been removed by what waits, and must not be quicker than that. */
+const isOfGroup = ({ type }: Envelope): boolean => type === T.GROUP_SYNC || type === T.GROUP_UPDATE;
+
 /**
- * Holds back what arrives live until the mailbox is read. Not for longer than one slow answer takes: someone may have filled the
+ * Holds back what arrives live until the mailbox is read. Messages not for longer than one slow answer takes: someone may have filled the
  * mailbox, and what a friend writes now does not stand behind all of it.
  */
 function closeGate(app: App): void {
   if (app._mail.gate) return;
-  let open = () => {};
+  let [open, openAll] = [() => {}, () => {}];
   const opened = new Promise<void>(resolve => {
     open = resolve;
   });
-  app._mail.gate = { opened, open, timer: setTimeout(open, GATE_CLOSED_MAX) };
+  const read = new Promise<void>(resolve => {
+    openAll = resolve;
+  });
+  app._mail.gate = { opened, read, open: openAll, timer: setTimeout(open, GATE_CLOSED_MAX) };
+  void read.then(open);
 }
 
 function openGate(app: App): void {

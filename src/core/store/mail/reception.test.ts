@@ -344,6 +344,23 @@ test('a stranger who writes without end while the user is there does not hold up
   expect(lists.mock.calls.filter(([path]) => path === '/api/keys').length).toBeLessThan(4);
 });
 
+test('what is said live of a group is heard after all that waited, however long the mailbox takes; a message is not', async () => {
+  await app._putContact({ id: lou.id, name: 'Lou', added: true, ecdhPub: lou.keys.ecdh.public } as Contact);
+  const change = { kind: 'group-sync', action: 'hello', groupId: 'g_quick' };
+  const envelopes = [await noe.seal(T.GROUP_SYNC, change)];
+  vi.spyOn(app._net(), 'pullMailbox').mockImplementation(async () => {
+    await new Promise(resolve => setTimeout(resolve, 3000));
+    return { envelopes, seq: 0, count: 1, pending: 0 };
+  });
+  const heard = vi.spyOn(app, '_receiveGroupSync');
+  const reading = app.pullMailbox();
+  const live = app._onEnvelope(await lou.seal(T.GROUP_SYNC, change)); // he may have been removed by what waits
+  await app._onEnvelope(await noe.seal(T.MESSAGE, text('not held up')));
+  expect([conversation(noe).at(-1), app._mail.upToDate]).toEqual(['not held up', false]);
+  await Promise.all([reading, live]);
+  expect(heard.mock.calls.map(([from]) => from)).toEqual([noe.id, lou.id]);
+});
+
 test('what waits for its message is still there on the next page', async () => {
   const late = text('by mistake');
   await app._onEnvelope(await noe.seal(T.DELETE, { kind: 'delete', targetId: late.msgId }));
