@@ -1570,12 +1570,12 @@ export class App extends TypedEvents<AppEvents> {
 
   /** Changes a member's role. */
   setRole(chatId: ChatId, memberId: UserId, role: GroupRole): Promise<GroupState> {
-    return roles.setRole(this, chatId, memberId, role);
+    return ownChanges().then(room => room.setRole(this, chatId, memberId, role));
   }
 
   /** Sets the seconds that a member waits between two messages. */
   setSlowMode(chatId: ChatId, seconds: number): Promise<GroupState> {
-    return roles.setSlowMode(this, chatId, seconds);
+    return ownChanges().then(room => room.setSlowMode(this, chatId, seconds));
   }
 
   /** Adds members to any group. */
@@ -1600,12 +1600,12 @@ export class App extends TypedEvents<AppEvents> {
 
   /** Lets someone in who has asked; false when there is no such request. */
   approuverAdhesion(chatId: ChatId, requestId: string): Promise<boolean> {
-    return roles.approuverAdhesion(this, chatId, requestId);
+    return ownInvitations().then(room => room.approuverAdhesion(this, chatId, requestId));
   }
 
   /** Refuses someone who has asked, and tells him. */
   refuserAdhesion(chatId: ChatId, requestId: string): Promise<boolean> {
-    return roles.refuserAdhesion(this, chatId, requestId);
+    return ownInvitations().then(room => room.refuserAdhesion(this, chatId, requestId));
   }
 
   // Invitations

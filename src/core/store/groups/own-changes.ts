@@ -1,6 +1,7 @@
-/** What the user changes himself in a group, as long as it has no roles: loaded when he does. */
-import { GROUP_AVATAR_MAX } from '../../groups/groupe.ts';
+/** What the user changes himself in a group: loaded when he does. */
+import { GROUP_AVATAR_MAX, permissionsDe, ROLES, SLOW_MODE_MAX } from '../../groups/groupe.ts';
 import { groupNameValide } from '../../groups/names.ts';
+import type { GroupRole, GroupState } from '../../groups/types.ts';
 import type { ChatId, UserId } from '../../transport/protocol.ts';
 import { AHEAD_MAX } from '../clocks.ts';
 import { refusal } from '../errors.ts';
@@ -8,6 +9,7 @@ import type { App } from '../store.ts';
 import type { Chat } from '../types.ts';
 import { isHearsay } from './confirmation.ts';
 import { announceAndSend, changeMembers, keepChange, leads, NAME, tell } from './groupe-legacy.ts';
+import { bringRequests } from './invitations.ts';
 import { joined, left, renamed } from './notes.ts';
 import { handOverLibrary, publish, removing } from './publishing.ts';
 
@@ -101,4 +103,33 @@ async function leaveSigned(app: App, chat: Chat): Promise<void> {
   await app._purgerConversation(id);
   app._announce('chats', { chatId: id, supprime: true });
   await departure?.sent;
+}
+
+/** The conversation of a group with a signed state. */
+function signedGroup(app: App, chatId: ChatId): Chat {
+  const chat = app.chats.get(chatId);
+  if (!chat?.state) throw refusal('groupe_non_migre');
+  return chat;
+}
+
+export async function setRole(app: App, chatId: ChatId, memberId: UserId, role: GroupRole): Promise<GroupState> {
+  const chat = signedGroup(app, chatId);
+  if (!ROLES.includes(role)) throw refusal('role_inconnu');
+  if (memberId === chat.state!.owner) throw refusal('proprietaire_immuable');
+  const change = ({ members, roles }: GroupState) => {
+    if (!members.includes(memberId)) throw refusal('membre_inconnu');
+    return { roles: { ...roles, [memberId]: role } };
+  };
+  const former = chat.state!;
+  change(former);
+  const state = await app._publierEtat(chat, change, { capacite: 'roles' });
+  bringRequests(app, chat, former);
+  return state;
+}
+
+export async function setSlowMode(app: App, chatId: ChatId, seconds: number): Promise<GroupState> {
+  const chat = signedGroup(app, chatId);
+  const slowModeSeconds = Math.min(SLOW_MODE_MAX, Math.max(0, Math.round(Number(seconds) || 0)));
+  const change = (state: GroupState) => ({ permissions: { ...permissionsDe(state), slowModeSeconds } });
+  return app._publierEtat(chat, change, { capacite: 'slowMode' });
 }

@@ -1,4 +1,4 @@
-/** What the user does with invitations himself: hands them out, takes them back, and asks to join by one. Loaded when he does. */
+/** What the user does with invitations himself: hands them out, takes them back, asks to join by one, and answers who asks. Loaded when he does. */
 import { peut } from '../../groups/groupe.ts';
 import {
   type DureeInvitation,
@@ -8,16 +8,16 @@ import {
   verifierJetonInvitation,
 } from '../../groups/invitations.ts';
 import { nextEpoch } from '../../groups/precedence.ts';
-import type { GroupState, JoinOutcome } from '../../groups/types.ts';
+import type { GroupState, JoinOutcome, JoinRequest } from '../../groups/types.ts';
 import { db } from '../../transport/db.ts';
 import { type ChatId, T, type UserId } from '../../transport/protocol.ts';
 import { refusal } from '../errors.ts';
 import { isHandedOver } from '../mail/handover.ts';
 import { canonicalUserId } from '../people/contacts.ts';
 import type { App } from '../store.ts';
-import type { GroupUpdateBody } from '../types.ts';
+import type { Chat, GroupUpdateBody } from '../types.ts';
 import { tellDeparture } from './after-leaving.ts';
-import { ASKED } from './invitations.ts';
+import { ASKED, denyRequest, requireInvitation } from './invitations.ts';
 
 export async function creerJetonInvitation(
   app: App,
@@ -71,4 +71,36 @@ export async function requestJoinGroup(
   const result = await app._emit(inviterId, T.GROUP_UPDATE, request);
   if (result !== 'p2p' && result !== 'queued' && !isHandedOver(result)) throw refusal(result);
   return { state: 'sent' };
+}
+
+function requestOf(app: App, chatId: ChatId, requestId: string): { chat: Chat; request: JoinRequest } | null {
+  const chat = app.chats.get(chatId);
+  const request = chat?.joinRequests?.find(({ id }) => id === requestId);
+  return chat && request ? { chat, request } : null;
+}
+
+async function closeRequest(app: App, chat: Chat, { id }: JoinRequest): Promise<void> {
+  chat.joinRequests = chat.joinRequests?.filter(request => request.id !== id);
+  await app._persistChat(chat);
+}
+
+export async function approuverAdhesion(app: App, chatId: ChatId, requestId: string): Promise<boolean> {
+  const found = requestOf(app, chatId, requestId);
+  if (!found) return false;
+  const { chat, request } = found;
+  await requireInvitation(app, chat, request);
+  await app._ajouterMembres(chat, [request.fromId], { capacite: 'approve' });
+  await closeRequest(app, chat, request);
+  app._announce('chats', { chatId });
+  return true;
+}
+
+export async function refuserAdhesion(app: App, chatId: ChatId, requestId: string): Promise<boolean> {
+  const found = requestOf(app, chatId, requestId);
+  if (!found) return false;
+  const { chat, request } = found;
+  await closeRequest(app, chat, request);
+  await denyRequest(app, chat, request);
+  app._announce('chats', { chatId });
+  return true;
 }
