@@ -72,7 +72,8 @@ function rememberGroup(app: App, chat: Chat): void {
   app._deletedGroups.delete(id); // it is the last one now
   if (members.includes(self)) app._deletedGroups.set(id, { ...kept, library: chat.library });
   else if (departure) app._deletedGroups.set(id, { ...kept, departures: { [self]: departure } });
-  else if (goneAt) app._deletedGroups.set(id, { avatar: null, members: [], changedAt: { [self]: goneAt } });
+  // A date ahead, which anybody may have told this device alone, would keep him out when others let him in again
+  else if (goneAt) app._deletedGroups.set(id, { avatar: null, members: [], changedAt: { [self]: Math.min(goneAt, Date.now()) } });
   const left = [...app._deletedGroups.keys()].filter(one => app._deletedGroups.get(one)!.departures);
   for (const one of left.slice(0, -LEFT_MAX)) app._deletedGroups.delete(one);
   db.kvSet(DELETED_GROUPS, app._deletedGroups).catch(error => console.warn('[kelvo] membres du groupe non retenus', id, error));

@@ -527,6 +527,9 @@ test('who has left does not find the group again when somebody changes it who ha
   const [founder, leaver, other, absent] = people as [App, App, App, App];
   const { id } = groupOn(founder, groupId);
   for (const app of [founder, absent]) village.leave(app);
+  const setAt = Date.now() + 25 * 3_600_000;
+  const lists = { ...other._etatLegacy(groupOn(other, groupId)), setAt, changedAt: { [idOf(leaver)]: setAt } };
+  await leaver._receiveGroupUpdate(idOf(other), lists); // from an altered application, to him alone
   await leaver.leaveGroup(id);
   await absent.renameGroup(id, 'Examens');
   await founder.renameGroup(id, 'Partiels');

@@ -83,7 +83,7 @@ export async function leaveGroup(app: App, chatId: ChatId): Promise<void> {
   const who = app.me!.id;
   if (chat.state && !chat.isUnproven) return leaveSigned(app, chat);
   chat.members = chat.members.filter(member => member !== who);
-  chat.changedAt = { ...chat.changedAt, [who]: Math.max(Date.now(), (chat.changedAt?.[who] ?? 0) + 1) };
+  chat.changedAt = { ...chat.changedAt, [who]: Date.now() };
   const { name, members, admins } = chat;
   await tell(app, chat, { kind: 'group-update', action: 'member-left', groupId: chat.groupId!, name, members, admins, who });
   await app._purgerConversation(chatId);
