@@ -581,3 +581,31 @@ test('who was away for long learns who has come and gone though he has renamed t
     }
   });
 });
+
+test('a change and a departure hold though the founder has changed the group without knowing of them, and that comes while they are kept', async () => {
+  const { village, people, groupId } = await Village.of(5);
+  const [founder, other, removed, leaver, absent] = people as [App, App, App, App, App];
+  const { id } = groupOn(founder, groupId);
+  const stale = { ...founder._etatLegacy(groupOn(founder, groupId)), setAt: Date.now() + 2000 };
+  const { _persistChat: persist } = other;
+  other._persistChat = async chat => {
+    other._persistChat = persist;
+    await other._receiveGroupUpdate(idOf(founder), stale);
+    return persist.call(other, chat);
+  };
+  await other.removeGroupMember(id, idOf(removed));
+  await village.quiet();
+  const { _emit: emit } = leaver;
+  leaver._emit = async (...given) => {
+    leaver._emit = emit;
+    await leaver._receiveGroupUpdate(idOf(founder), stale);
+    return emit(...given);
+  };
+  village.leave(absent);
+  await leaver.leaveGroup(id);
+  await absent.renameGroup(id, 'Examens');
+  await village.comeBack(absent);
+  const rest = [founder, other, absent];
+  await eventually(() => expect(rest.map(app => groupOn(app, groupId).members)).toEqual(rest.map(() => rest.map(idOf))));
+  expect(groupOn(leaver, groupId)).toBeUndefined();
+});

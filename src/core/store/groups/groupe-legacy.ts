@@ -66,21 +66,25 @@ export function tell(app: App, chat: Chat, body: GroupUpdateBody): Promise<void>
   return telling;
 }
 
-/** `changed`: who has come or gone by it, or the name. */
-export function keepChange(app: App, chat: Chat, changed: string[] = []): Promise<void> {
+/**
+ * Resolves with what the others are told: by then the lists of somebody who has not heard of it may have taken the place of these. `changed`:
+ * who has come or gone by it, or the name.
+ */
+export function keepChange(app: App, chat: Chat, changed: string[] = []): Promise<GroupUpdateBody> {
   // Later than what it undoes, whatever clock dated that
   const known = changed.map(key => chat.changedAt?.[key] ?? 0);
   chat.setAt = { ...chat.setAt, group: Math.max(chat.setAt?.group ?? 0, ...known) };
   const at = dateSetting(chat, 'group');
   chat.listed = { ...chat.listed, by: app.me!.id, ownAt: at };
   chat.changedAt = { ...chat.changedAt, ...Object.fromEntries(changed.map(key => [key, at])) };
-  return app._persistChat(chat);
+  const body = app._etatLegacy(chat);
+  return app._persistChat(chat).then(() => body);
 }
 
 /** Here first: the members may take a while. */
-export function announceAndSend(app: App, chat: Chat): Promise<void> {
+export function announceAndSend(app: App, chat: Chat, body: GroupUpdateBody): Promise<void> {
   app._announce('chats');
-  return app._broadcastGroup(chat);
+  return tell(app, chat, body);
 }
 
 /** Who may change the photo and the list of admins. */
@@ -175,7 +179,7 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
   const isListed = update.action === 'member-left' && chat.listed?.by === self && body.sentAt! < (chat.setAt?.group ?? 0);
   if (isListed || isThrownOut || crossed) {
     chat.setAt = { ...chat.setAt, group: Math.max(crossed, chat.setAt?.group ?? 0) };
-    if (isListed || app._groups.reassertions.take(chat.id)) void keepChange(app, chat).then(() => app._broadcastGroup(chat));
+    if (isListed || app._groups.reassertions.take(chat.id)) void keepChange(app, chat).then(body => tell(app, chat, body));
     else makeLater(app, chat);
   }
   if (held && added.length) tellTogether(app, chat); // they have not heard what this user has changed last
@@ -206,7 +210,7 @@ function makeLater(app: App, chat: Chat, pause = LATER): void {
   if (telling.has(chat.id)) return;
   const make = () => {
     telling.delete(chat.id);
-    if (app.chats.get(chat.id) === chat && !chat.state) void keepChange(app, chat).then(() => app._broadcastGroup(chat));
+    if (app.chats.get(chat.id) === chat && !chat.state) void keepChange(app, chat).then(body => tell(app, chat, body));
   };
   telling.set(chat.id, setTimeout(make, pause));
 }
@@ -309,7 +313,7 @@ function followRemoval(app: App, chat: Chat, fromId: UserId, { setAt = 0, former
   );
   if (!removed.length) return;
   for (const id of removed) noteMember(app, chat, fromId, id, left(app, id));
-  void keepChange(app, chat, removed).then(() => announceAndSend(app, chat));
+  void keepChange(app, chat, removed).then(body => announceAndSend(app, chat, body));
 }
 
 /**

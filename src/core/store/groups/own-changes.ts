@@ -28,9 +28,9 @@ export async function renameGroup(app: App, chatId: ChatId, name: string): Promi
     return;
   }
   chat.name = chosen;
-  await keepChange(app, chat, [NAME]);
+  const body = await keepChange(app, chat, [NAME]);
   app._systemMessage(chat, renamed(app, app.me!.id, chosen));
-  await announceAndSend(app, chat);
+  await announceAndSend(app, chat, body);
 }
 
 export async function addGroupMembersLegacy(app: App, chat: Chat, ids: UserId[]): Promise<void> {
@@ -40,9 +40,9 @@ export async function addGroupMembersLegacy(app: App, chat: Chat, ids: UserId[])
   const dates = added.map(id => chat.leftAt?.[id] ?? 0).filter(at => at < Date.now() + AHEAD_MAX);
   chat.setAt = { ...chat.setAt, group: Math.max(Date.now(), chat.setAt?.group ?? 0, ...dates) };
   changeMembers(chat, [...chat.members, ...added]);
-  await keepChange(app, chat, added);
+  const body = await keepChange(app, chat, added);
   for (const id of added) app._systemMessage(chat, joined(app, id));
-  await announceAndSend(app, chat);
+  await announceAndSend(app, chat, body);
   await handOverLibrary(app, chat, added);
 }
 
@@ -53,8 +53,8 @@ export async function setGroupAvatar(app: App, chatId: ChatId, dataUrl: string |
   if (chat.state) return app._publierEtat(chat, { avatar: dataUrl }, { capacite: 'rename' });
   if (!leads(chat, app.me!.id)) throw refusal('droit_insuffisant');
   chat.avatar = dataUrl;
-  await keepChange(app, chat);
-  await announceAndSend(app, chat);
+  const body = await keepChange(app, chat);
+  await announceAndSend(app, chat, body);
   return true;
 }
 
@@ -72,9 +72,9 @@ export async function removeGroupMember(app: App, chatId: ChatId, id: UserId): P
     chat.members.filter(member => member !== id),
   );
   chat.admins = chat.admins?.filter(admin => admin !== id);
-  await keepChange(app, chat, [id]);
+  const body = await keepChange(app, chat, [id]);
   app._systemMessage(chat, left(app, id));
-  await announceAndSend(app, chat);
+  await announceAndSend(app, chat, body);
 }
 
 export async function leaveGroup(app: App, chatId: ChatId): Promise<void> {
@@ -83,9 +83,11 @@ export async function leaveGroup(app: App, chatId: ChatId): Promise<void> {
   const who = app.me!.id;
   if (chat.state && !chat.isUnproven) return leaveSigned(app, chat);
   chat.members = chat.members.filter(member => member !== who);
-  chat.changedAt = { ...chat.changedAt, [who]: Date.now() };
+  const at = Date.now();
   const { name, members, admins } = chat;
   await tell(app, chat, { kind: 'group-update', action: 'member-left', groupId: chat.groupId!, name, members, admins, who });
+  // Lists of somebody who has not heard of it may have come meanwhile
+  Object.assign(chat, { members: chat.members.filter(member => member !== who), changedAt: { [who]: at } });
   await app._purgerConversation(chatId);
   app._announce('chats', { chatId, supprime: true });
 }
