@@ -805,10 +805,10 @@ test('an admin who fills the group’s records with invented people can be remov
   await village.quiet();
   const held = stateOn(rogue);
   const reign = held.reign! + 1;
-  const crowd = Array.from({ length: 6525 }, (_, n) => `kl-ZZZZ-${1000 + n}`);
+  const crowd = Array.from({ length: 6532 }, (_, n) => `kl-ZZZZ-${1000 + n}`);
   const keys = Object.fromEntries(crowd.map(id => [id, 'ab'.repeat(32)]));
   const lowered = { ...held.lowered, ...Object.fromEntries(crowd.map(id => [id, reign])) };
-  const etat = await forge(rogue, held, { reign, keys, lowered });
+  const etat = await forge(rogue, held, { reign, keys, lowered, charters: {} }); // nor does he pass on what the founder has said
   expect(JSON.stringify(etat).length).toBeGreaterThan(649_000);
   for (const app of people) if (app !== rogue) await rogue._envoyerEtat(rogue.chats.get(chatId)!, idOf(app), etat);
   await village.quiet();

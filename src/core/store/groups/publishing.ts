@@ -291,7 +291,8 @@ async function nextVersion(
       const keyOf = (one: UserId) =>
         one === id ? identity.sign.public : (one === held.owner && chat.founderKey) || app.findContact(one)?.signPub;
       const said = await Promise.all([held.owner, id].map(async one => keyOf(one) && charterOf(held, one, keyOf(one)!)));
-      const removed = said.flatMap(charter => Object.keys(charter?.roles ?? {}));
+      const met = Object.keys(held.lowered ?? {}).filter(one => app.findContact(one)); // those charters may be old ones
+      const removed = [...met, ...said.flatMap(charter => Object.keys(charter?.roles ?? {}))];
       next = unburdened(next, removed);
       next.charters = await chartersWith(next, id, identity.sign.private, keyOf, chat.restored?.at);
     }
