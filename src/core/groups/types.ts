@@ -283,7 +283,7 @@ export type GroupSyncBody = {
   /** `isLater`: who is asked lacks what this names, and may ask for it. */
   | { action: 'state-request'; held?: Holdings; isLater?: true }
   /** `createdAt`, between devices of one account: since when its own has known the group. `departures`: of those who are not in it. */
-  | { action: 'state'; etat: GroupState; createdAt?: number; departures?: Record<UserId, Departure> }
+  | { action: 'state'; etat: GroupState; createdAt?: number; isDoubted?: true; departures?: Record<UserId, Departure> }
   | { action: 'library-update'; manifest: LibraryManifest }
   /** `who`: whose request it was. */
   | { action: 'join-denied'; who?: UserId }

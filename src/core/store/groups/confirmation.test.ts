@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { eventually } from '../../../../tests/support/eventually.ts';
 import { agreed, forge, groupOn, idOf, ids, missing, signedGroup } from '../../../../tests/support/village.ts';
 import { db } from '../../transport/db.ts';
 import { T } from '../../transport/protocol.ts';
@@ -137,8 +138,8 @@ test('nobody is let in by a removed moderator through an admin’s new device, w
   admin._noteReturn();
   const laptop = village.otherDevice(admin);
   laptop._ensureGroupChat({ groupId, members: old.members, admins: [idOf(founder)] });
-  await laptop._receiveGroupSync(idOf(admin), { kind: 'group-sync', action: 'state', groupId, etat: structuredClone(old) });
-  expect(stateOn(laptop)).toEqual(old);
+  await admin._envoyerEtat(groupOn(admin, groupId), idOf(admin), old);
+  await eventually(() => expect(stateOn(laptop)).toEqual(old));
   const etat = await forge(removed, old, {
     members: [...old.members, idOf(invented)],
     roles: { ...old.roles, [idOf(invented)]: 'member' },

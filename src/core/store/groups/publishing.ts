@@ -44,7 +44,7 @@ import { nomDe } from '../people/contacts.ts';
 import { readProfile } from '../people/directory.ts';
 import type { App } from '../store.ts';
 import type { Chat, DirectoryProfile, GroupUpdateBody, Parcel } from '../types.ts';
-import { confirmed, isHearsay } from './confirmation.ts';
+import { confirmed, isHearsay, isUnconfirmed } from './confirmation.ts';
 import { joined, left, noteMember, renamed } from './notes.ts';
 
 /** Stands in for the signature while a version is checked that has none yet. */
@@ -380,10 +380,16 @@ function stateParcel(chat: Chat, etat: GroupState) {
   return sync(departures && isRoomy(etat) ? { ...body, departures } : body);
 }
 
-/** For the account's other devices: what tells which of them is right, should they know different groups under this id. */
+/**
+ * For the account's other devices: what tells which of them is right, should they know different groups under this id, and whether this one was
+ * away for long and has heard nobody else since.
+ */
 function ownStateParcel(chat: Chat, etat: GroupState): Parcel {
   const { type, body } = stateParcel(chat, etat);
-  return { type, body: { ...body, createdAt: chat.knownSince ?? chat.createdAt } };
+  return {
+    type,
+    body: { ...body, createdAt: chat.knownSince ?? chat.createdAt, ...(isUnconfirmed(chat) && { isDoubted: true }) },
+  };
 }
 
 /** The library as this device has it: whoever passes it on answers for it with his own signature. */

@@ -106,11 +106,11 @@ export async function _receiveGroupSync(app: App, fromId: UserId, body: Received
       if (body.isLater || !isInDoubt(app, chat)) hearOfLater(app, chat, fromId, body.held);
       return;
     case 'state': {
-      const isFirst = own && (!chat.state || chat.isUnproven);
+      const isFirst = own && body.isDoubted && (!chat.state || chat.isUnproven);
       if (own && (await settleGenesis(app, chat, body))) return;
       if (await settleFounder(app, chat, fromId, body.etat)) return;
       await app._recevoirEtat(chat, fromId, body.etat, chat.state && (await departuresFrom(app, chat.state, fromId, body)));
-      // The user's other device may have been away for long itself
+      // The user's other device was away for long itself
       if (isFirst && chat.state && !chat.isUnproven) {
         chat.returned ??= { at: Date.now(), held: chat.state };
         void keepChat(app, chat);
