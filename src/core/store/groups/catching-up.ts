@@ -108,11 +108,11 @@ async function handOverNews(app: App, chat: Chat, id: UserId, known: Holdings): 
     await app._emit(id, T.GROUP_SYNC, answer);
     if (!state && known.version) app._demanderEtat(chat, id);
   }
-  if (isSame && String(library.slice(1)) === String(known.library.slice(1))) return;
-  if (library[0] < known.library[0] || String(library) === String(known.library)) return;
-  // Under the number that he has, he would take nothing but this user's own documents
-  const isEven = chat.library && library[0] === known.library[0];
-  await handOverLibrary(app, isEven ? { ...chat, library: { ...chat.library!, version: library[0] + 1 } } : chat, [id]);
+  const isBehind = library[0] <= known.library[0];
+  if ((isSame || isBehind) && String(library.slice(1)) === String(known.library.slice(1))) return;
+  // Somebody may have given him alone a list that counts further. Under its number he would take nothing but this user's own documents
+  const isListed = chat.library && isBehind;
+  await handOverLibrary(app, isListed ? { ...chat, library: { ...chat.library!, version: known.library[0] + 1 } } : chat, [id]);
 }
 
 /** Sends the state to a member who has shown that he holds another one. */

@@ -159,6 +159,18 @@ test.each([false, true])(
   },
 );
 
+test('the founder who has lost his phone has the class from its members, though somebody removed was the first to tell', async () => {
+  const { people, village, chatId, groupId, founder, stateOn } = await signedGroup(5);
+  const [, , pupil, removed] = people as [App, App, App, App];
+  await founder.removeGroupMember(chatId, idOf(removed));
+  await village.quiet();
+  village.leave(founder);
+  const laptop = village.otherDevice(founder);
+  await laptop._receiveGroupUpdate(idOf(removed), update(removed, groupId, ids(people)));
+  expect(groupOn(laptop, groupId).admins).toEqual([idOf(founder)]);
+  await eventually(() => expect(stateOn(laptop)).toEqual(stateOn(pupil)));
+});
+
 test.each([
   ['the founder', 0],
   ['a pupil, while the founder is away,', 2],

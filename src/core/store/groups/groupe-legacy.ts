@@ -130,6 +130,8 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
     return;
   }
   if (!held && (update.members?.includes(app.me!.id) === false || !app._mail.newGroups.take(fromId))) return;
+  const founder = !held || unlisted ? founderAmong(update.groupId, update.members ?? []) : undefined;
+  if (founder) update.admins = [founder]; // whoever tells of the group may name himself
   const chat = held ?? app._ensureGroupChat(update);
   if (!held) {
     app._groups.founders.set(chat.id, { id: fromId, at: Date.now() });
@@ -239,7 +241,8 @@ function isGoneFor(app: App, { groupId, changedAt }: GroupUpdateBody): boolean {
 /** Somebody removed may be the first to tell a new device of the group. */
 function askFounder(app: App, chat: Chat, fromId: UserId): void {
   const founder = founderAmong(chat.groupId!, chat.members);
-  if (founder && founder !== fromId && founder !== app.me!.id) ask(app, chat, founder);
+  if (founder === app.me!.id) survey(app, chat);
+  else if (founder && founder !== fromId) ask(app, chat, founder);
 }
 
 /**

@@ -245,9 +245,13 @@ test('what somebody removed lists for who comes back after a long absence reache
   await eventually(() => expect([away, founder, pupil].map(app => names(app).sort())).toEqual(Array(3).fill(['notes', 'vieux'])));
 });
 
-test('who lists a document after a long absence still gets the one that he has missed', async () => {
-  const { village, people, add, listed } = await class5();
-  const [, pupil, absent] = people as [App, App, App];
+test.each([
+  ['who lists a document after a long absence', false],
+  ['whom a member has given a list that counts far ahead before a long absence', true],
+])('%s still gets the one that he has missed', async (_who, isAhead) => {
+  const { village, people, add, forge, listed } = await class5();
+  const [, pupil, absent, rogue] = people as [App, App, App, App];
+  if (isAhead) await forge(rogue, { version: 9000 }, [absent]);
   await missing({ village }, absent, () => add(pupil, 'notes'));
   await add(absent, 'cours');
   await absent._catchUpGroups(8 * 86_400_000);
