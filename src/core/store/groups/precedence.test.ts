@@ -823,3 +823,34 @@ test('an admin who fills the group’s records with invented people can be remov
   expect(JSON.stringify(state).length).toBeLessThan(20_000);
   for (const one of [newcomer, former]) expect(state.lowered![idOf(one)]).toBe(held.lowered![idOf(one)]);
 });
+
+test.each([
+  ['before he is removed', false],
+  ['once he is, and that one has not heard of it yet', true],
+])(
+  'an admin who shows another one alone, %s, a group without most of its members throws nobody out',
+  async (_when, isAway) => {
+    const group = await signedGroup(6);
+    const { people, village, chatId, groupId, founder, stateOn } = group;
+    const [, , rogue, admin] = people as [App, App, App, App];
+    for (const one of [rogue, admin]) await founder.setRole(chatId, idOf(one), 'admin');
+    await village.quiet();
+    const held = stateOn(rogue);
+    const reign = held.reign! + 40;
+    const members = [founder, rogue, admin].map(idOf);
+    const lowered = Object.fromEntries(held.members.filter(id => !members.includes(id)).map(id => [id, reign]));
+    const roles = Object.fromEntries(members.map(id => [id, 'admin' as const]));
+    const etat = await forge(rogue, held, { members, roles, lowered, reign }, held.version + 40);
+    if (isAway) {
+      village.leave(admin);
+      await founder.removeGroupMember(chatId, idOf(rogue));
+    }
+    await admin._receiveGroupSync(idOf(rogue), { kind: 'group-sync', action: 'state', groupId, etat });
+    if (isAway) await village.comeBack(admin);
+    else await founder.removeGroupMember(chatId, idOf(rogue));
+    await new Promise(resolve => setTimeout(resolve, 13_000)); // by then he would have put it right
+    const rest = people.filter(app => app !== rogue);
+    await agreed(group, rest, state => expect(state.members.toSorted()).toEqual(ids(rest)));
+  },
+  40_000,
+);

@@ -466,7 +466,8 @@ export async function _recevoirEtat(
     const isRemembered = restored !== null && isGood && (fromId !== self || isUnheard(chat));
     const isHigher = !held || prevailsOver(etat, held);
     const isCorrect = corrected !== null && corrected === chat.returned?.learnt;
-    const isLater = isHigher || isRemembered || isCorrect;
+    const isRemoval = held !== undefined && !isHigher && isAdmin(held, self) && removesAuthor(etat, held);
+    const isLater = isHigher || isRemembered || isCorrect || isRemoval;
     const isFounders = held && witnesses.includes(held.owner);
     const limit = isFounders
       ? { reign: FURTHEST, version: FURTHEST }
@@ -482,6 +483,7 @@ export async function _recevoirEtat(
       const { joinRequests = [] } = chat;
       const last = chat.decree ?? held;
       const isFollowed = held !== undefined && !isHigher && !isCorrect && hasSpoken(chat);
+      const isCarried = isFollowed || isRemoval; // others may have that version too
       const known = held ? (restored ?? chat.restored) : await knownFrom(app, fromId, etat);
       // Who came later than the roles was shown the documents held by somebody who need not be in the group, or a new device by any member
       const isShown = chat.listed?.isRumour || !etat.genesis.members.includes(self);
@@ -493,7 +495,7 @@ export async function _recevoirEtat(
         ...(!held && !isSure && { isUnproven: true as const }),
         ...(key && etat.signer === etat.owner && { founderKey: key }),
         ...(isCorrect && { returned: { ...chat.returned!, isConfirmed: true as const } }),
-        ...(!isHigher && !isCorrect && { state: undefined, amends: isFollowed ? reassertion(held, held) : undefined }),
+        ...(!isHigher && !isCorrect && { state: undefined, amends: isCarried ? reassertion(held!, held!) : undefined }),
       };
       const isOwnList = !held && chat.listed?.by === self && etat.owner !== self;
       const unheard = isOwnList ? chat.members.filter(id => !isMember(etat, id)) : [];
@@ -571,6 +573,13 @@ function hearFormer(app: App, chat: Chat, fromId: UserId, etat: GroupState): voi
   const isFormer = owner !== app.me!.id && Object.hasOwn(keys, fromId) && Object.hasOwn(keys, etat.signer);
   if (isFormer && holdsOver(etat, chat.state!) && app._groups.claims.take(fromId)) tellLater(app, chat, owner, etat);
 }
+
+/**
+ * Whether the founder has removed whoever made the version held, who did not know of it. He may have shown it to one admin alone, with most
+ * members missing: what that one's device built on it would take them out for everybody.
+ */
+const removesAuthor = (etat: GroupState, held: GroupState): boolean =>
+  etat.signer === held.owner && !isMember(etat, held.signer) && isDeposed(etat, held);
 
 /** Who has left by himself before a version was made, and whom this device was to take off the lists. */
 const goneBy = ({ state, amends }: Chat, { signer }: GroupState, departures: Chat['departures'] = {}): UserId[] =>
