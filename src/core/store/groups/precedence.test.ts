@@ -854,3 +854,25 @@ test.each([
   },
   40_000,
 );
+
+test('an old removal by the founder, sent once more, sets no admin’s device back when its author is in again', async () => {
+  const group = await signedGroup(6);
+  const { people, village, chatId, groupId, founder, stateOn } = group;
+  const [, , back, admin, rogue, removed] = people as [App, App, App, App, App, App];
+  for (const one of [admin, rogue]) await founder.setRole(chatId, idOf(one), 'admin');
+  await founder.removeGroupMember(chatId, idOf(back));
+  await village.quiet();
+  const old = stateOn(founder);
+  await founder.addGroupMembers(chatId, [idOf(back)]);
+  await founder.setRole(chatId, idOf(back), 'admin');
+  await founder.removeGroupMember(chatId, idOf(removed));
+  await village.quiet();
+  const held = stateOn(rogue);
+  const etat = await forge(rogue, held, { reign: held.reign! + 1, lowered: {} });
+  for (const app of people) if (app !== rogue) await rogue._envoyerEtat(rogue.chats.get(chatId)!, idOf(app), etat);
+  await village.quiet();
+  await back.renameGroup(chatId, 'Examens');
+  await village.quiet();
+  await admin._receiveGroupSync(idOf(rogue), { kind: 'group-sync', action: 'state', groupId, etat: old });
+  expect(stateOn(admin)).toMatchObject({ name: 'Examens', signer: idOf(back) });
+});

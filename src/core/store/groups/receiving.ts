@@ -466,7 +466,12 @@ export async function _recevoirEtat(
     const isRemembered = restored !== null && isGood && (fromId !== self || isUnheard(chat));
     const isHigher = !held || prevailsOver(etat, held);
     const isCorrect = corrected !== null && corrected === chat.returned?.learnt;
-    const isRemoval = held !== undefined && !isHigher && isAdmin(held, self) && removesAuthor(etat, held);
+    const isRemoval =
+      held !== undefined &&
+      !isHigher &&
+      isAdmin(held, self) &&
+      removesAuthor(etat, held) &&
+      (await spokenIn(app, chat, held, fromId)) < (etat.reign ?? 0); // else somebody sends an old one again
     const isLater = isHigher || isRemembered || isCorrect || isRemoval;
     const isFounders = held && witnesses.includes(held.owner);
     const limit = isFounders
