@@ -241,8 +241,15 @@ function isGoneFor(app: App, { groupId, changedAt }: GroupUpdateBody): boolean {
 /** Somebody removed may be the first to tell a new device of the group. */
 function askFounder(app: App, chat: Chat, fromId: UserId): void {
   const founder = founderAmong(chat.groupId!, chat.members);
-  if (founder === app.me!.id) survey(app, chat);
-  else if (founder && founder !== fromId) ask(app, chat, founder);
+  if (founder && founder !== fromId && founder !== app.me!.id) ask(app, chat, founder);
+  if (founder !== app.me!.id || founder === fromId) return;
+  // A version that follows these lists has others asked by itself: they do not answer twice at once
+  const { telling } = app._groups;
+  const look = () => {
+    telling.delete(chat.id);
+    if (app.chats.get(chat.id) === chat && !chat.state) survey(app, chat);
+  };
+  telling.set(chat.id, setTimeout(look, PAUSE));
 }
 
 /**
