@@ -152,3 +152,17 @@ test('nobody is let in by a removed moderator through an admin’s new device, w
   await renamed;
   await agreed(group, rest, ({ name, members }) => expect([name, members.toSorted()]).toEqual(['Examens', ids(rest)]));
 });
+
+test('the founder of a group of two changes it after a long absence in which the other one has', async () => {
+  const group = await signedGroup(2);
+  const { people, village, chatId, founder, stateOn } = group;
+  const admin = people[1]!;
+  await founder.setRole(chatId, idOf(admin), 'admin');
+  await village.quiet();
+  await missing(group, founder, () => admin.renameGroup(chatId, 'Vacances'));
+  founder._noteReturn();
+  await founder._catchUpGroups(8 * 86_400_000);
+  await eventually(() => expect(stateOn(founder).name).toBe('Vacances'));
+  await founder.renameGroup(chatId, 'Examens');
+  await agreed(group, people, ({ name }) => expect(name).toBe('Examens'));
+});

@@ -36,7 +36,8 @@ export function isHearsay(chat: Returning): boolean {
 /** Whether enough people speak for a version: the founder, or some of the former members whom its `authors` are not among. */
 export function isBorneOut(app: App, { held }: { held: GroupState }, authors: UserId[], says: (id: UserId) => boolean): boolean {
   const self = app.me!.id;
-  const all = held.members.filter(id => ![self, held.owner, ...authors].includes(id));
+  const excluded = held.members.length > 2 ? authors : []; // in a group of two there is only the other one
+  const all = held.members.filter(id => ![self, held.owner, ...excluded].includes(id));
   const known = all.filter(id => app.findContact(id)?.added);
   const others = known.length < ENOUGH ? all : known; // somebody removed may have let the rest in, with names that he has invented
   const heard = others.filter(says).length;
