@@ -179,7 +179,8 @@ async function takeOver(app: App, chat: Chat, fromId: UserId, received: LibraryM
   const isKnown = state || (founder ? founder === fromId : !app._groups.isFounding(chat.id, fromId));
   const leads = Boolean(isKnown && !isDoubtful && chat.admins?.includes(fromId));
   const isTrusted = leads || fromId === app.me!.id;
-  const documents = reunir(held, received, { newer: applique, leads, isTrusted });
+  // A member may have given this device alone a list that counts far ahead, before others hand it the group's
+  const documents = reunir(held, received, { newer: applique || isTrusted, leads, isTrusted });
   const next = { ...manifeste, ...documents, version: Math.min(manifeste.version, held.version + AHEAD_MAX) };
   if (applique || canonicalJson(next) !== canonicalJson(held)) {
     chat.library = next;

@@ -258,6 +258,20 @@ test.each([
   await eventually(() => expect(listed()).toEqual(Array(5).fill(['cours a', 'notes a'])));
 });
 
+test('who is let in again gets all documents, though a member has given him a list that counts far ahead meanwhile', async () => {
+  const { village, people, groupId, founder, add, forge, listed } = await class5();
+  const [, rogue, pupil, back] = people as [App, App, App, App];
+  const chatId = chatIdForGroup(groupId);
+  await founder.removeGroupMember(chatId, idOf(back));
+  await village.quiet();
+  await add(pupil, 'notes');
+  await village.quiet();
+  Object.assign(libraryChat(pupil, chatId), { listedAt: 1, listedOffline: 1 }); // he sends it no more
+  await forge(rogue, { version: 9000, entries: [] }, [back]);
+  await founder.addGroupMembers(chatId, [idOf(back)]);
+  await eventually(() => expect(listed()[3]).toEqual(['notes a']));
+});
+
 test('nobody lists a document under somebody else’s name, and no list that passes it on makes it true', async () => {
   const { village, people, groupId, founder, add, forge } = await class5();
   const [, pupil, other, last] = people as [App, App, App, App];
