@@ -138,6 +138,13 @@ test.each([false, true])(
   },
 );
 
+test.each([true, false])('who lists a document of this user as his own gives way to the user’s other device: %s', isTrusted => {
+  const [mine, other] = [entry(), entry({ author: 'kl-BBBB-BBBB', sha256: 'ef'.repeat(32) })];
+  const received = manifest({ entries: [mine], signer: mine.author });
+  const { entries } = reunir(manifest({ entries: [other] }), received, { newer: true, leads: false, isTrusted });
+  expect(entries).toEqual([isTrusted ? mine : other]);
+});
+
 test('search finds accents, tags and subjects, in the order asked for', () => {
   const library = manifest({
     entries: [
