@@ -293,6 +293,11 @@ test.each(['removeContact', 'blockContact'] as const)(
     await laptop.page.evaluate(id => void app.acceptContact(id), noe.id);
     const message = await laptop.send(dominique, 'Écrit dans le train');
     for (const { id } of [noe, dominique]) await phone.page.evaluate(([end, id]) => app[end](id), [end, id] as const);
+    if (end === 'removeContact') {
+      await becomes(dominique, phone, 'none');
+      await dominique.page.evaluate(id => app.requestContact(id), phone.id); // which does not bring it either
+      await becomes(phone, dominique, 'asks');
+    }
     await laptop.page.unroute('**/api/**');
     await laptop.page.evaluate(() => void app.connect());
     await eventually(async () => expect(await laptop.state(message)).toBe('failed'));

@@ -156,12 +156,12 @@ async function noteParting(app: App, parting: Parting): Promise<void> {
 
 /**
  * Whether somebody is blocked, or was a contact or asked to be one and is none any more: nothing that was written to him before leaves,
- * and he is heard as a stranger is.
+ * and he is heard as a stranger is. One who asks again is heard, but does not get what was written before they parted (`writtenAt`).
  */
-export async function hasParted(app: App, id: UserId): Promise<boolean> {
+export async function hasParted(app: App, id: UserId, writtenAt = Number.POSITIVE_INFINITY): Promise<boolean> {
   const { added, blocked, incomingRequest, outgoingRequest } = app.findContact(id) ?? {};
-  if (blocked || added || incomingRequest || outgoingRequest) return !!blocked;
-  return (await readPartings()).some(({ who }) => who === id);
+  if (blocked || added || outgoingRequest) return !!blocked;
+  return (await readPartings()).some(({ who, sentAt }) => who === id && (!incomingRequest || writtenAt < sentAt! + SKEW_MAX));
 }
 
 /** Whether a parting ended the relation that a record tells of, and not an earlier one. */
@@ -225,7 +225,8 @@ async function answerAgain(app: App, { id }: Contact): Promise<void> {
 }
 
 /** He was a contact here and is none any more: his new request waits for an answer like any other. */
-async function askUser(app: App, contact: Contact): Promise<void> {
+async function askUser(app: App, contact: Contact, sentAt = Date.now()): Promise<void> {
+  await noteParting(app, { who: contact.id, sentAt });
   delete contact.doubt;
   Object.assign(contact, { added: false, incomingRequest: true });
   app.peers?.close(contact.id);
@@ -291,7 +292,19 @@ async function tellBlock(app: App, contact: Contact): Promise<void> {
     app.peers?.close(id);
     app._announce('contacts');
   }
+  const mayHaveLeft = !contact.blocked && contact.added;
+  if (mayHaveLeft) contact.doubt ??= 'file';
   await app._putContact(contact);
+  if (mayHaveLeft) void endWhereLeft(app, contact);
+}
+
+/** Whoever is blocked is not heard when he leaves: once he is freed, the server says whether he is a contact still. */
+async function endWhereLeft(app: App, contact: Contact): Promise<void> {
+  const { id, requestedAt } = contact;
+  await app._recogniseAccepted().catch(() => {}); // the next connection does
+  if (!app.me || app.contacts.has(id) || !contact.added) return; // the last: the user has removed him meanwhile
+  app._toast('info', 'contact-removed');
+  await tellOwnDevices(app, { who: id, requestedAt, sentAt: Date.now() });
 }
 
 /** Until the server hears that someone is no longer blocked, it drops what that person writes. */
@@ -422,9 +435,9 @@ async function followOwnDevice(app: App, body: Received<OwnContactBody>): Promis
   const held = app.contacts.get(who);
   if (typeof blocked !== 'boolean') {
     const asked = Number(requestedAt) || 0;
-    if (!held || (held.blockedAt ?? 0) > sentAt) return;
+    if (!held) return;
     if ((held.requestedAt ?? 0) > asked) {
-      if (held.added && held.doubt === 'asks') return askUser(app, held);
+      if (held.added && held.doubt === 'asks') return askUser(app, held, sentAt);
       if (held.incomingRequest && !held.added) return;
     }
     if (isKnown && held.requestedAt !== asked) return;
@@ -437,7 +450,12 @@ async function followOwnDevice(app: App, body: Received<OwnContactBody>): Promis
       return;
     }
     if (held.added || held.incomingRequest) await noteParting(app, { who, requestedAt: held.requestedAt, sentAt });
-    return app._deleteContact(who);
+    if ((held.blockedAt ?? 0) <= sentAt) return app._deleteContact(who);
+    // He was blocked or freed since: the record keeps that alone
+    Object.assign(held, { added: false, incomingRequest: false, outgoingRequest: false });
+    await app._putContact(held);
+    app._announce('contacts');
+    return;
   }
   if (!held && !blocked) return;
   const contact = held ?? (await contactWithKeys(app, who));

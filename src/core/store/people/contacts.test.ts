@@ -158,6 +158,12 @@ test.each<[string, Partial<Contact>, Partial<OwnContactBody>, Partial<Contact> |
     { blocked: true, sentAt: 6 },
     { blocked: true, blockedAt: 6 },
   ],
+  [
+    'a removal from before he was blocked here leaves nothing but the block of',
+    { added: true, addedAt: 1, blocked: true, blockedAt: 9e15 },
+    {},
+    { added: false, blocked: true },
+  ],
   ['a block from before he was freed here does not hold for', { blockedAt: 5 }, { blocked: true, sentAt: 4 }, { blockedAt: 5 }],
 ])('from another device of the account, %s somebody', async (_, fields, done, left) => {
   const who = 'kl-ABCD-2345';
@@ -179,6 +185,19 @@ test('whoever has accepted under a date that lies ahead is removed on the accoun
   vi.spyOn(app._net(), 'api').mockResolvedValue({ contacts: [], blocked: [], parted: [id], since: 5 });
   await receiveEnd(app, app.me!.id, { kind: 'contact-remove', who: id, requestedAt: 5, sentAt: Date.now() });
   await eventually(() => expect(app.contacts.has(id)).toBe(false));
+});
+
+test('who has left while he was blocked is no contact any more once he is freed, on no device', async () => {
+  const id = 'kl-ABCD-2345';
+  await app._putContact({ id, name: 'Noé', avatar: null, bio: '', added: true, addedAt: 1, requestedAt: 1, blocked: true });
+  app._mail.serverList = { askedAt: 0, answer: null, next: null };
+  vi.spyOn(app._net(), 'api').mockImplementation(async path =>
+    path === '/api/block' ? { blocked: false } : { contacts: [], blocked: [], parted: [id], since: 5 },
+  );
+  const emit = vi.spyOn(app, '_emit').mockResolvedValue('sent');
+  await app.blockContact(id, false);
+  const removal = [app.me!.id, 'contact-remove', expect.objectContaining({ who: id, requestedAt: 1 })];
+  await eventually(() => expect([app.contacts.has(id), emit.mock.lastCall]).toEqual([false, removal]));
 });
 
 test('whoever was removed on another device does not let himself in again through this one, which has not heard of it', async () => {
