@@ -9,8 +9,11 @@ import { rows } from '../messages.ts';
 import type { App } from '../store.ts';
 import type { Chat } from '../types.ts';
 
-/** Groups that the user has left and of which something is kept: each may take 200 kB, and all are read at every start. */
-const LEFT_MAX = 30;
+/**
+ * Groups that the user has left and of which something is kept, as all are read at every start: each may take 200 kB, or only a date where
+ * it had no roles.
+ */
+const LEFT_MAX = { departures: 30, changedAt: 1000 };
 
 export async function deleteChat(app: App, chatId: ChatId): Promise<boolean> {
   if (!app.chats.has(chatId)) return false;
@@ -74,7 +77,9 @@ function rememberGroup(app: App, chat: Chat): void {
   else if (departure) app._deletedGroups.set(id, { ...kept, departures: { [self]: departure } });
   // A date ahead, which anybody may have told this device alone, would keep him out when others let him in again
   else if (goneAt) app._deletedGroups.set(id, { avatar: null, members: [], changedAt: { [self]: Math.min(goneAt, Date.now()) } });
-  const left = [...app._deletedGroups.keys()].filter(one => app._deletedGroups.get(one)!.departures);
-  for (const one of left.slice(0, -LEFT_MAX)) app._deletedGroups.delete(one);
+  for (const what of ['departures', 'changedAt'] as const) {
+    const left = [...app._deletedGroups.keys()].filter(one => app._deletedGroups.get(one)![what]);
+    for (const one of left.slice(0, -LEFT_MAX[what])) app._deletedGroups.delete(one);
+  }
   db.kvSet(DELETED_GROUPS, app._deletedGroups).catch(error => console.warn('[kelvo] membres du groupe non retenus', id, error));
 }

@@ -383,4 +383,16 @@ test('of the groups that somebody has left, the last ones are remembered', async
     await leaver.deleteChat(`grp_${n}`);
   }
   expect([leaver._deletedGroups.size < 50, leaver._deletedGroups.has('grp_99')]).toEqual([true, true]);
+  // Of those without roles only a date is kept
+  for (let n = 0; n < 3000; n++)
+    leaver._deletedGroups.set(`grp_old${n}`, { avatar: null, members: [], changedAt: { [idOf(leaver)]: n } });
+  leaver.chats.set('grp_last', {
+    id: 'grp_last',
+    type: 'group',
+    members: [],
+    changedAt: { [idOf(leaver)]: 1 },
+  } as unknown as Chat);
+  await leaver.deleteChat('grp_last');
+  const isKept = ['grp_99', 'grp_old0', 'grp_last'].map(id => leaver._deletedGroups.has(id));
+  expect([leaver._deletedGroups.size < 2000, ...isKept]).toEqual([true, true, false, true]);
 });
