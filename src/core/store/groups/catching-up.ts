@@ -16,7 +16,7 @@ import type { App } from '../store.ts';
 import type { Chat } from '../types.ts';
 import { recallDeparture } from './after-leaving.ts';
 import { planAmends } from './amends.ts';
-import { ENOUGH, isBorneOut, isHearsay, isUnconfirmed } from './confirmation.ts';
+import { ENOUGH, isBorneOut, isHearsay, isUnconfirmed, WITHOUT_FOUNDER } from './confirmation.ts';
 import type { Pursuit } from './group-room.ts';
 import { dropForeign } from './library.ts';
 import { handOverGroup, handOverLibrary } from './publishing.ts';
@@ -28,8 +28,6 @@ const PAUSE_MAX = 3_600_000;
 /** So many may be asked quickly whether a first version is right: others who have just come as well do not answer. */
 const QUICK = 6;
 const ATTEMPTS_MAX = 16;
-/** The same while the founder has not answered: those two may have been removed meanwhile, and hide it. */
-const WITHOUT_FOUNDER = 5;
 /** People whom a founder who has restored an archive asks beside them: those may have led him astray. */
 const OTHERS = 8;
 /** The last of them reads the question after one such time, and the founder the answer after another. */
@@ -291,26 +289,39 @@ function askStranger(app: App, { id: chatId }: Chat, id: UserId): void {
   pursuits.set(key, { wanted: ANY, asked: new Set(), attempts: 0, timer });
 }
 
-/** Asks one person, and another one after a while. A request waits for whoever is away, so nobody need be online now. */
-function askNext(app: App, chatId: ChatId, pursuit: Pursuit, first: UserId[] = []): void {
+/** Whether the user cannot change a group that he leads until others bear out what he was told: it may take more than half of them. */
+const isHeldUp = (app: App, chat: Chat): boolean => isHearsay(chat) && roleDe(chat.state, app.me!.id) !== 'member';
+
+/**
+ * Asks one person, and another one after a while, or each time twice as many where the user is held up. A request waits for whoever is away,
+ * so nobody need be online now. `isDue`: nobody has answered meanwhile.
+ */
+function askNext(app: App, chatId: ChatId, pursuit: Pursuit, first: UserId[] = [], isDue = false): void {
   const chat = app.chats.get(chatId);
   if (app._groups.pursuits.get(chatId) !== pursuit) return;
-  clearTimeout(pursuit.timer);
   const candidates = chat ? [...first, ...(pursuit.holders ?? []), ...informants(app, chat, pursuit)] : [];
-  let next = candidates.find(id => !pursuit.asked.has(id));
-  if (!next && chat && (!pursuit.agreed || isUnheard(chat))) {
+  let next = candidates.filter(id => !pursuit.asked.has(id));
+  const isWide = chat !== undefined && isHeldUp(app, chat);
+  if (isWide && !next.length && !isDue) return; // the last ones may still answer
+  clearTimeout(pursuit.timer);
+  if (!next.length && chat && (!pursuit.agreed || isUnheard(chat))) {
     pursuit.asked.clear();
-    next = candidates[0];
+    next = candidates;
   }
-  if (!next || pursuit.attempts >= ATTEMPTS_MAX) {
+  if (!next.length || pursuit.attempts >= ATTEMPTS_MAX) {
     forgetPursuit(app, chatId);
     return;
   }
-  pursuit.asked.add(next);
-  ask(app, chat!, next);
-  const pause = Math.min(PAUSE_MAX, FIRST_PAUSE * 2 ** Math.max(0, pursuit.attempts - (chat!.isUnproven ? QUICK : 0)));
+  const step = new Set(next.slice(0, isWide ? pursuit.asked.size + ENOUGH : 1));
+  for (const id of step) {
+    pursuit.asked.add(id);
+    ask(app, chat!, id);
+  }
+  const isLast = next.every(id => step.has(id)); // these have as long as if each had been asked alone
+  const silent = isWide ? Number(isLast) * pursuit.asked.size : pursuit.attempts - (chat!.isUnproven ? QUICK : 0);
+  const pause = Math.min(PAUSE_MAX, FIRST_PAUSE * 2 ** Math.max(0, silent));
   pursuit.attempts += 1;
-  pursuit.timer = setTimeout(() => askNext(app, chatId, pursuit), pause);
+  pursuit.timer = setTimeout(() => askNext(app, chatId, pursuit, [], true), pause);
 }
 
 /** Somebody who was asked has answered with what others have to confirm. */
@@ -395,7 +406,8 @@ export function agree(app: App, chat: Chat, id: UserId): void {
   const isAnswered = isEnough(pursuit, chat) && isSettled(pursuit, chat);
   // Only people whom the user knows can end the doubt, and they may be asleep
   const isAwaited = isAnswered && chat.isUnproven && chat.members.filter(one => isKnown(app, one)).length >= ENOUGH;
-  const isOver = isAnswered && !isAwaited && isReached(pursuit, chat);
+  const isWide = isHeldUp(app, chat);
+  const isOver = isAnswered && !isAwaited && !isWide && isReached(pursuit, chat);
   let isLess = false;
   // Whoever has brought the version held may have let in all who agree
   if (isOver && pursuit.agreed && chat.returned && !isUnconfirmed(chat)) {
@@ -407,7 +419,7 @@ export function agree(app: App, chat: Chat, id: UserId): void {
   if (!isDoubtful(app, chat)) judgeAgain(app, chat);
   if (isLess) survey(app, chat);
   else if (isOver) forgetPursuit(app, chat.id);
-  else if (pursuit.agreed && !isAwaited) askNext(app, chat.id, pursuit);
+  else if (pursuit.agreed && !isAwaited && !(isWide && pursuit.agreed.size > 1)) askNext(app, chat.id, pursuit);
 }
 
 /** Notes that people whom the author of the version held did not choose have nothing newer. */
@@ -454,6 +466,8 @@ export function lookAnew(app: App, { id, state }: Chat): void {
 export function endPursuit(app: App, chat: Chat, fromId: UserId, isNews = false): false {
   const pursuit = app._groups.pursuits.get(chat.id);
   if (!pursuit) return false;
+  // Everybody may have been asked already
+  if (isNews && isHeldUp(app, chat)) for (const id of pursuit.agreed ?? []) pursuit.asked.delete(id);
   if (isNews) pursuit.agreed?.clear();
   if (pursuit.agreed) agree(app, chat, fromId);
   else if (chat.state && isReached(pursuit, chat)) forgetPursuit(app, chat.id);

@@ -166,3 +166,24 @@ test('the founder of a group of two changes it after a long absence in which the
   await founder.renameGroup(chatId, 'Examens');
   await agreed(group, people, ({ name }) => expect(name).toBe('Examens'));
 });
+
+test('an admin who is back after a long absence changes the group while the founder and all whom he knows are asleep', async () => {
+  const group = await signedGroup(12);
+  const { people, village, chatId, founder, stateOn } = group;
+  const [, , absent, admin, ...others] = people as [App, App, App, App, ...App[]];
+  for (const one of [absent, admin]) {
+    await founder.setRole(chatId, idOf(one), 'admin');
+    await village.quiet();
+  }
+  await missing(group, absent, () => admin.renameGroup(chatId, 'Vacances'));
+  const known = others.slice(0, 3);
+  for (const { id } of absent.contacts.values()) absent.contacts.get(id)!.added = ids(known).includes(id);
+  const asleep = [founder, ...known];
+  for (const one of asleep) village.leave(one);
+  absent._noteReturn();
+  await absent._catchUpGroups(8 * 86_400_000);
+  await eventually(() => expect(stateOn(absent).name).toBe('Vacances'));
+  await absent.renameGroup(chatId, 'Examens');
+  const awake = people.filter(one => !asleep.includes(one));
+  await agreed(group, awake, ({ name }) => expect(name).toBe('Examens'));
+});

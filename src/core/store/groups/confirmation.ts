@@ -11,6 +11,8 @@ const PATIENCE = 20_000;
 const PAUSE = 100;
 /** People who must say the same, or have nothing newer: the first may have been away as well. */
 export const ENOUGH = 2;
+/** The same while the founder has not answered: those two may have been removed meanwhile, and hide it. */
+export const WITHOUT_FOUNDER = 5;
 /** After a day whoever knows better would have said so: everybody may have been away. */
 const DOUBTED = 86_400_000;
 
@@ -33,7 +35,10 @@ export function isHearsay(chat: Returning): boolean {
   return learnt !== undefined && learnt.signer !== learnt.owner && isUnconfirmed(chat);
 }
 
-/** Whether enough people speak for a version: the founder, or some of the former members whom its `authors` are not among. */
+/**
+ * Whether enough people speak for a version: the founder, or some of the former members whom its `authors` are not among. Those whom the
+ * user knows may be asleep: then it takes more than half of all, and more than the few accounts that somebody soon invents.
+ */
 export function isBorneOut(app: App, { held }: { held: GroupState }, authors: UserId[], says: (id: UserId) => boolean): boolean {
   const self = app.me!.id;
   const excluded = held.members.length > 2 ? authors : []; // in a group of two there is only the other one
@@ -41,7 +46,9 @@ export function isBorneOut(app: App, { held }: { held: GroupState }, authors: Us
   const known = all.filter(id => app.findContact(id)?.added);
   const others = known.length < ENOUGH ? all : known; // somebody removed may have let the rest in, with names that he has invented
   const heard = others.filter(says).length;
-  return (held.owner !== self && says(held.owner)) || (heard > 0 && heard >= Math.min(ENOUGH, others.length));
+  const inAll = all.filter(says).length;
+  const isMajority = inAll >= WITHOUT_FOUNDER && inAll > all.length / 2;
+  return (held.owner !== self && says(held.owner)) || isMajority || (heard > 0 && heard >= Math.min(ENOUGH, others.length));
 }
 
 /**
