@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { eventually } from '../../../../tests/support/eventually.ts';
 import { forge, groupOn, hideFrom, idOf, ids, signedGroup, Village } from '../../../../tests/support/village.ts';
 import { ajouterEntree } from '../../groups/bibliotheque.ts';
-import { creerEtatGenesis, signerBibliotheque, signerEtat } from '../../groups/groupe.ts';
+import { creerEtatGenesis, etatSuivant, signerBibliotheque, signerEtat } from '../../groups/groupe.ts';
 import type { LibraryEntry } from '../../groups/types.ts';
 import { type ChatId, randomId } from '../../transport/protocol.ts';
 import type { App } from '../store.ts';
@@ -311,5 +311,30 @@ test.each([
     await eventually(() =>
       expect(stateOn(pupil)).toMatchObject({ name: 'Examens', members: ids(people.slice(0, 5)).concat(added) }),
     );
+  },
+);
+
+test.each(['in which somebody removed rules', 'which the founder is said to have founded', 'of his own'])(
+  'whoever has found a member’s phone tells the laptop of no class %s',
+  async what => {
+    const { village, people, chatId, groupId, founder, stateOn, removed } = await withSomebodyRemoved();
+    const phone = people[2]!;
+    const laptop = village.otherDevice(phone);
+    await laptop._receiveGroupUpdate(idOf(founder), update(founder, groupId, ids(people)));
+    await village.quiet();
+    const held = stateOn(founder);
+    expect(stateOn(laptop)).toEqual(held);
+    const { id: self, identity } = phone.me!;
+    const members = ids(people);
+    const keys = await thumbprintsOf(phone, members);
+    const found = (owner: string) => etatSuivant(creerEtatGenesis({ groupId, owner, members, keys }), {}, { par: self });
+    const roles = { ...held.roles, [idOf(removed)]: 'admin' as const };
+    const etat = what.includes('rules')
+      ? await forge(phone, held, { members, keys, roles, reign: held.reign! + 9000 }, held.version + 9000)
+      : await signerEtat(found(what.includes('founder') ? idOf(founder) : self), identity.sign.private, self);
+    for (const other of people) village.leave(other);
+    await laptop._receiveGroupSync(self, { kind: 'group-sync', action: 'state', groupId, etat, createdAt: -1 });
+    expect(laptop.chats.get(chatId)!.members).not.toContain(idOf(removed));
+    expect(stateOn(laptop)).toEqual(held);
   },
 );

@@ -293,9 +293,12 @@ async function settleGenesis(app: App, chat: Chat, { etat, createdAt }: Received
   if (typeof createdAt !== 'number' || !isState(etat) || etat.groupId !== chat.groupId || !isForeign(chat, etat)) {
     return false;
   }
-  const isRight = isUsurped({ ...chat, state: etat }, chat.state!);
+  const { owner, signer } = chat.state!;
+  // The founder himself has signed the one held, and not the other
+  const isInvented = etat.owner === owner && etat.signer !== owner && (signer === owner || chat.founderKey !== undefined);
+  const isRight = isInvented || isUsurped({ ...chat, state: etat }, chat.state!);
   const isWrong = chat.isUnproven || isUsurped(chat, etat);
-  const since = isRight ? 0 : isWrong ? Number.POSITIVE_INFINITY : (chat.knownSince ?? chat.createdAt);
+  const since = isRight ? Number.NEGATIVE_INFINITY : isWrong ? Number.POSITIVE_INFINITY : (chat.knownSince ?? chat.createdAt);
   if (createdAt > since) answerRequest(app, chat, app.me!.id);
   if (createdAt >= since) return true;
   await beginAnew(app, chat, etat, app.me!.id, { knownSince: createdAt });
@@ -434,6 +437,8 @@ export async function _recevoirEtat(
     (isFoundedBy(etat.groupId, etat.owner) || chat.admins?.includes(etat.owner)) &&
     (isSure || (await isLikely(app, fromId, etat)));
   const isLed = chat.state && (await isLedBy(app, chat, fromId, etat));
+  // Whoever has found a device of the user tells the others what he likes. What counts nothing gives way to the next change by an admin.
+  const isOwnWord = witnesses.includes(self) && (!chat.state || isLed || !etat.reign || (await isLikely(app, fromId, etat)));
   const corrected = await correctedBy(app, chat, fromId, etat);
   if (!corrected && isHearsay(chat)) askFurther(app, chat, fromId);
   const informed = () => witnesses.some(id => informsAdmin(app, chat, id, etat, goneBy(chat, etat, departures), departures));
@@ -442,7 +447,7 @@ export async function _recevoirEtat(
     isGood ||
     isNamed ||
     corrected !== null ||
-    witnesses.includes(self) ||
+    isOwnWord ||
     (chat.state ? isLed : witnesses.some(id => answersFor(app, chat, id)));
   const vouched = () => answered() || informed();
   const listed = fromId === self || chat.members.includes(fromId);
