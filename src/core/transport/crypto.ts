@@ -112,6 +112,9 @@ export async function importEcdhPublic(jwk: PublicJwk): Promise<CryptoKey> {
   return crypto.subtle.importKey('jwk', publicJwk(jwk), AGREEMENT, false, []);
 }
 
+/** Characters of a signature, with padding. Readers of base64 skip spaces: anybody could make it as long as he likes. */
+const SIGNATURE_MAX = 88;
+
 /** The raw r and s, 64 bytes, in base64url. */
 export async function sign(privateKey: PrivateJwk, message: string): Promise<string> {
   return b64url(await crypto.subtle.sign(SIGNATURE, await importSignPrivate(privateKey), utf8(message)));
@@ -120,6 +123,7 @@ export async function sign(privateKey: PrivateJwk, message: string): Promise<str
 /** Never raises: a key or signature that cannot be read verifies nothing. */
 export async function verify(publicKey: PublicJwk, message: string, signature: string): Promise<boolean> {
   try {
+    if (signature.length > SIGNATURE_MAX) return false;
     return await crypto.subtle.verify(SIGNATURE, await importSignPublic(publicKey), fromB64url(signature), utf8(message));
   } catch {
     return false;

@@ -254,6 +254,16 @@ test.each<[string, (state: GroupState, group: Group) => Partial<GroupState>]>([
   expect(stateOn(people[2]!)).toEqual(held);
 });
 
+test('a member who passes on the founder’s version puts no long text into everybody’s record', async () => {
+  const group = await signedGroup(4);
+  const { people, village, groupId, stateOn } = group;
+  const held = stateOn(people[3]!);
+  const etat = { ...held, signature: held.signature + ' '.repeat(700_000) };
+  for (const app of people) await app._receiveGroupSync(idOf(people[3]!), { kind: 'group-sync', action: 'state', groupId, etat });
+  await village.quiet();
+  expect(people.map(stateOn)).toEqual(people.map(() => held));
+});
+
 test('an admin who writes into his last version that he has been forgiven is gone all the same', async () => {
   const group = await signedGroup(5);
   const { people, village, chatId, founder, stateOn } = group;
