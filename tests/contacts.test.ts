@@ -170,6 +170,25 @@ test('a request accepted on one device is accepted on the others, at once or whe
   await becomes(tablet, dominique, 'contact');
 });
 
+test('who was blocked and is met anew on one device is no longer blocked on another that alone has kept the block', async () => {
+  const phone = await Someone.join(lab, 'Camille');
+  const laptop = await phone.otherDevice();
+  const [asked, asking] = [await Someone.join(lab, 'Dominique'), await Someone.join(lab, 'Noé')];
+  for (const { id } of [asked, asking]) {
+    // Blocked here, and removed on the phone before that was known there
+    await laptop.page.evaluate(async id => {
+      const { contactWithKeys } = await load('/src/core/store/people/directory.ts');
+      await app._putContact({ ...(await contactWithKeys(app, id)), blocked: true, blockedAt: 5 });
+    }, id);
+  }
+  await befriend(phone, asked);
+  await befriend(asking, phone);
+  for (const friend of [asked, asking]) {
+    await becomes(laptop, friend, 'contact');
+    expect(await laptop.page.evaluate(id => app.contacts.get(id)!.blocked, friend.id)).toBe(false);
+  }
+});
+
 /** Opens a device that was off for so long that the server has nothing left for it; another one of the account says what that was. */
 async function missMailbox(device: Someone, other: Someone, since?: () => Promise<void>): Promise<void> {
   const last = await eventually(() =>

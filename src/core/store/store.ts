@@ -138,6 +138,7 @@ import type {
 
 // What few visits need is loaded when it is first called
 const appairage = () => import('./people/appairage.ts');
+const asking = () => import('./people/asking.ts');
 const devices = () => import('./people/devices.ts');
 const ownChanges = () => import('./groups/own-changes.ts');
 const ownInvitations = () => import('./groups/own-invitations.ts');
@@ -457,8 +458,8 @@ export class App extends TypedEvents<AppEvents> {
   }
 
   /** Asks someone to become a contact; null when the server's quota refused it. */
-  requestContact(id: string, message = ''): Promise<Contact | null> {
-    return contactRequests.requestContact(this, id, message);
+  async requestContact(id: string, message = ''): Promise<Contact | null> {
+    return (await asking()).requestContact(this, id, message);
   }
 
   /** Accepts a request. */

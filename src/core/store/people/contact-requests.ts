@@ -7,7 +7,7 @@ import { dmChatId, type EnvelopeType, T, type UserId } from '../../transport/pro
 import { AHEAD_MAX, SKEW_MAX } from '../clocks.ts';
 import type { App } from '../store.ts';
 import type { Contact, ContactAcceptBody, ContactEndBody, ContactRequestBody, OwnContactBody, Received } from '../types.ts';
-import { contactWithKeys, directoryEntry, readProfile } from './directory.ts';
+import { contactWithKeys, readProfile } from './directory.ts';
 import { bindingProof } from './keys.ts';
 import { bearable, presentation } from './profiles.ts';
 import { serverContacts } from './server-contacts.ts';
@@ -34,12 +34,12 @@ function tellServer(app: App, path: '/api/contacts' | '/api/block', body: object
 }
 
 /** Has the account's other devices follow what was done here about a relation. */
-function tellOwnDevices(app: App, done: Omit<OwnContactBody, 'kind'>): Promise<unknown> {
+export function tellOwnDevices(app: App, done: Omit<OwnContactBody, 'kind'>): Promise<unknown> {
   const body: OwnContactBody = { kind: 'contact-remove', ...done };
   return app._emit(app.me!.id, T.CONTACT_REMOVE, body);
 }
 
-async function signedCard(app: App): Promise<Omit<ContactAcceptBody, 'kind'>> {
+export async function signedCard(app: App): Promise<Omit<ContactAcceptBody, 'kind'>> {
   const { name, avatar, bio, identity } = app.me!;
   return {
     name,
@@ -72,34 +72,6 @@ export async function _bringPhotos(app: App): Promise<void> {
   for (const contact of [...app.contacts.values()]) await bringPhoto(app, contact);
 }
 
-export async function requestContact(app: App, id: string, message = ''): Promise<Contact | null> {
-  const profile = await app.lookup(id);
-  if (profile.id === app.me?.id) throw new Error('impossible de se contacter soi-même');
-  const entry = await directoryEntry(profile);
-  const held = app.contacts.get(profile.id);
-  if (held?.added) return held;
-  if (held?.blocked) void app.blockContact(held.id, false); // as the server takes it
-  const contact: Contact = {
-    ...entry,
-    verifiedByUser: null,
-    added: false,
-    outgoingRequest: true,
-    incomingRequest: false,
-    requestedAt: Date.now(),
-    online: false,
-    ...(held?.blockedAt && { blockedAt: held.blockedAt }), // an older block may still be told by another device
-  };
-  await app._putContact(contact);
-  const body: ContactRequestBody = { kind: 'contact-request', ...(await signedCard(app)), message };
-  const result = await app._emit(contact.id, T.CONTACT_REQUEST, body);
-  if (result.startsWith('quota_')) {
-    await app._deleteContact(contact.id);
-    return null;
-  }
-  app._announce('contacts');
-  return contact;
-}
-
 export async function acceptContact(app: App, id: UserId): Promise<Contact> {
   const contact = app.contacts.get(id);
   if (!contact) throw new Error('contact inconnu');
@@ -120,7 +92,7 @@ export async function acceptContact(app: App, id: UserId): Promise<Contact> {
   app._announce('chats');
   if (!added) {
     app._toast('success', 'contact-accepted');
-    void tellOwnDevices(app, { hasAccepted: true });
+    void tellOwnDevices(app, { hasAccepted: true, who: id, blocked: false });
   }
   return contact;
 }
@@ -429,6 +401,8 @@ async function followOwnDevice(app: App, body: Received<OwnContactBody>): Promis
   // What follows in the mailbox does not wait for it
   if (wasAway === true && app._mail.relationAnswers.take(app.me!.id))
     void tellAllEnds(app).catch(error => console.warn('[kelvo] fins de relation non transmises', error));
+  const blockedHere = hasAccepted === true && typeof who === 'string' ? app.contacts.get(who) : undefined;
+  if (blockedHere?.blocked && !blockedHere.added) blockedHere.incomingRequest = true; // which was not heard
   if (hasAccepted === true) app._recogniseAccepted().catch(error => console.warn('[kelvo] demande non vérifiée', error));
   if (typeof who !== 'string') return;
   const isKnown = typeof blocked !== 'boolean' && (await isPartedWith(who, sentAt));
@@ -457,7 +431,7 @@ async function followOwnDevice(app: App, body: Received<OwnContactBody>): Promis
     app._announce('contacts');
     return;
   }
-  if (!held && !blocked) return;
+  if (!held?.blocked && !blocked) return;
   const contact = held ?? (await contactWithKeys(app, who));
   if (sentAt <= (contact.blockedAt ?? 0)) return;
   Object.assign(contact, { blocked, blockedAt: sentAt });
