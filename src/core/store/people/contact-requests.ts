@@ -409,7 +409,8 @@ async function followOwnDevice(app: App, body: Received<OwnContactBody>): Promis
   const held = app.contacts.get(who);
   if (typeof blocked !== 'boolean') {
     const asked = Number(requestedAt) || 0;
-    if (!held) return;
+    // He may have gone by himself meanwhile, under an older date
+    if (!held) return (await hasParted(app, who)) ? noteParting(app, { who, requestedAt: asked, sentAt }) : undefined;
     if ((held.requestedAt ?? 0) > asked) {
       if (held.added && held.doubt === 'asks') return askUser(app, held, sentAt);
       if (held.incomingRequest && !held.added) return;

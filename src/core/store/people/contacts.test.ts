@@ -7,7 +7,7 @@ import { PULL_COMPLETE } from '../clocks.ts';
 import { Allowance } from '../limits.ts';
 import { App } from '../store.ts';
 import type { Contact, ContactAcceptBody, ContactRequestBody, DirectoryProfile, OwnContactBody } from '../types.ts';
-import { catchUpEnds, receiveEnd } from './contact-requests.ts';
+import { catchUpEnds, hasParted, receiveEnd } from './contact-requests.ts';
 import { ficheContact } from './contacts.ts';
 import { contactWithKeys } from './directory.ts';
 import { serverContacts } from './server-contacts.ts';
@@ -176,6 +176,18 @@ test.each<[string, Partial<Contact>, Partial<OwnContactBody>, Partial<Contact> |
   expect([stored?.blocked, stored?.blockUnsent]).toEqual([left?.blocked, undefined]);
   for (const road of told) expect(road).not.toHaveBeenCalled();
   await app._deleteContact(who);
+});
+
+test('whoever leaves under an old date as he is removed, and asks again, gets nothing that waited for him', async () => {
+  const { id, keys } = await Correspondent.of(app, 'Léo');
+  const [signPub, ecdhPub, now] = [keys.sign.public, keys.ecdh.public, Date.now()];
+  const addedAt = now - 86_400_000;
+  await app._putContact({ id, name: 'Léo', avatar: null, bio: '', added: true, addedAt, requestedAt: addedAt, signPub, ecdhPub });
+  await receiveEnd(app, id, { kind: 'contact-remove', sentAt: addedAt });
+  await receiveEnd(app, app.me!.id, { kind: 'contact-remove', who: id, requestedAt: addedAt, sentAt: now });
+  await app._receiveContactRequest(id, { kind: 'contact-request', signPub, ecdhPub } as ContactRequestBody);
+  expect([app.contacts.get(id)?.incomingRequest, await hasParted(app, id, now - 60_000)]).toEqual([true, true]);
+  await app._deleteContact(id);
 });
 
 test('whoever has accepted under a date that lies ahead is removed on the account’s other devices too', async () => {
