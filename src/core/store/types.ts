@@ -771,4 +771,6 @@ export interface GroupUpdateBody extends GroupSeed {
   setAt?: number;
   changedAt?: Record<string, number>;
   sentAt?: number;
+  /** Between devices of one account: since when its own has known the group. */
+  createdAt?: number;
 }

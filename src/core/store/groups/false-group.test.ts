@@ -61,12 +61,12 @@ test.each([
 );
 
 /** A group whose id tells no founder. */
-async function oldGroup([founder, ...others]: App[]): Promise<{ id: ChatId; groupId: string }> {
+async function oldGroup([founder, ...others]: App[], signed = true): Promise<{ id: ChatId; groupId: string }> {
   const groupId = randomId('g');
   const seed = { groupId, name: 'Classe', members: ids([founder!, ...others]), admins: [idOf(founder!)] };
   const chat = founder!._ensureGroupChat(seed);
   await founder!._broadcastGroup(chat, 'create');
-  await founder!.activerEtatV2(chat.id);
+  if (signed) await founder!.activerEtatV2(chat.id);
   return { id: chat.id, groupId };
 }
 
@@ -83,6 +83,27 @@ test('whom the founder lets in after he has left a false group stays in, though 
   await founder.renameGroup(id, 'Examens');
   await eventually(() => expect(groupOn(newcomer, groupId)?.name).toBe('Examens'));
   expect(groupOn(founder, groupId).members).toContain(idOf(newcomer));
+});
+
+test('a false signed class of an old group without roles stays on the new device of its founder to which somebody removed gives it', async () => {
+  const { village, people } = await Village.of(4);
+  const [founder, , removed, friend] = people as [App, App, App, App];
+  const { id, groupId } = await oldGroup(people, false);
+  await village.quiet();
+  await founder.removeGroupMember(id, idOf(removed));
+  await village.quiet();
+  village.leave(founder);
+  const laptop = village.otherDevice(founder);
+  await feign(removed, groupId, ids(people), laptop);
+  await village.comeBack(founder);
+  for (const [asking, asked] of [
+    [founder, friend],
+    [friend, founder],
+  ] as const) {
+    asking._demanderEtat(groupOn(asking, groupId), idOf(asked));
+    await village.quiet();
+    expect(groupOn(asking, groupId).state).toBeUndefined();
+  }
 });
 
 test('a device that has known a false group for longer than the account has known the real one takes that', async () => {

@@ -7,14 +7,14 @@ import { founderAmong, groupIdValide, groupNameValide, isFoundedBy, newGroupId }
 import type { GroupSyncBody } from '../../groups/types.ts';
 import { canonicalId, chatIdForGroup, T, type UserId } from '../../transport/protocol.ts';
 import { beginChat, dateSetting, keepChat, ownDeparture, settingHolds } from '../chats.ts';
-import { AHEAD_MAX, SKEW_MAX } from '../clocks.ts';
+import { AHEAD_MAX, MAILBOX_KEPT, SKEW_MAX } from '../clocks.ts';
 import { keepFromOwnDevices, tellEveryone } from '../mail/delivery.ts';
 import type { App } from '../store.ts';
 import type { Chat, GroupSeed, GroupUpdateBody, Received } from '../types.ts';
 import { ask, askOwnDevices, endUnsigned, survey } from './catching-up.ts';
 import { ownDocuments } from './library.ts';
 import { joined, left, noteMember, renamed } from './notes.ts';
-import { correctUnsigned, nothingOf, passDocumentsOn } from './receiving.ts';
+import { correctUnsigned, isLedByOthers, nothingOf, passDocumentsOn, sinceOf } from './receiving.ts';
 
 /** By then lists may be made anew once more. */
 const LATER = 60_000;
@@ -139,6 +139,7 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
   }
   if (!held || unlisted) chat.listed = { by: fromId, isRumour: fromId !== self && !isFoundedBy(update.groupId, fromId) };
   endUnsigned(app, chat, fromId);
+  if (fromId === self) app._groups.founders.delete(chat.id); // whoever was quicker than the user's other device says nothing more
   let crossed = 0;
   if (update.action === 'member-left' && !unlisted) {
     if (!departureHolds(chat, fromId, body.sentAt)) return;
@@ -194,15 +195,19 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
 
 /**
  * Somebody may have founded a signed group of his own under the id of one without roles, and left its founder out. It ends when anybody names
- * the founder, whom the id tells.
+ * the founder, whom the id tells, or when another device of the user has known the group for longer.
  */
-function endsFalseState(app: App, chat: Chat, fromId: UserId, { action, members = [] }: GroupUpdateBody): boolean {
+function endsFalseState(app: App, chat: Chat, fromId: UserId, update: GroupUpdateBody): boolean {
+  const { action, members = [], createdAt = Infinity } = update;
   if (action === 'member-left' || !members.includes(fromId) || isFoundedBy(chat.groupId!, chat.state!.owner)) return false;
   const founder = founderAmong(chat.groupId!, members);
-  if (!founder) return false;
+  // Not later: whoever has found a device of the user could end any
+  const isNew = Date.now() - chat.createdAt < MAILBOX_KEPT;
+  const isOlder = isNew && fromId === app.me!.id && createdAt < sinceOf(chat) && isLedByOthers(update, chat.state!);
+  if (!founder && !isOlder) return false;
   const lists = { members: [], admins: [], roles: undefined, permissions: undefined, genesis: undefined, genesisHash: undefined };
   Object.assign(chat, nothingOf(chat), lists, { setAt: { ...chat.setAt, group: 0 } });
-  ask(app, chat, founder);
+  if (founder) ask(app, chat, founder);
   return true;
 }
 
@@ -375,12 +380,13 @@ function departureHolds(chat: Chat, id: UserId, at: unknown): boolean {
 
 /** What a peer sent, with the fields that can be used; null when there is nothing to apply. */
 function updateValide(body: Received<GroupUpdateBody>, fromId: UserId): GroupUpdateBody | null {
-  const { action, groupId, name, avatar, who, setAt, changedAt } = body;
+  const { action, groupId, name, avatar, who, setAt, changedAt, createdAt } = body;
   if (action !== 'create' && action !== 'update' && action !== 'member-left') return null;
   if (!groupIdValide(groupId)) return null;
   const update: GroupUpdateBody = { kind: 'group-update', action, groupId };
   if (typeof who === 'string') update.who = who;
   if (typeof setAt === 'number') update.setAt = setAt;
+  if (typeof createdAt === 'number') update.createdAt = createdAt;
   if (changedAt && update.setAt! <= Date.now() + AHEAD_MAX) {
     const last = Math.max(update.setAt! + 1, Date.now() + SKEW_MAX); // who leaves does not date the lists
     // Nobody dates his own coming: it would outlive his removal

@@ -285,20 +285,30 @@ async function isLedBy(app: App, chat: Chat, fromId: UserId, etat: GroupState): 
   return leading.has(signer) || (last ? own(last.roles, fromId) === 'admin' : !reign && isAdmin(held, fromId));
 }
 
+/** Since when the account has known the group, as far as this device knows. */
+export const sinceOf = ({ knownSince, createdAt }: Chat): number => knownSince ?? createdAt;
+
+/** Whether the lists of a group without roles name others than the founder of a version, who would have switched them on. */
+export const isLedByOthers = ({ admins = [] }: Pick<GroupUpdateBody, 'admins'>, { owner }: GroupState): boolean =>
+  admins.length > 0 && !admins.includes(owner);
+
 /**
  * Somebody may found a group of his own under the id of one that he was removed from, and a new device hear of that first. Of two
  * devices of the account the one that has known its group for longer is right. Returns whether that was the question.
  */
 async function settleGenesis(app: App, chat: Chat, { etat, createdAt }: Received<GroupSyncBody>): Promise<boolean> {
-  if (typeof createdAt !== 'number' || !isState(etat) || etat.groupId !== chat.groupId || !isForeign(chat, etat)) {
-    return false;
+  if (typeof createdAt !== 'number' || !isState(etat) || etat.groupId !== chat.groupId) return false;
+  if (!chat.state && createdAt > sinceOf(chat) && isLedByOthers(chat, etat)) {
+    answerRequest(app, chat, app.me!.id);
+    return true;
   }
+  if (!isForeign(chat, etat)) return false;
   const { owner, signer } = chat.state!;
   // The founder himself has signed the one held, and not the other
   const isInvented = etat.owner === owner && etat.signer !== owner && (signer === owner || chat.founderKey !== undefined);
   const isRight = isInvented || isUsurped({ ...chat, state: etat }, chat.state!);
   const isWrong = chat.isUnproven || isUsurped(chat, etat);
-  const since = isRight ? Number.NEGATIVE_INFINITY : isWrong ? Number.POSITIVE_INFINITY : (chat.knownSince ?? chat.createdAt);
+  const since = isRight ? Number.NEGATIVE_INFINITY : isWrong ? Number.POSITIVE_INFINITY : sinceOf(chat);
   if (createdAt > since) answerRequest(app, chat, app.me!.id);
   if (createdAt >= since) return true;
   await beginAnew(app, chat, etat, app.me!.id, { knownSince: createdAt });
@@ -448,7 +458,7 @@ export async function _recevoirEtat(
     isNamed ||
     corrected !== null ||
     isOwnWord ||
-    (chat.state ? isLed : witnesses.some(id => answersFor(app, chat, id)));
+    (chat.state ? isLed : !isLedByOthers(chat, etat) && witnesses.some(id => answersFor(app, chat, id)));
   const vouched = () => answered() || informed();
   const listed = fromId === self || chat.members.includes(fromId);
   /** Somebody whom this account's state has deposed goes on ruling elsewhere. */
