@@ -7,13 +7,12 @@ import {
   manifesteValide,
   manifesteVide,
   normaliserEntree,
-  quotaLocal,
-  rechercher,
   retirerEntree,
   reunir,
   validerEntree,
 } from './bibliotheque.ts';
 import { signerBibliotheque, signerEtat, verifierBibliotheque } from './groupe.ts';
+import { quotaLocal, rechercher } from './library-search.ts';
 import type { GroupState, LibraryEntry, LibraryManifest } from './types.ts';
 
 const GO = 1024 ** 3;

@@ -1,5 +1,5 @@
 import { estPdf } from '../../core/documents/apercu-pdf.ts';
-import { quotaLocal, rechercher } from '../../core/groups/bibliotheque.ts';
+import { quotaLocal, rechercher } from '../../core/groups/library-search.ts';
 import type { LibraryEntry } from '../../core/groups/types.ts';
 import { fileNameOf } from '../../core/media/attachment-kinds.ts';
 import { nomDe } from '../../core/store/people/contacts.ts';
