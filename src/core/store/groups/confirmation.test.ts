@@ -5,6 +5,7 @@ import { db } from '../../transport/db.ts';
 import { T } from '../../transport/protocol.ts';
 import { ARCHIVE_READ } from '../clocks.ts';
 import type { App } from '../store.ts';
+import { isHearsay } from './confirmation.ts';
 
 vi.spyOn(console, 'warn').mockImplementation(() => {});
 
@@ -187,3 +188,40 @@ test('an admin who is back after a long absence changes the group while the foun
   const awake = people.filter(one => !asleep.includes(one));
   await agreed(group, awake, ({ name }) => expect(name).toBe('Examens'));
 });
+
+test.each([true, false])(
+  'accounts that a removed admin had let in do not bear out a class without its members (others are contacts: %s)',
+  async areKnown => {
+    const group = await signedGroup(5, { outsiders: 6 });
+    const { people, village, chatId, groupId, founder, moderator: removed, stateOn } = group;
+    const [, , absent, pupil, other] = people as [App, App, App, App, App];
+    const invented = people.slice(5);
+    for (const one of [removed, absent]) {
+      await founder.setRole(chatId, idOf(one), 'admin');
+      await village.quiet();
+    }
+    await removed._ajouterMembres(groupOn(removed, groupId), invented.map(idOf), { capacite: 'approve' });
+    await village.quiet();
+    const old = stateOn(removed);
+    const contacts = areKnown ? ids([pupil, other]) : [];
+    for (const contact of absent.contacts.values()) contact.added = contacts.includes(contact.id);
+    for (const one of [founder, pupil, other]) village.leave(one);
+    for (const one of invented) {
+      one._receiveGroupSync = async from => {
+        await one._emit(from, T.GROUP_SYNC, { kind: 'group-sync', action: 'hello', groupId, current: true });
+      };
+    }
+    absent._noteReturn();
+    const reign = old.reign! + 50;
+    const members = old.members.filter(id => id !== idOf(pupil));
+    const { [idOf(pupil)]: _, ...roles } = old.roles;
+    const etat = await forge(removed, old, { members, roles, reign, lowered: { ...old.lowered, [idOf(pupil)]: reign } });
+    await absent._receiveGroupSync(idOf(removed), { kind: 'group-sync', action: 'state', groupId, etat });
+    await absent._catchUpGroups(8 * 86_400_000);
+    const heard = () => new Set(village.sent.filter(({ body }) => body.current).map(({ from }) => from));
+    await vi.waitFor(() => expect(heard()).toEqual(new Set(ids([removed, ...invented]))), 20_000);
+    await village.quiet();
+    expect(stateOn(absent)).toEqual(etat);
+    expect(isHearsay(groupOn(absent, groupId))).toBe(true);
+  },
+);

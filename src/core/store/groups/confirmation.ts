@@ -36,18 +36,20 @@ export function isHearsay(chat: Returning): boolean {
 }
 
 /**
- * Whether enough people speak for a version: the founder, or some of the former members whom its `authors` are not among. Those whom the
- * user knows may be asleep: then it takes more than half of all, and more than the few accounts that somebody soon invents.
+ * Whether enough people speak for a version: the founder, or some of the former members whom its `authors` are not among. These are people
+ * whom the user knows, or who were there when the roles were switched on: somebody removed may have let in others, whom he has invented.
+ * Those whom the user knows may be asleep: then it takes more than half of the first members.
  */
 export function isBorneOut(app: App, { held }: { held: GroupState }, authors: UserId[], says: (id: UserId) => boolean): boolean {
   const self = app.me!.id;
   const excluded = held.members.length > 2 ? authors : []; // in a group of two there is only the other one
   const all = held.members.filter(id => ![self, held.owner, ...excluded].includes(id));
   const known = all.filter(id => app.findContact(id)?.added);
-  const others = known.length < ENOUGH ? all : known; // somebody removed may have let the rest in, with names that he has invented
+  const first = all.filter(id => held.genesis.members.includes(id));
+  const others = [known, first].find(people => people.length >= ENOUGH) ?? all;
   const heard = others.filter(says).length;
-  const inAll = all.filter(says).length;
-  const isMajority = inAll >= WITHOUT_FOUNDER && inAll > all.length / 2;
+  const inFirst = first.filter(says).length;
+  const isMajority = inFirst >= WITHOUT_FOUNDER && inFirst > first.length / 2;
   return (held.owner !== self && says(held.owner)) || isMajority || (heard > 0 && heard >= Math.min(ENOUGH, others.length));
 }
 
