@@ -279,6 +279,28 @@ test('who is blocked or removed while another device is away for longer than the
   for (const former of [noe, lea]) await becomes(laptop, former, 'none');
 });
 
+test('what waits on a device that was away for so long does not leave for whom another one has removed and sleeps since', async () => {
+  const phone = await Someone.join(lab, 'Camille');
+  const dominique = await Someone.join(lab, 'Dominique');
+  await befriend(dominique, phone);
+  const laptop = await phone.otherDevice();
+  await becomes(laptop, dominique, 'contact');
+  await laptop.page.route('**/api/**', route => route.abort());
+  await laptop.page.evaluate(() => app.net!.disconnect());
+  await laptop.direct(false);
+  const message = await laptop.send(dominique, 'Écrit dans le train');
+  await phone.page.evaluate(id => app.removeContact(id), dominique.id);
+  await laptop.page.unroute('**/api/**');
+  await missMailbox(laptop, phone, () => phone.page.close());
+  await becomes(laptop, dominique, 'none');
+  const state = () =>
+    laptop.page.evaluate(async id => {
+      const { db } = await load('/src/core/transport/db.ts');
+      return (await db.get('messages', id)).state;
+    }, message);
+  await eventually(async () => expect(await state()).toBe('failed'));
+});
+
 test('who was removed and asks again is not let in by a device that was away for longer than the server keeps anything', async () => {
   const phone = await Someone.join(lab, 'Camille');
   const dominique = await Someone.join(lab, 'Dominique');

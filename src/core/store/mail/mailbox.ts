@@ -7,7 +7,7 @@ import type { MailboxAnswer } from '../../transport/net.ts';
 import { answered } from '../../transport/net-traffic.ts';
 import { type Envelope, T, type UserId } from '../../transport/protocol.ts';
 import { ARCHIVE_READ, MAILBOX_KEPT, PULL_BEGUN, PULL_COMPLETE } from '../clocks.ts';
-import { catchUpEnds } from '../people/contact-requests.ts';
+import { catchUpEnds, endParted } from '../people/contact-requests.ts';
 import { askWithoutPause } from '../people/server-contacts.ts';
 import type { App } from '../store.ts';
 import { takeUpMissed } from './admission.ts';
@@ -89,6 +89,8 @@ async function pullAll(app: App): Promise<void> {
     if (pending > 0) resumeLater(app, NEXT_BATCH);
     else if (!mail.pullRequested) {
       const last = await db.kvGet<number>(PULL_COMPLETE, begun);
+      // What waits must not leave for somebody with whom the account has parted meanwhile
+      if (begun - last > MAILBOX_KEPT) await endParted(app).catch(() => {});
       mail.behindSince = null;
       openGate(app);
       if (app.outboxCount) app._flushOutbox().catch(() => {}); // what is for groups has waited for this

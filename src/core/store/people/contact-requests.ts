@@ -297,6 +297,15 @@ async function tellAllEnds(app: App): Promise<void> {
     if (blockedAt && !doubt) await tellOwnDevices(app, { who: id, blocked, sentAt: blockedAt });
 }
 
+/** Ends the relations that the server says are over: no other device of the account may be awake to tell it. */
+export async function endParted(app: App): Promise<void> {
+  const since = Date.now();
+  await serverContacts(app, since);
+  const { parted } = app._mail.serverList;
+  for (const contact of app.contacts.values()) if (contact.added && parted?.has(contact.id)) contact.doubt ??= 'file';
+  await settleDoubts(app, since);
+}
+
 /** After an absence in which the server has forgotten what the account's devices told each other, they tell it again. */
 export async function catchUpEnds(app: App): Promise<void> {
   await tellOwnDevices(app, { wasAway: true });
