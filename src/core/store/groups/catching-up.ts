@@ -74,7 +74,10 @@ export function answerRequest(app: App, chat: Chat, fromId: UserId, held?: unkno
 
 async function handOver(app: App, chat: Chat, id: UserId): Promise<void> {
   if (chat.state) return handOverGroup(app, chat, id);
-  await app._emit(id, T.GROUP_UPDATE, app._etatLegacy(chat));
+  const lists = app._etatLegacy(chat);
+  // The user's other device may have been given a false class, and has known it for less long
+  if (id === app.me!.id) lists.createdAt = chat.knownSince ?? chat.createdAt;
+  await app._emit(id, T.GROUP_UPDATE, lists);
   await handOverLibrary(app, chat, [id]);
 }
 

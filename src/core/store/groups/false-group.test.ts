@@ -85,7 +85,7 @@ test('whom the founder lets in after he has left a false group stays in, though 
   expect(groupOn(founder, groupId).members).toContain(idOf(newcomer));
 });
 
-test('a false signed class of an old group without roles stays on the new device of its founder to which somebody removed gives it', async () => {
+test('a false signed class of an old group without roles, which somebody removed gives to a new device of its founder, ends there', async () => {
   const { village, people } = await Village.of(4);
   const [founder, , removed, friend] = people as [App, App, App, App];
   const { id, groupId } = await oldGroup(people, false);
@@ -104,6 +104,9 @@ test('a false signed class of an old group without roles stays on the new device
     await village.quiet();
     expect(groupOn(asking, groupId).state).toBeUndefined();
   }
+  const truth = ids([founder, people[1]!, friend]);
+  await eventually(() => expect(groupOn(laptop, groupId).members.toSorted()).toEqual(truth));
+  expect(groupOn(laptop, groupId).state).toBeUndefined();
 });
 
 test('a device that has known a false group for longer than the account has known the real one takes that', async () => {
