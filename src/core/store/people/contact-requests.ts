@@ -434,8 +434,8 @@ async function followOwnDevice(app: App, body: Received<OwnContactBody>): Promis
       return;
     }
     if (held.added || held.incomingRequest) await noteParting(app, { who, requestedAt: held.requestedAt, sentAt });
-    if ((held.blockedAt ?? 0) <= sentAt) return app._deleteContact(who);
-    // He was blocked or freed since: the record keeps that alone
+    if ((held.blockedAt ?? 0) <= sentAt && !held.blockUnsent) return app._deleteContact(who);
+    // He was blocked or freed since, or the server has not heard of it: the record keeps that alone
     Object.assign(held, { added: false, incomingRequest: false, outgoingRequest: false });
     await app._putContact(held);
     app._announce('contacts');

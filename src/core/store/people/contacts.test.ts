@@ -164,6 +164,12 @@ test.each<[string, Partial<Contact>, Partial<OwnContactBody>, Partial<Contact> |
     {},
     { added: false, blocked: true },
   ],
+  [
+    'a removal leaves the block that the server has not heard of yet of',
+    { added: true, addedAt: 1, blocked: true, blockedAt: 5, blockUnsent: true },
+    {},
+    { added: false, blocked: true, blockUnsent: true },
+  ],
   ['a block from before he was freed here does not hold for', { blockedAt: 5 }, { blocked: true, sentAt: 4 }, { blockedAt: 5 }],
 ])('from another device of the account, %s somebody', async (_, fields, done, left) => {
   const who = 'kl-ABCD-2345';
@@ -173,7 +179,7 @@ test.each<[string, Partial<Contact>, Partial<OwnContactBody>, Partial<Contact> |
   await receiveEnd(app, app.me!.id, { kind: 'contact-remove', who, ...done });
   const stored = await db.get(STORES.CONTACTS, who);
   expect(stored).toEqual(left && expect.objectContaining(left));
-  expect([stored?.blocked, stored?.blockUnsent]).toEqual([left?.blocked, undefined]);
+  expect([stored?.blocked, stored?.blockUnsent]).toEqual([left?.blocked, left?.blockUnsent]);
   for (const road of told) expect(road).not.toHaveBeenCalled();
   await app._deleteContact(who);
 });
