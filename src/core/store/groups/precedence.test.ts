@@ -279,6 +279,28 @@ test('an admin who writes into his last version that he has been forgiven is gon
   await agreed(group, rest, ({ name, members }) => expect([name, members.toSorted()]).toEqual(['Classe', ids(rest)]));
 });
 
+test('an admin whom another one has removed throws nobody out afterwards through a third one, to whom alone he had shown a version', async () => {
+  const group = await signedGroup(6);
+  const { people, village, chatId, groupId, founder, stateOn } = group;
+  const [, , rogue, admin, misled, pupil] = people as [App, App, App, App, App, App];
+  for (const one of [rogue, admin, misled]) {
+    await founder.setRole(chatId, idOf(one), 'admin');
+    await village.quiet();
+  }
+  const held = stateOn(rogue);
+  const shown = await forge(rogue, held, { reign: held.reign! + 5, name: 'Pris' });
+  const next = { ...removing(idOf(pupil))(shown), reign: shown.reign! + 1, lowered: { [idOf(pupil)]: shown.reign! + 1 } };
+  const later = await forge(rogue, shown, next);
+  hideFrom(admin, misled);
+  await admin.removeGroupMember(chatId, idOf(rogue));
+  await village.quiet();
+  for (const etat of [shown, stateOn(admin), later]) {
+    await misled._receiveGroupSync(etat.signer, { kind: 'group-sync', action: 'state', groupId, etat });
+  }
+  const rest = people.filter(app => app !== rogue);
+  await agreed(group, rest, ({ members }) => expect(members.toSorted()).toEqual(ids(rest)));
+});
+
 test('an admin who writes that the founder has been removed keeps nobody who was away from him', async () => {
   const group = await signedGroup(5);
   const { people, village, chatId, founder, stateOn } = group;

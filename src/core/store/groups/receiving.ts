@@ -416,6 +416,15 @@ async function follow(app: App, chat: Chat, etat: GroupState, key: PublicJwk | n
   return appliquerEtat({ ...chat, state: { ...state, keys } }, etat, { cleSignataire: key });
 }
 
+/**
+ * Whether an admin has removed or demoted whoever signed a version, and this device is about to put that above the one held: until then he
+ * does not go on ruling by what he had shown it alone.
+ */
+function isCondemned({ state, amends, returned }: Chat, { signer, reign = 0 }: GroupState): boolean {
+  const sentence = own(amends?.lowered ?? {}, signer);
+  return !!sentence && !sentence.left && !returned && reign > (state?.reign ?? 0);
+}
+
 /** `departures`: of people whom the version may lack for that reason. */
 export async function _recevoirEtat(
   app: App,
@@ -436,6 +445,7 @@ export async function _recevoirEtat(
     : founderAmong(etat.groupId, [...chat.members, ...etat.members, ...etat.genesis.members]);
   if (founder && founder !== etat.owner) return refuse('autre_genesis');
   if (etat.signature === chat.state?.signature) return endPursuit(app, chat, fromId);
+  if (isCondemned(chat, etat)) return refuse('non_administrateur');
   const self = app.me!.id;
   const judgedOn = chat.state;
   const witnesses = [fromId, etat.signer];
