@@ -109,6 +109,18 @@ test('a false signed class of an old group without roles, which somebody removed
   expect(groupOn(laptop, groupId).state).toBeUndefined();
 });
 
+test('the founder who has lost his phone has an old group from its members, not from one who says that he leads it', async () => {
+  const { village, people } = await Village.of(4);
+  const [founder, pupil, rogue] = people as [App, App, App];
+  const { groupId } = await oldGroup(people);
+  await village.quiet();
+  village.leave(founder);
+  const laptop = village.otherDevice(founder);
+  await laptop._receiveGroupUpdate(idOf(rogue), update(rogue, groupId, ids(people)));
+  await eventually(() => expect(groupOn(laptop, groupId).state).toEqual(groupOn(pupil, groupId).state));
+  expect(groupOn(laptop, groupId).admins).toEqual([idOf(founder)]);
+});
+
 test('a device that has known a false group for longer than the account has known the real one takes that', async () => {
   const { people, village, groupId, founder, stateOn, removed, newcomer, letIn } = await withSomebodyRemoved();
   await letIn(founder);
