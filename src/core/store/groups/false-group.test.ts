@@ -121,6 +121,31 @@ test('the founder who has lost his phone has an old group from its members, not 
   expect(groupOn(laptop, groupId).admins).toEqual([idOf(founder)]);
 });
 
+test('in an old group without roles no member has the library emptied by the new device of a founder who has lost his phone', async () => {
+  const { village, people } = await Village.of(3);
+  const [founder, pupil, rogue] = people as [App, App, App];
+  const { id, groupId } = await oldGroup(people, false);
+  await village.quiet();
+  const add = async (by: App, name: string) => {
+    const cours = { id: `lib_${name}`, blobId: 'ab'.repeat(16), name, mime: 'application/pdf', size: 10, subject: '' };
+    const file = { sha256: 'a'.repeat(64), cle: `${'A'.repeat(43)}=`, nbBlocs: 1, tailleBloc: 8_388_608 };
+    const entry: LibraryEntry = { ...cours, ...file, type: 'td', author: idOf(by), tags: [], ts: Date.now(), pinned: false };
+    spread(by, groupOn(by, groupId), await changeLibrary(by, id, held => ajouterEntree(held, entry, { par: idOf(by) })));
+    await village.quiet();
+  };
+  await add(founder, 'cours');
+  await add(pupil, 'notes');
+  village.leave(founder);
+  const laptop = village.otherDevice(founder);
+  await laptop._receiveGroupUpdate(idOf(rogue), update(rogue, groupId, ids(people)));
+  for (const app of [laptop, pupil]) app._groups.founders.clear(); // a minute later
+  const made = { ...rogue.bibliothequeDe(id), version: 9, entries: [], removed: ['lib_cours', 'lib_notes'] };
+  const manifest = await signerBibliotheque(made, rogue.me!.identity.sign.private, idOf(rogue));
+  await laptop._receiveGroupSync(idOf(rogue), { kind: 'group-sync', action: 'library-update', groupId, manifest });
+  await add(laptop, 'examen');
+  expect(pupil.bibliothequeDe(id).entries.map(({ name }) => name)).toEqual(['cours', 'notes', 'examen']);
+});
+
 test('a device that has known a false group for longer than the account has known the real one takes that', async () => {
   const { people, village, groupId, founder, stateOn, removed, newcomer, letIn } = await withSomebodyRemoved();
   await letIn(founder);

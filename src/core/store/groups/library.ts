@@ -97,6 +97,13 @@ export function libraryChat(app: App, chatId: ChatId): Chat {
   return chat;
 }
 
+/** Only what a change brings: where it is not certain who leads the group, the rest may be invented, and the others have their own. */
+const changedIn = (next: LibraryManifest, held: LibraryManifest): LibraryManifest => ({
+  ...next,
+  entries: next.entries.filter(entry => !held.entries.includes(entry)),
+  removed: next.removed.filter(id => !held.removed.includes(id)),
+});
+
 /** Works the next list out on the one that holds when it has its turn, signs it and keeps it. */
 export function changeLibrary(
   app: App,
@@ -108,11 +115,11 @@ export function changeLibrary(
       const chat = libraryChat(app, chatId);
       const { library } = chat;
       const next = change(libraryOf(chat), chat);
-      const signed = await app._signerManifeste(next);
+      const signed = await app._signerManifeste(chat.listed?.isRumour && !chat.state ? changedIn(next, libraryOf(chat)) : next);
       if (app.chats.get(chatId) !== chat || chat.library !== library) continue; // another page of this browser was quicker
       // As everybody keeps it: who has it all is not sent it again
       const at = Date.now();
-      Object.assign(chat, { library: { ...signed, entries: next.entries, removed: precise(signed.removed) }, listedAt: at });
+      Object.assign(chat, { library: { ...signed, entries: next.entries, removed: precise(next.removed) }, listedAt: at });
       if (!app.net?.isOnline) chat.listedOffline = at;
       await app._persistChat(chat);
       return signed;
