@@ -399,3 +399,28 @@ test.each(['in which somebody removed rules', 'which the founder is said to have
     expect(stateOn(laptop)).toEqual(held);
   },
 );
+
+test.each(['a class that its founder never founded', 'a version that he never made'])(
+  'a new laptop has the class from its founder, though whoever has stolen the phone has told it of %s',
+  async what => {
+    const { village, people, chatId, groupId, founder, stateOn, removed } = await withSomebodyRemoved();
+    const phone = people[2]!;
+    const laptop = village.otherDevice(phone);
+    const { id: self, identity } = phone.me!;
+    const members = ids(people);
+    const keys = await thumbprintsOf(phone, members);
+    const first = creerEtatGenesis({ groupId, owner: idOf(founder), members, keys });
+    const held = stateOn(founder);
+    const etat = what.includes('founded')
+      ? await signerEtat(etatSuivant(first, {}, { par: self }), identity.sign.private, self)
+      : await forge(phone, held, { members, keys, reign: held.reign! + 9000 }, held.version + 9000);
+    for (const other of people) village.leave(other);
+    await laptop._receiveGroupUpdate(self, update(founder, groupId, members));
+    await laptop._receiveGroupSync(self, { kind: 'group-sync', action: 'state', groupId, etat, createdAt: 1 });
+    expect(laptop.chats.get(chatId)!.members).toContain(idOf(removed));
+    await village.comeBack(founder);
+    await founder.renameGroup(chatId, 'Examens');
+    await eventually(() => expect(stateOn(laptop)).toEqual(stateOn(founder)));
+    expect(laptop.chats.get(chatId)!.members).not.toContain(idOf(removed));
+  },
+);

@@ -292,6 +292,9 @@ export const sinceOf = ({ knownSince, createdAt }: Chat): number => knownSince ?
 export const isLedByOthers = ({ admins = [] }: Pick<GroupUpdateBody, 'admins'>, { owner }: GroupState): boolean =>
   admins.length > 0 && !admins.includes(owner);
 
+/** Whether the founder himself has signed a version of the group held. */
+const isFounders = ({ state, founderKey }: Chat): boolean => founderKey !== undefined || state?.signer === state?.owner;
+
 /**
  * Somebody may found a group of his own under the id of one that he was removed from, and a new device hear of that first. Of two
  * devices of the account the one that has known its group for longer is right. Returns whether that was the question.
@@ -303,9 +306,8 @@ async function settleGenesis(app: App, chat: Chat, { etat, createdAt }: Received
     return true;
   }
   if (!isForeign(chat, etat)) return false;
-  const { owner, signer } = chat.state!;
-  // The founder himself has signed the one held, and not the other
-  const isInvented = etat.owner === owner && etat.signer !== owner && (signer === owner || chat.founderKey !== undefined);
+  const { owner } = chat.state!;
+  const isInvented = etat.owner === owner && etat.signer !== owner && isFounders(chat);
   const isRight = isInvented || isUsurped({ ...chat, state: etat }, chat.state!);
   const isWrong = chat.isUnproven || isUsurped(chat, etat);
   const since = isRight ? Number.NEGATIVE_INFINITY : isWrong ? Number.POSITIVE_INFINITY : sinceOf(chat);
@@ -355,9 +357,12 @@ async function beginAnew(
  */
 async function settleFounder(app: App, chat: Chat, fromId: UserId, etat: unknown): Promise<boolean> {
   const { state, groupId, admins = [], isUnproven } = chat;
-  const { owner, signature } = (etat ?? {}) as Partial<GroupState>;
-  const isKnown = state ? state.owner === owner : admins.includes(owner!);
-  if (!owner || (isKnown && !isUnproven) || !isState(etat)) return false;
+  if (!isState(etat)) return false;
+  const { owner, signature } = etat;
+  const isKnown = state ? state.owner === owner : admins.includes(owner);
+  // Somebody may have founded another one in his name
+  const isDenied = fromId === owner && isForeign(chat, etat) && !isFounders(chat);
+  if (isKnown && !isUnproven && !isDenied) return false;
   if (etat.groupId !== groupId || !(isKnown || isFoundedBy(groupId, owner))) return false;
   if (isProven(app, fromId, etat)) {
     if (signature === state?.signature) believe(app, chat);
@@ -450,15 +455,15 @@ export async function _recevoirEtat(
   const judgedOn = chat.state;
   const witnesses = [fromId, etat.signer];
   const findings = await examine(app, chat, fromId, etat);
-  const isSure = !chat.state && isProven(app, fromId, etat);
+  const isLed = chat.state && (await isLedBy(app, chat, fromId, etat));
+  // Whoever has found a device of the user tells the others what he likes. What counts nothing gives way to the next change by an admin.
+  const isOwn = witnesses.includes(self) && (isLed || !etat.reign || (await isLikely(app, fromId, etat)));
+  const isSure = !chat.state && (isOwn || fromId !== self) && isProven(app, fromId, etat);
   const { isGood } = findings;
   const isNamed =
     !chat.state &&
     (isFoundedBy(etat.groupId, etat.owner) || chat.admins?.includes(etat.owner)) &&
     (isSure || (await isLikely(app, fromId, etat)));
-  const isLed = chat.state && (await isLedBy(app, chat, fromId, etat));
-  // Whoever has found a device of the user tells the others what he likes. What counts nothing gives way to the next change by an admin.
-  const isOwnWord = witnesses.includes(self) && (!chat.state || isLed || !etat.reign || (await isLikely(app, fromId, etat)));
   const corrected = await correctedBy(app, chat, fromId, etat);
   if (!corrected && isHearsay(chat)) askFurther(app, chat, fromId);
   const informed = () => witnesses.some(id => informsAdmin(app, chat, id, etat, goneBy(chat, etat, departures), departures));
@@ -467,8 +472,10 @@ export async function _recevoirEtat(
     isGood ||
     isNamed ||
     corrected !== null ||
-    isOwnWord ||
-    (chat.state ? isLed : !isLedByOthers(chat, etat) && witnesses.some(id => answersFor(app, chat, id)));
+    isOwn ||
+    (chat.state
+      ? isLed
+      : witnesses.includes(self) || (!isLedByOthers(chat, etat) && witnesses.some(id => answersFor(app, chat, id))));
   const vouched = () => answered() || informed();
   const listed = fromId === self || chat.members.includes(fromId);
   /** Somebody whom this account's state has deposed goes on ruling elsewhere. */
