@@ -215,3 +215,20 @@ test.each<[string, number, (app: App, chatId: ChatId) => Promise<unknown>]>([
   },
   40_000,
 );
+
+test('a founder who was away as long does not tell a member that nothing has changed', async () => {
+  const group = await signedGroup(6);
+  const { people, village, chatId, founder, moderator, stateOn } = group;
+  const [, , admin, removed, absent] = people as [App, App, App, App, App];
+  for (const one of [moderator, admin]) {
+    await founder.setRole(chatId, idOf(one), 'admin');
+    await village.quiet();
+  }
+  const away = [founder, moderator, absent];
+  await away.reduce<() => Promise<unknown>>(
+    (what, one) => () => missing(group, one, what),
+    () => admin.removeGroupMember(chatId, idOf(removed)),
+  )();
+  await Promise.all(away.map(one => one._catchUpGroups(8 * 86_400_000)));
+  await eventually(() => expect(stateOn(absent)).toEqual(stateOn(admin)));
+});

@@ -106,7 +106,9 @@ async function handOverNews(app: App, chat: Chat, id: UserId, known: Holdings): 
   } else if (known.signature === state?.signature || !state || known.decided === undefined) {
     // Who was away for long may hold a false version: others bear it out only when they have it too
     const answer: GroupSyncBody = { kind: 'group-sync', action: 'hello', groupId: chat.groupId!, current: true };
-    await app._emit(id, T.GROUP_SYNC, answer);
+    // The founder's word ends a search: he may have been away as long himself, and is still asking
+    const isAsking = state?.owner === app.me!.id && isUnconfirmed(chat) && app._groups.mayLackNews(chat.id);
+    if (!isAsking) await app._emit(id, T.GROUP_SYNC, answer);
     if (!state && known.version) app._demanderEtat(chat, id);
   }
   const isBehind = library[0] <= known.library[0];
