@@ -121,18 +121,34 @@ test('the founder who has lost his phone has an old group from its members, not 
   expect(groupOn(laptop, groupId).admins).toEqual([idOf(founder)]);
 });
 
+/** Lists a document, and returns the list that the others are sent. */
+const adding = (village: Village, id: ChatId) => async (by: App, name: string) => {
+  const cours = { id: `lib_${name}`, blobId: 'ab'.repeat(16), name, mime: 'application/pdf', size: 10, subject: '' };
+  const file = { sha256: 'a'.repeat(64), cle: `${'A'.repeat(43)}=`, nbBlocs: 1, tailleBloc: 8_388_608 };
+  const entry: LibraryEntry = { ...cours, ...file, type: 'td', author: idOf(by), tags: [], ts: Date.now(), pinned: false };
+  const manifest = await changeLibrary(by, id, held => ajouterEntree(held, entry, { par: idOf(by) }));
+  spread(by, by.chats.get(id)!, manifest);
+  await village.quiet();
+  return manifest;
+};
+
+test('in an old group without roles a former version, for which the newest list counts, keeps the documents of all', async () => {
+  const { village, people } = await Village.of(3);
+  const { id } = await oldGroup(people, false);
+  await village.quiet();
+  const add = adding(village, id);
+  await add(people[0]!, 'cours');
+  await add(people[1]!, 'notes');
+  const { entries } = await add(people[2]!, 'examen');
+  expect(entries.map(({ name }) => name)).toEqual(['cours', 'notes', 'examen']);
+});
+
 test('in an old group without roles no member has the library emptied by the new device of a founder who has lost his phone', async () => {
   const { village, people } = await Village.of(3);
   const [founder, pupil, rogue] = people as [App, App, App];
   const { id, groupId } = await oldGroup(people, false);
   await village.quiet();
-  const add = async (by: App, name: string) => {
-    const cours = { id: `lib_${name}`, blobId: 'ab'.repeat(16), name, mime: 'application/pdf', size: 10, subject: '' };
-    const file = { sha256: 'a'.repeat(64), cle: `${'A'.repeat(43)}=`, nbBlocs: 1, tailleBloc: 8_388_608 };
-    const entry: LibraryEntry = { ...cours, ...file, type: 'td', author: idOf(by), tags: [], ts: Date.now(), pinned: false };
-    spread(by, groupOn(by, groupId), await changeLibrary(by, id, held => ajouterEntree(held, entry, { par: idOf(by) })));
-    await village.quiet();
-  };
+  const add = adding(village, id);
   await add(founder, 'cours');
   await add(pupil, 'notes');
   village.leave(founder);

@@ -4,6 +4,7 @@
  */
 import {
   entreeValide,
+  fitting,
   fusionner,
   isAmong,
   isManifest,
@@ -97,12 +98,16 @@ export function libraryChat(app: App, chatId: ChatId): Chat {
   return chat;
 }
 
-/** Only what a change brings: where it is not certain who leads the group, the rest may be invented, and the others have their own. */
-const changedIn = (next: LibraryManifest, held: LibraryManifest): LibraryManifest => ({
-  ...next,
-  entries: next.entries.filter(entry => !held.entries.includes(entry)),
-  removed: next.removed.filter(id => !held.removed.includes(id)),
-});
+/**
+ * A change where it is not certain who leads the group: the rest may be invented, and takes no effect where others have theirs. It is there
+ * for former versions, which know of no documents but those of the newest list.
+ */
+function changedIn(next: LibraryManifest, held: LibraryManifest): LibraryManifest {
+  const entries = next.entries.filter(entry => !held.entries.includes(entry));
+  const rest = next.entries.filter(entry => !entries.includes(entry)).map(entry => ({ ...entry, hearsay: true as const }));
+  const change = { ...next, entries, removed: next.removed.filter(id => !held.removed.includes(id)) };
+  return { ...change, entries: [...fitting(change, rest), ...entries] };
+}
 
 /** Works the next list out on the one that holds when it has its turn, signs it and keeps it. */
 export function changeLibrary(
