@@ -225,3 +225,23 @@ test.each([true, false])(
     expect(isHearsay(groupOn(absent, groupId))).toBe(true);
   },
 );
+
+test('an admin who knows none of the members by himself is not left with what a removed one has told him after a long absence', async () => {
+  const group = await signedGroup(6);
+  const { people, village, chatId, groupId, founder, moderator: removed, stateOn } = group;
+  const [, , absent, admin] = people as [App, App, App, App];
+  for (const one of [removed, absent, admin]) {
+    await founder.setRole(chatId, idOf(one), 'admin');
+    await village.quiet();
+  }
+  for (const contact of absent.contacts.values()) contact.added = false;
+  const old = stateOn(removed);
+  await missing(group, absent, () => admin.removeGroupMember(chatId, idOf(removed)));
+  village.leave(founder);
+  absent._noteReturn();
+  const etat = await forge(removed, old, { reign: old.reign! + 50 });
+  await absent._receiveGroupSync(idOf(removed), { kind: 'group-sync', action: 'state', groupId, etat });
+  expect(stateOn(absent)).toEqual(etat);
+  await absent._catchUpGroups(8 * 86_400_000);
+  await eventually(() => expect(stateOn(absent)).toEqual(stateOn(admin)));
+});

@@ -55,7 +55,7 @@ export function isBorneOut(app: App, { held }: { held: GroupState }, authors: Us
 
 /**
  * Whether others than its author bring the same version in place of what this device was told: the founder, or several people whom the user
- * knows. Any others may be accounts that somebody removed had let in, and in a small group he alone would be enough.
+ * knows, or who were there when the roles were switched on. Any others may be accounts that somebody removed had let in, and in a small group he alone would be enough.
  */
 export function isBroughtByOthers(app: App, chat: Chat, fromId: UserId, { signer, signature }: GroupState): boolean {
   if (!isHearsay(chat)) return false;
@@ -64,7 +64,8 @@ export function isBroughtByOthers(app: App, chat: Chat, fromId: UserId, { signer
   const { held, learnt } = chat.returned!;
   if (held.members.includes(fromId)) brought.set(chat.id, all.set(fromId, signature!));
   const bringers = [...all.keys()].filter(id => all.get(id) === signature && id !== app.me!.id);
-  const known = bringers.filter(id => app.findContact(id)?.added && ![signer, learnt!.signer].includes(id));
+  const isKnown = (id: UserId) => app.findContact(id)?.added || held.genesis.members.includes(id);
+  const known = bringers.filter(id => isKnown(id) && ![signer, learnt!.signer].includes(id));
   return bringers.includes(held.owner) || known.length >= ENOUGH;
 }
 
