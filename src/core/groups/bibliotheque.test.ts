@@ -6,6 +6,7 @@ import {
   fusionner,
   manifesteValide,
   manifesteVide,
+  newEntryId,
   normaliserEntree,
   retirerEntree,
   reunir,
@@ -137,12 +138,21 @@ test.each([false, true])(
   },
 );
 
-test.each([true, false])('who lists a document of this user as his own gives way to the user’s other device: %s', isTrusted => {
-  const [mine, other] = [entry(), entry({ author: 'kl-BBBB-BBBB', sha256: 'ef'.repeat(32) })];
-  const received = manifest({ entries: [mine], signer: mine.author });
-  const { entries } = reunir(manifest({ entries: [other] }), received, { newer: true, leads: false, isTrusted });
-  expect(entries).toEqual([isTrusted ? mine : other]);
-});
+test.each([
+  ['an id that tells nobody', true, true],
+  ['an id that tells nobody', false, false],
+  ['his own id', true, false],
+])(
+  'who lists a document under %s gives way to this user’s other device (%s) with one of this user: %s',
+  (id, isTrusted, givesWay) => {
+    const author = 'kl-BBBB-BBBB';
+    const other = entry({ ...(id === 'his own id' && { id: newEntryId(author) }), author, sha256: 'ef'.repeat(32) });
+    const mine = entry({ id: other.id });
+    const received = manifest({ entries: [mine], signer: mine.author });
+    const { entries } = reunir(manifest({ entries: [other] }), received, { newer: true, leads: false, isTrusted });
+    expect(entries).toEqual([givesWay ? mine : other]);
+  },
+);
 
 test('search finds accents, tags and subjects, in the order asked for', () => {
   const library = manifest({

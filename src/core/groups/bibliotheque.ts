@@ -253,8 +253,9 @@ export function reunir(
   const renews = (entry: LibraryEntry, former?: LibraryEntry) => {
     if (entry.hearsay || !former) return false;
     if (former.hearsay && former.author === entry.author) return true;
-    // A member may have been quicker than the author to use an id: he whom it tells gets it back, whoever leads the group, and this user.
-    return (isOwn(entry) && (isTrusted || isOwn(former))) || (isNamedFor(entry) && !isNamedFor(former));
+    if (isOwn(entry) && (leads || isOwn(former))) return true;
+    // A member may have been quicker than the author to use an id: he whom it tells gets it back, and where it tells nobody, this user.
+    return !isNamedFor(former) && (isNamedFor(entry) || (isOwn(entry) && isTrusted));
   };
   const renewed = new Map(listed.filter(entry => renews(entry, held.get(entry.id))).map(entry => [entry.id, entry]));
   const kept = local.entries.filter(entry => !isGone(entry));
