@@ -125,9 +125,9 @@ export function pairingRoutes(app: FastifyInstance, { links, turns }: House): vo
 
   /** Two devices know the code: neither gets anything. */
   const share = (pairing: Pairing): void => {
-    if (pairing.etat === 'refuse' || pairing.recu) return;
-    pairing.partage = true;
-    cancel(pairing);
+    if (pairing.partage || pairing.recu || pairing.abandon) return;
+    pairing.partage = true; // also where the other has been refused: the second one reads why it gets nothing
+    if (pairing.etat !== 'refuse') cancel(pairing);
     tell(pairing);
   };
   /** Whether a request comes from the pairing's own new device. */
@@ -171,7 +171,7 @@ export function pairingRoutes(app: FastifyInstance, { links, turns }: House): vo
       if (guest !== null && !taken.isScanned) {
         if (taken.account !== account) taken.shownBy = guest;
         // Read by a device that has an account, as it may be after a mistake: it gets nothing, and the code goes on waiting for a new one
-        if (taken.guest !== guest) throw new Refusal(409, 'pairing_shown');
+        if (taken.guest !== guest && !taken.partage) throw new Refusal(409, 'pairing_shown');
       }
       if (taken.account !== account) {
         share(taken); // both have scanned the new device, and the other may have been quick enough to hand it his account
@@ -208,9 +208,9 @@ export function pairingRoutes(app: FastifyInstance, { links, turns }: House): vo
   });
 
   app.post('/pair/join', open, async ({ body }) => {
+    const known = find(codeOf(body));
+    const isItsOwn = !!known && admits(known, guestOf(body));
     const pairing = running(body);
-    const isItsOwn = admits(pairing, guestOf(body));
-    if (!isItsOwn) requireOpen(pairing);
     // Its page may have been loaded anew before the archive was installed
     if (pairing.recu && !isItsOwn) throw new Refusal(409, 'pairing_used');
     pairing.keys.guest ??= keyOf(body);

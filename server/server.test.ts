@@ -662,6 +662,13 @@ describe('pairing', () => {
     expect(error(await old('deposit'))).toBe('410 pairing_shared');
   });
 
+  test('who comes after somebody else was refused reads that two devices know the code', async () => {
+    const { old, fresh, thief } = await parties();
+    for (const step of ['start', 'cancel']) await old(step);
+    expect(error(await thief('join'))).toBe('410 pairing_cancelled');
+    expect(error(await fresh('join'))).toBe('410 pairing_shared');
+  });
+
   test('who comes when the new device has the archive neither gets it nor keeps the device from asking again', async () => {
     const { old, fresh, thief } = await parties();
     for (const step of ['start', 'authorize', 'deposit']) await old(step);

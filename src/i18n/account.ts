@@ -27,7 +27,7 @@ export const fr = {
   'pairProgress.codePartage':
     'Deux appareils ont lu ce code : rien n’a été envoyé. Recommencez avec un nouveau code, là où personne ne voit l’écran.',
   'pairProgress.versionAncienne':
-    'L’autre appareil a une version plus ancienne de Kelva. Rechargez-la là-bas, puis recommencez avec un nouveau QR code.',
+    'L’autre appareil a une version plus ancienne de Kelva, ou quelqu’un d’autre a lu ce code : rien n’a été envoyé. Rechargez Kelva là-bas, puis recommencez avec un nouveau code, là où personne ne voit l’écran.',
   'pairProgress.fauxCompte':
     'Ce compte n’est pas celui de l’autre appareil, qui n’en a pas les clés. Si quelqu’un vous a envoyé le lien, ne recommencez pas.',
   'pairProgress.inconnu': 'Appairage impossible : appairage inconnu ou expiré',
@@ -233,7 +233,7 @@ export const en: Record<keyof typeof fr, string> = {
   'pairProgress.codePartage':
     'Two devices have read this code: nothing was sent. Start again with a new code, where nobody can see the screen.',
   'pairProgress.versionAncienne':
-    'The other device has an earlier version of Kelva. Reload it there, then start again with a new QR code.',
+    'The other device has an earlier version of Kelva, or somebody else has read this code: nothing was sent. Reload Kelva there, then start again with a new code, where nobody can see the screen.',
   'pairProgress.fauxCompte':
     'This account is not the other device’s, which does not have its keys. If somebody sent you the link, do not try again.',
   'pairProgress.inconnu': 'Pairing failed: this code is unknown or has expired.',
