@@ -89,6 +89,7 @@ export async function takeUpMissed(app: App): Promise<void> {
  * accepted, and this device has not heard of it. The list is no older than `since`.
  */
 export async function _recogniseAccepted(app: App, since = Date.now()): Promise<void> {
+  await adoptHeritage(app); // an answer may wait among what the last page has left
   await settleDoubts(app, since);
   const isOpen = ({ added, incomingRequest, outgoingRequest }: Contact) => !added && (incomingRequest || outgoingRequest);
   const asked = [...app.contacts.values()].filter(isOpen);

@@ -175,8 +175,9 @@ export async function settleDoubts(app: App, since: number): Promise<void> {
     if (!added || isBlocked || listed.has(id)) {
       await app._putContact(contact);
       if (doubt === 'asks' && added && !isBlocked && !contact.blocked) await answerAgain(app, contact);
-    } else if (doubt === 'asks' && !isAnswerWaiting(app, id)) await askUser(app, contact);
-    else if (doubt === 'file' && (parted?.has(id) || (listed.size && wasTold(addedAt)))) {
+    } else if (isAnswerWaiting(app, id)) await app._putContact(contact);
+    else if (doubt === 'asks') await askUser(app, contact);
+    else if (parted?.has(id) || (listed.size && wasTold(addedAt))) {
       await noteParting(app, { who: id, requestedAt: contact.requestedAt, sentAt: Date.now() });
       await app._deleteContact(id);
     } else await app._putContact(contact);
@@ -303,7 +304,7 @@ export async function endParted(app: App): Promise<void> {
   await serverContacts(app, since);
   const { parted } = app._mail.serverList;
   for (const contact of app.contacts.values()) if (contact.added && parted?.has(contact.id)) contact.doubt ??= 'file';
-  await settleDoubts(app, since);
+  await app._recogniseAccepted(since);
 }
 
 /** After an absence in which the server has forgotten what the account's devices told each other, they tell it again. */

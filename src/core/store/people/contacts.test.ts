@@ -218,6 +218,21 @@ test('who has left while he was blocked is no contact any more once he is freed,
   await eventually(() => expect([app.contacts.has(id), emit.mock.lastCall]).toEqual([false, removal]));
 });
 
+test('somebody accepted without a connection stays a contact, though the server still names an earlier parting', async () => {
+  const id = 'kl-ABCD-2345';
+  await app._putContact({ id, name: 'Noé', avatar: null, bio: '', added: true, addedAt: 9, requestedAt: 8, doubt: 'file' });
+  const answer = { id: 'env_answer', peerId: id, type: 'contact-accept', refId: 'contact', chatId: null, msgId: null } as const;
+  await db.put(STORES.OUTBOX, { ...answer, createdAt: 9, attempts: 0 });
+  app._mail.heritage = null; // the page was opened anew
+  app._mail.serverList = { askedAt: 0, answer: null, next: null };
+  vi.spyOn(app._net(), 'api').mockResolvedValue({ contacts: [], blocked: [], parted: [id], since: 5 });
+  await app._recogniseAccepted();
+  expect(app.contacts.get(id)).toMatchObject({ added: true });
+  await db.del(STORES.OUTBOX, answer.id);
+  app._mail.waiting.delete(answer.id);
+  await app._deleteContact(id);
+});
+
 test('whoever was removed on another device does not let himself in again through this one, which has not heard of it', async () => {
   const { id, keys } = await Correspondent.of(app, 'Léo');
   const [signPub, ecdhPub] = [keys.sign.public, keys.ecdh.public];
