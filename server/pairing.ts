@@ -183,8 +183,14 @@ export function pairingRoutes(app: FastifyInstance, { links, turns }: House): vo
       taken.expireAt = expireAt; // the first answer got lost
       return { expireAt };
     }
-    const own = [...pairings].filter(([, pairing]) => pairing.account === account);
-    for (const [oldest] of own.slice(0, 1 - RUNNING_MAX)) pairings.delete(oldest);
+    // One whose code another account has read too stays longest: its new device has yet to hear of it
+    const own = [...pairings]
+      .filter(([, pairing]) => pairing.account === account)
+      .toSorted(([, one], [, other]) => Number(!!one.shownBy) - Number(!!other.shownBy));
+    for (const [oldest, pairing] of own.slice(0, 1 - RUNNING_MAX)) {
+      pairings.delete(oldest);
+      wake(pairing);
+    }
     pairings.set(code, {
       account,
       etat: 'attente',

@@ -732,6 +732,25 @@ describe('pairing', () => {
     },
   );
 
+  test('who claims a new device’s code again and again cannot keep from it that two have read it', async () => {
+    const guest = createHash('sha256').update('its own').digest('base64url').slice(0, 21);
+    const { code, old, fresh } = await parties();
+    const eve = await Person.create(server);
+    const start = (name: string) => eve.request('POST', '/api/pair/start', { code: name });
+    const startOthers = async () => {
+      for (let count = 0; count < 8; count++) await start(b64(randomBytes(32)));
+    };
+    await start(code);
+    const held = fresh('wait');
+    expect(await isHeld(held)).toBe(true);
+    await startOthers();
+    expect(await isHeld(held)).toBe(false); // it would be for 25 s
+    await start(code);
+    expect(error(await old('start', { guest }))).toBe('409 pairing_shown');
+    await startOthers();
+    expect((await fresh('wait')).body).toMatchObject({ etat: 'refuse', partage: true });
+  });
+
   test('an archive on its way to the wrong device is cut off when the right one comes', async () => {
     const { code, old, fresh } = await parties();
     for (const step of ['start', 'authorize']) await old(step);

@@ -28,6 +28,8 @@ export const fr = {
     'Deux appareils ont lu ce code : rien n’a été envoyé. Recommencez avec un nouveau code, là où personne ne voit l’écran.',
   'pairProgress.versionAncienne':
     'L’autre appareil a une version plus ancienne de Kelva, ou quelqu’un d’autre a lu ce code : rien n’a été envoyé. Rechargez Kelva là-bas, puis recommencez avec un nouveau code, là où personne ne voit l’écran.',
+  'pairProgress.appareilConnecte':
+    'Ce code est celui d’un appareil déjà connecté : ouvrez-le sur un appareil sans compte. S’il est affiché par l’appareil à lier, quelqu’un d’autre l’a lu : recommencez avec un nouveau code, là où personne ne voit l’écran.',
   'pairProgress.fauxCompte':
     'Ce compte n’est pas celui de l’autre appareil, qui n’en a pas les clés. Si quelqu’un vous a envoyé le lien, ne recommencez pas.',
   'pairProgress.inconnu': 'Appairage impossible : appairage inconnu ou expiré',
@@ -234,6 +236,8 @@ export const en: Record<keyof typeof fr, string> = {
     'Two devices have read this code: nothing was sent. Start again with a new code, where nobody can see the screen.',
   'pairProgress.versionAncienne':
     'The other device has an earlier version of Kelva, or somebody else has read this code: nothing was sent. Reload Kelva there, then start again with a new code, where nobody can see the screen.',
+  'pairProgress.appareilConnecte':
+    'This code is that of a device with an account: open it on one without. If the device to be linked shows it, somebody else has read it: start again with a new code, where nobody can see the screen.',
   'pairProgress.fauxCompte':
     'This account is not the other device’s, which does not have its keys. If somebody sent you the link, do not try again.',
   'pairProgress.inconnu': 'Pairing failed: this code is unknown or has expired.',

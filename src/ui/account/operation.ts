@@ -9,7 +9,7 @@ export const errorText = (error: unknown): string => String((error as Error | nu
 const PAIRING_FAILURES: Record<string, string> = {
   code_partage: 'pairProgress.codePartage',
   version_ancienne: 'pairProgress.versionAncienne',
-  appareil_connecte: 'scan.pairUnavailable',
+  appareil_connecte: 'pairProgress.appareilConnecte',
   invalid_signature: 'pairProgress.fauxCompte',
   account_deleted: 'onboarding.errDeleted',
   // What the store says in French alone
