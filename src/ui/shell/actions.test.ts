@@ -33,3 +33,21 @@ test('notifications of one conversation replace each other, and none comes to wh
   await notify(ui, 'Bo', 'Salut');
   expect(shown).toHaveLength(2);
 });
+
+test('a notification on its way when the application is locked names nobody either', async () => {
+  const ui = { app: new App() } as Ui;
+  const shown = new Map<string, object>();
+  const worker = {
+    active: true,
+    getNotifications: async () => [...shown.values()],
+    showNotification: async (title: string, options: NotificationOptions) => {
+      ui.app.isLocked = true;
+      shown.set(options.tag!, { title, ...options });
+    },
+  };
+  vi.stubGlobal('Notification', { permission: 'granted' });
+  vi.spyOn(document, 'hasFocus').mockReturnValue(false);
+  vi.spyOn(navigator.serviceWorker, 'getRegistration').mockResolvedValue(worker as never);
+  await notify(ui, 'Bo', 'Salut', null, { chatId: 'dm_Bo' });
+  expect([...shown.values()]).toEqual([expect.objectContaining({ title: 'Kelva', body: 'Nouveau message chiffré' })]);
+});

@@ -1,7 +1,7 @@
 // What several screens do to the account, each after asking, and the notice of a new message.
 import { t } from '../../i18n/first.ts';
 import { confirmDialog, copyAndTell } from '../kit/dom.ts';
-import { silenceDevice, veiled } from './notices.ts';
+import { silenceDevice, veiled, veilNotices } from './notices.ts';
 import type { Ui } from './ui.ts';
 
 async function endSession({ app }: Ui, title: string, message: string, end: () => Promise<unknown>): Promise<void> {
@@ -50,7 +50,8 @@ export async function notify(
     const chatId = data?.chatId ?? null;
     const worker = await navigator.serviceWorker?.getRegistration();
     const tag = chatId ? `kelvo-chat-${chatId}` : `kelvo-${title}`;
-    if (ui.app.isLocked) [title, body] = veiled(title, data);
+    const wasLocked = ui.app.isLocked;
+    if (wasLocked) [title, body] = veiled(title, data);
     const options: NotificationOptions & { renotify: boolean } = {
       body,
       icon: '/icon-192.png',
@@ -62,6 +63,7 @@ export async function notify(
     // On Android only the worker can show one; it also takes the tap
     if (worker?.active) {
       await worker.showNotification(title, options);
+      if (ui.app.isLocked && !wasLocked) await veilNotices(); // locked while this one was on its way
       return;
     }
     const notification = new Notification(title, options);
