@@ -440,3 +440,34 @@ test.each(['a class that its founder never founded', 'a version that he never ma
     expect(laptop.chats.get(chatId)!.members).not.toContain(idOf(removed));
   },
 );
+
+test('nobody is in another class because its founder has switched the roles on once more, on a new device of a former version', async () => {
+  const { people, chatId, groupId, founder, moderator, stateOn, removed } = await withSomebodyRemoved();
+  const pupil = people[2]!;
+  await moderator.setSlowMode(chatId, 30);
+  await eventually(() => expect(stateOn(pupil).signer).toBe(idOf(moderator)));
+  delete pupil.chats.get(chatId)!.founderKey; // nor have former versions kept it
+  await feign(founder, groupId, ids(people), pupil);
+  expect(stateOn(pupil)).toEqual(stateOn(moderator));
+  expect(pupil.chats.get(chatId)!.members).not.toContain(idOf(removed));
+});
+
+test.each([true, false])(
+  'the founder who has lost his phone switches roles on when others have told him whether there are any (there are: %s)',
+  async signed => {
+    const { village, people, groupId } = await Village.of(4);
+    const [founder, removed, pupil, other] = people as [App, App, App, App];
+    const { id: chatId } = groupOn(founder, groupId);
+    if (signed) await founder.activerEtatV2(chatId);
+    await founder.removeGroupMember(chatId, idOf(removed));
+    await village.quiet();
+    for (const one of [founder, pupil, other]) village.leave(one);
+    const laptop = village.otherDevice(founder);
+    await laptop._receiveGroupUpdate(idOf(removed), update(founder, groupId, ids(people)));
+    await expect(laptop.activerEtatV2(chatId)).rejects.toMatchObject({ code: 'groupe_non_confirme' });
+    for (const one of [pupil, other]) await village.comeBack(one);
+    await eventually(() => laptop.activerEtatV2(chatId));
+    await eventually(() => expect(groupOn(pupil, groupId).state).toEqual(groupOn(laptop, groupId).state));
+    expect(groupOn(pupil, groupId).members).not.toContain(idOf(removed));
+  },
+);

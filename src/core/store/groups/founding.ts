@@ -4,6 +4,7 @@ import type { GroupState } from '../../groups/types.ts';
 import type { ChatId } from '../../transport/protocol.ts';
 import { refusal } from '../errors.ts';
 import type { App } from '../store.ts';
+import { isInDoubt } from './catching-up.ts';
 import { adopt, greet, inTurn, thumbprintsOf } from './publishing.ts';
 
 export async function activerEtatV2(app: App, chatId: ChatId): Promise<GroupState> {
@@ -13,6 +14,8 @@ export async function activerEtatV2(app: App, chatId: ChatId): Promise<GroupStat
   const { id: self, identity, name } = app.me!;
   // In a group without anyone who leads it, a member would found one of his own and cut himself off.
   if ((chat.owner ?? chat.admins?.[0]) !== self) throw refusal('createur_attendu');
+  // Somebody removed may be the first to tell his new device of a group: the others know whether it has roles already
+  if (chat.listed?.isRumour && (app._groups.telling.has(chatId) || isInDoubt(app, chat))) throw refusal('groupe_non_confirme');
   await app.refreshContactKeys({ force: true }).catch(() => {}); // the keys held will do
   await thumbprintsOf(app, chat.members);
   const founded = await inTurn(app, chatId, async () => {

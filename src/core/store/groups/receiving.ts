@@ -360,8 +360,8 @@ async function settleFounder(app: App, chat: Chat, fromId: UserId, etat: unknown
   if (!isState(etat)) return false;
   const { owner, signature } = etat;
   const isKnown = state ? state.owner === owner : admins.includes(owner);
-  // Somebody may have founded another one in his name
-  const isDenied = fromId === owner && isForeign(chat, etat) && !isFounders(chat);
+  // Whoever has found a device of the user may have founded another one in his name
+  const isDenied = fromId === owner && isForeign(chat, etat) && state!.signer === app.me!.id && !isFounders(chat);
   if (isKnown && !isUnproven && !isDenied) return false;
   if (etat.groupId !== groupId || !(isKnown || isFoundedBy(groupId, owner))) return false;
   if (isProven(app, fromId, etat)) {
