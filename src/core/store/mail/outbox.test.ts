@@ -5,8 +5,9 @@ import { refuseWrites } from '../../../../tests/support/refuse-writes.ts';
 import { manifesteVide } from '../../groups/bibliotheque.ts';
 import { db, STORES } from '../../transport/db.ts';
 import { randomId, T } from '../../transport/protocol.ts';
+import { receiveEnd } from '../people/contact-requests.ts';
 import { App } from '../store.ts';
-import type { Chat, Contact, Message, OutboxEntry } from '../types.ts';
+import type { Chat, Contact, ContactRequestBody, Message, OutboxEntry } from '../types.ts';
 import { tellEveryone } from './delivery.ts';
 import { MailRoom } from './mail-room.ts';
 import { instant, know, stateOfMany } from './waiting.ts';
@@ -122,6 +123,22 @@ test.each([
     expect([await states(), await waiting()]).toEqual([['failed', 'sent'], []]);
   },
 );
+
+test('what was written hours after another device had removed somebody does not leave because he asks again', async () => {
+  const mia = await Correspondent.of(app, 'Mia');
+  const [signPub, ecdhPub, requestedAt] = [mia.keys.sign.public, mia.keys.ecdh.public, Date.now() - 86_400_000];
+  const fields = { name: 'Mia', added: true, addedAt: requestedAt, requestedAt, signPub, ecdhPub };
+  await app._putContact({ id: mia.id, ...fields } as Contact);
+  vi.spyOn(app._net(), 'relay').mockResolvedValue('failed');
+  const message = await write(app._ensureDmChat(mia.id), 'between us');
+  expect(message.state).toBe('queued');
+  const sentAt = Date.now() - 4 * 3_600_000;
+  await receiveEnd(app, app.me!.id, { kind: 'contact-remove', who: mia.id, requestedAt, sentAt });
+  await app._receiveContactRequest(mia.id, { kind: 'contact-request', signPub, ecdhPub } as ContactRequestBody);
+  vi.restoreAllMocks();
+  await app._flushOutbox(null, { force: true });
+  expect([app.contacts.get(mia.id)?.incomingRequest, message.state]).toEqual([true, 'failed']);
+});
 
 test('a member whom the server does not know holds up no clock, and gets his copy once he is back', async () => {
   const mia = await Correspondent.of(app, 'Mia');

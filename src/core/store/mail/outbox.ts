@@ -129,7 +129,7 @@ async function attempt(app: App, id: string, flushing: Flush): Promise<boolean> 
   if (chat?.type === 'dm' || isAcceptance) {
     if (!knowsMembers(app)) return false; // another device may have blocked or removed him
     const { added, blocked } = app.findContact(entry.peerId) ?? {};
-    const isOver = isAcceptance ? !added || blocked : await hasParted(app, entry.peerId, entry.createdAt);
+    const isOver = isAcceptance ? !added || blocked : await hasParted(app, entry.peerId, true);
     if (isOver) return giveUp(app, entry);
   }
   const { chatId, msgId, refId = null, createdAt } = entry;

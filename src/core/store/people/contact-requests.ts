@@ -128,12 +128,13 @@ async function noteParting(app: App, parting: Parting): Promise<void> {
 
 /**
  * Whether somebody is blocked, or was a contact or asked to be one and is none any more: nothing that was written to him before leaves,
- * and he is heard as a stranger is. One who asks again is heard, but does not get what was written before they parted (`writtenAt`).
+ * and he is heard as a stranger is. One who asks again is heard, but gets nothing that waits: a device that has not heard of the
+ * parting may have written it long after.
  */
-export async function hasParted(app: App, id: UserId, writtenAt = Number.POSITIVE_INFINITY): Promise<boolean> {
+export async function hasParted(app: App, id: UserId, isWaiting = false): Promise<boolean> {
   const { added, blocked, incomingRequest, outgoingRequest } = app.findContact(id) ?? {};
-  if (blocked || added || outgoingRequest) return !!blocked;
-  return (await readPartings()).some(({ who, sentAt }) => who === id && (!incomingRequest || writtenAt < sentAt! + SKEW_MAX));
+  if (blocked || added || outgoingRequest || (incomingRequest && !isWaiting)) return !!blocked;
+  return (await readPartings()).some(({ who }) => who === id);
 }
 
 /** Whether a parting ended the relation that a record tells of, and not an earlier one. */
@@ -419,8 +420,7 @@ async function followOwnDevice(app: App, body: Received<OwnContactBody>): Promis
   const held = app.contacts.get(who);
   if (typeof blocked !== 'boolean') {
     const asked = Number(requestedAt) || 0;
-    // He may have gone by himself meanwhile, under an older date
-    if (!held) return (await hasParted(app, who)) ? noteParting(app, { who, requestedAt: asked, sentAt }) : undefined;
+    if (!held) return;
     if ((held.requestedAt ?? 0) > asked) {
       if (held.added && held.doubt === 'asks') return askUser(app, held, sentAt);
       if (held.incomingRequest && !held.added) return;

@@ -192,7 +192,7 @@ test('whoever leaves under an old date as he is removed, and asks again, gets no
   await receiveEnd(app, id, { kind: 'contact-remove', sentAt: addedAt });
   await receiveEnd(app, app.me!.id, { kind: 'contact-remove', who: id, requestedAt: addedAt, sentAt: now });
   await app._receiveContactRequest(id, { kind: 'contact-request', signPub, ecdhPub } as ContactRequestBody);
-  expect([app.contacts.get(id)?.incomingRequest, await hasParted(app, id, now - 60_000)]).toEqual([true, true]);
+  expect([app.contacts.get(id)?.incomingRequest, await hasParted(app, id, true)]).toEqual([true, true]);
   await app._deleteContact(id);
 });
 
