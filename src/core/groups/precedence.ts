@@ -244,7 +244,7 @@ function raisedIn(other: GroupState, state: GroupState, base: GroupState): Amend
   const ids = base.members.filter(id => rankIn(other, id) > rankIn(base, id) && roleIn(state, id) === roleIn(base, id));
   const entryOf = (id: UserId) => ({
     ...{ was: roleDe(base, id), role: roleDe(other, id), by },
-    known: [loweredAt(other, id), loweredAt(other, by)],
+    known: [loweredAt(state, id), loweredAt(state, by)],
   });
   return Object.fromEntries(ids.map(id => [id, entryOf(id)]));
 }

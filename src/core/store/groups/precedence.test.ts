@@ -908,3 +908,21 @@ test('an old removal by the founder, sent once more, sets no admin’s device ba
   await admin._receiveGroupSync(idOf(rogue), { kind: 'group-sync', action: 'state', groupId, etat: old });
   expect(stateOn(admin)).toMatchObject({ name: 'Examens', signer: idOf(back) });
 });
+
+test('a former moderator undoes no promotion by writing that the admin who made it had been put lower', async () => {
+  const group = await signedGroup(5);
+  const { people, village, chatId, groupId, founder, moderator: former, stateOn } = group;
+  const [, , admin, pupil] = people as [App, App, App, App];
+  await founder.setRole(chatId, idOf(admin), 'admin');
+  await village.quiet();
+  await founder.setRole(chatId, idOf(former), 'member');
+  await village.quiet();
+  const held = stateOn(former);
+  village.leave(admin);
+  await admin.setRole(chatId, idOf(pupil), 'moderator');
+  const etat = await forge(former, held, { lowered: { ...held.lowered, [idOf(admin)]: held.reign! } }, held.version + 5);
+  await founder._receiveGroupSync(idOf(former), { kind: 'group-sync', action: 'state', groupId, etat });
+  await eventually(() => expect(stateOn(founder).version).toBeGreaterThan(etat.version));
+  await village.comeBack(admin);
+  await agreed(group, people, ({ roles }) => expect(roles[idOf(pupil)]).toBe('moderator'));
+});
