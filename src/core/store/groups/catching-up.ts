@@ -83,10 +83,14 @@ async function handOver(app: App, chat: Chat, id: UserId): Promise<void> {
 
 /**
  * Whether somebody who has restored an archive, or was away for long, may lack what admins have decided since, whatever he has been told:
- * that may stand far above it.
+ * that may stand far above it. Where they have decided nothing, a moderator may have given him alone a version: whoever was there all the
+ * time shows him that nobody else has it.
  */
-const hasMissed = ({ signature, reign = 0 }: GroupState, known: Holdings): boolean =>
-  signature !== known.signature && reign > (known.decided ?? Infinity);
+function hasMissed(chat: Chat, known: Holdings): boolean {
+  const { signature, reign = 0 } = chat.state!;
+  const { decided = Infinity } = known;
+  return signature !== known.signature && (reign > decided || (reign === decided && !isUnconfirmed(chat)));
+}
 
 /** After the holidays hundreds of people ask on the same morning: whoever has nothing newer says so in a few bytes. */
 async function handOverNews(app: App, chat: Chat, id: UserId, known: Holdings): Promise<void> {
@@ -98,7 +102,7 @@ async function handOverNews(app: App, chat: Chat, id: UserId, known: Holdings): 
   // Who was removed may have made the later lists that somebody holds: whoever leads the group tells him
   const isOverruled = setAt !== known.setAt && chat.formerMembers && chat.admins?.includes(app.me!.id);
   const isOther = isOverruled || (known.mark !== undefined && known.mark !== mark);
-  if (state && !isSame && (holdsOver(state, known) || hasMissed(state, known))) {
+  if (state && !isSame && (holdsOver(state, known) || hasMissed(chat, known))) {
     if (mandate && state.signer === app.me!.id && holdsOver(mandate, known)) await app._envoyerEtat(chat, id, mandate);
     await app._envoyerEtat(chat, id, state);
   } else if (!state && !known.version && (!setAt || changedAt > (known.setAt ?? 0) || isOther)) {

@@ -245,3 +245,43 @@ test('an admin who knows none of the members by himself is not left with what a 
   await absent._catchUpGroups(8 * 86_400_000);
   await eventually(() => expect(stateOn(absent)).toEqual(stateOn(admin)));
 });
+
+test.each([
+  ['the founder', 0, 3],
+  ['another admin', 2, 5],
+])('a moderator stops no change of %s, who was away for long, by a version for him alone', async (_who, at, count) => {
+  const group = await signedGroup(count);
+  const { people, village, chatId, groupId, founder, moderator, stateOn } = group;
+  const absent = people[at]!;
+  if (at) await founder.setRole(chatId, idOf(absent), 'admin');
+  await village.quiet();
+  absent._noteReturn();
+  const held = stateOn(moderator);
+  const etat = await forge(moderator, held, { permissions: { ...held.permissions, slowModeSeconds: 30 } });
+  await absent._receiveGroupSync(idOf(moderator), { kind: 'group-sync', action: 'state', groupId, etat });
+  expect(stateOn(absent)).toEqual(etat);
+  void absent._catchUpGroups(8 * 86_400_000);
+  await absent.renameGroup(chatId, 'Examens');
+  await agreed(group, people, ({ name }) => expect(name).toBe('Examens'));
+});
+
+test('a founder back after a week finds out in a group of four whom another admin has removed', async () => {
+  const group = await signedGroup(4);
+  const { people, village, chatId, groupId, founder, stateOn } = group;
+  const [, removed, admin] = people as [App, App, App];
+  for (const one of [removed, admin]) {
+    await founder.setRole(chatId, idOf(one), 'admin');
+    await village.quiet();
+  }
+  const held = stateOn(removed);
+  await missing(group, founder, () => admin.removeGroupMember(chatId, idOf(removed)));
+  removed._receiveGroupSync = async () => {};
+  founder._noteReturn();
+  const etat = await forge(removed, held, { reign: held.reign! + 500, name: 'Pris' });
+  await founder._receiveGroupSync(idOf(removed), { kind: 'group-sync', action: 'state', groupId, etat });
+  expect(stateOn(founder)).toEqual(etat);
+  void founder._catchUpGroups(8 * 86_400_000);
+  await founder.renameGroup(chatId, 'Examens');
+  const rest = people.filter(app => app !== removed);
+  await agreed(group, rest, ({ name, members }) => expect([name, members.toSorted()]).toEqual(['Examens', ids(rest)]));
+});

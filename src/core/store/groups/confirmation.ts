@@ -63,10 +63,13 @@ export function isBroughtByOthers(app: App, chat: Chat, fromId: UserId, { signer
   const all = brought.get(chat.id) ?? new Map<UserId, string>();
   const { held, learnt } = chat.returned!;
   if (held.members.includes(fromId)) brought.set(chat.id, all.set(fromId, signature!));
-  const bringers = [...all.keys()].filter(id => all.get(id) === signature && id !== app.me!.id);
+  const self = app.me!.id;
   const isKnown = (id: UserId) => app.findContact(id)?.added || held.genesis.members.includes(id);
-  const known = bringers.filter(id => isKnown(id) && ![signer, learnt!.signer].includes(id));
-  return bringers.includes(held.owner) || known.length >= ENOUGH;
+  const others = held.members.filter(id => isKnown(id) && ![self, signer, learnt!.signer].includes(id));
+  const says = (id: UserId) => all.get(id) === signature;
+  // Nobody stands above the founder who could tell him, and in a group of four there is only one other
+  const enough = held.owner === self && others.length === 1 ? 1 : ENOUGH;
+  return (held.owner !== self && says(held.owner)) || others.filter(says).length >= enough;
 }
 
 /** Resolves when the group may be changed on what is held: after a moment when some of its members are there. */
