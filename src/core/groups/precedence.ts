@@ -151,7 +151,10 @@ function loweredIn(other: GroupState, state: GroupState, base?: GroupState): Ame
   const shared = sharedReign(other, state);
   // An admin whom it deposes may have let them in, or noted so, for the author of `state` alone.
   const isMisled = adminsDe(state).some(id => !isAdmin(other, id) && loweredAt(other, id) > loweredAt(state, id));
-  const isAnew = (id: UserId) => !isMisled && isBehindLater(state, id);
+  // He may have stood there before: a moderator is free to put himself behind others.
+  const wasBehind = (id: UserId) =>
+    base !== undefined && isMember(base, id) && loweredAt(base, id) <= shared && isBehindLater(base, id);
+  const isAnew = (id: UserId) => !isMisled && isBehindLater(state, id) && !wasBehind(id);
   const isBoth = (id: UserId) => isBeside && loweredAt(other, id) > shared && !isAnew(id) && !isGoneIn(base, state, id);
   const later = (id: UserId) => Math.max(loweredAt(other, id), isBoth(id) ? loweredAt(state, id) + 1 : 0);
   const ids = Object.keys(other.lowered ?? {}).filter(

@@ -926,3 +926,21 @@ test('a former moderator undoes no promotion by writing that the admin who made 
   await village.comeBack(admin);
   await agreed(group, people, ({ roles }) => expect(roles[idOf(pupil)]).toBe('moderator'));
 });
+
+test('a moderator who has put himself behind all others is gone when one admin removes him as another one demotes him', async () => {
+  const group = await signedGroup(5);
+  const { people, village, chatId, groupId, founder, moderator, stateOn } = group;
+  const admin = people[2]!;
+  await founder.setRole(chatId, idOf(admin), 'admin');
+  await village.quiet();
+  const held = stateOn(moderator);
+  const members = [...held.members.filter(id => id !== idOf(moderator)), idOf(moderator)];
+  const etat = await forge(moderator, held, { members, permissions: { ...held.permissions, slowModeSeconds: 3 } });
+  const rest = people.filter(app => app !== moderator);
+  for (const one of rest) await one._receiveGroupSync(idOf(moderator), { kind: 'group-sync', action: 'state', groupId, etat });
+  village.leave(admin);
+  await admin.removeGroupMember(chatId, idOf(moderator));
+  await founder.setRole(chatId, idOf(moderator), 'member');
+  await village.comeBack(admin);
+  await agreed(group, rest, state => expect(state.members.toSorted()).toEqual(ids(rest)));
+});
