@@ -471,3 +471,12 @@ test.each([true, false])(
     expect(groupOn(pupil, groupId).members).not.toContain(idOf(removed));
   },
 );
+
+test('a new laptop has the class from its members while the founder is away, though somebody removed has told it of one without roles', async () => {
+  const { village, people, chatId, groupId, founder, stateOn, removed } = await withSomebodyRemoved();
+  const phone = people[2]!;
+  for (const one of [founder, phone]) village.leave(one);
+  const laptop = village.otherDevice(phone);
+  await laptop._receiveGroupUpdate(idOf(removed), update(removed, groupId, ids(people)));
+  await eventually(() => expect(laptop.chats.get(chatId)!.state).toEqual(stateOn(phone)));
+});

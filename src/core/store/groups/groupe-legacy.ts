@@ -247,7 +247,7 @@ function isGoneFor(app: App, { groupId, changedAt }: GroupUpdateBody): boolean {
 function askFounder(app: App, chat: Chat, fromId: UserId): void {
   const founder = founderAmong(chat.groupId!, chat.members);
   if (founder && founder !== fromId && founder !== app.me!.id) ask(app, chat, founder);
-  if ((founder && founder !== app.me!.id) || fromId === app.me!.id) return; // an old id tells nobody whom to ask
+  if (fromId === app.me!.id || fromId === founder) return; // the founder may be away for long
   // A version that follows these lists has others asked by itself: they do not answer twice at once
   const { telling } = app._groups;
   const look = () => {
