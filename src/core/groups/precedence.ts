@@ -359,8 +359,12 @@ export const puttingRight =
   (state: GroupState): Partial<GroupState> | null => {
     if (!mayAdd(state, self)) return null;
     const leads = isAdmin(state, self);
+    // An admin notes whoever is back, and puts him last; of whom he has only demoted he may not know that he had left
+    const isBack = (id: UserId, left?: Standing) =>
+      left !== undefined && loweredAt(state, id) > left.reign! && (state.members.at(-1) === id || isBehindLater(state, id));
     const down = Object.entries(lowered).filter(
-      ([id, { role, reign }]) => leads && loweredAt(state, id) < reign && rankIn(state, id) > rankOf(role),
+      ([id, { role, reign, left }]) =>
+        leads && loweredAt(state, id) < reign && rankIn(state, id) > rankOf(role) && !isBack(id, left),
     );
     const isMissing = (id: UserId) =>
       isUnknown(state, id) || (!isMember(state, id) && loweredAt(state, id) === own(returned, id));

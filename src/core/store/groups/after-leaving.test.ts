@@ -269,6 +269,33 @@ test('who left and was let in again while an admin changed the group offline sta
 });
 
 test.each([
+  ['the founder lets him in again', true],
+  ['the founder demotes him in that moment', false],
+])(
+  'an admin who was away as a moderator left and has changed the group takes him out only where he is gone: %s',
+  async (_, isBack) => {
+    const group = await signedGroup(6);
+    const { people, village, chatId, founder, membersOn } = group;
+    const [, , admin, leaver] = people as [App, App, App, App];
+    await founder.setRole(chatId, idOf(admin), 'admin');
+    await founder.setRole(chatId, idOf(leaver), 'moderator');
+    await village.quiet();
+    village.leave(admin);
+    if (!isBack) village.leave(founder);
+    await leaver.leaveGroup(chatId);
+    await village.quiet();
+    if (isBack) await founder.addGroupMembers(chatId, [idOf(leaver)]);
+    else await founder.setRole(chatId, idOf(leaver), 'member');
+    await admin.renameGroup(chatId, 'Examens');
+    if (!isBack) await village.comeBack(founder);
+    await village.comeBack(admin);
+    await new Promise(resolve => setTimeout(resolve, 4000)); // by then it would have been put right
+    const rest = people.filter(app => isBack || app !== leaver);
+    await eventually(() => expect(rest.map(app => membersOn(app).toSorted())).toEqual(rest.map(() => ids(rest))));
+  },
+);
+
+test.each([
   ['the only admin is away and changes the group before he hears of it', false],
   ['a moderator hides it from the only admin, until his first word', true],
 ])('who has left and was let in again stays in the group though %s', async (_, isHidden) => {
