@@ -144,6 +144,7 @@ const ownChanges = () => import('./groups/own-changes.ts');
 const ownInvitations = () => import('./groups/own-invitations.ts');
 const passkeys = () => import('./people/passkeys.ts');
 const poigneeStore = () => import('./people/poignee-store.ts');
+const safety = () => import('./people/safety.ts');
 const sauvegarde = () => import('./people/sauvegarde.ts');
 const vault = () => import('./people/vault.ts');
 
@@ -594,8 +595,8 @@ export class App extends TypedEvents<AppEvents> {
   }
 
   /** Notes that the user compared the safety number. */
-  markKeyVerified(peerId: UserId, verified = true): Promise<Contact | null> {
-    return keys.markKeyVerified(this, peerId, verified);
+  async markKeyVerified(peerId: UserId, verified = true): Promise<Contact | null> {
+    return (await safety()).markKeyVerified(this, peerId, verified);
   }
 
   /** Adopts a contact's new key. */
@@ -613,8 +614,8 @@ export class App extends TypedEvents<AppEvents> {
   }
 
   /** Safety numbers and key states of a conversation's people. */
-  securityInfo(chat: Pick<Chat, 'type' | 'peerId' | 'members'>): Promise<SecurityEntry[]> {
-    return keys.securityInfo(this, chat);
+  async securityInfo(chat: Pick<Chat, 'type' | 'peerId' | 'members'>): Promise<SecurityEntry[]> {
+    return (await safety()).securityInfo(this, chat);
   }
 
   // Backups and vault

@@ -2,21 +2,19 @@
  * Whose keys they are: contacts' keys are compared with what the server and the people themselves say, and a change waits for
  * the user's word.
  */
-import { type IdentityKeys, keyBinding, type PublicJwk, safetyNumber } from '../../transport/crypto.ts';
+import { type IdentityKeys, keyBinding, type PublicJwk } from '../../transport/crypto.ts';
 import { answered } from '../../transport/net-traffic.ts';
 import type { UserId } from '../../transport/protocol.ts';
 import { isRecord, isText } from '../../transport/reading.ts';
 import { deciderCles, etatLiaison, type KeySet, LIAISON, memesCles, type TrustDecision } from '../../transport/trust.ts';
 import type { App } from '../store.ts';
-import type { Chat, Contact, ContactAcceptBody, Received, SecurityEntry } from '../types.ts';
+import type { Contact, ContactAcceptBody, Received } from '../types.ts';
 import { nomDe } from './contacts.ts';
 import { readContactKeys } from './server-contacts.ts';
 
 const KEYS_FRESH = 300_000;
 /** One key alert, and one check after unreadable envelopes, for each person in this time. */
 const RESPITE = 60_000;
-/** Whoever asks for a safety number gets it, also when the directory is silent. */
-const CHECK_AWAITED = 1000;
 const COORDINATE_MAX = 64;
 
 /** The proof that an account's two keys belong together. */
@@ -141,17 +139,6 @@ export function _declencherVerificationCles(app: App, peerId: UserId): void {
   void app._verifyKeys(peerId);
 }
 
-export async function markKeyVerified(app: App, peerId: UserId, verified = true): Promise<Contact | null> {
-  const contact = app.contacts.get(peerId);
-  if (!contact) return null;
-  contact.verifiedByUser = verified ? Date.now() : null;
-  if (verified) contact.keyPinned = true;
-  await app._putContact(contact);
-  app._announce('contacts');
-  app._toast('success', verified ? 'keys-verified' : 'keys-unverified', { name: nomDe(app, contact.id) });
-  return contact;
-}
-
 export async function acceptKeyChange(app: App, peerId: UserId): Promise<Contact | null> {
   const contact = app.contacts.get(peerId);
   const change = contact?.keyChange;
@@ -199,32 +186,4 @@ export async function _adopterClesDuMessage(
   if (!existant) await app._putContact(Object.assign(contact, propose));
   const { action } = await app._appliquerCles(contact, propose, { source: 'contact' });
   return { contact: app.contacts.get(contact.id) ?? contact, enAttente: action === 'quarantaine' };
-}
-
-export async function securityInfo(app: App, chat: Pick<Chat, 'type' | 'peerId' | 'members'>): Promise<SecurityEntry[]> {
-  const ownKey = app.me!.identity.ecdh.public;
-  const direct = chat.type === 'dm';
-  const peers = direct ? [chat.peerId ?? ''] : chat.members.filter(id => id !== app.me?.id);
-  const entries: SecurityEntry[] = [];
-  for (const peerId of peers) {
-    if (!app.contacts.get(peerId)?.ecdhPub) continue;
-    // The directory answers few questions a minute: a group's members are checked at each connection instead.
-    if (direct && !app.contacts.get(peerId)?.keyChange) {
-      await Promise.race([app._verifyKeys(peerId), new Promise(resolve => setTimeout(resolve, CHECK_AWAITED))]);
-    }
-    const contact = app.contacts.get(peerId);
-    if (!contact?.ecdhPub) continue;
-    entries.push({
-      peerId,
-      name: nomDe(app, contact.id),
-      safetyNumber: await safetyNumber(ownKey, contact.ecdhPub),
-      verified: Boolean(contact.verifiedByUser),
-      verifiedByUser: contact.verifiedByUser ?? null,
-      binding: contact.binding ?? (await etatLiaison(contact)),
-      keyChange: contact.keyChange ?? null,
-      online: app.isOnline(peerId),
-      direct: app.peers?.isConnected(peerId) ?? false,
-    });
-  }
-  return entries;
 }
