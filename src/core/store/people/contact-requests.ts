@@ -200,9 +200,9 @@ async function answerAgain(app: App, { id }: Contact): Promise<void> {
 
 /** He was a contact here and is none any more: his new request waits for an answer like any other. */
 async function askUser(app: App, contact: Contact, sentAt = Date.now()): Promise<void> {
-  await noteParting(app, { who: contact.id, sentAt });
   delete contact.doubt;
-  Object.assign(contact, { added: false, incomingRequest: true });
+  Object.assign(contact, { added: false, incomingRequest: true }); // at once, or another check takes him off with his request
+  await noteParting(app, { who: contact.id, sentAt });
   app.peers?.close(contact.id);
   await app._putContact(contact);
   app._announce('contacts');
