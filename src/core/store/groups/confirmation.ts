@@ -55,7 +55,8 @@ export function isBorneOut(app: App, { held }: { held: GroupState }, authors: Us
 
 /**
  * Whether others than its author bring the same version in place of what this device was told: the founder, or several people whom the user
- * knows, or who were there when the roles were switched on. Any others may be accounts that somebody removed had let in, and in a small group he alone would be enough.
+ * knows, or who were there when the roles were switched on. Any others may be accounts that somebody removed had let in, and in a small group
+ * he alone would be enough.
  */
 export function isBroughtByOthers(app: App, chat: Chat, fromId: UserId, { signer, signature }: GroupState): boolean {
   if (!isHearsay(chat)) return false;
