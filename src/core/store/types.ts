@@ -135,6 +135,8 @@ export interface Contact {
   lacksPhoto?: boolean;
   /** Whether he is still a contact is for the server's list to say: he asks again, or comes from a file that may be old. */
   doubt?: 'asks' | 'file';
+  /** When the user removed or refused him; the page was closed before that was done. */
+  endedAt?: number;
   /** Known only because something about a group was sent to him. */
   passing?: true;
 }

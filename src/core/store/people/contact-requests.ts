@@ -2,7 +2,7 @@
  * Becoming contacts and ceasing to be: requests, their answers, blocking. The two people tell each other; the server is told too, as
  * it decides who may ring and whose presence is shown, and so are the account's other devices.
  */
-import { db } from '../../transport/db.ts';
+import { db, STORES } from '../../transport/db.ts';
 import { dmChatId, type EnvelopeType, T, type UserId } from '../../transport/protocol.ts';
 import { AHEAD_MAX, SKEW_MAX } from '../clocks.ts';
 import type { App } from '../store.ts';
@@ -16,10 +16,11 @@ import { serverContacts } from './server-contacts.ts';
 const MESSAGE_MAX = 10_000;
 const ANSWER_AWAITED = 20_000;
 /** The kv value with the last people whom the account has parted with or refused: the address book no longer names them. */
-const PARTED = 'contactsQuittes';
-const PARTED_MAX = 100;
+export const PARTED = 'contactsQuittes';
+export const PARTED_MAX = 100;
+const NO_RELATION = { added: false, incomingRequest: false, outgoingRequest: false };
 
-type Parting = Pick<OwnContactBody, 'who' | 'requestedAt' | 'sentAt'>;
+export type Parting = Pick<OwnContactBody, 'who' | 'requestedAt' | 'sentAt'>;
 
 /**
  * Tells the server what became of a contact, and resolves with its answer; null when it has not heard it. What this device holds counts
@@ -112,12 +113,6 @@ export function removeContact(app: App, id: UserId): Promise<void> {
 
 export const readPartings = (): Promise<Parting[]> => db.kvGet(PARTED, []);
 
-/** Takes over whom another device, or this one before a restore, had parted with. What is known here is the newer. */
-export async function adoptPartings(brought: readonly Parting[] = []): Promise<void> {
-  const merge = (held: Parting[]) => [...brought.filter(({ who }) => !held.some(one => one.who === who)), ...held];
-  if (brought.length) await db.kvChange<Parting[]>(PARTED, [], held => merge(held).slice(-PARTED_MAX));
-}
-
 /** Keeps in mind for the account's absent devices that somebody is no contact any more. */
 async function noteParting(app: App, parting: Parting): Promise<void> {
   const { serverList } = app._mail;
@@ -138,23 +133,9 @@ export async function hasParted(app: App, id: UserId, isWaiting = false): Promis
 }
 
 /** Whether a parting ended the relation that a record tells of, and not an earlier one. */
-const isMeant = (contact: Contact, { requestedAt, sentAt }: Parting): boolean =>
+export const isMeant = (contact: Contact, { requestedAt, sentAt }: Parting): boolean =>
   // The very request that made them contacts says more than two clocks
   contact.requestedAt === (requestedAt ?? 0) || !isOutdated(contact, sentAt);
-
-/**
- * The people of a file that may be old, without those with whom the account has parted since. About the others the server is asked at
- * the next connection.
- */
-export async function stillKnown(contacts: readonly Contact[]): Promise<Contact[]> {
-  const partings = new Map((await readPartings()).map(parting => [parting.who, parting]));
-  return contacts
-    .filter(contact => {
-      const parting = partings.get(contact.id);
-      return !parting || !(contact.added || contact.incomingRequest) || !isMeant(contact, parting);
-    })
-    .map(contact => (contact.added ? { ...contact, doubt: 'file' } : contact));
-}
 
 /**
  * Judges by the server's lists whoever asks again although he is a contact here, and whom an old file has brought. They may have lost
@@ -167,8 +148,14 @@ export async function settleDoubts(app: App, since: number): Promise<void> {
   const { blocked, parted, since: knownSince = Number.POSITIVE_INFINITY } = app._mail.serverList;
   const wasTold = (at?: number | null) => (at ?? 0) > knownSince + SKEW_MAX;
   for (const contact of doubtful) {
-    const { id, doubt, added, addedAt } = contact;
+    const { id, doubt, added, addedAt, requestedAt, endedAt } = contact;
     if (app.contacts.get(id) !== contact || !doubt) continue; // settled or removed meanwhile
+    delete contact.endedAt;
+    if (endedAt && (isWaiting(app, id, T.CONTACT_REMOVE, T.CONTACT_REJECT) || (parted?.has(id) && !listed.has(id)))) {
+      Object.assign(contact, NO_RELATION);
+      await conclude(app, { who: id, requestedAt, sentAt: endedAt });
+      continue;
+    }
     const isBlocked = !!blocked?.has(id);
     const isFreed = wasTold(contact.blockedAt) && contact.blockedAt! < since; // and not blocked while the server was asked
     delete contact.doubt;
@@ -176,7 +163,7 @@ export async function settleDoubts(app: App, since: number): Promise<void> {
     if (!added || isBlocked || listed.has(id)) {
       await app._putContact(contact);
       if (doubt === 'asks' && added && !isBlocked && !contact.blocked) await answerAgain(app, contact);
-    } else if (isAnswerWaiting(app, id)) await app._putContact(contact);
+    } else if (isWaiting(app, id, T.CONTACT_ACCEPT)) await app._putContact(contact);
     else if (doubt === 'asks') await askUser(app, contact);
     else if (parted?.has(id) || (listed.size && wasTold(addedAt))) {
       await noteParting(app, { who: id, requestedAt: contact.requestedAt, sentAt: Date.now() });
@@ -186,9 +173,9 @@ export async function settleDoubts(app: App, since: number): Promise<void> {
   app._announce('contacts');
 }
 
-/** Whether the user has accepted somebody here, and the server has not heard of it yet. */
-const isAnswerWaiting = (app: App, id: UserId): boolean =>
-  [...app._mail.waiting.values()].some(({ peerId, type }) => peerId === id && type === T.CONTACT_ACCEPT);
+/** Whether the user has accepted somebody here, or parted with him, and the server has not heard of it yet. */
+const isWaiting = (app: App, id: UserId, ...types: EnvelopeType[]): boolean =>
+  [...app._mail.waiting.values()].some(({ peerId, type }) => peerId === id && types.includes(type));
 
 /** A contact that asks again has lost its data; the user has already said yes. */
 async function answerAgain(app: App, { id }: Contact): Promise<void> {
@@ -215,20 +202,28 @@ const isPartedWith = async (id: UserId, sentAt: number): Promise<boolean> =>
 
 /**
  * Ends a relation. The person leaves the lists at once, however long the server is silent; the record goes last, as it has the keys
- * for the farewell, and whoever closes the page before that is on its way finds the person there again.
+ * for the farewell, and whoever closes the page before that is on its way finds the person there again. If it has left by then, the
+ * next page goes on from there.
  */
 async function part(app: App, id: UserId, type: EnvelopeType, body: object): Promise<void> {
   const contact = app.contacts.get(id);
   const parted = { who: id, requestedAt: contact?.requestedAt, sentAt: Date.now() };
   const isNoted = contact?.added || contact?.incomingRequest;
-  if (contact) Object.assign(contact, { added: false, incomingRequest: false, outgoingRequest: false });
+  const begun: Contact | null = contact && isNoted ? { ...contact, doubt: 'file', endedAt: parted.sentAt } : null;
+  if (contact) Object.assign(contact, NO_RELATION);
   app._announce('contacts');
   await stopSharingWith(app, id); // heard from a contact alone
+  if (begun) await db.put(STORES.CONTACTS, begun).catch(error => console.warn('[kelvo] séparation non notée', error));
   await app._emit(id, type, body);
   // The server forgets an own request too, or the other could still accept it and stand in the account's list.
   await tellServer(app, '/api/contacts', { id, action: 'remove' });
-  if (isNoted) await noteParting(app, parted);
-  await tellOwnDevices(app, parted); // last: they take up whomever the server lists
+  await conclude(app, parted, isNoted);
+}
+
+async function conclude(app: App, parting: Parting & { who: UserId }, isNoted = true): Promise<void> {
+  const id = parting.who;
+  if (isNoted) await noteParting(app, parting);
+  await tellOwnDevices(app, parting); // last: they take up whomever the server lists
   const { incomingRequest, outgoingRequest } = app.contacts.get(id) ?? {};
   if (!incomingRequest && !outgoingRequest) await app._deleteContact(id); // else one has asked the other anew meanwhile
 }
@@ -437,7 +432,7 @@ async function followOwnDevice(app: App, body: Received<OwnContactBody>): Promis
     if (held.added || held.incomingRequest) await noteParting(app, { who, requestedAt: held.requestedAt, sentAt });
     if ((held.blockedAt ?? 0) <= sentAt && !held.blockUnsent) return app._deleteContact(who);
     // He was blocked or freed since, or the server has not heard of it: the record keeps that alone
-    Object.assign(held, { added: false, incomingRequest: false, outgoingRequest: false });
+    Object.assign(held, NO_RELATION);
     await app._putContact(held);
     app._announce('contacts');
     return;

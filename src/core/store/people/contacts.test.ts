@@ -76,6 +76,24 @@ test('who is removed leaves the lists at once, and stays on the disk until the f
   expect([app.contacts.has(id), await db.get(STORES.CONTACTS, id)]).toEqual([false, undefined]);
 });
 
+test('a removal that a closed page has told the person alone ends on the other devices too', async () => {
+  const id = 'kl-ABCD-2345';
+  const emit = vi.spyOn(app, '_emit').mockResolvedValue('mailbox');
+  const api = vi.spyOn(app._net(), 'api').mockReturnValue(new Promise(() => {})); // a line that has died
+  await app._putContact({ id, name: 'Noé', avatar: null, bio: '', added: true, addedAt: 9, requestedAt: 8 });
+  void app.removeContact(id);
+  await eventually(() => expect(api).toHaveBeenCalled());
+  emit.mockClear();
+  app.contacts.clear();
+  await app._loadContacts(); // as the next page does
+  app._mail.serverList = { askedAt: 0, answer: null, next: null };
+  api.mockResolvedValue({ contacts: [], blocked: [], parted: [id], since: 5 });
+  await app._recogniseAccepted();
+  expect(emit.mock.calls).toEqual([[app.me!.id, 'contact-remove', expect.objectContaining({ who: id, requestedAt: 8 })]]);
+  expect([app.contacts.has(id), await db.get(STORES.CONTACTS, id)]).toEqual([false, undefined]);
+  await db.kvDel('contactsQuittes');
+});
+
 test('a request is answered before its record changes: a page closed too early shows it again', async () => {
   const id = 'kl-ABCD-2345';
   await app._putContact({ id, name: 'Dominique', avatar: null, bio: '', added: false, incomingRequest: true });

@@ -27,7 +27,8 @@ import { checkQuotes } from '../quotes.ts';
 import type { App } from '../store.ts';
 import type { Account, AccountFace, BackupPayload, Chat, Contact, ImportCounts, Message, Settings } from '../types.ts';
 import { requireOpening } from './account.ts';
-import { adoptPartings, readPartings, stillKnown } from './contact-requests.ts';
+import { readPartings } from './contact-requests.ts';
+import { adoptPartings, stillKnown } from './old-files.ts';
 
 const FILES_MAX = 25 * 1024 * 1024;
 /** Messages written at once: one by one, a long history would take minutes. */
