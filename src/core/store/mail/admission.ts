@@ -45,6 +45,9 @@ export async function isAdmitted(
   if (type === T.CONTACT_REQUEST && body.kind === 'contact-request') return true;
   if (type === T.CALL && app.callPeers.has(from)) return true;
   const group = groupOfBody(type, body);
+  // Where the user has left the group, or deleted its conversation, its call rings as one between two
+  const isPrivate = type === T.CALL && group && !app.chats.get(group)?.members.includes(app.me!.id);
+  if (isPrivate && (await hasParted(app, from))) return false;
   if (isMember(app, group, from)) return knownMember(app, from, key);
   const keys = (await serverContacts(app, arrival)).get(from);
   if (isMember(app, group, from)) return knownMember(app, from, key); // named only while the server was asked

@@ -218,6 +218,8 @@ test('who was removed is heard in the group that both are in, and nowhere else',
     await app._onEnvelope(await noe.seal(type, body));
   expect(conversation(noe)).toEqual(before);
   expect(app.messagesOf(id).map(({ text }) => text)).toEqual(['hello everyone']);
+  await app.deleteChat(id); // without it the group's call would ring as one between two
+  await app._onEnvelope(await noe.seal(T.CALL, { kind: 'call', action: 'invite', callId: 'c2', groupId }));
   expect(app.onCallSignal).not.toHaveBeenCalled();
 });
 
