@@ -7,7 +7,7 @@ import { type ChatId, chatIdForGroup, type EnvelopeType, isGroupChat, T, type Us
 import { type KeySet, sameKey } from '../../transport/trust.ts';
 import { isPassing } from '../chats.ts';
 import { hasParted, pair, settleDoubts } from '../people/contact-requests.ts';
-import { askDirectory, keepProfile, readProfile } from '../people/directory.ts';
+import { askDirectory, keepProfile } from '../people/directory.ts';
 import { serverContacts } from '../people/server-contacts.ts';
 import type { App } from '../store.ts';
 import type { Contact, DirectoryProfile } from '../types.ts';
@@ -60,7 +60,7 @@ export async function isAdmitted(
 }
 
 /** Enters somebody whom another device of the account has added. */
-async function takeUp(
+export async function takeUp(
   app: App,
   id: UserId,
   keys: KeySet,
@@ -71,20 +71,6 @@ async function takeUp(
   await keepProfile(app, { id, name, avatar, bio, handle, ...keys } as DirectoryProfile, link);
   app.net?.subscribePresence([id]);
   app._announce('contacts');
-}
-
-/**
- * Enters who became a contact while this device was away, or since the file was made that it has read: each would be missing until he
- * writes. The directory names a few people a minute, and whom it leaves out still waits for that.
- */
-export async function takeUpMissed(app: App): Promise<void> {
-  for (const [id, keys] of await serverContacts(app)) {
-    const { added, incomingRequest, outgoingRequest, ecdhPub = keys.ecdhPub } = app.findContact(id) ?? {};
-    const isBlocked = app._mail.serverList.blocked?.has(id);
-    if (added || incomingRequest || outgoingRequest || isBlocked || !sameKey(ecdhPub, keys.ecdhPub)) continue;
-    const profile = await readProfile(app, id);
-    if (!(await hasParted(app, id)) && !(await isBroken(app, id))) await takeUp(app, id, keys, profile);
-  }
 }
 
 /**
@@ -126,7 +112,7 @@ function isMember(app: App, group: ChatId | null, id: UserId): boolean {
 }
 
 /** Whether the user has removed someone whom the server still lists: it has not heard of it yet. */
-async function isBroken(app: App, id: UserId): Promise<boolean> {
+export async function isBroken(app: App, id: UserId): Promise<boolean> {
   await adoptHeritage(app);
   return [...app._mail.waiting.values()].some(
     ({ peerId, type }) => peerId === id && (type === T.CONTACT_REMOVE || type === T.CONTACT_REJECT),

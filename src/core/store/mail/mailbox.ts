@@ -10,7 +10,6 @@ import { ARCHIVE_READ, MAILBOX_KEPT, PULL_BEGUN, PULL_COMPLETE } from '../clocks
 import { catchUpEnds, endParted } from '../people/contact-requests.ts';
 import { askWithoutPause } from '../people/server-contacts.ts';
 import type { App } from '../store.ts';
-import { takeUpMissed } from './admission.ts';
 import { isUrgent, ToJudge, ToRead } from './reception.ts';
 
 const NEXT_BATCH = 50;
@@ -99,7 +98,9 @@ async function pullAll(app: App): Promise<void> {
       await note(PULL_COMPLETE, begun);
       if (begun - last > MAILBOX_KEPT || (await db.kvGet<boolean>(ARCHIVE_READ, false))) {
         catchUpEnds(app).catch(error => console.warn('[kelvo] fins de relation non vérifiées', error));
-        takeUpMissed(app).catch(error => console.warn('[kelvo] nouveaux contacts non repris', error));
+        import('./missed.ts')
+          .then(({ takeUpMissed }) => takeUpMissed(app))
+          .catch(error => console.warn('[kelvo] nouveaux contacts non repris', error));
       }
       app._catchUpGroups(begun - last).catch(error => console.warn('[kelvo] groupes non vérifiés', error));
       if (mail.unjudged.size) resumeLater(app, backoff(mail.missedPulls++));
