@@ -51,6 +51,23 @@ test.each<[string, boolean, GroupState]>([
   expect((puttingRight(lost, founder)(now)?.members ?? now.members).includes(newcomer)).toBe(isIn);
 });
 
+test('an admin who only renamed the group offline undoes nothing that others have decided before its last version', () => {
+  const newcomer = 'kl-AAAA-0005';
+  const renamed = etatSuivant(base, { name: 'Offline' }, { par: admin });
+  const said = { reign: base.reign! + 1, version: renamed.version };
+  const offline = { ...renamed, reign: said.reign, charters: { [admin]: said } as any, signature: admin };
+  const next = etatSuivant(
+    base,
+    { members: [founder, admin, other, newcomer], keys: { [newcomer]: newcomer } },
+    { par: founder },
+  );
+  const changed = giving({ ...next, ...reigning(base, next), signature: founder }, founder, newcomer, 'moderator');
+  const on = giving(changed, founder, other, 'member');
+  const now = giving(on, founder, other, 'admin');
+  const { members, roles } = { ...now, ...puttingRight(lostIn(offline, now, on), founder)(now) };
+  expect({ members, roles }).toEqual({ members: now.members, roles: now.roles });
+});
+
 test('a version that carries no more than pieces of charters brings nobody back, and ends nothing', () => {
   const demoted = after([pupil, 'moderator'], [pupil, 'member'], [other, 'member']);
   const next = etatSuivant(demoted, { members: [founder, admin, other] }, { par: admin });
