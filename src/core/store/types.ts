@@ -248,6 +248,8 @@ export interface Chat {
   decree?: GroupState;
   /** The signing key of whoever founded the group, once it was found: his versions are heard though the directory is silent. */
   founderKey?: PublicJwk;
+  /** How far the admins had counted when the founder last made a version that this device has had, also where another version holds. */
+  spoken?: number;
   /** What this device has still to put right in the group's state. */
   amends?: Amends;
   restored?: Restored;

@@ -131,6 +131,39 @@ test('whom an admin has made admin while the founder was away changes the group,
   expect(membersOn(founder)).not.toContain(idOf(removed));
 });
 
+test.each(['for an hour', 'for ten days'])(
+  'a removed admin throws nobody out by what the founder, offline %s, changed without knowing of the removal',
+  async howLong => {
+    const group = await signedGroup(5);
+    const { people, village, chatId, founder, stateOn } = group;
+    const [, rogue, admin, ...others] = people as [App, App, App, App, App];
+    for (const app of [rogue, admin]) await founder.setRole(chatId, idOf(app), 'admin');
+    const laptop = village.otherDevice(founder);
+    await village.quiet();
+    laptop.chats.set(chatId, structuredClone(founder.chats.get(chatId)!));
+    const change = async () => {
+      await admin.removeGroupMember(chatId, idOf(rogue));
+      await admin.renameGroup(chatId, 'Examens');
+      await village.quiet();
+    };
+    if (howLong === 'for ten days') await missing(group, founder, change);
+    village.leave(founder);
+    if (howLong === 'for an hour') await change();
+    await founder.renameGroup(chatId, 'Vacances');
+    const { members, ...offline } = stateOn(founder);
+    deafen(rogue);
+    if (howLong === 'for ten days') founder._noteReturn();
+    await village.comeBack(founder);
+    const rest = [founder, laptop, admin, ...others];
+    const check = () => agreed(group, rest, state => expect([state.name, state.members.length]).toEqual(['Examens', 4]));
+    await check();
+    const etat = await forge(rogue, { ...offline, members: members.slice(0, 2), roles: {} }, { reign: 9000 }, 9000);
+    await rogue._emit(idOf(founder), T.GROUP_SYNC, { kind: 'group-sync', action: 'state', groupId: group.groupId, etat });
+    await village.quiet();
+    await check();
+  },
+);
+
 /** The founder's device has what an old archive held, and reads its mailbox. */
 async function restore({ people, founder, chatId }: Group, archived: object): Promise<void> {
   founder.chats.set(chatId, structuredClone(archived) as never);

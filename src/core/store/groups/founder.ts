@@ -53,7 +53,8 @@ export async function examine(app: App, chat: Chat, fromId: UserId, etat: GroupS
   const isKnown = signer === self || (held && isAdmin(held, signer));
   if (owner !== self || (isKnown && !restored)) return NOTHING;
   const key = identity.sign.public;
-  const known = restored?.reign ?? (held && (await charterOf(held, self, key)))?.reign ?? 0;
+  const inHeld = (held && (await charterOf(held, self, key)))?.reign ?? 0;
+  const known = restored?.reign ?? Math.max(inHeld, chat.spoken ?? 0);
   const charter = await charterOf(etat, self, key);
   const isOfThisDevice = restored !== undefined && isMadeSince(etat, restored.at);
   const isForgotten = charter !== null && !isOfThisDevice && charter.reign > known;

@@ -179,6 +179,38 @@ export function _systemeEvolution(app: App, chat: Chat, changements: GroupEvolut
   if (lent !== null) note(lent ? `Mode lent : ${lent} s` : 'Mode lent désactivé');
 }
 
+/** What the founder has decided in a version is known here from then on, whatever takes its place. */
+export function noteSpoken(chat: Chat, { signer, owner, reign = 0 }: GroupState): void {
+  if (signer === owner) chat.spoken = Math.max(chat.spoken ?? 0, reign);
+}
+
+/** What a conversation gets back when a new version could not be stored. */
+const REPLACED = [
+  'state',
+  'genesis',
+  'genesisHash',
+  'name',
+  'avatar',
+  'members',
+  'admins',
+  'roles',
+  'permissions',
+  'pins',
+  'pinnedMessageId',
+  'joinRequests',
+  'library',
+  'knownSince',
+  'founderKey',
+  'isUnproven',
+  'amends',
+  'departures',
+  'mandate',
+  'decree',
+  'restored',
+  'returned',
+  'spoken',
+] as const;
+
 /**
  * Makes a version the group's, on disk and on screen. Called at the group's turn; a failed write leaves the former version. `anew`: what
  * the conversation loses first, when it was another group's.
@@ -189,9 +221,8 @@ export async function adopt(
   state: GroupState,
   { silent = false, anew }: { silent?: boolean; anew?: Partial<Chat> } = {},
 ): Promise<GroupEvolution> {
-  const { genesis, genesisHash, name, avatar, members, admins, roles, permissions, pins, pinnedMessageId, joinRequests } = chat;
-  const { amends, library, knownSince, restored, departures, mandate, decree, returned, isUnproven, founderKey } = chat;
-  const former = { state: chat.state, amends, genesis, genesisHash, name, avatar, members, admins, roles, permissions };
+  const { members, joinRequests, amends, decree, returned, isUnproven } = chat;
+  const former = Object.fromEntries(REPLACED.map(field => [field, chat[field]]));
   Object.assign(chat, anew);
   const replaced = chat.state;
   const changements = resumeChangements(chat.state, state);
@@ -201,6 +232,7 @@ export async function adopt(
     Object.assign(chat, { genesis: state.genesis, genesisHash: empreinteGenesis(state.genesis) });
   }
   chat.state = state;
+  noteSpoken(chat, state);
   chat.departures = lastDepartures(state, chat.departures);
   chat.mandate = mandateOf(app.me!.id, state, chat.mandate);
   chat.decree = decreeOf(state, replaced, chat.decree);
@@ -222,20 +254,7 @@ export async function adopt(
   try {
     await app._persistChat(chat);
   } catch (error) {
-    Object.assign(chat, former, {
-      pins,
-      pinnedMessageId,
-      joinRequests,
-      library,
-      knownSince,
-      restored,
-      departures,
-      mandate,
-      decree,
-      returned,
-      isUnproven,
-      founderKey,
-    });
+    Object.assign(chat, former);
     predecessors.delete(chat.id);
     throw error;
   }

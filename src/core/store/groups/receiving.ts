@@ -63,7 +63,7 @@ import { isBroughtByOthers, isHearsay } from './confirmation.ts';
 import { attainable, climbing, correcting, examine, hasSpoken, knownFrom, object, recalled } from './founder.ts';
 import { isForeign, isGenuine, isLikely, isProven, isUsurped, leadership } from './genuine.ts';
 import { bringAnswers, bringRequests, receiveDenial, requestFor } from './invitations.ts';
-import { adding, adopt, greet, handOverLibrary, inTurn, publishBehind } from './publishing.ts';
+import { adding, adopt, greet, handOverLibrary, inTurn, noteSpoken, publishBehind } from './publishing.ts';
 
 /** How far a version may be ahead: its numbers must not use up those that are left. */
 const AHEAD_MAX = 10_000;
@@ -259,8 +259,12 @@ async function correctedBy(app: App, chat: Chat, fromId: UserId, etat: GroupStat
   const learnt = chat.restored ? undefined : chat.returned?.learnt; // a founder with an old archive goes by what he is reminded of
   if (learnt && isBroughtByOthers(app, chat, fromId, etat)) return learnt;
   if (!learnt || etat.owner !== learnt.owner || rankIn(etat, learnt.signer) >= rankIn(learnt, learnt.signer)) return null;
+  const charter = await foundersCharter(app, chat, etat, fromId);
   const isCorrection =
-    (await spokenIn(app, chat, etat, fromId)) > (await spokenIn(app, chat, learnt, fromId)) &&
+    charter !== null &&
+    // Else somebody removed has put him lower, in what he made of an older version of the founder's
+    own(charter.roles, learnt.signer) !== roleDe(learnt, learnt.signer) &&
+    charter.reign > (await spokenIn(app, chat, learnt, fromId)) &&
     (await isLikely(app, fromId, etat));
   return isCorrection ? learnt : null;
 }
@@ -556,6 +560,7 @@ export async function _recevoirEtat(
     const settled =
       held !== undefined && (await reconcile(app, chat, fromId, etat, key, (isLater || isRival(app, chat, etat)) && usurps()));
     if (held && !isLater) {
+      if (fromId === self) noteSpoken(chat, etat);
       if (!settled && tells(held, self, fromId, etat)) bringUpToDate(app, chat, fromId);
       else if (!settled && isAdmin(held, etat.signer) && isContested(etat, held) && (await isGenuine(chat, etat, key)))
         tellLater(app, chat, etat.signer, etat);
