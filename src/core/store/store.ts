@@ -35,7 +35,6 @@ import * as ephemereStore from './conversation/ephemere-store.ts';
 import * as pins from './conversation/pins.ts';
 import * as polls from './conversation/polls.ts';
 import * as receipts from './conversation/receipts.ts';
-import { search } from './conversation/search.ts';
 import * as sendFeatures from './conversation/send-features.ts';
 import * as sendPosition from './conversation/send-position.ts';
 import * as sendText from './conversation/send-text.ts';
@@ -407,7 +406,8 @@ export class App extends TypedEvents<AppEvents> {
   }
 
   /** Searches conversation names and all stored messages. */
-  search(query: string, limit = 60): Promise<{ chat: Chat; message: Message | null }[]> {
+  async search(query: string, limit = 60): Promise<{ chat: Chat; message: Message | null }[]> {
+    const { search } = await import('./conversation/search.ts');
     return search(this, query, limit);
   }
 
