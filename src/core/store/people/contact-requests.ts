@@ -224,8 +224,11 @@ async function conclude(app: App, parting: Parting & { who: UserId }, isNoted = 
   const id = parting.who;
   if (isNoted) await noteParting(app, parting);
   await tellOwnDevices(app, parting); // last: they take up whomever the server lists
-  const { incomingRequest, outgoingRequest } = app.contacts.get(id) ?? {};
-  if (!incomingRequest && !outgoingRequest) await app._deleteContact(id); // else one has asked the other anew meanwhile
+  const contact = app.contacts.get(id);
+  if (contact?.incomingRequest || contact?.outgoingRequest) return; // one has asked the other anew meanwhile
+  if (contact?.blockUnsent)
+    await app._putContact(contact); // until the server has heard of the block
+  else await app._deleteContact(id);
 }
 
 /** Whoever is blocked or no longer a contact sees no more of where the user is. */

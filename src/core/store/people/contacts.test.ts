@@ -94,6 +94,25 @@ test('a removal that a closed page has told the person alone ends on the other d
   await db.kvDel('contactsQuittes');
 });
 
+test('who is blocked without a connection, and then removed, is blocked on the server once there is one', async () => {
+  const id = 'kl-ABCD-2345';
+  vi.spyOn(app, '_emit').mockResolvedValue('queued');
+  const api = vi.spyOn(app._net(), 'api').mockRejectedValue(new Error('offline'));
+  await app._putContact({ id, name: 'Noé', avatar: null, bio: '', added: true });
+  await app.blockContact(id);
+  await app.removeContact(id);
+  api.mockClear().mockResolvedValue({ blocked: true });
+  app.contacts.clear();
+  await app._loadContacts(); // the page may have been closed meanwhile
+  await app._repeatBlocks();
+  expect(api.mock.calls).toEqual([
+    ['/api/block', expect.objectContaining({ body: expect.objectContaining({ id, blocked: true }) })],
+  ]);
+  expect(app.contacts.get(id)).toMatchObject({ added: false, blocked: true });
+  await app._deleteContact(id);
+  await db.kvDel('contactsQuittes');
+});
+
 test('a request is answered before its record changes: a page closed too early shows it again', async () => {
   const id = 'kl-ABCD-2345';
   await app._putContact({ id, name: 'Dominique', avatar: null, bio: '', added: false, incomingRequest: true });
