@@ -285,3 +285,44 @@ test('a founder back after a week finds out in a group of four whom another admi
   const rest = people.filter(app => app !== removed);
   await agreed(group, rest, ({ name, members }) => expect([name, members.toSorted()]).toEqual(['Examens', ids(rest)]));
 });
+
+test.each([
+  ['the admin who removed him is the only one who knows', false],
+  ['he leaves out that admin, and a pupil knows as well', true],
+])(
+  'several who are back on the same day do not go on with what a removed admin has told each: %s',
+  async (_how, isAdminLeftOut) => {
+    const group = await signedGroup(5);
+    const { people, village, chatId, groupId, founder, moderator: removed, stateOn } = group;
+    const [, , admin, pupil, other] = people as [App, App, App, App, App];
+    for (const one of [removed, admin]) {
+      await founder.setRole(chatId, idOf(one), 'admin');
+      await village.quiet();
+    }
+    const old = stateOn(removed);
+    const back = isAdminLeftOut ? [founder, other] : [founder, other, pupil];
+    await back.reduce<() => Promise<unknown>>(
+      (what, one) => () => missing(group, one, what),
+      () => admin.removeGroupMember(chatId, idOf(removed)),
+    )();
+    const tell = async (one: App, isLeftOut: boolean) => {
+      const reign = old.reign! + 500;
+      const members = old.members.filter(id => !isLeftOut || id !== idOf(admin));
+      const roles = Object.fromEntries(members.map(id => [id, old.roles[id]!]));
+      const lowered = isLeftOut ? { ...old.lowered, [idOf(admin)]: reign } : old.lowered;
+      const etat = await forge(removed, old, { name: 'Pris', reign, members, roles, lowered });
+      await one._receiveGroupSync(idOf(removed), { kind: 'group-sync', action: 'state', groupId, etat });
+      return etat;
+    };
+    for (const one of back) {
+      one._noteReturn();
+      expect(await tell(one, isAdminLeftOut)).toEqual(stateOn(one));
+    }
+    for (const one of back) await one._catchUpGroups(8 * 86_400_000);
+    const rest = people.filter(one => one !== removed);
+    const truth = await agreed(group, rest, ({ members }) => expect(members.toSorted()).toEqual(ids(rest)));
+    for (const one of back) await tell(one, true);
+    await village.quiet();
+    for (const one of back) expect(stateOn(one)).toEqual(truth);
+  },
+);

@@ -1,6 +1,6 @@
 /** What a device is told after a long absence is nothing to build on, nor to pass on, until others have confirmed it. */
-import { isAdmin } from '../../groups/precedence.ts';
-import type { GroupState } from '../../groups/types.ts';
+import { isAdmin, rankIn } from '../../groups/precedence.ts';
+import type { GroupState, Returned } from '../../groups/types.ts';
 import type { ChatId, UserId } from '../../transport/protocol.ts';
 import { refusal } from '../errors.ts';
 import type { App } from '../store.ts';
@@ -40,7 +40,7 @@ export function isHearsay(chat: Returning): boolean {
  * whom the user knows, or who were there when the roles were switched on: somebody removed may have let in others, whom he has invented.
  * Those whom the user knows may be asleep: then it takes more than half of the first members.
  */
-export function isBorneOut(app: App, { held }: { held: GroupState }, authors: UserId[], says: (id: UserId) => boolean): boolean {
+export function isBorneOut(app: App, { held }: { held: GroupState }, authors: unknown[], says: (id: UserId) => boolean): boolean {
   const self = app.me!.id;
   const excluded = held.members.length > 2 ? authors : []; // in a group of two there is only the other one
   const all = held.members.filter(id => ![self, held.owner, ...excluded].includes(id));
@@ -53,13 +53,20 @@ export function isBorneOut(app: App, { held }: { held: GroupState }, authors: Us
   return (held.owner !== self && says(held.owner)) || isMajority || (heard > 0 && heard >= Math.min(ENOUGH, others.length));
 }
 
+/** What this device was told, and what is known of the version that takes its place. */
+export type Correction = Pick<Returned, 'learnt' | 'isConfirmed' | 'displaced'>;
+
 /**
  * Whether others than its author bring the same version in place of what this device was told: the founder, or several people whom the user
  * knows, or who were there when the roles were switched on. Any others may be accounts that somebody removed had let in, and in a small group
  * he alone would be enough.
+ *
+ * With fewer, one that puts the author of the other lower is likelier: an admin brings his own, and keeps his place in that other, or
+ * somebody else brings it too. It is no less in doubt, but whoever was removed reads nothing more.
  */
-export function isBroughtByOthers(app: App, chat: Chat, fromId: UserId, { signer, signature }: GroupState): boolean {
-  if (!isHearsay(chat)) return false;
+export function disprovedBy(app: App, chat: Chat, fromId: UserId, etat: GroupState): Correction | null {
+  if (!isHearsay(chat)) return null;
+  const { signer, signature } = etat;
   const { brought } = app._groups;
   const all = brought.get(chat.id) ?? new Map<UserId, string>();
   const { held, learnt } = chat.returned!;
@@ -68,9 +75,14 @@ export function isBroughtByOthers(app: App, chat: Chat, fromId: UserId, { signer
   const isKnown = (id: UserId) => app.findContact(id)?.added || held.genesis.members.includes(id);
   const others = held.members.filter(id => isKnown(id) && ![self, signer, learnt!.signer].includes(id));
   const says = (id: UserId) => all.get(id) === signature;
+  const heard = others.filter(says).length;
   // Nobody stands above the founder who could tell him, and in a group of four there is only one other
   const enough = held.owner === self && others.length === 1 ? 1 : ENOUGH;
-  return (held.owner !== self && says(held.owner)) || others.filter(says).length >= enough;
+  if ((held.owner !== self && says(held.owner)) || heard >= enough) return { learnt, isConfirmed: true };
+  const lowers = (one: GroupState, id: UserId) => rankIn(one, id) < rankIn(held, id);
+  const isUnanswered = isAdmin(held, signer) && !lowers(learnt!, signer);
+  const isLikelier = lowers(etat, learnt!.signer) && says(signer) && (heard || isUnanswered);
+  return isLikelier ? { learnt, displaced: learnt!.signer } : null;
 }
 
 /** Resolves when the group may be changed on what is held: after a moment when some of its members are there. */

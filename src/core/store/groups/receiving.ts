@@ -59,7 +59,7 @@ import {
   lookAnew,
   survey,
 } from './catching-up.ts';
-import { isBroughtByOthers, isHearsay } from './confirmation.ts';
+import { type Correction, disprovedBy, isHearsay } from './confirmation.ts';
 import { attainable, climbing, correcting, examine, hasSpoken, knownFrom, object, recalled } from './founder.ts';
 import { isForeign, isGenuine, isLikely, isProven, isUsurped, leadership } from './genuine.ts';
 import { bringAnswers, bringRequests, receiveDenial, requestFor } from './invitations.ts';
@@ -255,10 +255,12 @@ const spokenIn = async (...given: Parameters<typeof foundersCharter>): Promise<n
  * The version that this device was given after a long absence, when the founder has put its author lower in `etat`: this takes its place,
  * however far it counts. So does what several others hold.
  */
-async function correctedBy(app: App, chat: Chat, fromId: UserId, etat: GroupState): Promise<GroupState | null> {
+async function correctedBy(app: App, chat: Chat, fromId: UserId, etat: GroupState): Promise<Correction | null> {
   const learnt = chat.restored ? undefined : chat.returned?.learnt; // a founder with an old archive goes by what he is reminded of
-  if (learnt && isBroughtByOthers(app, chat, fromId, etat)) return learnt;
-  if (!learnt || etat.owner !== learnt.owner || rankIn(etat, learnt.signer) >= rankIn(learnt, learnt.signer)) return null;
+  if (!learnt) return null;
+  const correction = disprovedBy(app, chat, fromId, etat);
+  const isLowered = etat.owner === learnt.owner && rankIn(etat, learnt.signer) < rankIn(learnt, learnt.signer);
+  if (correction?.isConfirmed || !isLowered) return correction;
   const charter = await foundersCharter(app, chat, etat, fromId);
   const isCorrection =
     charter !== null &&
@@ -266,7 +268,7 @@ async function correctedBy(app: App, chat: Chat, fromId: UserId, etat: GroupStat
     own(charter.roles, learnt.signer) !== roleDe(learnt, learnt.signer) &&
     charter.reign > (await spokenIn(app, chat, learnt, fromId)) &&
     (await isLikely(app, fromId, etat));
-  return isCorrection ? learnt : null;
+  return isCorrection ? { learnt, isConfirmed: true } : correction;
 }
 
 /** Whether he has brought the numbers about as far as a version has them. */
@@ -501,7 +503,7 @@ export async function _recevoirEtat(
     const restored = recalled(chat, findings);
     const isRemembered = restored !== null && isGood && (fromId !== self || isUnheard(chat));
     const isHigher = !held || prevailsOver(etat, held);
-    const isCorrect = corrected !== null && corrected === chat.returned?.learnt;
+    const isCorrect = corrected !== null && corrected.learnt === chat.returned?.learnt;
     const isRemoval =
       held !== undefined &&
       !isHigher &&
@@ -535,7 +537,7 @@ export async function _recevoirEtat(
         departures: lastDepartures(etat, departuresAfter(etat, held, chat.departures), openDepartures(etat, departures)),
         ...(!held && !isSure && { isUnproven: true as const }),
         ...(key && etat.signer === etat.owner && { founderKey: key }),
-        ...(isCorrect && { returned: { ...chat.returned!, isConfirmed: true as const } }),
+        ...(isCorrect && { returned: { ...chat.returned!, ...corrected } }),
         ...(!isHigher && !isCorrect && { state: undefined, amends: isCarried ? reassertion(held!, held!) : undefined }),
       };
       const isOwnList = !held && chat.listed?.by === self && etat.owner !== self;
