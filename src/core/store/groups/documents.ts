@@ -5,6 +5,7 @@ import {
   isType,
   newEntryId,
   normaliserEntree,
+  precise,
   validerEntree,
   withoutEntry,
 } from '../../groups/bibliotheque.ts';
@@ -28,7 +29,57 @@ import { surplus } from '../mail/early-actions.ts';
 import { nomDe } from '../people/contacts.ts';
 import type { App } from '../store.ts';
 import type { Chat, ResourceMeta, ResourceProgress } from '../types.ts';
-import { bibliothequeDe, changeLibrary, libraryChat, noteAddition, spread } from './library.ts';
+import { bibliothequeDe, inTurn, libraryOf, noteAddition } from './library.ts';
+
+/** Shows and sends a change that is stored. */
+export function spread(app: App, chat: Chat, manifest: LibraryManifest): void {
+  app._announce('library', { chatId: chat.id });
+  app._announce('chats');
+  app
+    ._diffuserBibliotheque(chat, manifest)
+    .catch((error: Error) => console.warn('[kelvo] bibliothèque non diffusée', chat.id, error.message));
+}
+
+/** The conversation of a group. */
+export function libraryChat(app: App, chatId: ChatId): Chat {
+  const chat = app.chats.get(chatId);
+  if (!chat?.groupId) throw new Error('groupe inconnu');
+  return chat;
+}
+
+/**
+ * A change where it is not certain who leads the group: the rest may be invented, and takes no effect where others have theirs. It is there
+ * for former versions, which know of no documents but those of the newest list.
+ */
+function changedIn(next: LibraryManifest, held: LibraryManifest): LibraryManifest {
+  const entries = next.entries.filter(entry => !held.entries.includes(entry));
+  const rest = next.entries.filter(entry => !entries.includes(entry)).map(entry => ({ ...entry, hearsay: true as const }));
+  const change = { ...next, entries, removed: next.removed.filter(id => !held.removed.includes(id)) };
+  return { ...change, entries: [...fitting(change, rest), ...entries] };
+}
+
+/** Works the next list out on the one that holds when it has its turn, signs it and keeps it. */
+export function changeLibrary(
+  app: App,
+  chatId: ChatId,
+  change: (held: LibraryManifest, chat: Chat) => LibraryManifest,
+): Promise<LibraryManifest> {
+  return inTurn(app, chatId, async () => {
+    for (;;) {
+      const chat = libraryChat(app, chatId);
+      const { library } = chat;
+      const next = change(libraryOf(chat), chat);
+      const signed = await app._signerManifeste(chat.listed?.isRumour && !chat.state ? changedIn(next, libraryOf(chat)) : next);
+      if (app.chats.get(chatId) !== chat || chat.library !== library) continue; // another page of this browser was quicker
+      // As everybody keeps it: who has it all is not sent it again
+      const at = Date.now();
+      Object.assign(chat, { library: { ...signed, entries: next.entries, removed: precise(next.removed) }, listedAt: at });
+      if (!app.net?.isOnline) chat.listedOffline = at;
+      await app._persistChat(chat);
+      return signed;
+    }
+  });
+}
 
 const find = (app: App, chatId: ChatId, entryId: string) => bibliothequeDe(app, chatId).entries.find(({ id }) => id === entryId);
 

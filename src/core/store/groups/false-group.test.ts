@@ -7,7 +7,7 @@ import type { LibraryEntry } from '../../groups/types.ts';
 import { type ChatId, randomId } from '../../transport/protocol.ts';
 import type { App } from '../store.ts';
 import type { Chat } from '../types.ts';
-import { changeLibrary, spread } from './library.ts';
+import { changeLibrary, spread } from './documents.ts';
 import { thumbprintsOf } from './publishing.ts';
 
 vi.spyOn(console, 'warn').mockImplementation(() => {});

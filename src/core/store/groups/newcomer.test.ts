@@ -5,7 +5,7 @@ import { ajouterEntree } from '../../groups/bibliotheque.ts';
 import type { LibraryEntry } from '../../groups/types.ts';
 import { type ChatId, chatIdForGroup } from '../../transport/protocol.ts';
 import type { App } from '../store.ts';
-import { changeLibrary, libraryChat, spread } from './library.ts';
+import { changeLibrary, libraryChat, spread } from './documents.ts';
 
 vi.spyOn(console, 'warn').mockImplementation(() => {});
 

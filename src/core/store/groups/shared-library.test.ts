@@ -8,7 +8,7 @@ import { db } from '../../transport/db.ts';
 import { chatIdForGroup, T } from '../../transport/protocol.ts';
 import { PULL_COMPLETE } from '../clocks.ts';
 import type { App } from '../store.ts';
-import { changeLibrary, libraryChat, spread } from './library.ts';
+import { changeLibrary, libraryChat, spread } from './documents.ts';
 
 vi.spyOn(console, 'warn').mockImplementation(() => {});
 
