@@ -135,8 +135,8 @@ export interface Contact {
   lacksPhoto?: boolean;
   /** Whether he is still a contact is for the server's list to say: he asks again, or comes from a file that may be old. */
   doubt?: 'asks' | 'file';
-  /** When the user removed or refused him; the page was closed before that was done. */
-  endedAt?: number;
+  /** The user removed or refused him; the page was closed before that was done. */
+  ended?: Parting;
   /** Known only because something about a group was sent to him. */
   passing?: true;
 }
@@ -429,6 +429,7 @@ export interface OwnContactBody extends Partial<BodyCommon> {
   /** The request that was refused: a later one still stands. */
   requestedAt?: number;
 }
+export type Parting = Pick<OwnContactBody, 'who' | 'requestedAt' | 'sentAt'>;
 export interface ProfileBody {
   kind: 'profile';
   name: string;

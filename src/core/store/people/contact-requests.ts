@@ -6,7 +6,15 @@ import { db, STORES } from '../../transport/db.ts';
 import { dmChatId, type EnvelopeType, T, type UserId } from '../../transport/protocol.ts';
 import { AHEAD_MAX, SKEW_MAX } from '../clocks.ts';
 import type { App } from '../store.ts';
-import type { Contact, ContactAcceptBody, ContactEndBody, ContactRequestBody, OwnContactBody, Received } from '../types.ts';
+import type {
+  Contact,
+  ContactAcceptBody,
+  ContactEndBody,
+  ContactRequestBody,
+  OwnContactBody,
+  Parting,
+  Received,
+} from '../types.ts';
 import { contactWithKeys, readProfile } from './directory.ts';
 import { bindingProof } from './keys.ts';
 import { bearable, presentation } from './profiles.ts';
@@ -19,8 +27,6 @@ const ANSWER_AWAITED = 20_000;
 export const PARTED = 'contactsQuittes';
 export const PARTED_MAX = 100;
 const NO_RELATION = { added: false, incomingRequest: false, outgoingRequest: false };
-
-export type Parting = Pick<OwnContactBody, 'who' | 'requestedAt' | 'sentAt'>;
 
 /**
  * Tells the server what became of a contact, and resolves with its answer; null when it has not heard it. What this device holds counts
@@ -148,12 +154,13 @@ export async function settleDoubts(app: App, since: number): Promise<void> {
   const { blocked, parted, since: knownSince = Number.POSITIVE_INFINITY } = app._mail.serverList;
   const wasTold = (at?: number | null) => (at ?? 0) > knownSince + SKEW_MAX;
   for (const contact of doubtful) {
-    const { id, doubt, added, addedAt, requestedAt, endedAt } = contact;
+    const { id, doubt, added, addedAt, ended } = contact;
     if (app.contacts.get(id) !== contact || !doubt) continue; // settled or removed meanwhile
-    delete contact.endedAt;
-    if (endedAt && (isWaiting(app, id, T.CONTACT_REMOVE, T.CONTACT_REJECT) || (parted?.has(id) && !listed.has(id)))) {
+    delete contact.ended;
+    if (ended && (isWaiting(app, id, T.CONTACT_REMOVE, T.CONTACT_REJECT) || (parted?.has(id) && !listed.has(id)))) {
       Object.assign(contact, NO_RELATION);
-      await conclude(app, { who: id, requestedAt, sentAt: endedAt });
+      if (doubt === 'asks') await askUser(app, contact); // since then
+      await conclude(app, id, ended);
       continue;
     }
     const isBlocked = !!blocked?.has(id);
@@ -209,7 +216,7 @@ async function part(app: App, id: UserId, type: EnvelopeType, body: object): Pro
   const contact = app.contacts.get(id);
   const parted = { who: id, requestedAt: contact?.requestedAt, sentAt: Date.now() };
   const isNoted = contact?.added || contact?.incomingRequest;
-  const begun: Contact | null = contact && isNoted ? { ...contact, doubt: 'file', endedAt: parted.sentAt } : null;
+  const begun: Contact | null = contact && isNoted ? { ...contact, doubt: 'file', ended: parted } : null;
   if (contact) Object.assign(contact, NO_RELATION);
   app._announce('contacts');
   await stopSharingWith(app, id); // heard from a contact alone
@@ -217,11 +224,10 @@ async function part(app: App, id: UserId, type: EnvelopeType, body: object): Pro
   await app._emit(id, type, body);
   // The server forgets an own request too, or the other could still accept it and stand in the account's list.
   await tellServer(app, '/api/contacts', { id, action: 'remove' });
-  await conclude(app, parted, isNoted);
+  await conclude(app, id, parted, isNoted);
 }
 
-async function conclude(app: App, parting: Parting & { who: UserId }, isNoted = true): Promise<void> {
-  const id = parting.who;
+async function conclude(app: App, id: UserId, parting: Parting, isNoted = true): Promise<void> {
   if (isNoted) await noteParting(app, parting);
   await tellOwnDevices(app, parting); // last: they take up whomever the server lists
   const contact = app.contacts.get(id);

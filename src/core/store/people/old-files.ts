@@ -1,7 +1,7 @@
 /** The people of a key file or an archive: the account may have parted with some of them since. */
 import { db } from '../../transport/db.ts';
-import type { Contact } from '../types.ts';
-import { isMeant, PARTED, PARTED_MAX, type Parting, readPartings } from './contact-requests.ts';
+import type { Contact, Parting } from '../types.ts';
+import { isMeant, PARTED, PARTED_MAX, readPartings } from './contact-requests.ts';
 
 /** Takes over whom another device, or this one before a restore, had parted with. What is known here is the newer. */
 export async function adoptPartings(brought: readonly Parting[] = []): Promise<void> {
