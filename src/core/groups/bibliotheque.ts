@@ -177,19 +177,12 @@ export function retirerEntree(doc: LibraryManifest, entreeId: string, authorship
  * A removal that concerns one author's document alone: somebody else may have listed his own under its id, to have both removed. Former
  * versions know only ids, and keep this among them without effect.
  */
-const exactly = ({ id, author }: LibraryEntry): string => `${id} ${author}`;
+export const exactly = ({ id, author }: LibraryEntry): string => `${id} ${author}`;
 
 /** Whether a document is among these removals. */
 export function isAmong(removed: readonly string[]): (entry: LibraryEntry) => boolean {
   const all = new Set(removed);
   return entry => all.has(entry.id) || all.has(exactly(entry));
-}
-
-/** The manifest in which somebody removes a document. Where it is not surely his own, the id alone is there for former versions. */
-export function withoutEntry(doc: LibraryManifest, id: string, par: UserId): LibraryManifest {
-  const next = retirerEntree(doc, id, { par });
-  const others = doc.entries.filter(entry => entry.id === id && (entry.author !== par || entry.hearsay));
-  return { ...next, removed: union(next.removed, others.map(exactly)) };
 }
 
 /** Without the ids whose author is known. */
@@ -199,7 +192,7 @@ export function precise(removed: readonly string[]): string[] {
 }
 
 /** The latest of them. */
-function union(some: readonly string[] = [], others: readonly string[] = [], size = REMOVED_SIZE): string[] {
+export function union(some: readonly string[] = [], others: readonly string[] = [], size = REMOVED_SIZE): string[] {
   let room = size;
   const fits = (id: string) => {
     room -= JSON.stringify(id).length + 1;

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import { generateIdentity, keyThumbprint } from '../transport/crypto.ts';
+import { creerEtatGenesis } from './genesis.ts';
 import {
   canonicalJson,
-  creerEtatGenesis,
   etatSuivant,
   peut,
   resumeChangements,

@@ -9,7 +9,6 @@ import type {
   Capacite,
   GroupEvolution,
   GroupGenesis,
-  GroupKeys,
   GroupPermissions,
   GroupRole,
   GroupState,
@@ -226,45 +225,6 @@ function essential(state: GroupState): { [field in keyof Required<GroupState>]: 
     pins: pins.filter(pin => sizeOf(pin) <= PIN_MAX),
     keys: Object.fromEntries(Object.entries(keys).filter(([id, key]) => isId(id) && isThumbprint(key))),
     charters: Object.fromEntries(led),
-  };
-}
-
-export function creerEtatGenesis({
-  groupId,
-  owner,
-  members,
-  keys,
-  name,
-  avatar = null,
-  createdAt = Date.now(),
-}: {
-  groupId: string;
-  owner: UserId;
-  members: UserId[];
-  keys: GroupKeys;
-  name?: string;
-  avatar?: string | null;
-  createdAt?: number;
-}): GroupState {
-  const people = [...new Set([owner, ...members])];
-  return {
-    v: ETAT_V,
-    groupId,
-    version: 1,
-    owner,
-    name: String(name || 'Groupe').slice(0, GROUP_NAME_MAX),
-    avatar,
-    members: people,
-    roles: Object.fromEntries(people.map(id => [id, id === owner ? 'admin' : 'member'])),
-    permissions: permissionsDefaut(),
-    pins: [],
-    inviteEpoch: 0,
-    genesis: { createdAt, owner, members: people, keys },
-    keys,
-    updatedAt: createdAt,
-    updatedBy: owner,
-    signer: owner,
-    signature: null,
   };
 }
 

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { creerEtatGenesis, etatSuivant } from './groupe.ts';
+import { creerEtatGenesis } from './genesis.ts';
+import { etatSuivant } from './groupe.ts';
 import { decidedIn, lostIn, puttingRight, reigning, repeating } from './precedence.ts';
 import type { GroupRole, GroupState } from './types.ts';
 

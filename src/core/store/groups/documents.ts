@@ -1,13 +1,15 @@
 /** What is done with the documents of a library: adding, removing and fetching them. Loaded when somebody does. */
 import {
   ajouterEntree,
+  exactly,
   fitting,
   isType,
   newEntryId,
   normaliserEntree,
   precise,
+  retirerEntree,
+  union,
   validerEntree,
-  withoutEntry,
 } from '../../groups/bibliotheque.ts';
 import type { LibraryEntry, LibraryManifest } from '../../groups/types.ts';
 import { db } from '../../transport/db.ts';
@@ -21,7 +23,14 @@ import {
   telecharger,
 } from '../../transport/depot.ts';
 import type { ApiError } from '../../transport/net.ts';
-import { type ChatId, CLASSE_BIBLIOTHEQUE, LIB_FICHIER_MAX, LIB_NOM_MAX, randomId } from '../../transport/protocol.ts';
+import {
+  type ChatId,
+  CLASSE_BIBLIOTHEQUE,
+  LIB_FICHIER_MAX,
+  LIB_NOM_MAX,
+  randomId,
+  type UserId,
+} from '../../transport/protocol.ts';
 import { isListed } from '../chats.ts';
 import { refusal } from '../errors.ts';
 import { deleteFiles, keepFile, makeRoom } from '../files/storage.ts';
@@ -231,4 +240,11 @@ async function fetchDocument(
   await forgetOneWork(blobId).catch(() => {}); // the next connection meets it again
   app._announce('library', { chatId });
   return blob;
+}
+
+/** The manifest in which somebody removes a document. Where it is not surely his own, the id alone is there for former versions. */
+function withoutEntry(doc: LibraryManifest, id: string, par: UserId): LibraryManifest {
+  const next = retirerEntree(doc, id, { par });
+  const others = doc.entries.filter(entry => entry.id === id && (entry.author !== par || entry.hearsay));
+  return { ...next, removed: union(next.removed, others.map(exactly)) };
 }

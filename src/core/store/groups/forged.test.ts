@@ -2,14 +2,8 @@ import { beforeAll, expect, test, vi } from 'vitest';
 import { Correspondent } from '../../../../tests/support/correspondent.ts';
 import { eventually } from '../../../../tests/support/eventually.ts';
 import { manifesteVide } from '../../groups/bibliotheque.ts';
-import {
-  creerEtatGenesis,
-  etatSuivant,
-  formeSigneeBibliotheque,
-  formeSigneeEtat,
-  signerBibliotheque,
-  signerEtat,
-} from '../../groups/groupe.ts';
+import { creerEtatGenesis } from '../../groups/genesis.ts';
+import { etatSuivant, formeSigneeBibliotheque, formeSigneeEtat, signerBibliotheque, signerEtat } from '../../groups/groupe.ts';
 import { messageInvitation } from '../../groups/invitations.ts';
 import type { GroupState, LibraryEntry, LibraryManifest } from '../../groups/types.ts';
 import { keyThumbprint, sign } from '../../transport/crypto.ts';

@@ -1,5 +1,6 @@
 /** Gives a group its first signed state, when its creator switches the roles on. */
-import { creerEtatGenesis, signerEtat, validerEtat } from '../../groups/groupe.ts';
+import { creerEtatGenesis } from '../../groups/genesis.ts';
+import { signerEtat, validerEtat } from '../../groups/groupe.ts';
 import type { GroupState } from '../../groups/types.ts';
 import type { ChatId } from '../../transport/protocol.ts';
 import { refusal } from '../errors.ts';

@@ -24,8 +24,8 @@ const INVITATION_REFUSALS: Partial<Record<string, string>> = { expire: 'invitati
 type Brought = NonNullable<JoinRequest['others']>[number];
 
 /** What each has brought of a request; what its author has sent himself comes first. */
-const broughtOf = ({ at, jeton, via, others = [] }: JoinRequest): Brought[] => [{ at, jeton, via }, ...others];
-const bringersOf = (request: JoinRequest): UserId[] => broughtOf(request).map(({ via }) => via ?? request.fromId);
+export const broughtOf = ({ at, jeton, via, others = [] }: JoinRequest): Brought[] => [{ at, jeton, via }, ...others];
+export const bringersOf = (request: JoinRequest): UserId[] => broughtOf(request).map(({ via }) => via ?? request.fromId);
 
 /** One good invitation is enough: whoever brings a request first may bring a bad one. */
 export async function requireInvitation(app: App, chat: Chat, request: JoinRequest): Promise<void> {
@@ -52,7 +52,8 @@ const mayApprove = ({ state }: Pick<Chat, 'state'>, id: UserId) =>
   !state || (state.members.includes(id) && peut(state, id, 'approve'));
 
 /** The other members who may answer requests. */
-const approvers = (app: App, chat: Chat): UserId[] => app._recipients(chat).filter(id => chat.state && mayApprove(chat, id));
+export const approvers = (app: App, chat: Chat): UserId[] =>
+  app._recipients(chat).filter(id => chat.state && mayApprove(chat, id));
 
 export async function _receiveJoinRequest(app: App, fromId: UserId, body: Received<GroupUpdateBody>): Promise<void> {
   const chat = groupIdValide(body.groupId) ? app.chats.get(chatIdForGroup(body.groupId)) : undefined;
@@ -152,15 +153,9 @@ export function bringRequests(app: App, chat: Chat, former: GroupState | undefin
 }
 
 /** Tells these people that `who` is not let in. */
-async function deny(app: App, chat: Chat, who: UserId, recipients: Iterable<UserId>): Promise<void> {
+export async function deny(app: App, chat: Chat, who: UserId, recipients: Iterable<UserId>): Promise<void> {
   const body: GroupSyncBody = { kind: 'group-sync', action: 'join-denied', groupId: chat.groupId!, who };
   await Promise.all([...new Set(recipients)].map(id => app._emit(id, T.GROUP_SYNC, body)));
-}
-
-/** Whoever brought a request brings its refusal back; the others who have it take it out of their queue. */
-export function denyRequest(app: App, chat: Chat, request: JoinRequest): Promise<void> {
-  const isBrought = broughtOf(request).some(({ via }) => via);
-  return deny(app, chat, request.fromId, [...bringersOf(request), ...(isBrought ? approvers(app, chat) : [])]);
 }
 
 /** A refusal concerns whom it names; anywhere else it takes his request out of the queue. */

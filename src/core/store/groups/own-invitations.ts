@@ -17,7 +17,7 @@ import { canonicalUserId } from '../people/contacts.ts';
 import type { App } from '../store.ts';
 import type { Chat, GroupUpdateBody } from '../types.ts';
 import { tellDeparture } from './after-leaving.ts';
-import { ASKED, denyRequest, requireInvitation } from './invitations.ts';
+import { ASKED, approvers, bringersOf, broughtOf, deny, requireInvitation } from './invitations.ts';
 
 export async function creerJetonInvitation(
   app: App,
@@ -103,4 +103,10 @@ export async function refuserAdhesion(app: App, chatId: ChatId, requestId: strin
   await denyRequest(app, chat, request);
   app._announce('chats', { chatId });
   return true;
+}
+
+/** Whoever brought a request brings its refusal back; the others who have it take it out of their queue. */
+function denyRequest(app: App, chat: Chat, request: JoinRequest): Promise<void> {
+  const isBrought = broughtOf(request).some(({ via }) => via);
+  return deny(app, chat, request.fromId, [...bringersOf(request), ...(isBrought ? approvers(app, chat) : [])]);
 }

@@ -1,7 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import { eventually } from '../../../../tests/support/eventually.ts';
 import { agreed, forge, groupOn, idOf, ids, signedGroup, Village } from '../../../../tests/support/village.ts';
-import { creerEtatGenesis, etatSuivant, signerEtat } from '../../groups/groupe.ts';
+import { creerEtatGenesis } from '../../groups/genesis.ts';
+import { etatSuivant, signerEtat } from '../../groups/groupe.ts';
 import type { GroupState } from '../../groups/types.ts';
 import { db } from '../../transport/db.ts';
 import { chatIdForGroup, T } from '../../transport/protocol.ts';
