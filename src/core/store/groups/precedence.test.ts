@@ -301,6 +301,20 @@ test('an admin whom another one has removed throws nobody out afterwards through
   await agreed(group, rest, ({ members }) => expect(members.toSorted()).toEqual(ids(rest)));
 });
 
+test('a removed admin who writes that he has been forgiven removes nobody through another one who has missed it', async () => {
+  const group = await signedGroup(5);
+  const { people, village, chatId, groupId, founder, stateOn } = group;
+  const [, , rogue, misled, pupil] = people as [App, App, App, App, App];
+  for (const one of [rogue, misled]) await founder.setRole(chatId, idOf(one), 'admin');
+  await village.quiet();
+  const held = stateOn(rogue);
+  await missing(group, misled, () => founder.removeGroupMember(chatId, idOf(rogue)));
+  const lowered = { [idOf(rogue)]: 8999, [idOf(pupil)]: 9000 };
+  const etat = await forge(rogue, held, { ...removing(idOf(pupil))(held), reign: 9000, lowered }, 9000);
+  await misled._receiveGroupSync(idOf(rogue), { kind: 'group-sync', action: 'state', groupId, etat });
+  expect(Object.keys(misled.chats.get(chatId)!.amends?.lowered ?? {})).not.toContain(idOf(pupil));
+});
+
 test('an admin who writes that the founder has been removed keeps nobody who was away from him', async () => {
   const group = await signedGroup(5);
   const { people, village, chatId, founder, stateOn } = group;

@@ -686,7 +686,8 @@ async function reconcile(
     const above = climbing(held, etat, held.owner === app.me!.id ? undefined : AHEAD_MAX - 1);
     return mayReassert(app, chat) && noteLoss(app, chat, reassertion(etat, above), '');
   }
-  if (!isMember(held, signer) || !isWithinReach(held, etat)) return false;
+  // Whoever has been put lower without this device's knowledge may have been removed: what he decides is for those who know
+  if (!isMember(held, signer) || !isWithinReach(held, etat) || isSelfPardoned(held, etat)) return false;
   if (!isMember(etat, signer)) {
     if (fromId === signer && !hasLeftBefore(chat, signer, etat.updatedAt)) letLeave(app, chat, signer, etat);
     return fromId === signer;
