@@ -53,6 +53,10 @@ export function isBorneOut(app: App, { held }: { held: GroupState }, authors: un
   return (held.owner !== self && says(held.owner)) || isMajority || (heard > 0 && heard >= Math.min(ENOUGH, others.length));
 }
 
+/** Whether the user has changed the group at once when he was back, and nobody has told him yet what others had changed by then. */
+export const isOnlyOwn = ({ state, returned, restored }: Chat): boolean =>
+  isUnconfirmed({ returned, restored }) && !returned!.learnt && state !== returned!.held;
+
 /** What this device was told, and what is known of the version that takes its place. */
 export type Correction = Pick<Returned, 'learnt' | 'isConfirmed' | 'displaced'>;
 
@@ -65,7 +69,6 @@ export type Correction = Pick<Returned, 'learnt' | 'isConfirmed' | 'displaced'>;
  * somebody else brings it too. It is no less in doubt, but whoever was removed reads nothing more.
  */
 export function disprovedBy(app: App, chat: Chat, fromId: UserId, etat: GroupState): Correction | null {
-  if (!isHearsay(chat)) return null;
   const { signer, signature } = etat;
   const { brought } = app._groups;
   const all = brought.get(chat.id) ?? new Map<UserId, string>();
@@ -73,16 +76,17 @@ export function disprovedBy(app: App, chat: Chat, fromId: UserId, etat: GroupSta
   if (held.members.includes(fromId)) brought.set(chat.id, all.set(fromId, signature!));
   const self = app.me!.id;
   const isKnown = (id: UserId) => app.findContact(id)?.added || held.genesis.members.includes(id);
-  const others = held.members.filter(id => isKnown(id) && ![self, signer, learnt!.signer].includes(id));
+  const others = held.members.filter(id => isKnown(id) && ![self, signer, learnt?.signer].includes(id));
   const says = (id: UserId) => all.get(id) === signature;
   const heard = others.filter(says).length;
   // Nobody stands above the founder who could tell him, and in a group of four there is only one other
   const enough = held.owner === self && others.length === 1 ? 1 : ENOUGH;
   if ((held.owner !== self && says(held.owner)) || heard >= enough) return { learnt, isConfirmed: true };
+  if (!learnt) return null;
   const lowers = (one: GroupState, id: UserId) => rankIn(one, id) < rankIn(held, id);
-  const isUnanswered = isAdmin(held, signer) && !lowers(learnt!, signer);
-  const isLikelier = lowers(etat, learnt!.signer) && says(signer) && (heard || isUnanswered);
-  return isLikelier ? { learnt, displaced: learnt!.signer } : null;
+  const isUnanswered = isAdmin(held, signer) && !lowers(learnt, signer);
+  const isLikelier = lowers(etat, learnt.signer) && says(signer) && (heard || isUnanswered);
+  return isLikelier ? { learnt, displaced: learnt.signer } : null;
 }
 
 /** Resolves when the group may be changed on what is held: after a moment when some of its members are there. */

@@ -445,3 +445,19 @@ test('two members have a group sent to everybody three times an hour at most, an
   const old = { ...held, genesis: { ...held.genesis, createdAt: Date.now() - 100 * 365 * 86_400_000 } };
   expect(climbing(old, top).reign).toBeLessThan(last / 2); // however often in a hundred years
 });
+
+test('a founder back after a week demotes an admin at once, who has changed the group meanwhile: both hold for everybody', async () => {
+  const group = await signedGroup(6);
+  const { people, village, chatId, founder } = group;
+  const admin = people[2]!;
+  await founder.setRole(chatId, idOf(admin), 'admin');
+  await village.quiet();
+  await missing(group, founder, async () => {
+    for (const name of ['A', 'B']) await admin.renameGroup(chatId, name);
+  });
+  founder._noteReturn();
+  const caughtUp = founder._catchUpGroups(8 * 86_400_000);
+  await founder.setRole(chatId, idOf(admin), 'member');
+  await caughtUp;
+  await agreed(group, people, ({ name, roles }) => expect([name, roles[idOf(admin)]]).toEqual(['B', 'member']));
+});

@@ -59,7 +59,7 @@ import {
   lookAnew,
   survey,
 } from './catching-up.ts';
-import { type Correction, disprovedBy, isHearsay } from './confirmation.ts';
+import { type Correction, disprovedBy, isHearsay, isOnlyOwn } from './confirmation.ts';
 import { attainable, climbing, correcting, examine, hasSpoken, knownFrom, object, recalled } from './founder.ts';
 import { isForeign, isGenuine, isLikely, isProven, isUsurped, leadership } from './genuine.ts';
 import { bringAnswers, bringRequests, receiveDenial, requestFor } from './invitations.ts';
@@ -256,9 +256,13 @@ const spokenIn = async (...given: Parameters<typeof foundersCharter>): Promise<n
  * however far it counts. So does what several others hold.
  */
 async function correctedBy(app: App, chat: Chat, fromId: UserId, etat: GroupState): Promise<Correction | null> {
-  const learnt = chat.restored ? undefined : chat.returned?.learnt; // a founder with an old archive goes by what he is reminded of
-  if (!learnt) return null;
-  const correction = disprovedBy(app, chat, fromId, etat);
+  if (!chat.returned || chat.restored) return null; // a founder with an old archive goes by what he is reminded of
+  const { learnt, held } = chat.returned;
+  // The user may have put its author lower, who led the group until then: so he does once more, on what several others hold
+  const isMissed =
+    isOnlyOwn(chat) && prevailsOver(etat, chat.state!) && (await isLedBy(app, { ...chat, state: held }, fromId, etat));
+  const correction = isMissed || isHearsay(chat) ? disprovedBy(app, chat, fromId, etat) : null;
+  if (!learnt) return correction;
   const isLowered = etat.owner === learnt.owner && rankIn(etat, learnt.signer) < rankIn(learnt, learnt.signer);
   if (correction?.isConfirmed || !isLowered) return correction;
   const charter = await foundersCharter(app, chat, etat, fromId);
