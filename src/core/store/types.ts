@@ -200,9 +200,10 @@ export interface Chat {
   formerMembers?: UserId[];
   /**
    * Who made the lists held of a group without roles, of when the last are that were made on this device and that came from each who leads
-   * it, and whom the last of these had removed. `isRumour`: neither its founder nor another device of the user has said yet who is in it.
+   * it, and whom the last of these had removed. `isRumour`: neither its founder nor another device of the user has said yet who is in it,
+   * and `heardAt` is the date that whoever did gave his lists.
    */
-  listed?: { by: UserId; ownAt?: number; led?: Record<UserId, number>; gone?: UserId[]; isRumour?: boolean };
+  listed?: { by: UserId; ownAt?: number; led?: Record<UserId, number>; gone?: UserId[]; isRumour?: boolean; heardAt?: number };
   /** When this device last changed the group's library. */
   listedAt?: number;
   /** The same without a line. */

@@ -198,6 +198,7 @@ export async function _catchUpGroups(app: App, unread: number): Promise<void> {
     if (!(isOld || isDoubted || isDeafTo(app, chat)) || pursuits.get(chat.id)?.agreed) continue;
     surveyed.set(chat.id, chat.members);
     if (isOld) await recallDeparture(app, chat);
+    if (chat.members.length < 2) askOwnDevices(app, chat); // no copy of a question to others reaches them
     survey(app, chat);
   }
   if (isRestored) await db.kvDel(ARCHIVE_READ);

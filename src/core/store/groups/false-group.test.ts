@@ -481,3 +481,41 @@ test('a new laptop has the class from its members while the founder is away, tho
   await laptop._receiveGroupUpdate(idOf(removed), update(removed, groupId, ids(people)));
   await eventually(() => expect(laptop.chats.get(chatId)!.state).toEqual(stateOn(phone)));
 });
+
+test.each([
+  ['a class', 'an old group', 4, 0],
+  ['a class', 'a group', 4, 10],
+  ['a signed class', 'an old group', 4, 10],
+  ['a signed class', 'an old group', 2, 10],
+])(
+  'somebody removed, who is first to tell the founder’s new laptop of %s, leads %s without roles for nobody (members: %i, days: %i)',
+  async (what, kind, count, days) => {
+    const { village, people, groupId: newId } = await Village.of(count);
+    const [founder, removed] = people as [App, App];
+    const groupId = kind.includes('old') ? (await oldGroup(people, false)).groupId : newId;
+    await village.quiet();
+    const { id } = groupOn(founder, groupId);
+    await founder.removeGroupMember(id, idOf(removed));
+    await village.quiet();
+    const rest = people.filter(app => app !== removed);
+    for (const app of rest) groupOn(app, groupId).setAt = { group: 1000 }; // long ago
+    groupOn(founder, groupId).createdAt = 1000;
+    village.leave(founder);
+    const laptop = village.otherDevice(founder);
+    const told = ids(days ? [founder, removed] : people);
+    if (what.includes('signed')) await feign(removed, groupId, told, laptop);
+    else await laptop._receiveGroupUpdate(idOf(removed), update(removed, groupId, told));
+    await laptop.renameGroup(id, 'Examens').catch(() => {}); // others may have to confirm it first
+    const friend = people[2];
+    if (friend) friend._demanderEtat(groupOn(friend, groupId), idOf(founder));
+    await village.quiet();
+    groupOn(laptop, groupId).createdAt -= days * 86_400_000;
+    await village.comeBack(founder);
+    if (days) await founder._catchUpGroups(days * 86_400_000);
+    await new Promise(resolve => setTimeout(resolve, 2500)); // lists may be made anew until then
+    await eventually(() => {
+      for (const app of [laptop, ...rest]) expect(groupOn(app, groupId).members.toSorted()).toEqual(ids(rest));
+    });
+    expect(groupOn(laptop, groupId).state).toBeUndefined();
+  },
+);

@@ -11,7 +11,7 @@ import { AHEAD_MAX, MAILBOX_KEPT, SKEW_MAX } from '../clocks.ts';
 import { keepFromOwnDevices, tellEveryone } from '../mail/delivery.ts';
 import type { App } from '../store.ts';
 import type { Chat, GroupSeed, GroupUpdateBody, Received } from '../types.ts';
-import { ask, askOwnDevices, endUnsigned, survey } from './catching-up.ts';
+import { answerRequest, ask, askOwnDevices, endUnsigned, survey } from './catching-up.ts';
 import { ownDocuments } from './library.ts';
 import { joined, left, noteMember, renamed } from './notes.ts';
 import { correctUnsigned, isLedByOthers, nothingOf, passDocumentsOn, sinceOf } from './receiving.ts';
@@ -22,6 +22,11 @@ const LATER = 60_000;
 const PAUSE = 2000;
 /** The key of the group's name in `changedAt`, beside those of people. */
 export const NAME = 'name';
+/**
+ * The date of lists that only one person has told this device of: he may have been removed. Those of anybody else take their place, and to
+ * others they bring nothing but what the user has changed himself.
+ */
+const HEARSAY = 1;
 /** More than any group has. */
 const MEMBERS_MAX = 1000;
 
@@ -70,12 +75,18 @@ export function tell(app: App, chat: Chat, body: GroupUpdateBody): Promise<void>
  * Resolves with what the others are told: by then the lists of somebody who has not heard of it may have taken the place of these. `changed`:
  * who has come or gone by it, or the name.
  */
-export function keepChange(app: App, chat: Chat, changed: string[] = []): Promise<GroupUpdateBody> {
+export function keepChange(
+  app: App,
+  chat: Chat,
+  changed: string[] = [],
+  isUnheard = isToldByOne(chat),
+): Promise<GroupUpdateBody> {
   // Later than what it undoes, whatever clock dated that
   const known = changed.map(key => chat.changedAt?.[key] ?? 0);
   chat.setAt = { ...chat.setAt, group: Math.max(chat.setAt?.group ?? 0, ...known) };
   const at = dateSetting(chat, 'group');
-  chat.listed = { ...chat.listed, by: app.me!.id, ownAt: at };
+  if (isUnheard) chat.setAt = { ...chat.setAt, group: HEARSAY };
+  else chat.listed = { ...chat.listed, by: app.me!.id, ownAt: at };
   chat.changedAt = { ...chat.changedAt, ...Object.fromEntries(changed.map(key => [key, at])) };
   const body = app._etatLegacy(chat);
   return app._persistChat(chat).then(() => body);
@@ -118,12 +129,15 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
   if (!held && !body.isSigned && isGoneFor(app, update)) return;
   // A group first heard of by a message has no lists yet, and whoever sends them is not in it.
   const unlisted = held && !held.owner && !held.admins?.length && held.members.length < 3;
+  // Of two devices of the user the one that has known the group for longer is right: the other may have it from somebody removed
+  if (held && !unlisted && fromId === self && update.createdAt! > sinceOf(held)) return answerRequest(app, held, self);
   const named = update.members?.includes(fromId) ?? false;
   // Somebody may have left out the founder for all but him. He goes on leading it, unless he has left by himself.
   const isExcluded = named && isFoundedBy(update.groupId, fromId) && !(held && hasLeft(held, fromId));
   // So does another device of the user, which has the group from whoever let him in
-  const isRumour = fromId === self && update.action !== 'member-left' && (held?.listed?.isRumour ?? false);
-  const isFirst = held !== undefined && (isRumour || (isExcluded && isFirstWord(held, fromId)));
+  const isHeard = update.createdAt || update.setAt !== HEARSAY;
+  const isRumour = fromId === self && update.action !== 'member-left' && held?.listed?.isRumour;
+  const isFirst = held !== undefined && isHeard && (isRumour || (isExcluded && isFirstWord(held, fromId)));
   const isOverruled = isFirst || (held !== undefined && endsLists(held, fromId, update));
   if (!(held?.members.includes(fromId) || isOverruled || isExcluded || ((!held || unlisted) && named))) {
     if (held && named) consultFounder(app, held, fromId, update);
@@ -137,7 +151,11 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
     app._groups.founders.set(chat.id, { id: fromId, at: Date.now() });
     askOwnDevices(app, chat);
   }
-  if (!held || unlisted) chat.listed = { by: fromId, isRumour: fromId !== self && !isFoundedBy(update.groupId, fromId) };
+  if (!held || unlisted) {
+    chat.listed = { by: fromId, isRumour: fromId !== self && !isFoundedBy(update.groupId, fromId) };
+    // Who has left is let in again by whom he asked
+    if (chat.listed.isRumour && !app._deletedGroups.has(chat.id)) chat.listed.heardAt = 0;
+  }
   endUnsigned(app, chat, fromId);
   if (fromId === self) app._groups.founders.delete(chat.id); // whoever was quicker than the user's other device says nothing more
   let crossed = 0;
@@ -146,17 +164,25 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
     // Whoever leaves may have older lists: those held lose him, and nothing else changes.
     Object.assign(update, { name: '', admins: undefined, members: chat.members.filter(id => id !== fromId) });
   } else {
+    if (chat.listed?.by === fromId && isToldByOne(chat)) {
+      const { setAt = 0 } = update;
+      if (setAt < chat.listed.heardAt!) return;
+      chat.listed.heardAt = setAt;
+      Object.assign(update, { setAt: HEARSAY, changedAt: undefined });
+    }
     if (isOverruled || isKeptOut(chat, fromId, update)) {
       const { by, ownAt = 0 } = chat.listed ?? {};
       const at = by === self ? (chat.setAt?.group ?? 0) : ownAt;
       // He may have taken this user's later lists in the same moment
       if (!isFirst && at > (update.setAt ?? 0)) crossed = at;
       if (isFirst) {
-        const listed = { ...chat.listed, isRumour: false };
+        const listed = { ...chat.listed, by: fromId, isRumour: false, heardAt: undefined };
         Object.assign(chat, { admins: [], changedAt: undefined, library: ownDocuments(chat, self), listed });
       }
       chat.setAt = { ...chat.setAt, group: 0 };
     }
+    // Whoever has not heard yet that the user was let in does not put him out
+    if (!isFirst && isToldByOne(chat) && update.members?.includes(self) === false) return;
     const isNewer = takesLists(chat, fromId, update);
     // He may have left after they were made, and before they came
     update.members = update.members?.filter(id => !((chat.leftAt?.[id] ?? 0) > (update.setAt ?? Infinity)));
@@ -201,8 +227,8 @@ function endsFalseState(app: App, chat: Chat, fromId: UserId, update: GroupUpdat
   const { action, members = [], createdAt = Infinity } = update;
   if (action === 'member-left' || !members.includes(fromId) || isFoundedBy(chat.groupId!, chat.state!.owner)) return false;
   const founder = founderAmong(chat.groupId!, members);
-  // Not later: whoever has found a device of the user could end any
-  const isNew = Date.now() - chat.createdAt < MAILBOX_KEPT;
+  // Whoever has found a device of the user could end any other one
+  const isNew = Date.now() - chat.createdAt < MAILBOX_KEPT || (chat.listed?.isRumour && chat.listed.by === chat.state!.owner);
   const isOlder = isNew && fromId === app.me!.id && createdAt < sinceOf(chat) && isLedByOthers(update, chat.state!);
   if (!founder && !isOlder) return false;
   const lists = { members: [], admins: [], roles: undefined, permissions: undefined, genesis: undefined, genesisHash: undefined };
@@ -232,6 +258,8 @@ function tellThrownOut(app: App, chat: Chat, fromId: UserId): void {
   keepFromOwnDevices(app, body);
   void app._emit(founder, T.GROUP_UPDATE, body);
 }
+
+export const isToldByOne = ({ listed, setAt }: Chat): boolean => listed?.heardAt !== undefined && (setAt?.group ?? 0) <= HEARSAY;
 
 /** Whether somebody has left by himself, and nobody has let him in again. */
 const hasLeft = ({ leftAt = {}, backAt = {} }: Chat, id: UserId): boolean => (own(leftAt, id) ?? 0) > (own(backAt, id) ?? 0);
@@ -300,6 +328,7 @@ function isKeptOut(chat: Chat, fromId: UserId, { setAt = 0 }: GroupUpdateBody): 
 /** Whether received lists replace those held; notes whose they are. */
 function takesLists(chat: Chat, fromId: UserId, { setAt, formerMembers: gone = [] }: GroupUpdateBody): boolean {
   const former = chat.setAt?.group;
+  if (setAt === HEARSAY && former !== 0 && !(chat.listed?.by === fromId && isToldByOne(chat))) return false;
   if (!settingHolds(chat, 'group', setAt)) return false;
   const at = chat.setAt?.group;
   // Whoever only passes on the same ones has not made them. A date that counts for none hides nobody who has.

@@ -8,7 +8,7 @@ import { refusal } from '../errors.ts';
 import type { App } from '../store.ts';
 import type { Chat } from '../types.ts';
 import { isHearsay } from './confirmation.ts';
-import { announceAndSend, changeMembers, keepChange, leads, NAME, tell } from './groupe-legacy.ts';
+import { announceAndSend, changeMembers, isToldByOne, keepChange, leads, NAME, tell } from './groupe-legacy.ts';
 import { bringRequests } from './invitations.ts';
 import { joined, left, renamed } from './notes.ts';
 import { handOverLibrary, publish, removing } from './publishing.ts';
@@ -36,11 +36,12 @@ export async function renameGroup(app: App, chatId: ChatId, name: string): Promi
 export async function addGroupMembersLegacy(app: App, chat: Chat, ids: UserId[]): Promise<void> {
   const added = [...new Set(ids)].filter(id => !chat.members.includes(id));
   if (!added.length) return;
+  const isUnheard = isToldByOne(chat);
   // Later than they have left, whatever the clocks say
   const dates = added.map(id => chat.leftAt?.[id] ?? 0).filter(at => at < Date.now() + AHEAD_MAX);
   chat.setAt = { ...chat.setAt, group: Math.max(Date.now(), chat.setAt?.group ?? 0, ...dates) };
   changeMembers(chat, [...chat.members, ...added]);
-  const body = await keepChange(app, chat, added);
+  const body = await keepChange(app, chat, added, isUnheard);
   for (const id of added) app._systemMessage(chat, joined(app, id));
   await announceAndSend(app, chat, body);
   await handOverLibrary(app, chat, added);
