@@ -159,7 +159,8 @@ export async function settleDoubts(app: App, since: number): Promise<void> {
     delete contact.ended;
     if (ended && (isWaiting(app, id, T.CONTACT_REMOVE, T.CONTACT_REJECT) || (parted?.has(id) && !listed.has(id)))) {
       Object.assign(contact, NO_RELATION);
-      if (doubt === 'asks') await askUser(app, contact); // since then
+      const hasAsked = doubt === 'asks' || contact.requestedAt !== ended.requestedAt; // since then
+      if (hasAsked) await askUser(app, contact);
       await conclude(app, id, ended);
       continue;
     }

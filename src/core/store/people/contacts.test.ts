@@ -94,28 +94,35 @@ test('a removal that a closed page has told the person alone ends on the other d
   await db.kvDel('contactsQuittes');
 });
 
-test('who asks again after a removal that a closed page has not finished waits for an answer, on the other devices too', async () => {
-  const { id, keys } = await Correspondent.of(app, 'Noé');
-  const [signPub, ecdhPub, now] = [keys.sign.public, keys.ecdh.public, Date.now()];
-  const ended = { who: id, requestedAt: 8, sentAt: now - 9 };
-  const held = { id, name: 'Noé', avatar: null, bio: '', added: true, requestedAt: 8, signPub, ecdhPub };
-  await app._putContact({ ...held, doubt: 'file', ended });
-  const emit = vi.spyOn(app, '_emit').mockResolvedValue('mailbox');
-  app._mail.serverList = { askedAt: 0, answer: null, next: null };
-  vi.spyOn(app._net(), 'api').mockResolvedValue({ contacts: [], blocked: [], parted: [id], since: 5 });
-  await app._receiveContactRequest(id, {
-    kind: 'contact-request',
-    signPub,
-    ecdhPub,
-    sentAt: now,
-  } as Received<ContactRequestBody>);
-  // With the request from then, or the new one would be refused there
-  const told = [app.me!.id, 'contact-remove', expect.objectContaining(ended)];
-  await eventually(() => expect(emit.mock.calls).toContainEqual(told));
-  expect(await db.get(STORES.CONTACTS, id)).toMatchObject({ added: false, incomingRequest: true, requestedAt: now });
-  await app._deleteContact(id);
-  await db.kvDel('contactsQuittes');
-});
+test.each<[string, Partial<Contact>]>([
+  ['removal', { added: true }],
+  ['refusal', { added: false, incomingRequest: true }],
+])(
+  'who asks again after a %s that a closed page has not finished waits for an answer, on the other devices too',
+  async (_, relation) => {
+    const { id, keys } = await Correspondent.of(app, 'Noé');
+    const [signPub, ecdhPub, now] = [keys.sign.public, keys.ecdh.public, Date.now()];
+    const ended = { who: id, requestedAt: 8, sentAt: now - 9 };
+    const held = { id, name: 'Noé', avatar: null, bio: '', requestedAt: 8, signPub, ecdhPub };
+    await app._putContact({ ...held, ...relation, doubt: 'file', ended });
+    const emit = vi.spyOn(app, '_emit').mockResolvedValue('mailbox');
+    app._mail.serverList = { askedAt: 0, answer: null, next: null };
+    vi.spyOn(app._net(), 'api').mockResolvedValue({ contacts: [], blocked: [], parted: [id], since: 5 });
+    await app._receiveContactRequest(id, {
+      kind: 'contact-request',
+      signPub,
+      ecdhPub,
+      sentAt: now,
+    } as Received<ContactRequestBody>);
+    await app._recogniseAccepted(); // as the next connection does
+    // With the request from then, or the new one would be refused there
+    const told = [app.me!.id, 'contact-remove', expect.objectContaining(ended)];
+    await eventually(() => expect(emit.mock.calls).toContainEqual(told));
+    expect(await db.get(STORES.CONTACTS, id)).toMatchObject({ added: false, incomingRequest: true, requestedAt: now });
+    await app._deleteContact(id);
+    await db.kvDel('contactsQuittes');
+  },
+);
 
 test('who is blocked without a connection, and then removed, is blocked on the server once there is one', async () => {
   const id = 'kl-ABCD-2345';
