@@ -46,6 +46,7 @@ import {
   ANY,
   agree,
   answerRequest,
+  anyOf,
   ask,
   askFurther,
   askHolder,
@@ -73,6 +74,8 @@ const FURTHEST = 2 ** 52;
 const ELSEWHERE = MAILBOX_KEPT - 60_000;
 /** By then what a few have told the founder has led to his next version. */
 const LATER = 10_000;
+/** People who are asked at once whether they have a version too. */
+const WITNESSES = 8;
 
 export async function _receiveGroupSync(app: App, fromId: UserId, body: Received<GroupSyncBody>): Promise<void> {
   if (body.kind !== 'group-sync' || !groupIdValide(body.groupId)) return;
@@ -262,6 +265,11 @@ async function correctedBy(app: App, chat: Chat, fromId: UserId, etat: GroupStat
   const isMissed =
     isOnlyOwn(chat) && prevailsOver(etat, chat.state!) && (await isLedBy(app, { ...chat, state: held }, fromId, etat));
   const correction = isMissed || isHearsay(chat) ? disprovedBy(app, chat, fromId, etat) : null;
+  // One who brings it is not enough, and nobody else may have been asked yet
+  if (isMissed && !correction && app._groups.searches.take(fromId)) {
+    const others = held.members.filter(id => ![app.me!.id, fromId, etat.signer].includes(id));
+    for (const id of anyOf(others, WITNESSES)) ask(app, chat, id);
+  }
   if (!learnt) return correction;
   const isLowered = etat.owner === learnt.owner && rankIn(etat, learnt.signer) < rankIn(learnt, learnt.signer);
   if (correction?.isConfirmed || !isLowered) return correction;
