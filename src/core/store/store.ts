@@ -1582,12 +1582,12 @@ export class App extends TypedEvents<AppEvents> {
 
   /** Adds members to any group. */
   addGroupMembers(chatId: ChatId, ids: UserId[]): Promise<void> {
-    return roles.addGroupMembers(this, chatId, ids);
+    return ownChanges().then(room => room.addGroupMembers(this, chatId, ids));
   }
 
   /** The same; resolves with those who were not members before. */
   _ajouterMembres(chat: Chat, ids: UserId[], options: { capacite?: 'addMembers' | 'approve' } = {}): Promise<UserId[]> {
-    return roles._ajouterMembres(this, chat, ids, options);
+    return ownChanges().then(room => room._ajouterMembres(this, chat, ids, options));
   }
 
   /** Requests to join that the user may answer, oldest first. */

@@ -11,7 +11,7 @@ import { isHearsay } from './confirmation.ts';
 import { announceAndSend, changeMembers, isToldByOne, keepChange, leads, NAME, tell } from './groupe-legacy.ts';
 import { bringRequests } from './invitations.ts';
 import { joined, left, renamed } from './notes.ts';
-import { handOverLibrary, publish, removing } from './publishing.ts';
+import { adding, handOverLibrary, publish, removing, thumbprintsOf } from './publishing.ts';
 
 /** The conversation, when it is a group. */
 function groupOf(app: App, chatId: ChatId): Chat | null {
@@ -31,6 +31,29 @@ export async function renameGroup(app: App, chatId: ChatId, name: string): Promi
   const body = await keepChange(app, chat, [NAME]);
   app._systemMessage(chat, renamed(app, app.me!.id, chosen));
   await announceAndSend(app, chat, body);
+}
+
+export async function addGroupMembers(app: App, chatId: ChatId, ids: UserId[]): Promise<void> {
+  const chat = app.chats.get(chatId);
+  if (chat?.type === 'group') await app._ajouterMembres(chat, ids);
+}
+
+export async function _ajouterMembres(
+  app: App,
+  chat: Chat,
+  ids: UserId[],
+  { capacite = 'addMembers' }: { capacite?: 'addMembers' | 'approve' } = {},
+): Promise<UserId[]> {
+  const added = [...new Set(ids)].filter(id => !chat.members.includes(id));
+  if (!added.length) return [];
+  if (!chat.state) {
+    await app.addGroupMembersLegacy(chat, added);
+    return added;
+  }
+  if (!app.peutGerer(chat.id, capacite)) throw refusal('droit_insuffisant');
+  const published = await publish(app, chat, adding(await thumbprintsOf(app, added)), { capacite });
+  await published?.sent;
+  return added;
 }
 
 export async function addGroupMembersLegacy(app: App, chat: Chat, ids: UserId[]): Promise<void> {

@@ -1,12 +1,9 @@
-/** Who may do what in a group, and who is let in. */
+/** Who may do what in a group, and who asks to be let in. */
 import { peut, roleDe } from '../../groups/groupe.ts';
 import type { Capacite, GroupRole, GroupState, PendingJoinRequest } from '../../groups/types.ts';
 import type { ChatId, UserId } from '../../transport/protocol.ts';
-import { refusal } from '../errors.ts';
 import { surplus } from '../mail/early-actions.ts';
 import type { App } from '../store.ts';
-import type { Chat } from '../types.ts';
-import { adding, publish, thumbprintsOf } from './publishing.ts';
 
 const LISTED_MAX = 50;
 
@@ -18,29 +15,6 @@ export function peutGerer(app: App, chatId: ChatId, capacite: Capacite): boolean
   const state = etatDe(app, chatId);
   const self = app.me?.id;
   return Boolean(state && self && state.members.includes(self) && peut(state, self, capacite));
-}
-
-export async function addGroupMembers(app: App, chatId: ChatId, ids: UserId[]): Promise<void> {
-  const chat = app.chats.get(chatId);
-  if (chat?.type === 'group') await app._ajouterMembres(chat, ids);
-}
-
-export async function _ajouterMembres(
-  app: App,
-  chat: Chat,
-  ids: UserId[],
-  { capacite = 'addMembers' }: { capacite?: 'addMembers' | 'approve' } = {},
-): Promise<UserId[]> {
-  const added = [...new Set(ids)].filter(id => !chat.members.includes(id));
-  if (!added.length) return [];
-  if (!chat.state) {
-    await app.addGroupMembersLegacy(chat, added);
-    return added;
-  }
-  if (!app.peutGerer(chat.id, capacite)) throw refusal('droit_insuffisant');
-  const published = await publish(app, chat, adding(await thumbprintsOf(app, added)), { capacite });
-  await published?.sent;
-  return added;
 }
 
 export function pendingJoinRequests(app: App): PendingJoinRequest[] {
