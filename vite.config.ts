@@ -105,6 +105,8 @@ export default defineConfig({
     chunkSizeWarningLimit: 900,
     rolldownOptions: {
       checks: { pluginTimings: false }, // compressing takes its time
+      // Files that name many others, as `kit/dom.ts` does, bring along only those of these that are used
+      treeshake: { moduleSideEffects: [{ test: /\/src\/(ui\/kit\/[\w-]+|core\/transport\/seal)\.ts$/, sideEffects: false }] },
       input: {
         app: 'index.html',
         sw: 'src/sw.ts',

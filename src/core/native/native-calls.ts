@@ -3,19 +3,6 @@ import { b64ToBytes } from '../transport/protocol.ts';
 import { abonnerAuPlugin, ask, done, nativeDisponible, plugin, surEvenementFenetre, warn } from './native.ts';
 import type { Subscription } from './plugin.ts';
 
-type CallScreen = 'banniere' | 'plein-ecran';
-const screenOf = (mode: unknown): CallScreen => (mode === 'plein-ecran' ? mode : 'banniere');
-
-/** How an incoming call shows itself. The shell keeps it, for calls that come while no page is open; answers what it kept. */
-export const reglerEcranAppel = (mode: string) =>
-  ask(
-    'setCallScreenMode',
-    { mode: screenOf(mode) },
-    (answer): CallScreen | null => screenOf(answer.mode),
-    null,
-    '[kelvo] mode d’écran d’appel non transmis',
-  );
-
 /** The system's ringtone, in a loop, or its end. */
 export const sonnerieNative = (activer: boolean) =>
   ask(activer ? 'playRingtone' : 'stopRingtone', undefined, () => true, false, '[kelvo] sonnerie native indisponible');

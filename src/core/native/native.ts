@@ -148,6 +148,19 @@ export const annulerRappel = (id: string): Promise<boolean> =>
 export const notifierMention = ({ nom = '', texte = '', chatId = '' } = {}) =>
   ask('notifierMention', { nom, texte, chatId }, ({ ok }) => !!ok, false, '[kelvo] notification de mention impossible');
 
+type CallScreen = 'banniere' | 'plein-ecran';
+const screenOf = (mode: unknown): CallScreen => (mode === 'plein-ecran' ? mode : 'banniere');
+
+/** How an incoming call shows itself. The shell keeps it, for calls that come while no page is open; answers what it kept. */
+export const reglerEcranAppel = (mode: string) =>
+  ask(
+    'setCallScreenMode',
+    { mode: screenOf(mode) },
+    (answer): CallScreen | null => screenOf(answer.mode),
+    null,
+    '[kelvo] mode d’écran d’appel non transmis',
+  );
+
 // ---- Media and files
 
 /** The phone's latest photos, videos or sounds; null without a shell. A refusal of the shell is the caller's to show. */

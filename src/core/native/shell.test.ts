@@ -65,7 +65,7 @@ test('answers are cleaned before anybody trusts them', async () => {
   answer('canalDistribution', { canal: 7 });
   expect(await standby.canalDistribution()).toBeNull();
   answer('setCallScreenMode', {});
-  expect(await calls.reglerEcranAppel('partout')).toBe('banniere');
+  expect(await native.reglerEcranAppel('partout')).toBe('banniere');
   expect(plugin.setCallScreenMode).toHaveBeenCalledWith({ mode: 'banniere' });
 });
 

@@ -20,7 +20,7 @@ import type { HistoryArchive, PairingSeal, PublicJwk, SealedBackup } from '../tr
 import type { Value } from '../transport/db.ts';
 import type { DepositManifest } from '../transport/depot.ts';
 import type { Net } from '../transport/net.ts';
-import { passkeySupport } from '../transport/passkey.ts';
+import { passkeySupport } from '../transport/passkey-support.ts';
 import type { ChatId, Envelope, EnvelopeType, UserId } from '../transport/protocol.ts';
 import type { PeerManager } from '../transport/rtc.ts';
 import type { TransferManager } from '../transport/transfer.ts';

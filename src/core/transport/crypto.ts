@@ -1,7 +1,7 @@
 /** Keys and what is done with them: signatures, the key that two people share, the number by which they compare it. */
 import { b64url, fromB64url, hex, sha256, utf8 } from './octets.ts';
 import type { SealedBody } from './protocol.ts';
-import { openJson, sealJson, secretKey } from './seal.ts';
+import { openJson, sealJson, secretKey } from './sealed-json.ts';
 
 export { b64url, fromB64url, hex } from './octets.ts';
 export {

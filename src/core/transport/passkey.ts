@@ -6,6 +6,7 @@
 import type { PasskeyEnrolment } from './answers.ts';
 import { b64url, fromB64url, randomBytes, utf8 } from './octets.ts';
 
+export { passkeySupport } from './passkey-support.ts';
 export { decryptWithPasskey, encryptWithPasskey } from './seal.ts';
 
 interface PasskeyCreation {
@@ -26,14 +27,6 @@ const TIMEOUT = 60_000;
 
 /** One salt for every device and credential, for ever: another one gives another secret, and the wraps stay shut. */
 export const prfSalt = (): Uint8Array<ArrayBuffer> => utf8('kelvo/v1/passkey-salt');
-
-export function passkeySupport(): boolean {
-  return (
-    globalThis.isSecureContext === true &&
-    typeof PublicKeyCredential === 'function' &&
-    typeof navigator.credentials?.create === 'function'
-  );
-}
 
 const allowed = (id: string): PublicKeyCredentialDescriptor => ({ type: 'public-key', id: fromB64url(id) });
 

@@ -5,6 +5,7 @@
  */
 import type { HistoryArchive, KeySealed, PairingSeal, PasskeyWrap, PasswordSealed, SealedBackup } from './crypto.ts';
 import { b64url, fromB64url, randomBytes, sha256, utf8 } from './octets.ts';
+import { openJson, sealJson, secretKey } from './sealed-json.ts';
 
 const ITERATIONS = 250_000;
 /** A crafted file may ask for any number; above this one it would only keep the machine busy. */
@@ -18,26 +19,6 @@ const RECOVERY_PREFIX = 'kelvo/recovery/v1:';
 const PAIRING_PREFIX = 'kelvo/pair/v1:';
 
 const ALTERED = 'mot de passe incorrect ou fichier altéré';
-
-/** JSON under AES-256-GCM with a fresh IV. */
-export async function sealJson(key: CryptoKey, value: unknown, info = ''): Promise<{ iv: string; data: string }> {
-  const iv = randomBytes(12);
-  const data = await crypto.subtle.encrypt({ name: 'AES-GCM', iv, additionalData: utf8(info) }, key, utf8(JSON.stringify(value)));
-  return { iv: b64url(iv), data: b64url(data) };
-}
-
-/** `failure` replaces the platform's error when the key is wrong or a byte was altered, and only then. */
-export async function openJson(key: CryptoKey, sealed: { iv: string; data: string }, info = '', failure?: string): Promise<any> {
-  const iv = fromB64url(sealed.iv);
-  const data = fromB64url(sealed.data);
-  let plain: ArrayBuffer;
-  try {
-    plain = await crypto.subtle.decrypt({ name: 'AES-GCM', iv, additionalData: utf8(info) }, key, data);
-  } catch (cause) {
-    throw failure ? new Error(failure, { cause }) : cause;
-  }
-  return JSON.parse(new TextDecoder().decode(plain));
-}
 
 async function passwordKey(password: string, salt: Uint8Array<ArrayBuffer>, iterations: number): Promise<CryptoKey> {
   const material = await crypto.subtle.importKey('raw', utf8(password), 'PBKDF2', false, ['deriveKey']);
@@ -85,17 +66,6 @@ export const encryptArchive = (payload: unknown, password: string): Promise<Hist
   encryptWithPassword(payload, password, HISTORY);
 export const decryptArchive = (record: HistoryArchive | null | undefined, password: string): Promise<any> =>
   decryptWithPassword(record, password, HISTORY);
-
-/** For secrets that are random already: no stretching. */
-export async function secretKey(secret: BufferSource, label: string, salt = new Uint8Array()): Promise<CryptoKey> {
-  return crypto.subtle.deriveKey(
-    { name: 'HKDF', hash: 'SHA-256', salt, info: utf8(label) },
-    await crypto.subtle.importKey('raw', secret, 'HKDF', false, ['deriveKey']),
-    { name: 'AES-GCM', length: 256 },
-    false,
-    ['encrypt', 'decrypt'],
-  );
-}
 
 async function keySealed<F extends 'kelvo-passkey-v1' | 'kelvo-pair-v1'>(
   format: F,

@@ -2,6 +2,7 @@
 export * from './card.ts';
 export * from './dialogs.ts';
 export * from './element.ts';
+export { closeLightbox } from './enlarged.ts';
 export { coverPage, focusSoon, holdFocus, isOnTop } from './focus.ts';
 export * from './form.ts';
 export * from './format.ts';

@@ -1,6 +1,7 @@
 import { t } from '../../i18n/first.ts';
 import { isCalm } from './dialogs.ts';
 import { $, el } from './element.ts';
+import { enlarged } from './enlarged.ts';
 import { holdFocus, isOnTop } from './focus.ts';
 import { isDrawable } from './picture.ts';
 
@@ -44,15 +45,6 @@ function glideAway(image: HTMLImageElement, to: Keyframe, place: HTMLElement): v
   void finished.then(() => (place.id ? former : place).remove());
 }
 
-let lightboxFermer: (() => void) | null = null;
-
-/** Closes the photo that one sees enlarged; false when there is none. */
-export function closeLightbox(): boolean {
-  if (!lightboxFermer || !isOnTop($('#lightbox')!)) return false;
-  lightboxFermer();
-  return true;
-}
-
 /** Shows a photo above everything, alone or as one of a gallery. */
 export function openLightbox(
   url: string,
@@ -61,7 +53,7 @@ export function openLightbox(
   galerie: LightboxEntry[] | null = null,
   options: { sauvegarder?: (entry: LightboxEntry) => unknown } = {},
 ): void {
-  lightboxFermer?.();
+  enlarged.close?.();
   const box = $('#lightbox');
   const image = $<HTMLImageElement>('#lightbox-img');
   const previous = $('#lightbox-prev');
@@ -149,9 +141,9 @@ export function openLightbox(
     counter.textContent = '';
     for (const button of [previous, next, save]) button.classList.add('hidden');
     releaseFocus();
-    if (lightboxFermer === close) lightboxFermer = null;
+    if (enlarged.close === close) enlarged.close = null;
   };
-  lightboxFermer = close;
+  enlarged.close = close;
   image.src = entries[position]?.url ?? '';
   show();
   const origin = !isCalm() && asOnPage(image);

@@ -5,11 +5,12 @@ import {
   demanderNotifications,
   nativeDisponible,
   ouvertureDemandee,
+  reglerEcranAppel,
   sortirEnArrierePlan,
   surOuvertureNotification,
   surRetour,
 } from '../../core/native/native.ts';
-import { arreterServiceAppel, reglerEcranAppel, sonnerieNative } from '../../core/native/native-calls.ts';
+import { arreterServiceAppel, sonnerieNative } from '../../core/native/native-calls.ts';
 import { demarrerVeille, etatVeille } from '../../core/native/native-standby.ts';
 import { isDated } from '../../core/store/dated.ts';
 import type { App } from '../../core/store/store.ts';

@@ -1,5 +1,5 @@
 // Saves settings and applies those that change the look of everything.
-import { reglerEcranAppel } from '../../core/native/native-calls.ts';
+import { reglerEcranAppel } from '../../core/native/native.ts';
 import type { Settings } from '../../core/store/types.ts';
 import { type Language, t } from '../../i18n/first.ts';
 import { $, toast } from '../kit/dom.ts';
