@@ -86,6 +86,7 @@ export async function acceptContact(app: App, id: UserId): Promise<Contact> {
   // Accepting the request of someone whose key has changed is the consent to the new key.
   if (contact.keyChange && contact.incomingRequest) await app.acceptKeyChange(id);
   Object.assign(contact, { added: true, keyPinned: true, incomingRequest: false, outgoingRequest: false, addedAt: Date.now() });
+  delete contact.ended;
   const body: ContactAcceptBody = { kind: 'contact-accept', ...(await signedCard(app)) };
   app._announce('contacts');
   // Until it is on its way the request stays on the disk: whoever closes the page too early finds it there again.
@@ -156,17 +157,16 @@ export async function settleDoubts(app: App, since: number): Promise<void> {
   for (const contact of doubtful) {
     const { id, doubt, added, addedAt, ended } = contact;
     if (app.contacts.get(id) !== contact || !doubt) continue; // settled or removed meanwhile
-    delete contact.ended;
+    delete contact.doubt;
     if (ended && (isWaiting(app, id, T.CONTACT_REMOVE, T.CONTACT_REJECT) || (parted?.has(id) && !listed.has(id)))) {
       Object.assign(contact, NO_RELATION);
-      const hasAsked = doubt === 'asks' || contact.requestedAt !== ended.requestedAt; // since then
-      if (hasAsked) await askUser(app, contact);
+      if (contact.requestedAt !== ended.requestedAt) await askUser(app, contact);
       await conclude(app, id, ended);
       continue;
     }
+    delete contact.ended;
     const isBlocked = !!blocked?.has(id);
     const isFreed = wasTold(contact.blockedAt) && contact.blockedAt! < since; // and not blocked while the server was asked
-    delete contact.doubt;
     if (doubt === 'file' && !contact.blockUnsent && (isBlocked || isFreed)) contact.blocked = isBlocked;
     if (!added || isBlocked || listed.has(id)) {
       await app._putContact(contact);
@@ -217,8 +217,8 @@ async function part(app: App, id: UserId, type: EnvelopeType, body: object): Pro
   const contact = app.contacts.get(id);
   const parted = { who: id, requestedAt: contact?.requestedAt, sentAt: Date.now() };
   const isNoted = contact?.added || contact?.incomingRequest;
-  const begun: Contact | null = contact && isNoted ? { ...contact, doubt: 'file', ended: parted } : null;
-  if (contact) Object.assign(contact, NO_RELATION);
+  const begun = contact && isNoted ? { ...contact, ended: parted } : null;
+  if (contact) Object.assign(contact, NO_RELATION, { ended: parted }); // whatever else is written of him meanwhile
   app._announce('contacts');
   await stopSharingWith(app, id); // heard from a contact alone
   if (begun) await db.put(STORES.CONTACTS, begun).catch(error => console.warn('[kelvo] séparation non notée', error));
@@ -232,10 +232,11 @@ async function conclude(app: App, id: UserId, parting: Parting, isNoted = true):
   if (isNoted) await noteParting(app, parting);
   await tellOwnDevices(app, parting); // last: they take up whomever the server lists
   const contact = app.contacts.get(id);
-  if (contact?.incomingRequest || contact?.outgoingRequest) return; // one has asked the other anew meanwhile
-  if (contact?.blockUnsent)
-    await app._putContact(contact); // until the server has heard of the block
-  else await app._deleteContact(id);
+  const hasAskedAnew = contact?.requestedAt !== parting.requestedAt; // one of the two, meanwhile
+  // A block is kept until the server has heard of it
+  if (!contact || !(hasAskedAnew || contact.blockUnsent)) return app._deleteContact(id);
+  delete contact.ended;
+  await app._putContact(contact);
 }
 
 /** Whoever is blocked or no longer a contact sees no more of where the user is. */

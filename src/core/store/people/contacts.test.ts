@@ -76,6 +76,23 @@ test('who is removed leaves the lists at once, and stays on the disk until the f
   expect([app.contacts.has(id), await db.get(STORES.CONTACTS, id)]).toEqual([false, undefined]);
 });
 
+test('who is met anew before the server has answered to his removal stays a contact', async () => {
+  const id = 'kl-ABCD-2345';
+  const person = { id, name: 'Noé', avatar: null, bio: '', added: true };
+  let answer = (_answer: object) => {};
+  vi.spyOn(app, '_emit').mockResolvedValue('mailbox');
+  const api = vi.spyOn(app._net(), 'api').mockReturnValueOnce(new Promise(resolve => (answer = resolve)));
+  await app._putContact({ ...person, requestedAt: 8 });
+  const removal = app.removeContact(id);
+  await eventually(() => expect(api).toHaveBeenCalled());
+  await app._putContact({ ...person, requestedAt: 9 });
+  answer({});
+  await removal;
+  expect(await db.get(STORES.CONTACTS, id)).toMatchObject({ added: true, requestedAt: 9 });
+  await app._deleteContact(id);
+  await db.kvDel('contactsQuittes');
+});
+
 test('a removal that a closed page has told the person alone ends on the other devices too', async () => {
   const id = 'kl-ABCD-2345';
   const emit = vi.spyOn(app, '_emit').mockResolvedValue('mailbox');
@@ -83,6 +100,7 @@ test('a removal that a closed page has told the person alone ends on the other d
   await app._putContact({ id, name: 'Noé', avatar: null, bio: '', added: true, addedAt: 9, requestedAt: 8 });
   void app.removeContact(id);
   await eventually(() => expect(api).toHaveBeenCalled());
+  await app._putContact(app.contacts.get(id)!); // as a block does that only now leaves, or his new photo
   emit.mockClear();
   app.contacts.clear();
   await app._loadContacts(); // as the next page does

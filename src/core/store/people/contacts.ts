@@ -30,6 +30,7 @@ export async function _loadContacts(app: App): Promise<void> {
       ...contact,
       binding: contact.binding ?? LIAISON.ABSENTE,
       verifiedByUser: contact.verifiedByUser ?? null,
+      ...(contact.ended && { doubt: contact.doubt ?? 'file' }), // a former page has not finished that
     });
   }
 }
