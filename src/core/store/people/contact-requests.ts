@@ -82,10 +82,11 @@ export async function _bringPhotos(app: App): Promise<void> {
 export async function acceptContact(app: App, id: UserId): Promise<Contact> {
   const contact = app.contacts.get(id);
   if (!contact) throw new Error('contact inconnu');
-  const { added } = contact;
+  const { added, blocked } = contact;
+  const addedAt = Date.now();
   // Accepting the request of someone whose key has changed is the consent to the new key.
   if (contact.keyChange && contact.incomingRequest) await app.acceptKeyChange(id);
-  Object.assign(contact, { added: true, keyPinned: true, incomingRequest: false, outgoingRequest: false, addedAt: Date.now() });
+  Object.assign(contact, { added: true, keyPinned: true, incomingRequest: false, outgoingRequest: false, addedAt });
   delete contact.ended;
   const body: ContactAcceptBody = { kind: 'contact-accept', ...(await signedCard(app)) };
   app._announce('contacts');
@@ -93,14 +94,14 @@ export async function acceptContact(app: App, id: UserId): Promise<Contact> {
   await app._emit(id, T.CONTACT_ACCEPT, body);
   if (app.contacts.get(id) !== contact || !contact.added) return contact; // removed meanwhile, or renewed by the other's answer
   await app._putContact(contact);
-  if (contact.blocked) void app.blockContact(id, false); // as the server takes it
+  if (blocked) void app.blockContact(id, false); // as the server takes it
   await tellServer(app, '/api/contacts', { id, action: 'accept' });
   pair(app, id);
   app._announce('contacts');
   app._announce('chats');
   if (!added) {
     app._toast('success', 'contact-accepted');
-    void tellOwnDevices(app, { hasAccepted: true, who: id, blocked: false });
+    void tellOwnDevices(app, { hasAccepted: true, who: id, blocked: false, sentAt: addedAt }); // he may be blocked since
   }
   return contact;
 }
@@ -298,8 +299,7 @@ export async function _repeatBlocks(app: App): Promise<void> {
  */
 async function tellAllEnds(app: App): Promise<void> {
   for (const parting of await readPartings()) {
-    const { added, outgoingRequest, blockedAt } = app.contacts.get(parting.who!) ?? {};
-    if (!added && !outgoingRequest && !blockedAt) await tellOwnDevices(app, parting);
+    if (!app.contacts.get(parting.who!)?.added) await tellOwnDevices(app, parting);
   }
   for (const { id, blocked = false, blockedAt, doubt } of [...app.contacts.values()])
     if (blockedAt && !doubt) await tellOwnDevices(app, { who: id, blocked, sentAt: blockedAt });

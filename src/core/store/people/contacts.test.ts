@@ -173,6 +173,25 @@ test('a request is answered before its record changes: a page closed too early s
   await app._deleteContact(id);
 });
 
+test('who is blocked while the answer to his request is on its way stays blocked, on the other devices too', async () => {
+  const id = 'kl-ABCD-2345';
+  let answer = (_result: 'mailbox') => {};
+  const emit = vi.spyOn(app, '_emit').mockResolvedValue('mailbox');
+  emit.mockReturnValueOnce(new Promise(resolve => (answer = resolve)));
+  vi.spyOn(app._net(), 'api').mockResolvedValue({ blocked: true });
+  await app._putContact({ id, name: 'Noé', avatar: null, bio: '', incomingRequest: true });
+  const acceptance = app.acceptContact(id);
+  await eventually(() => expect(emit).toHaveBeenCalled());
+  await app.blockContact(id);
+  await new Promise(resolve => setTimeout(resolve, 5)); // the clock goes on
+  answer('mailbox');
+  await acceptance;
+  expect(app.contacts.get(id)).toMatchObject({ added: true, blocked: true });
+  const told = emit.mock.calls.flatMap(([, , body]) => ('blocked' in body ? [body as OwnContactBody] : []));
+  expect(told.sort((a, b) => a.sentAt! - b.sentAt!).map(({ blocked }) => blocked)).toEqual([false, true]);
+  await app._deleteContact(id);
+});
+
 test('who is refused while his keys are still being judged stays refused', async () => {
   const { id, keys } = await Correspondent.of(app, 'Dominique');
   vi.spyOn(app, '_emit').mockResolvedValue('mailbox');
@@ -390,30 +409,35 @@ test.each<[string, Partial<Contact>, object, Partial<Contact> | undefined, strin
   await app._deleteContact(id);
 });
 
-test('after an absence that the server’s memory does not bridge, the account’s devices tell each other whom they have blocked', async () => {
-  const [blocked, freed, other] = ['kl-ABCD-2345', 'kl-ABCD-2346', 'kl-ABCD-2347'];
-  await db.kvDel('contactsQuittes');
+test('after an absence that the server’s memory does not bridge, the account’s devices tell each other with whom they have parted and whom they have blocked', async () => {
+  const [blocked, freed, other, former] = ['kl-ABCD-2345', 'kl-ABCD-2346', 'kl-ABCD-2347', 'kl-ABCD-2348'];
+  const parting = { who: former, requestedAt: 3, sentAt: 4 };
+  await db.kvSet('contactsQuittes', [parting]);
   const person = (id: string, fields: Partial<Contact>) =>
     app._putContact({ id, name: 'Dominique', avatar: null, bio: '', added: true, ...fields });
   await person(blocked, { blocked: true, blockedAt: 5 });
   await person(freed, { blocked: false, blockedAt: 6 });
   await person(other, {});
+  await person(former, { added: false, outgoingRequest: true, blocked: true, blockedAt: 7 });
   const emit = vi.spyOn(app, '_emit').mockResolvedValue('sent');
   const told = () => emit.mock.calls.flatMap(([to, , body]) => (to === app.me!.id ? [body] : []));
-  const blocks = [
+  const ends = [
+    { kind: 'contact-remove', ...parting },
     { kind: 'contact-remove', who: blocked, blocked: true, sentAt: 5 },
     { kind: 'contact-remove', who: freed, blocked: false, sentAt: 6 },
+    { kind: 'contact-remove', who: former, blocked: true, sentAt: 7 },
   ];
   await db.kvSet(PULL_COMPLETE, Date.now() - 6 * 86_400_000);
   await app.pullMailbox();
   await db.kvSet(PULL_COMPLETE, Date.now() - 8 * 86_400_000);
   await app.pullMailbox();
-  await eventually(() => expect(told()).toEqual([{ kind: 'contact-remove', wasAway: true }, ...blocks]));
+  await eventually(() => expect(told()).toEqual([{ kind: 'contact-remove', wasAway: true }, ...ends]));
   const [question] = told();
   emit.mockClear();
   await receiveEnd(app, app.me!.id, question as OwnContactBody); // as another device reads it
-  await eventually(() => expect(told()).toEqual(blocks));
-  for (const id of [blocked, freed, other]) await app._deleteContact(id);
+  await eventually(() => expect(told()).toEqual(ends));
+  for (const id of [blocked, freed, other, former]) await app._deleteContact(id);
+  await db.kvDel('contactsQuittes');
 });
 
 test('a block that the user has ended while this device slept is told to no other one', async () => {
