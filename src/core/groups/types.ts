@@ -141,8 +141,6 @@ export interface Returned {
   learnt?: GroupState;
   /** People whom its author did not choose have nothing newer. */
   isConfirmed?: true;
-  /** Whose version gave way to that one, which puts him lower: he does not speak for it. */
-  displaced?: UserId;
   /** Who has listed each document of the library since: he may not be a member any more. */
   listed?: Record<string, UserId | undefined>;
 }

@@ -436,12 +436,10 @@ export function agree(app: App, chat: Chat, id: UserId): void {
 function confirm(app: App, chat: Chat, { agreed }: Pursuit): void {
   const { returned } = chat;
   if (!returned || returned.isConfirmed || !agreed) return;
-  const { held, learnt, displaced } = returned;
-  // Only the founder, above whom nobody stands, goes by fewer people for that
-  const authors = [learnt?.signer, held.owner === app.me!.id && displaced];
+  const { held, learnt } = returned;
   const brought = app._groups.brought.get(chat.id);
   const says = (id: UserId) => agreed.has(id) || brought?.get(id) === (learnt ?? held).signature;
-  if (!isBorneOut(app, returned, authors, says)) return;
+  if (!isBorneOut(app, returned, says)) return;
   chat.returned = { ...returned, isConfirmed: true };
   void keepChat(app, chat);
   planAmends(app, chat);

@@ -168,6 +168,22 @@ test('the founder of a group of two changes it after a long absence in which the
   await agreed(group, people, ({ name }) => expect(name).toBe('Examens'));
 });
 
+test('the founder of a group of four changes it after a long absence in which an admin has removed somebody', async () => {
+  const group = await signedGroup(4);
+  const { people, village, chatId, founder, moderator: removed, stateOn } = group;
+  const admin = people[2]!;
+  await founder.setRole(chatId, idOf(admin), 'admin');
+  await village.quiet();
+  await missing(group, founder, () => admin.removeGroupMember(chatId, idOf(removed)));
+  village.leave(removed);
+  founder._noteReturn();
+  await founder._catchUpGroups(8 * 86_400_000);
+  await eventually(() => expect(stateOn(founder)).toEqual(stateOn(admin)));
+  await founder.renameGroup(chatId, 'Examens');
+  const rest = people.filter(app => app !== removed);
+  await agreed(group, rest, ({ name, members }) => expect([name, members.toSorted()]).toEqual(['Examens', ids(rest)]));
+});
+
 test('an admin who is back after a long absence changes the group while the founder and all whom he knows are asleep', async () => {
   const group = await signedGroup(12);
   const { people, village, chatId, founder, stateOn } = group;

@@ -36,21 +36,23 @@ export function isHearsay(chat: Returning): boolean {
 }
 
 /**
- * Whether enough people speak for a version: the founder, or some of the former members whom its `authors` are not among. These are people
- * whom the user knows, or who were there when the roles were switched on: somebody removed may have let in others, whom he has invented.
- * Those whom the user knows may be asleep: then it takes more than half of the first members.
+ * Whether enough people speak for a version: the founder, or some of the former members beside its author. These are people whom the user
+ * knows, or who were there when the roles were switched on: somebody removed may have let in others, whom he has invented. Those whom the user
+ * knows may be asleep: then it takes more than half of the first members. Where only two others were there, one of them may be who was
+ * removed.
  */
-export function isBorneOut(app: App, { held }: { held: GroupState }, authors: unknown[], says: (id: UserId) => boolean): boolean {
+export function isBorneOut(app: App, { held, learnt }: Returned, says: (id: UserId) => boolean): boolean {
   const self = app.me!.id;
-  const excluded = held.members.length > 2 ? authors : []; // in a group of two there is only the other one
-  const all = held.members.filter(id => ![self, held.owner, ...excluded].includes(id));
+  const author = held.members.length > 2 ? learnt?.signer : undefined; // in a group of two there is only the other one
+  const all = held.members.filter(id => ![self, held.owner, author].includes(id));
   const known = all.filter(id => app.findContact(id)?.added);
   const first = all.filter(id => held.genesis.members.includes(id));
   const others = [known, first].find(people => people.length >= ENOUGH) ?? all;
   const heard = others.filter(says).length;
   const inFirst = first.filter(says).length;
   const isMajority = inFirst >= WITHOUT_FOUNDER && inFirst > first.length / 2;
-  return (held.owner !== self && says(held.owner)) || isMajority || (heard > 0 && heard >= Math.min(ENOUGH, others.length));
+  const enough = all.length > (author ? ENOUGH : 1) ? ENOUGH : 1;
+  return (held.owner !== self && says(held.owner)) || isMajority || heard >= enough;
 }
 
 /** Whether the user has changed the group at once when he was back, and nobody has told him yet what others had changed by then. */
@@ -58,7 +60,7 @@ export const isOnlyOwn = ({ state, returned, restored }: Chat): boolean =>
   isUnconfirmed({ returned, restored }) && !returned!.learnt && state !== returned!.held;
 
 /** What this device was told, and what is known of the version that takes its place. */
-export type Correction = Pick<Returned, 'learnt' | 'isConfirmed' | 'displaced'>;
+export type Correction = Pick<Returned, 'learnt' | 'isConfirmed'>;
 
 /**
  * Whether others than its author bring the same version in place of what this device was told: the founder, or several people whom the user
@@ -86,7 +88,7 @@ export function disprovedBy(app: App, chat: Chat, fromId: UserId, etat: GroupSta
   const lowers = (one: GroupState, id: UserId) => rankIn(one, id) < rankIn(held, id);
   const isUnanswered = isAdmin(held, signer) && !lowers(learnt, signer);
   const isLikelier = lowers(etat, learnt.signer) && says(signer) && (heard || isUnanswered);
-  return isLikelier ? { learnt, displaced: learnt.signer } : null;
+  return isLikelier ? { learnt } : null;
 }
 
 /** Resolves when the group may be changed on what is held: after a moment when some of its members are there. */
