@@ -461,3 +461,35 @@ test('a founder back after a week demotes an admin at once, who has changed the 
   await caughtUp;
   await agreed(group, people, ({ name, roles }) => expect([name, roles[idOf(admin)]]).toEqual(['B', 'member']));
 });
+
+test.each([
+  ['beside the founder’s last one', 0],
+  ['on the founder’s last one, which counts no further', 1],
+])(
+  'a removed admin throws nobody out when the founder is back with versions in which he leads the group still: %s',
+  async (_, at) => {
+    const group = await signedGroup(6);
+    const { people, village, chatId, founder, stateOn } = group;
+    const [, , admin, rogue] = people as [App, App, App, App];
+    for (const app of [admin, rogue]) await founder.setRole(chatId, idOf(app), 'admin');
+    await village.quiet();
+    village.leave(founder);
+    await admin.removeGroupMember(chatId, idOf(rogue));
+    await village.quiet();
+    const offline: GroupState[] = [];
+    for (const name of ['A', 'B']) {
+      await founder.renameGroup(chatId, name);
+      offline.push(stateOn(founder));
+    }
+    deafen(rogue);
+    await village.comeBack(founder);
+    const reign = offline[1]!.reign!;
+    const lowered = Object.fromEntries(people.slice(1).flatMap(app => (app === rogue ? [] : [[idOf(app), reign]])));
+    const changes = { members: [idOf(founder), idOf(rogue)], roles: { [idOf(rogue)]: 'admin' as const }, reign, lowered };
+    const etat = await forge(rogue, offline[at]!, changes);
+    await rogue._emit(idOf(founder), T.GROUP_SYNC, { kind: 'group-sync', action: 'state', groupId: group.groupId, etat });
+    await new Promise(resolve => setTimeout(resolve, 5000));
+    const rest = people.filter(app => app !== rogue);
+    await agreed(group, rest, state => expect([state.name, state.members.toSorted()]).toEqual(['B', ids(rest)]));
+  },
+);

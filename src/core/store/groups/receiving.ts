@@ -440,12 +440,12 @@ async function follow(app: App, chat: Chat, etat: GroupState, key: PublicJwk | n
 }
 
 /**
- * Whether an admin has removed or demoted whoever signed a version, and this device is about to put that above the one held: until then he
- * does not go on ruling by what he had shown it alone.
+ * Whether an admin has removed or demoted somebody, and this device is about to put that above the version held: until then he does not go
+ * on ruling by what he had shown it alone, nor by what its user had changed without knowing of it.
  */
-function isCondemned({ state, amends, returned }: Chat, { signer, reign = 0 }: GroupState): boolean {
-  const sentence = own(amends?.lowered ?? {}, signer);
-  return !!sentence && !sentence.left && !returned && reign > (state?.reign ?? 0);
+function isSentenced({ amends, returned }: Chat, id: UserId): boolean {
+  const sentence = own(amends?.lowered ?? {}, id);
+  return !!sentence && !sentence.left && !returned;
 }
 
 /** `departures`: of people whom the version may lack for that reason. */
@@ -468,7 +468,7 @@ export async function _recevoirEtat(
     : founderAmong(etat.groupId, [...chat.members, ...etat.members, ...etat.genesis.members]);
   if (founder && founder !== etat.owner) return refuse('autre_genesis');
   if (etat.signature === chat.state?.signature) return endPursuit(app, chat, fromId);
-  if (isCondemned(chat, etat)) return refuse('non_administrateur');
+  if (chat.state && holdsOver(etat, chat.state) && isSentenced(chat, etat.signer)) return refuse('non_administrateur');
   const self = app.me!.id;
   const judgedOn = chat.state;
   const witnesses = [fromId, etat.signer];
@@ -704,6 +704,7 @@ async function reconcile(
     if (fromId === signer && !hasLeftBefore(chat, signer, etat.updatedAt)) letLeave(app, chat, signer, etat);
     return fromId === signer;
   }
+  if (isSentenced(chat, signer)) return false;
   if (mayAdd(held, signer)) keepReturned(app, chat, etat);
   // Somebody who leads the group has changed it without this device's knowledge, or nobody has: what it holds is no answer to that.
   if (!isAdmin(held, signer) && (etat.reign ?? 0) > (held.reign ?? 0)) return false;
