@@ -406,7 +406,7 @@ export function agree(app: App, chat: Chat, id: UserId): void {
   const pursuit = app._groups.pursuits.get(chat.id);
   if (!pursuit?.asked.has(id)) return;
   pursuit.agreed?.add(id);
-  confirm(app, chat, pursuit);
+  confirm(app, chat);
   if (chat.isUnproven && isConfirmed(app, chat, pursuit.agreed!)) believe(app, chat);
   if (chat.restored && isUnheard(chat) && isEnough(pursuit, chat)) {
     chat.restored = { ...chat.restored, isHeard: true };
@@ -433,12 +433,13 @@ export function agree(app: App, chat: Chat, id: UserId): void {
 }
 
 /** Notes that people whom the author of the version held did not choose have nothing newer. */
-function confirm(app: App, chat: Chat, { agreed }: Pursuit): void {
+function confirm(app: App, chat: Chat): void {
   const { returned } = chat;
-  if (!returned || returned.isConfirmed || !agreed) return;
+  if (!returned || returned.isConfirmed) return;
   const { held, learnt } = returned;
+  const agreed = app._groups.pursuits.get(chat.id)?.agreed;
   const brought = app._groups.brought.get(chat.id);
-  const says = (id: UserId) => agreed.has(id) || brought?.get(id) === (learnt ?? held).signature;
+  const says = (id: UserId) => agreed?.has(id) || brought?.get(id) === (learnt ?? held).signature;
   if (!isBorneOut(app, returned, says)) return;
   chat.returned = { ...returned, isConfirmed: true };
   void keepChat(app, chat);
@@ -477,10 +478,11 @@ export function lookAnew(app: App, { id, state }: Chat): void {
 /** Ends the search when this device has what it looked for. `isNews`: `fromId` has brought it a later version. */
 export function endPursuit(app: App, chat: Chat, fromId: UserId, isNews = false): false {
   const pursuit = app._groups.pursuits.get(chat.id);
-  if (!pursuit) return false;
   // Everybody may have been asked already
-  if (isNews && isHeldUp(app, chat)) for (const id of pursuit.agreed ?? []) pursuit.asked.delete(id);
-  if (isNews) pursuit.agreed?.clear();
+  if (isNews && isHeldUp(app, chat)) for (const id of pursuit?.agreed ?? []) pursuit!.asked.delete(id);
+  if (isNews) pursuit?.agreed?.clear();
+  confirm(app, chat);
+  if (!pursuit) return false;
   if (pursuit.agreed) agree(app, chat, fromId);
   else if (chat.state && isReached(pursuit, chat)) forgetPursuit(app, chat.id);
   return false;

@@ -5,6 +5,7 @@ import { db } from '../../transport/db.ts';
 import { T } from '../../transport/protocol.ts';
 import { ARCHIVE_READ } from '../clocks.ts';
 import type { App } from '../store.ts';
+import { bringUpToDate } from './catching-up.ts';
 import { isHearsay } from './confirmation.ts';
 
 vi.spyOn(console, 'warn').mockImplementation(() => {});
@@ -181,6 +182,23 @@ test('the founder of a group of four changes it after a long absence in which an
   await eventually(() => expect(stateOn(founder)).toEqual(stateOn(admin)));
   await founder.renameGroup(chatId, 'Examens');
   const rest = people.filter(app => app !== removed);
+  await agreed(group, rest, ({ name, members }) => expect([name, members.toSorted()]).toEqual(['Examens', ids(rest)]));
+});
+
+test('who has just brought a founder back after a week the last version need not say so once more for him to change the group', async () => {
+  const group = await signedGroup(5);
+  const { people, village, chatId, groupId, founder, moderator: removed } = group;
+  const admin = people[2]!;
+  await founder.setRole(chatId, idOf(admin), 'admin');
+  await village.quiet();
+  await missing(group, founder, () => admin.removeGroupMember(chatId, idOf(removed)));
+  village.leave(removed);
+  founder._noteReturn();
+  const rest = people.filter(app => app !== removed);
+  for (const one of rest.slice(1)) bringUpToDate(one, groupOn(one, groupId), idOf(founder));
+  await village.quiet();
+  await founder._catchUpGroups(8 * 86_400_000);
+  await founder.renameGroup(chatId, 'Examens');
   await agreed(group, rest, ({ name, members }) => expect([name, members.toSorted()]).toEqual(['Examens', ids(rest)]));
 });
 

@@ -59,6 +59,12 @@ export function isBorneOut(app: App, { held, learnt }: Returned, says: (id: User
 export const isOnlyOwn = ({ state, returned, restored }: Chat): boolean =>
   isUnconfirmed({ returned, restored }) && !returned!.learnt && state !== returned!.held;
 
+/** Keeps who has brought which version while this device doubts what it holds: he may not say so once more when he is asked. */
+export function noteBringer(app: App, { id, returned }: Chat, fromId: UserId, { signature }: GroupState): void {
+  const { brought } = app._groups;
+  if (returned?.held.members.includes(fromId)) brought.set(id, (brought.get(id) ?? new Map()).set(fromId, signature!));
+}
+
 /** What this device was told, and what is known of the version that takes its place. */
 export type Correction = Pick<Returned, 'learnt' | 'isConfirmed'>;
 
@@ -70,16 +76,14 @@ export type Correction = Pick<Returned, 'learnt' | 'isConfirmed'>;
  * With fewer, one that puts the author of the other lower is likelier: an admin brings his own, and keeps his place in that other, or
  * somebody else brings it too. It is no less in doubt, but whoever was removed reads nothing more.
  */
-export function disprovedBy(app: App, chat: Chat, fromId: UserId, etat: GroupState): Correction | null {
+export function disprovedBy(app: App, chat: Chat, etat: GroupState): Correction | null {
   const { signer, signature } = etat;
-  const { brought } = app._groups;
-  const all = brought.get(chat.id) ?? new Map<UserId, string>();
+  const brought = app._groups.brought.get(chat.id);
   const { held, learnt } = chat.returned!;
-  if (held.members.includes(fromId)) brought.set(chat.id, all.set(fromId, signature!));
   const self = app.me!.id;
   const isKnown = (id: UserId) => app.findContact(id)?.added || held.genesis.members.includes(id);
   const others = held.members.filter(id => isKnown(id) && ![self, signer, learnt?.signer].includes(id));
-  const says = (id: UserId) => all.get(id) === signature;
+  const says = (id: UserId) => brought?.get(id) === signature;
   const heard = others.filter(says).length;
   // Nobody stands above the founder who could tell him, and in a group of four there is only one other
   const enough = held.owner === self && others.length === 1 ? 1 : ENOUGH;

@@ -60,7 +60,7 @@ import {
   lookAnew,
   survey,
 } from './catching-up.ts';
-import { type Correction, disprovedBy, isHearsay, isOnlyOwn } from './confirmation.ts';
+import { type Correction, disprovedBy, isHearsay, isOnlyOwn, noteBringer } from './confirmation.ts';
 import { attainable, climbing, correcting, examine, hasSpoken, knownFrom, object, recalled } from './founder.ts';
 import { isForeign, isGenuine, isLikely, isProven, isUsurped, leadership } from './genuine.ts';
 import { bringAnswers, bringRequests, receiveDenial, requestFor } from './invitations.ts';
@@ -264,7 +264,7 @@ async function correctedBy(app: App, chat: Chat, fromId: UserId, etat: GroupStat
   // The user may have put its author lower, who led the group until then: so he does once more, on what several others hold
   const isMissed =
     isOnlyOwn(chat) && prevailsOver(etat, chat.state!) && (await isLedBy(app, { ...chat, state: held }, fromId, etat));
-  const correction = isMissed || isHearsay(chat) ? disprovedBy(app, chat, fromId, etat) : null;
+  const correction = isMissed || isHearsay(chat) ? disprovedBy(app, chat, etat) : null;
   // One who brings it is not enough, and nobody else may have been asked yet
   if (isMissed && !correction && app._groups.searches.take(fromId)) {
     const others = held.members.filter(id => ![app.me!.id, fromId, etat.signer].includes(id));
@@ -467,6 +467,7 @@ export async function _recevoirEtat(
     ? undefined
     : founderAmong(etat.groupId, [...chat.members, ...etat.members, ...etat.genesis.members]);
   if (founder && founder !== etat.owner) return refuse('autre_genesis');
+  noteBringer(app, chat, fromId, etat);
   if (etat.signature === chat.state?.signature) return endPursuit(app, chat, fromId);
   if (chat.state && holdsOver(etat, chat.state) && isSentenced(chat, etat.signer)) return refuse('non_administrateur');
   const self = app.me!.id;
