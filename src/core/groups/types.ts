@@ -270,6 +270,8 @@ export interface Holdings extends Standing {
   mark?: string;
   /** The number of the library, and how much it lists and has removed. */
   library: [number, number, number];
+  /** A mark of which documents it lists: as many others may have been listed meanwhile as on this device. */
+  documents?: string;
   /** From who has restored an archive or was away for long: the `reign` until which he surely knows what was decided. */
   decided?: number;
 }

@@ -46,21 +46,31 @@ function holdingsOf({ state, setAt, name, members, library, restored, returned }
     setAt: setAt?.group,
     mark: state ? undefined : markOf(String([name, ...members.toSorted()]), 7),
     library: lists,
+    documents: markOf(String(entries.map(({ id }) => id).toSorted()), 7),
     decided: restored ? restored.reign : returned && (returned.held.reign ?? 0),
   };
 }
 
 /** A false version may count further than the group itself, and so may its library. */
 function unprovenHoldings(chat: Chat): Holdings {
-  const { signature, library } = holdingsOf(chat);
-  return { ...ANY, signature, setAt: chat.setAt?.group, library: [0, library[1], library[2]] };
+  const { signature, library, documents } = holdingsOf(chat);
+  return { ...ANY, signature, setAt: chat.setAt?.group, library: [0, library[1], library[2]], documents };
 }
 
 function holdingsValides(value: unknown): Holdings | null {
-  const { reign = 0, version, signature, setAt = 0, mark, library, decided } = (value ?? {}) as Record<keyof Holdings, unknown>;
+  const {
+    reign = 0,
+    version,
+    signature,
+    setAt = 0,
+    mark,
+    library,
+    documents,
+    decided,
+  } = (value ?? {}) as Record<keyof Holdings, unknown>;
   const numbers = [reign, version, setAt, decided ?? 0, ...(Array.isArray(library) ? library.slice(0, 3) : [])];
   if (numbers.length < 7 || !numbers.every(Number.isFinite)) return null;
-  return { reign, version, signature, setAt, mark, library, decided } as Holdings;
+  return { reign, version, signature, setAt, mark, library, documents, decided } as Holdings;
 }
 
 export function answerRequest(app: App, chat: Chat, fromId: UserId, held?: unknown): void {
@@ -95,7 +105,7 @@ function hasMissed(chat: Chat, known: Holdings): boolean {
 /** After the holidays hundreds of people ask on the same morning: whoever has nothing newer says so in a few bytes. */
 async function handOverNews(app: App, chat: Chat, id: UserId, known: Holdings): Promise<void> {
   const { state, mandate } = chat;
-  const { setAt = 0, mark, library } = holdingsOf(chat);
+  const { setAt = 0, mark, library, documents } = holdingsOf(chat);
   // Who was given his first version asks whether it is the right one: only from the founder's own hand does he need it once more
   const isSame = !known.version && !!state && known.signature === state.signature && state.owner !== app.me!.id;
   const changedAt = Math.max(setAt, ...Object.values(chat.leftAt ?? {})); // who leaves does not date the lists
@@ -116,7 +126,9 @@ async function handOverNews(app: App, chat: Chat, id: UserId, known: Holdings): 
     if (!state && known.version) app._demanderEtat(chat, id);
   }
   const isBehind = library[0] <= known.library[0];
-  if ((isSame || isBehind) && String(library.slice(1)) === String(known.library.slice(1))) return;
+  const isListedAlike =
+    String(library.slice(1)) === String(known.library.slice(1)) && documents === (known.documents ?? documents);
+  if ((isSame || isBehind) && isListedAlike) return;
   // Somebody may have given him alone a list that counts further. Under its number he would take nothing but this user's own documents
   const isListed = chat.library && isBehind;
   await handOverLibrary(app, isListed ? { ...chat, library: { ...chat.library!, version: known.library[0] + 1 } } : chat, [id]);

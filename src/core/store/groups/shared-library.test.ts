@@ -258,6 +258,24 @@ test.each([
   await eventually(() => expect(listed()).toEqual(Array(5).fill(['cours a', 'notes a'])));
 });
 
+test('a document listed during a long absence is not taken for the one that the absent has listed himself', async () => {
+  const { village, people, add, listed } = await class5();
+  const [, pupil, absent] = people as [App, App, App];
+  await missing({ village }, absent, () => add(pupil, 'notes'));
+  const { _emit: emit } = absent;
+  const late: (() => unknown)[] = [];
+  absent._emit = async (to, type, body) => {
+    if (!('manifest' in body)) return emit(to, type, body);
+    late.push(() => emit(to, type, body)); // what was made offline leaves one after the other
+    return 'sent';
+  };
+  await add(absent, 'cours');
+  await absent._catchUpGroups(8 * 86_400_000);
+  await village.quiet();
+  for (const send of late) await send();
+  await eventually(() => expect(listed()).toEqual(Array(5).fill(['cours a', 'notes a'])));
+});
+
 test('who is let in again gets all documents, though a member has given him a list that counts far ahead meanwhile', async () => {
   const { village, people, groupId, founder, add, forge, listed } = await class5();
   const [, rogue, pupil, back] = people as [App, App, App, App];
