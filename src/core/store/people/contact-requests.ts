@@ -146,10 +146,16 @@ export const isMeant = (contact: Contact, { requestedAt, sentAt }: Parting): boo
   contact.requestedAt === (requestedAt ?? 0) || !isOutdated(contact, sentAt);
 
 /**
- * Judges by the server's lists whoever asks again although he is a contact here, and whom an old file has brought. They may have lost
- * people: nobody goes because the server names no contacts, and nobody is freed whom it may have forgotten.
+ * Judges by the server's lists whoever asks again although he is a contact here, whom an old file has brought, and with whom another
+ * device may have parted without telling this one. They may have lost people: nobody goes because the server names no contacts, and
+ * nobody is freed whom it may have forgotten.
  */
 export async function settleDoubts(app: App, since: number): Promise<void> {
+  for (const contact of app.contacts.values()) {
+    const { id, added, addedAt } = contact;
+    const isRecent = (addedAt ?? 0) > since - SKEW_MAX; // the server may not have heard of it yet
+    if (added && !isRecent && app._mail.serverList.parted?.has(id)) contact.doubt ??= 'file';
+  }
   const doubtful = [...app.contacts.values()].filter(({ doubt }) => doubt);
   if (!doubtful.length) return;
   const listed = await serverContacts(app, since);

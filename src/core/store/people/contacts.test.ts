@@ -409,6 +409,19 @@ test.each<[string, Partial<Contact>, object, Partial<Contact> | undefined, strin
   await app._deleteContact(id);
 });
 
+test('whom another device has removed and told nobody of is no contact here for long, and who was met anew just now is', async () => {
+  const [former, met] = ['kl-ABCD-2345', 'kl-ABCD-2346'];
+  const add = (id: string, addedAt: number) => app._putContact({ id, name: 'Noé', avatar: null, bio: '', added: true, addedAt });
+  await Promise.all([add(former, 5), add(met, Date.now())]);
+  const parted = [former, met]; // the second answer is still on its way
+  vi.spyOn(app._net(), 'api').mockResolvedValue({ contacts: [], blocked: [], parted, since: 5 });
+  app._mail.serverList = { askedAt: 0, answer: null, next: null, parted: new Set(parted) };
+  await app._recogniseAccepted(); // as each connection does
+  expect([...app.contacts.keys()]).toEqual([met]);
+  await app._deleteContact(met);
+  await db.kvDel('contactsQuittes');
+});
+
 test('after an absence that the server’s memory does not bridge, the account’s devices tell each other with whom they have parted and whom they have blocked', async () => {
   const [blocked, freed, other, former] = ['kl-ABCD-2345', 'kl-ABCD-2346', 'kl-ABCD-2347', 'kl-ABCD-2348'];
   const parting = { who: former, requestedAt: 3, sentAt: 4 };
