@@ -463,11 +463,12 @@ test('a founder back after a week demotes an admin at once, who has changed the 
 });
 
 test.each([
-  ['beside the founder’s last one', 0],
-  ['on the founder’s last one, which counts no further', 1],
+  ['beside the founder’s last one', 1, 0],
+  ['on the founder’s last one, which counts no further', 2, 0],
+  ['far ahead, without the admin alone', 0, 9000],
 ])(
   'a removed admin throws nobody out when the founder is back with versions in which he leads the group still: %s',
-  async (_, at) => {
+  async (_, at, ahead) => {
     const group = await signedGroup(6);
     const { people, village, chatId, founder, stateOn } = group;
     const [, , admin, rogue] = people as [App, App, App, App];
@@ -476,20 +477,27 @@ test.each([
     village.leave(founder);
     await admin.removeGroupMember(chatId, idOf(rogue));
     await village.quiet();
-    const offline: GroupState[] = [];
+    const offline = [stateOn(founder)];
     for (const name of ['A', 'B']) {
       await founder.renameGroup(chatId, name);
       offline.push(stateOn(founder));
     }
     deafen(rogue);
     await village.comeBack(founder);
-    const reign = offline[1]!.reign!;
-    const lowered = Object.fromEntries(people.slice(1).flatMap(app => (app === rogue ? [] : [[idOf(app), reign]])));
-    const changes = { members: [idOf(founder), idOf(rogue)], roles: { [idOf(rogue)]: 'admin' as const }, reign, lowered };
+    const reign = offline[2]!.reign! + ahead;
+    const gone = people.slice(1).filter(app => (ahead ? app === admin : app !== rogue));
+    const changes = {
+      members: ids(people.filter(app => !gone.includes(app))),
+      roles: { [idOf(rogue)]: 'admin' as const },
+      reign,
+      lowered: ahead ? {} : Object.fromEntries(gone.map(app => [idOf(app), reign])),
+    };
     const etat = await forge(rogue, offline[at]!, changes);
-    await rogue._emit(idOf(founder), T.GROUP_SYNC, { kind: 'group-sync', action: 'state', groupId: group.groupId, etat });
-    await new Promise(resolve => setTimeout(resolve, 5000));
     const rest = people.filter(app => app !== rogue);
+    const told = ahead ? rest : [founder];
+    for (const app of told)
+      await rogue._emit(idOf(app), T.GROUP_SYNC, { kind: 'group-sync', action: 'state', groupId: group.groupId, etat });
+    await new Promise(resolve => setTimeout(resolve, 5000));
     await agreed(group, rest, state => expect([state.name, state.members.toSorted()]).toEqual(['B', ids(rest)]));
   },
 );

@@ -55,6 +55,8 @@ export class GroupRoom {
   refused = new Map<ChatId, Map<UserId, { fromId: UserId; etat: GroupState }>>();
   /** The version that each former member has brought of a group where this device doubts what it holds. */
   brought = new Map<ChatId, Map<UserId, string>>();
+  /** Whom an admin has put lower in a version that another one took the place of, by group and person: soon it is put right. */
+  sentences = new Map<string, { reign: number; at: number }>();
   /** When this device puts a group's state right. */
   amending = new Map<ChatId, ReturnType<typeof setTimeout>>();
   /** When this device tells an admin of the version that it holds, if nobody else has. */

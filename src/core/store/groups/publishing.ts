@@ -245,6 +245,8 @@ export async function adopt(
     const all = lostWith(replaced, state, base);
     const lost = returned?.learnt ? decidedSince(returned.learnt, replaced, all) : all;
     chat.amends = amendsOn(state, app.me!.id, amends, lost, replaced.signer);
+    for (const [id, { reign, left }] of Object.entries(lost.lowered))
+      if (!left) app._groups.sentences.set(`${chat.id} ${id}`, { reign, at: Date.now() });
     // Whom somebody has just let in is only missing until that is put right
     changements.partis = changements.partis.filter(id => !Object.hasOwn(lost.admitted, id));
   }

@@ -74,6 +74,8 @@ const FURTHEST = 2 ** 52;
 const ELSEWHERE = MAILBOX_KEPT - 60_000;
 /** By then what a few have told the founder has led to his next version. */
 const LATER = 10_000;
+/** By then the admins have put right what a version has undone by mistake, each in his turn. */
+const CARRIED_OUT = 60_000;
 /** People who are asked at once whether they have a version too. */
 const WITNESSES = 8;
 
@@ -440,12 +442,14 @@ async function follow(app: App, chat: Chat, etat: GroupState, key: PublicJwk | n
 }
 
 /**
- * Whether an admin has removed or demoted somebody, and this device is about to put that above the version held: until then he does not go
- * on ruling by what he had shown it alone, nor by what its user had changed without knowing of it.
+ * Whether an admin has removed or demoted somebody, and this device, or that of somebody who leads the group, is about to put that above the
+ * version held: until then he does not go on ruling by what he had shown it alone, nor by what its author had changed without knowing of it.
  */
-function isSentenced({ amends, returned }: Chat, id: UserId): boolean {
+function isSentenced({ _groups }: App, { id: chatId, state, amends, returned }: Chat, id: UserId): boolean {
   const sentence = own(amends?.lowered ?? {}, id);
-  return !!sentence && !sentence.left && !returned;
+  const { reign, at } = _groups.sentences.get(`${chatId} ${id}`) ?? { reign: 0, at: 0 };
+  const isAwaited = Date.now() - at < CARRIED_OUT && loweredAt(state!, id) < reign;
+  return !returned && ((sentence && !sentence.left) || isAwaited);
 }
 
 /** `departures`: of people whom the version may lack for that reason. */
@@ -469,7 +473,7 @@ export async function _recevoirEtat(
   if (founder && founder !== etat.owner) return refuse('autre_genesis');
   noteBringer(app, chat, fromId, etat);
   if (etat.signature === chat.state?.signature) return endPursuit(app, chat, fromId);
-  if (chat.state && holdsOver(etat, chat.state) && isSentenced(chat, etat.signer)) return refuse('non_administrateur');
+  if (chat.state && holdsOver(etat, chat.state) && isSentenced(app, chat, etat.signer)) return refuse('non_administrateur');
   const self = app.me!.id;
   const judgedOn = chat.state;
   const witnesses = [fromId, etat.signer];
@@ -705,7 +709,7 @@ async function reconcile(
     if (fromId === signer && !hasLeftBefore(chat, signer, etat.updatedAt)) letLeave(app, chat, signer, etat);
     return fromId === signer;
   }
-  if (isSentenced(chat, signer)) return false;
+  if (isSentenced(app, chat, signer)) return false;
   if (mayAdd(held, signer)) keepReturned(app, chat, etat);
   // Somebody who leads the group has changed it without this device's knowledge, or nobody has: what it holds is no answer to that.
   if (!isAdmin(held, signer) && (etat.reign ?? 0) > (held.reign ?? 0)) return false;
