@@ -484,11 +484,12 @@ test('a new laptop has the class from its members while the founder is away, tho
 
 test.each([
   ['a class', 'an old group', 4, 0],
+  ['a message', 'an old group', 3, 0],
   ['a class', 'a group', 4, 10],
   ['a signed class', 'an old group', 4, 10],
   ['a signed class', 'an old group', 2, 10],
 ])(
-  'somebody removed, who is first to tell the founder’s new laptop of %s, leads %s without roles for nobody (members: %i, days: %i)',
+  'somebody removed, who is first to send the founder’s new laptop %s, leads %s without roles for nobody (members: %i, days: %i)',
   async (what, kind, count, days) => {
     const { village, people, groupId: newId } = await Village.of(count);
     const [founder, removed] = people as [App, App];
@@ -504,6 +505,7 @@ test.each([
     const laptop = village.otherDevice(founder);
     const told = ids(days ? [founder, removed] : people);
     if (what.includes('signed')) await feign(removed, groupId, told, laptop);
+    else if (what === 'a message') laptop._ensureGroupChat({ groupId, name: 'Classe', members: ids([founder, removed]) });
     else await laptop._receiveGroupUpdate(idOf(removed), update(removed, groupId, told));
     await laptop.renameGroup(id, 'Examens').catch(() => {}); // others may have to confirm it first
     const friend = people[2];
@@ -519,3 +521,57 @@ test.each([
     expect(groupOn(laptop, groupId).state).toBeUndefined();
   },
 );
+
+test.each([
+  ['the user’s phone after ten days', 'a signed class', 10],
+  ['its members when the phone is lost', 'a class', 0],
+])(
+  'a pupil’s new laptop has a class without roles from %s, though somebody removed has written there first, and told it of %s',
+  async (_who, what, days) => {
+    const { village, people, groupId: newId } = await Village.of(4);
+    const [founder, removed, pupil] = people as [App, App, App];
+    const groupId = days ? (await oldGroup(people, false)).groupId : newId;
+    await village.quiet();
+    await founder.removeGroupMember(groupOn(founder, groupId).id, idOf(removed));
+    await village.quiet();
+    removed._emit = async () => 'sent'; // he answers nobody with what he knows
+    village.leave(pupil);
+    const laptop = village.otherDevice(pupil);
+    const chat = laptop._ensureGroupChat({ groupId, name: 'Classe', members: ids([laptop, removed]) });
+    laptop._demanderEtat(chat, idOf(removed));
+    const { id: self, identity } = removed.me!;
+    if (what === 'a class') await laptop._receiveGroupUpdate(self, update(removed, groupId, ids(people)));
+    else {
+      const keys = await thumbprintsOf(removed, ids(people));
+      const first = creerEtatGenesis({ groupId, owner: self, members: ids(people), keys });
+      const etat = await signerEtat(first, identity.sign.private, self);
+      await laptop._receiveGroupSync(self, { kind: 'group-sync', action: 'state', groupId, etat });
+      chat.createdAt -= days * 86_400_000;
+      groupOn(pupil, groupId).createdAt = 1000;
+      await village.comeBack(pupil);
+    }
+    const truth = ids(people.filter(app => app !== removed));
+    await eventually(() => expect(chat.members.toSorted()).toEqual(truth));
+    expect(chat.state).toBeUndefined();
+  },
+);
+
+test('a false class that is still being stored when the user’s phone tells of the right one ends without a fault', async () => {
+  const { village, people } = await Village.of(3);
+  const [founder, removed, pupil] = people as [App, App, App];
+  const { groupId } = await oldGroup(people, false);
+  await village.quiet();
+  village.leave(pupil);
+  const laptop = village.otherDevice(pupil);
+  const { _persistChat: persist } = laptop;
+  const lists = { ...pupil._etatLegacy(groupOn(pupil, groupId)), createdAt: 1000 };
+  laptop._persistChat = async chat => {
+    if (chat.state) {
+      laptop._persistChat = persist;
+      void laptop._receiveGroupUpdate(idOf(pupil), lists);
+    }
+    return persist.call(laptop, chat);
+  };
+  await feign(removed, groupId, ids(people), laptop);
+  await eventually(() => expect(groupOn(laptop, groupId)).toMatchObject({ state: undefined, admins: [idOf(founder)] }));
+});

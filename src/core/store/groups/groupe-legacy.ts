@@ -7,13 +7,14 @@ import { founderAmong, groupIdValide, groupNameValide, isFoundedBy, newGroupId }
 import type { GroupSyncBody } from '../../groups/types.ts';
 import { canonicalId, chatIdForGroup, T, type UserId } from '../../transport/protocol.ts';
 import { beginChat, dateSetting, keepChat, ownDeparture, settingHolds } from '../chats.ts';
-import { AHEAD_MAX, MAILBOX_KEPT, SKEW_MAX } from '../clocks.ts';
+import { AHEAD_MAX, SKEW_MAX } from '../clocks.ts';
 import { keepFromOwnDevices, tellEveryone } from '../mail/delivery.ts';
 import type { App } from '../store.ts';
 import type { Chat, GroupSeed, GroupUpdateBody, Received } from '../types.ts';
 import { answerRequest, ask, askOwnDevices, endUnsigned, survey } from './catching-up.ts';
 import { ownDocuments } from './library.ts';
 import { joined, left, noteMember, renamed } from './notes.ts';
+import { inTurn } from './publishing.ts';
 import { correctUnsigned, isLedByOthers, nothingOf, passDocumentsOn, sinceOf } from './receiving.ts';
 
 /** By then lists may be made anew once more. */
@@ -121,7 +122,8 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
   const self = app.me!.id;
   const held = app.chats.get(chatIdForGroup(update.groupId));
   // What carries no number may be older than the lists held.
-  if (held?.state && !endsFalseState(app, held, fromId, update)) return correctUnsigned(app, held, fromId, body);
+  if (held?.state && !(await inTurn(app, held.id, async () => endsFalseState(app, held, fromId, update))))
+    return correctUnsigned(app, held, fromId, body);
   if (!held && ownDeparture(app, chatIdForGroup(update.groupId))) return; // its state tells whether he is back
   if (!held && app._deletedGroups.get(chatIdForGroup(update.groupId))?.state) {
     return app._demanderEtat(app._ensureGroupChat(update), fromId);
@@ -213,7 +215,7 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
   }
   if (held && added.length) tellTogether(app, chat); // they have not heard what this user has changed last
   if (held) passDocumentsOn(app, chat, added);
-  if (!held) askFounder(app, chat, fromId);
+  if (!held || unlisted) askFounder(app, chat, fromId);
   if (update.action !== 'member-left') tellThrownOut(app, chat, fromId);
   if (isFirst) survey(app, chat); // those that were here may be the group's, and later
   app._announce('chats');
@@ -225,11 +227,10 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
  */
 function endsFalseState(app: App, chat: Chat, fromId: UserId, update: GroupUpdateBody): boolean {
   const { action, members = [], createdAt = Infinity } = update;
-  if (action === 'member-left' || !members.includes(fromId) || isFoundedBy(chat.groupId!, chat.state!.owner)) return false;
+  if (!chat.state) return true; // it has ended meanwhile
+  if (action === 'member-left' || !members.includes(fromId) || isFoundedBy(chat.groupId!, chat.state.owner)) return false;
   const founder = founderAmong(chat.groupId!, members);
-  // Whoever has found a device of the user could end any other one
-  const isNew = Date.now() - chat.createdAt < MAILBOX_KEPT || (chat.listed?.isRumour && chat.listed.by === chat.state!.owner);
-  const isOlder = isNew && fromId === app.me!.id && createdAt < sinceOf(chat) && isLedByOthers(update, chat.state!);
+  const isOlder = fromId === app.me!.id && createdAt < sinceOf(chat) && isLedByOthers(update, chat.state);
   if (!founder && !isOlder) return false;
   const lists = { members: [], admins: [], roles: undefined, permissions: undefined, genesis: undefined, genesisHash: undefined };
   Object.assign(chat, nothingOf(chat), lists, { setAt: { ...chat.setAt, group: 0 } });
@@ -445,15 +446,19 @@ export function _ensureGroupChat(app: App, { groupId, name, avatar = null, membe
   if (held) return held;
   const { owner, state, genesis, genesisHash, mandate, caps, helloEnvoyes, knownSince, library } =
     app._deletedGroups.get(id) ?? {};
-  const kept = {
+  const kept: Partial<Chat> = {
     ...(owner && { owner }),
     ...(library && { library: { ...library } }), // its own record went with the conversation, and is written anew
     ...(state && { state, genesis, genesisHash, mandate, caps, helloEnvoyes, knownSince }),
   };
+  const self = app.me!.id;
+  // Somebody has written there, and he may have been removed
+  if (!admins.length && members.length < 3 && !app._deletedGroups.has(id))
+    kept.listed = { by: members.find(one => one !== self) ?? self, isRumour: true, heardAt: 0 };
   const chat = beginChat(app, { id, type: 'group', groupId, name: name || 'Groupe', avatar, members, admins, ...kept });
   if (state) {
     app._synchroniserDepuisEtat(chat);
-    if (chat.members.includes(app.me!.id)) survey(app, chat); // no version has been taken since it was deleted
+    if (chat.members.includes(self)) survey(app, chat); // no version has been taken since it was deleted
   }
   app._announce('chats');
   return chat;
