@@ -76,6 +76,9 @@ function holdingsValides(value: unknown): Holdings | null {
 export function answerRequest(app: App, chat: Chat, fromId: UserId, held?: unknown): void {
   const isOwn = fromId === app.me!.id;
   const known = isOwn ? null : holdingsValides(held);
+  const { askers } = app._groups;
+  if (known?.decided !== undefined && isUnconfirmed(chat))
+    askers.set(chat.id, (askers.get(chat.id) ?? new Map()).set(fromId, held));
   // Another device of the user would believe what this one doubts itself, and a founder who has forgotten something cannot judge it
   if ((chat.isUnproven && (isOwn || known?.decided !== undefined)) || !app._groups.mayAnswer(chat, fromId)) return;
   const answer = known ? handOverNews(app, chat, fromId, known) : handOver(app, chat, fromId);
@@ -419,6 +422,7 @@ export function agree(app: App, chat: Chat, id: UserId): void {
   if (!pursuit?.asked.has(id)) return;
   pursuit.agreed?.add(id);
   confirm(app, chat);
+  answerWaiting(app, chat);
   if (chat.isUnproven && isConfirmed(app, chat, pursuit.agreed!)) believe(app, chat);
   if (chat.restored && isUnheard(chat) && isEnough(pursuit, chat)) {
     chat.restored = { ...chat.restored, isHeard: true };
@@ -451,11 +455,20 @@ function confirm(app: App, chat: Chat): void {
   const { held, learnt } = returned;
   const agreed = app._groups.pursuits.get(chat.id)?.agreed;
   const brought = app._groups.brought.get(chat.id);
-  const says = (id: UserId) => agreed?.has(id) || brought?.get(id) === (learnt ?? held).signature;
-  if (!isBorneOut(app, returned, says)) return;
+  // Whoever has answered with another version speaks for that one
+  const says = (id: UserId) => (brought?.has(id) ? brought.get(id) === (learnt ?? held).signature : (agreed?.has(id) ?? false));
+  if (!isBorneOut(app, chat, says)) return;
   chat.returned = { ...returned, isConfirmed: true };
   void keepChat(app, chat);
   planAmends(app, chat);
+}
+
+/** Others who were away for long as well may need this device's word. */
+function answerWaiting(app: App, chat: Chat): void {
+  const { askers } = app._groups;
+  const waiting = isUnconfirmed(chat) ? [] : [...(askers.get(chat.id) ?? [])];
+  if (waiting.length) askers.delete(chat.id);
+  for (const [id, held] of waiting) if (chat.members.includes(id)) answerRequest(app, chat, id, held);
 }
 
 /** Whether what others have decided is not for this device to put right: it was away for long, and one of them may have been removed. */

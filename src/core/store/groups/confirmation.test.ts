@@ -169,22 +169,6 @@ test('the founder of a group of two changes it after a long absence in which the
   await agreed(group, people, ({ name }) => expect(name).toBe('Examens'));
 });
 
-test('the founder of a group of four changes it after a long absence in which an admin has removed somebody', async () => {
-  const group = await signedGroup(4);
-  const { people, village, chatId, founder, moderator: removed, stateOn } = group;
-  const admin = people[2]!;
-  await founder.setRole(chatId, idOf(admin), 'admin');
-  await village.quiet();
-  await missing(group, founder, () => admin.removeGroupMember(chatId, idOf(removed)));
-  village.leave(removed);
-  founder._noteReturn();
-  await founder._catchUpGroups(8 * 86_400_000);
-  await eventually(() => expect(stateOn(founder)).toEqual(stateOn(admin)));
-  await founder.renameGroup(chatId, 'Examens');
-  const rest = people.filter(app => app !== removed);
-  await agreed(group, rest, ({ name, members }) => expect([name, members.toSorted()]).toEqual(['Examens', ids(rest)]));
-});
-
 test('who has just brought a founder back after a week the last version need not say so once more for him to change the group', async () => {
   const group = await signedGroup(5);
   const { people, village, chatId, groupId, founder, moderator: removed } = group;
@@ -202,6 +186,32 @@ test('who has just brought a founder back after a week the last version need not
   await agreed(group, rest, ({ name, members }) => expect([name, members.toSorted()]).toEqual(['Examens', ids(rest)]));
 });
 
+test.each([
+  ['four', 4],
+  ['five, where a pupil is back on the same day,', 5],
+  ['six, where two pupils are,', 6],
+])(
+  'the founder of a group of %s changes it after a long absence in which an admin has removed somebody',
+  async (_size, count) => {
+    const group = await signedGroup(count);
+    const { people, village, chatId, founder, moderator: removed, stateOn } = group;
+    const admin = people[2]!;
+    const back = [founder, ...people.slice(4)];
+    await founder.setRole(chatId, idOf(admin), 'admin');
+    await village.quiet();
+    await back.reduce<() => Promise<unknown>>(
+      (what, one) => () => missing(group, one, what),
+      () => admin.removeGroupMember(chatId, idOf(removed)),
+    )();
+    village.leave(removed);
+    for (const one of back) one._noteReturn();
+    for (const one of back) await one._catchUpGroups(8 * 86_400_000);
+    await eventually(() => expect(stateOn(founder)).toEqual(stateOn(admin)));
+    await founder.renameGroup(chatId, 'Examens');
+    const rest = people.filter(app => app !== removed);
+    await agreed(group, rest, ({ name, members }) => expect([name, members.toSorted()]).toEqual(['Examens', ids(rest)]));
+  },
+);
 test('an admin who is back after a long absence changes the group while the founder and all whom he knows are asleep', async () => {
   const group = await signedGroup(12);
   const { people, village, chatId, founder, stateOn } = group;
@@ -360,3 +370,31 @@ test.each([
     for (const one of back) expect(stateOn(one)).toEqual(truth);
   },
 );
+
+test('who brings a founder back after a week the true class does not bear out the false one that he holds', async () => {
+  const group = await signedGroup(4);
+  const { people, village, chatId, groupId, founder, moderator: removed, stateOn } = group;
+  const [, , admin, pupil] = people as [App, App, App, App];
+  for (const one of [removed, admin]) {
+    await founder.setRole(chatId, idOf(one), 'admin');
+    await village.quiet();
+  }
+  const old = stateOn(removed);
+  await missing(group, founder, async () => {
+    await admin.removeGroupMember(chatId, idOf(removed));
+    await admin.renameGroup(chatId, 'Vacances');
+  });
+  for (const one of [removed, pupil]) village.leave(one);
+  founder._noteReturn();
+  const reign = old.reign! + 500;
+  const members = old.members.filter(id => id !== idOf(admin));
+  const roles = Object.fromEntries(members.map(id => [id, old.roles[id]!]));
+  const etat = await forge(removed, old, { reign, members, roles, lowered: { ...old.lowered, [idOf(admin)]: reign } });
+  await founder._receiveGroupSync(idOf(removed), { kind: 'group-sync', action: 'state', groupId, etat });
+  await founder._catchUpGroups(8 * 86_400_000);
+  await vi.waitFor(() => expect(founder._groups.pursuits.get(chatId)?.asked).toContain(idOf(admin)), 20_000);
+  await village.quiet();
+  expect(founder.chats.get(chatId)!.returned!.isConfirmed).toBeUndefined();
+  await village.comeBack(pupil);
+  await vi.waitFor(() => expect(stateOn(founder)).toEqual(stateOn(admin)), 30_000);
+});

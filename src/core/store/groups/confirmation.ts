@@ -38,10 +38,11 @@ export function isHearsay(chat: Returning): boolean {
 /**
  * Whether enough people speak for a version: the founder, or some of the former members beside its author. These are people whom the user
  * knows, or who were there when the roles were switched on: somebody removed may have let in others, whom he has invented. Those whom the user
- * knows may be asleep: then it takes more than half of the first members. Where only two others were there, one of them may be who was
- * removed.
+ * knows may be asleep: then it takes more than half of the first members. Where only two others were there all the time, one of them may be
+ * who was removed.
  */
-export function isBorneOut(app: App, { held, learnt }: Returned, says: (id: UserId) => boolean): boolean {
+export function isBorneOut(app: App, { id: chatId, returned }: Chat, says: (id: UserId) => boolean): boolean {
+  const { held, learnt } = returned!;
   const self = app.me!.id;
   const author = held.members.length > 2 ? learnt?.signer : undefined; // in a group of two there is only the other one
   const all = held.members.filter(id => ![self, held.owner, author].includes(id));
@@ -51,7 +52,8 @@ export function isBorneOut(app: App, { held, learnt }: Returned, says: (id: User
   const heard = others.filter(says).length;
   const inFirst = first.filter(says).length;
   const isMajority = inFirst >= WITHOUT_FOUNDER && inFirst > first.length / 2;
-  const enough = all.length > (author ? ENOUGH : 1) ? ENOUGH : 1;
+  const wereThere = all.filter(id => says(id) || !app._groups.askers.get(chatId)?.has(id));
+  const enough = wereThere.length > (author ? ENOUGH : 1) ? ENOUGH : 1;
   return (held.owner !== self && says(held.owner)) || isMajority || heard >= enough;
 }
 

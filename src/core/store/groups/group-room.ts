@@ -57,6 +57,8 @@ export class GroupRoom {
   brought = new Map<ChatId, Map<UserId, string>>();
   /** Whom an admin has put lower in a version that another one took the place of, by group and person: soon it is put right. */
   sentences = new Map<string, { reign: number; at: number }>();
+  /** Who was away for long as well, and has asked for a group that this device doubts itself; and what he held by then. */
+  askers = new Map<ChatId, Map<UserId, unknown>>();
   /** When this device puts a group's state right. */
   amending = new Map<ChatId, ReturnType<typeof setTimeout>>();
   /** When this device tells an admin of the version that it holds, if nobody else has. */

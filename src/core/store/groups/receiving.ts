@@ -96,6 +96,7 @@ export async function _receiveGroupSync(app: App, fromId: UserId, body: Received
     case 'hello':
       if (!member || own) return;
       if (body.current) {
+        app._groups.brought.get(chat.id)?.delete(fromId); // he has it by now
         agree(app, chat, fromId);
         const { told } = app._groups;
         // His is a former application, which does not ask
