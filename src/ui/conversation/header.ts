@@ -6,6 +6,7 @@ import { bandeauStatut } from '../extras/statuts.ts';
 import { avatar, button, el, icon, openActionSheet, redraw, setChildren, toast, whileBusy } from '../kit/dom.ts';
 import { chatActions } from '../shell/chat-actions.ts';
 import { chatName, faceOf } from '../shell/list-rows.ts';
+import { isThere } from '../shell/presence.ts';
 import { hasSheet } from '../shell/sheets.ts';
 import type { ChatView } from './chat.ts';
 import { nameOf } from './message.ts';
@@ -59,7 +60,7 @@ export function _subtitle(view: ChatView, chat: Chat): string {
   const typing = app.typingIn(chat.id);
   if (chat.type === 'group') pieces.push(t('chat.members', { n: chat.members.length }), t('chat.secure'));
   else if (typing.length === 1) pieces.push(t('chat.typingOne', { name: nameOf(view, typing[0]!) }));
-  else pieces.push(t(app.isOnline(chat.peerId!) ? 'chat.online' : 'chat.offline'), t('chat.secure'));
+  else pieces.push(t(isThere(app, chat.peerId!) ? 'chat.online' : 'chat.offline'), t('chat.secure'));
 
   const pause = chat.state && chat.permissions?.slowModeSeconds;
   if (typeof pause === 'number' && pause > 0) pieces.push(t('chat.slowModeSubtitle', { s: pause }));

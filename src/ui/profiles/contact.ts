@@ -5,6 +5,7 @@ import { type ChatId, dmChatId, type UserId } from '../../core/transport/protoco
 import { LIAISON } from '../../core/transport/trust.ts';
 import { t } from '../../i18n/index.ts';
 import { confirmDialog, copyAndTell, el, fmtRelative, type ModalHandle, openActionSheet, openModal } from '../kit/dom.ts';
+import { isThere } from '../shell/presence.ts';
 import type { Ui } from '../shell/ui.ts';
 import { createAvatarSlot, renderAvatarSlot } from './avatar.ts';
 import { profileInfoRow } from './info-row.ts';
@@ -83,7 +84,7 @@ type Change = (run: () => Promise<unknown>) => Promise<void>;
 
 function hero(app: App, contact: Contact): HTMLElement {
   const { id, name, bio, handle, lastSeen, favorite } = contact;
-  const isOnline = app.isOnline(id);
+  const isOnline = isThere(app, id);
   const seen = lastSeen ? t('chat.lastSeen', { when: fmtRelative(lastSeen) }) : t('profile.offline');
   const status = isOnline ? t('profile.online') : seen;
   const dot = `sheet-dot${isOnline ? ' is-online' : ''}`;

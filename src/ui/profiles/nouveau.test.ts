@@ -141,12 +141,13 @@ test('a conversation begins with an accepted contact, or by finding one', () => 
   expect($('.modal')!.ariaLabel).toBe('Ajouter un contact');
 });
 
-test('a group is created with the ticked contacts', async () => {
+test.each(['button', 'Enter'])('a group is created with the ticked contacts: %s', async way => {
   const create = vi.spyOn(app, 'createGroupChat');
   openNewGroupModal(asUi);
-  const [, emile, zoe] = $$('.modal input');
+  const [name, emile, zoe] = $$('.modal input');
   for (const box of [emile!, zoe!, emile!]) box.click();
-  send();
+  if (way === 'button') send();
+  else name!.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter' }));
   // Nothing to press a second time while the conversation loads
   expect($('.modal')).toBeNull();
   await eventually(() => expect(ui.renderAll).toHaveBeenCalled());

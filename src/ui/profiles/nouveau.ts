@@ -7,12 +7,20 @@ import { hasAmbiguousIdChars, normalizeKelvoId, type UserId } from '../../core/t
 import { t } from '../../i18n/index.ts';
 import { openScanModal } from '../account/scan.ts';
 import { avatar, copyAndTell, type ElProps, el, field, fieldGroup, focusSoon, icon, openModal, toast } from '../kit/dom.ts';
+import { isThere } from '../shell/presence.ts';
 import type { Ui } from '../shell/ui.ts';
 import { inviteLink, openInviteModal, ownIdBox } from './invitations.ts';
 
 const FOCUS_DELAY = 40;
 
 const acceptedContacts = (ui: Ui) => ui.app.contactsList().filter(contact => contact.added);
+
+/** A handler of `keydown` in a field: Enter does what the dialog is for. */
+const onEnter = (run: () => unknown) => (event: KeyboardEvent) => {
+  if (event.key !== 'Enter' || event.isComposing) return;
+  event.preventDefault();
+  void run();
+};
 
 const cancelAction = () => ({ label: t('modal.cancel'), className: 'btn--ghost' });
 
@@ -25,7 +33,7 @@ export function openNewConversationModal(ui: Ui): void {
     return;
   }
 
-  const secondLine = ({ id, bio }: Contact) => bio || t(ui.app.isOnline(id) ? 'chat.online' : 'chat.offline');
+  const secondLine = ({ id, bio }: Contact) => bio || t(isThere(ui.app, id) ? 'chat.online' : 'chat.offline');
   const row = (contact: Contact) =>
     el(
       'button',
@@ -141,13 +149,7 @@ let opened: { close: () => void; message: HTMLInputElement } | null = null;
 export function openNewChatModal(ui: Ui, prefill = '', { title = t('compose.newChat') }: { title?: string } = {}): void {
   let running = false;
 
-  const onEnter = {
-    keydown: (event: KeyboardEvent) => {
-      if (event.key !== 'Enter' || event.isComposing) return;
-      event.preventDefault();
-      void send();
-    },
-  };
+  const sendOnEnter = { keydown: onEnter(() => send()) };
   const hint = el('span', { className: 'contact-hint', id: 'add-contact-hint' });
   const idField = el('input', {
     value: prefill,
@@ -156,7 +158,7 @@ export function openNewChatModal(ui: Ui, prefill = '', { title = t('compose.newC
     autocomplete: 'off',
     'aria-describedby': hint.id,
     on: {
-      ...onEnter,
+      ...sendOnEnter,
       input: () => {
         showHint();
         if (!running) say('');
@@ -168,7 +170,7 @@ export function openNewChatModal(ui: Ui, prefill = '', { title = t('compose.newC
     dir: 'auto',
     placeholder: t('compose.message'),
     value: opened?.message.value ?? '',
-    on: onEnter,
+    on: sendOnEnter,
   });
   const status = el('p', { className: 'contact-status', role: 'status' });
 
@@ -272,11 +274,23 @@ export function contactChoices(contacts: Contact[]): { list: HTMLElement; select
 
 /** Creates a group of accepted contacts and opens it. */
 export function openNewGroupModal(ui: Ui): void {
-  const name = el('input', { dir: 'auto', placeholder: t('compose.groupName'), maxLength: GROUP_NAME_MAX });
+  const create = async (close: () => void) => {
+    const chat = ui.app.createGroupChat({ name: name.value.trim() || 'Nouveau groupe', memberIds: [...selection] });
+    // Closed before the conversation loads, or a second press would create a second group
+    close();
+    await ui.openChat(chat.id);
+    ui.renderAll();
+  };
+  const name: HTMLInputElement = el('input', {
+    dir: 'auto',
+    placeholder: t('compose.groupName'),
+    maxLength: GROUP_NAME_MAX,
+    on: { keydown: onEnter(() => create(dialog.close)) },
+  });
   const contacts = acceptedContacts(ui);
   const { list, selection } = contactChoices(contacts);
 
-  openModal({
+  const dialog = openModal({
     title: t('compose.newGroup'),
     body: el(
       'div',
@@ -292,13 +306,7 @@ export function openNewGroupModal(ui: Ui): void {
       {
         label: t('compose.create'),
         className: 'btn--primary',
-        onClick: async close => {
-          const chat = ui.app.createGroupChat({ name: name.value.trim() || 'Nouveau groupe', memberIds: [...selection] });
-          // Closed before the conversation loads, or a second press would create a second group
-          close();
-          await ui.openChat(chat.id);
-          ui.renderAll();
-        },
+        onClick: create,
       },
     ],
   });

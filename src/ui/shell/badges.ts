@@ -55,7 +55,6 @@ export function directLinks({ app: { peers } }: Ui): number {
 
 /** Redraws the connection line, and the banner while page and server are of different builds. */
 export function renderConn(ui: Ui): void {
-  document.documentElement.classList.toggle('is-offline', ui.app.status === 'offline'); // nobody knows who is there
   const { status, accessEnded, outboxCount, serverConfig } = ui.app;
   const build = serverConfig?.version;
   const stale = Boolean(build) && build !== APP_BUILD;

@@ -22,6 +22,7 @@ import {
   words,
 } from './list-rows.ts';
 import { contentOf, isMissedCall } from './message-words.ts';
+import { isThere } from './presence.ts';
 import { toggleRowVoice, voiceSign } from './row-voice.ts';
 import type { Ui } from './ui.ts';
 
@@ -140,7 +141,7 @@ function viewOf(app: App, ui: Ui, chat: Chat): ChatRowView {
     face: faceOf(chat),
     mosaic: mosaicOf(app, chat),
     group,
-    online: !group && !!chat.peerId && app.isOnline(chat.peerId),
+    online: !group && !!chat.peerId && isThere(app, chat.peerId),
     label: etiquetteDe(chat),
     mention: mentionNonLue(chat, app.me?.id ?? ''),
     voice: chat.draft || app.typingIn(chat.id).length ? null : voiceSign(chat),

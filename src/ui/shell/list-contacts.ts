@@ -13,6 +13,7 @@ import { newGroup, scan } from './compose.ts';
 import { type Piece, RAIL } from './list-drawing.ts';
 import { emptyPiece } from './list-empty.ts';
 import { gestures, listRow, presenceDot, section, sectionLabel, words } from './list-rows.ts';
+import { isThere } from './presence.ts';
 import { openContactSheet } from './sheets.ts';
 import type { ContactsTab } from './types.ts';
 import type { Ui } from './ui.ts';
@@ -240,7 +241,7 @@ export function brancherGlissementIndex(rail: HTMLElement): void {
 /** The row of a contact as a piece of the list. */
 export function contactPiece(app: App, ui: Ui, contact: Contact, query = ''): Piece {
   const { id, name, blocked, bio } = contact;
-  const online = app.isOnline(id);
+  const online = isThere(app, id);
   const status = blocked ? `🚫 ${t('contacts.block')}` : online ? t('chat.online') : bio || t('chat.offline');
   const view = {
     face: { id, name, avatar: contact.avatar },

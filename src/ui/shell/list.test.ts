@@ -41,6 +41,7 @@ beforeAll(() => {
 beforeEach(async () => {
   for (const held of [app.chats, app.contacts, app.presence, app.typing, app.messages]) held.clear();
   await db.clear(STORES.MESSAGES);
+  app.status = 'online';
   Object.assign(ui, { query: '', selectionMode: false, _rowPressFired: false, contactsTab: 'amis' });
   renewSearch(ui);
   ui.setNav('chats');
@@ -140,6 +141,10 @@ test('the home list has its sections, and its head counts what is there', () => 
   ui.renderList();
   expect(text('.page-empty__title')).toEqual(['Bienvenue sur Kelva']);
   expect(text('#list-subtitle')).toEqual(['0 conversations · 1 en ligne']);
+
+  app.status = 'offline'; // and nobody knows who is there
+  ui.renderList();
+  expect(text('#list-subtitle')).toEqual(['0 conversations']);
 });
 
 test('a redraw leaves the reader, the focus and unchanged rows where they are', () => {

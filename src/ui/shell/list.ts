@@ -8,6 +8,7 @@ import { type Piece, pageShown, showPage, showPieces } from './list-drawing.ts';
 import { homePiece } from './list-empty.ts';
 import { section } from './list-rows.ts';
 import { markOutdated, renderSearchResults, searchText } from './list-search.ts';
+import { isThere } from './presence.ts';
 import type { Tab } from './types.ts';
 import type { Ui } from './ui.ts';
 
@@ -94,7 +95,7 @@ function headOf(ui: Ui, query: string): { title: string; line: string; unread?: 
   if (nav === 'groups') return { title, line: count('group', groupsOf(app).length) };
 
   const unread = app.unreadTotal();
-  const online = contacts.filter(({ id }) => app.isOnline(id)).length;
+  const online = contacts.filter(({ id }) => isThere(app, id)).length;
   const first = unread > 0 ? count('unread', unread) : count('conv', app.chatsList().length + app.archivedChats().length);
   return { title, line: online > 0 ? `${first} · ${count('online', online)}` : first, unread: unread > 0 };
 }

@@ -3,6 +3,7 @@ import { t } from '../../i18n/first.ts';
 import type { ChatView } from '../conversation/chat.ts';
 import { $, $$, avatar, closeLightbox, closeTopModal, el, isDialogOpen, redraw } from '../kit/dom.ts';
 import { CONTACTS_TABS } from './list-contacts.ts';
+import { isThere } from './presence.ts';
 import type { ContactsTab, Pane, Tab } from './types.ts';
 import type { Ui } from './ui.ts';
 
@@ -173,7 +174,7 @@ export function renderWelcome(ui: Ui): void {
       },
       avatar({ id, name, avatar: picture }, 'avatar--row'),
       el('span', { className: 'recent__name', dir: 'auto', text: name }),
-      app.isOnline(id) && el('span', { className: 'presence' }),
+      isThere(app, id) && el('span', { className: 'presence' }),
     ),
   );
   redraw(strip, buttons.length > 0 && el('p', { className: 'section-label', text: t('list.recentContacts') }), buttons);

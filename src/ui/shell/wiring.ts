@@ -150,6 +150,11 @@ export function bindApp(ui: Ui): void {
   const redrawHeader = spaced(() => ui.chat?.updateEntete());
   const redrawWelcome = spaced(() => ui.renderWelcome());
   const redrawConn = spaced(() => ui.renderConn());
+  const redrawPresence = () => {
+    redrawList();
+    redrawWelcome();
+    redrawHeader();
+  };
   const readChat = spaced(() => {
     if (isChatInSight(ui) && document.visibilityState === 'visible') void app.markRead(ui.chat!.chatId!);
   });
@@ -159,6 +164,7 @@ export function bindApp(ui: Ui): void {
       ui.renderConn();
       ui.renderBadges();
       renderOwnAvatar(app);
+      redrawPresence();
     },
     profile() {
       renderOwnAvatar(app);
@@ -202,11 +208,7 @@ export function bindApp(ui: Ui): void {
       if (chatId === ui.activeChatId) ui.chat?.updateTyping();
       redrawList();
     },
-    presence() {
-      redrawList();
-      redrawWelcome();
-      redrawHeader();
-    },
+    presence: redrawPresence,
     'group-join-request'({ name }) {
       toast(t('group.joinRequestQueued', { name }), 'info', 7000);
       ui.renderAll();
@@ -220,7 +222,8 @@ export function bindApp(ui: Ui): void {
     },
     link() {
       redrawConn();
-      redrawHeader();
+      if (app.status === 'online') redrawHeader();
+      else redrawPresence(); // without the server, a link alone tells who is there
     },
     outbox: redrawConn,
     async settings({ language }) {
