@@ -175,7 +175,7 @@ test('a forgotten code costs what is on the device, and an archive gives it all 
   await page.waitForSelector('.dialog-status >> text=au moins 8 caractères');
   expect(await ana.flaws()).toEqual([]);
   await page.fill('.modal input[type=password]', 'trois petits mots');
-  const [archive] = await Promise.all([page.waitForEvent('download'), page.click('.modal .btn--primary')]);
+  const [archive] = await Promise.all([page.waitForEvent('download'), page.press('.modal input[type=password]', 'Enter')]);
   expect(archive.suggestedFilename()).toMatch(new RegExp(`^kelvo-historique-${id}-\\d{4}-\\d\\d-\\d\\d\\.json$`));
   const file = await archive.path();
 

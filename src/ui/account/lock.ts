@@ -180,7 +180,8 @@ export function installAutoLock(ui: Ui): void {
   if (document.visibilityState === 'hidden') onChange(); // the code was set in another page
 }
 
-const askPin = (title: string, label: string) => promptDialog({ title, label, type: 'password', inputMode: 'numeric' });
+const askPin = (title: string, label: string) =>
+  promptDialog({ title, label, type: 'password', inputMode: 'numeric', confirmLabel: t('modal.confirm') });
 
 /** Asks for the code in force, if there is one: whoever holds the open device is not always its owner. */
 async function isOwner({ app }: Ui): Promise<boolean> {

@@ -30,6 +30,11 @@ export function openSecurityDialog(
     },
   });
   const { modal } = handle;
+  modal.addEventListener('keydown', event => {
+    if (event.key !== 'Enter' || event.isComposing || !(event.target as Element).matches('[type="password"]')) return;
+    event.preventDefault();
+    modal.querySelector<HTMLButtonElement>('.modal__foot > .btn--primary')?.click();
+  });
 
   const say = (text: string, look: Look = '') => {
     if (!isOpen) {

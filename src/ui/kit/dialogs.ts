@@ -268,6 +268,7 @@ export function promptDialog({
   placeholder = '',
   type = 'text',
   inputMode,
+  confirmLabel = t('modal.save'),
 }: {
   title: string;
   label: string;
@@ -275,6 +276,7 @@ export function promptDialog({
   placeholder?: string;
   type?: string;
   inputMode?: string;
+  confirmLabel?: string;
 }): Promise<string | null> {
   return new Promise(resolve => {
     const save = (close: () => void) => {
@@ -299,7 +301,7 @@ export function promptDialog({
       body: el('label', { className: 'field' }, el('span', { className: 'field__label', text: label }), input),
       actions: [
         { label: t('modal.cancel'), className: 'btn--ghost', onClick: close => close() },
-        { label: t('modal.save'), className: 'btn--primary', onClick: save },
+        { label: confirmLabel, className: 'btn--primary', onClick: save },
       ],
       onClose: () => resolve(null),
     });

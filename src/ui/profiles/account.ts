@@ -46,7 +46,12 @@ export async function deleteAccount({ app }: Ui): Promise<void> {
   const id = app.me?.id;
   if (!id) return;
   const title = t('settings.deleteAccount');
-  const typed = await promptDialog({ title, label: t('settings.deleteAccountPrompt', { id }), placeholder: id });
+  const typed = await promptDialog({
+    title,
+    label: t('settings.deleteAccountPrompt', { id }),
+    placeholder: id,
+    confirmLabel: t('modal.confirm'),
+  });
   if (typed === null) return;
   if (typed.trim().toUpperCase() !== id.toUpperCase()) {
     toast(t('settings.deleteAccountMismatch'), 'error');
