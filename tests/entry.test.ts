@@ -88,7 +88,13 @@ test('an account and its key file, which opens it again on another device and in
   expect(await laptop.online()).toBe(id);
 
   // Once the account is deleted, the other device says so, and the file opens nothing any more
-  await page.evaluate(() => kelvo.app.deleteAccount());
+  await page.click('[data-nav=settings]:visible');
+  await page.click('[data-key="settings.deleteAccount"]');
+  await page.fill('.modal input', id);
+  await page.keyboard.press('Enter');
+  await page.click('.modal .btn--danger');
+  await says(page, 'Compte supprimé');
+  await page.waitForSelector('#onboarding:not(.hidden)');
   await laptop.page.locator('.modal', { hasText: 'This account has been deleted' }).waitFor();
   await signOut(laptop.page);
   await chooseFile(laptop.page, file.suggestedFilename(), backup);

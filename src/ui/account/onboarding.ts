@@ -8,7 +8,7 @@ import { setPublicOrigin } from '../shell/origin.ts';
 import type { ApkInfo, PublicConfig } from '../shell/types.ts';
 import { context } from './context.ts';
 import { cablerLiensLegaux, ligneVersionLegale } from './legal.ts';
-import { errorText, installWithConsent, LINKING, OFFLINE, whileBusy } from './operation.ts';
+import { DELETED, errorText, installWithConsent, LINKING, OFFLINE, whileBusy } from './operation.ts';
 import { describeRestoreFile, wireRestore } from './restore.ts';
 import { revealIdentity } from './reveal.ts';
 
@@ -42,6 +42,8 @@ export function showOnboarding(secretAppairage = ''): void {
     void create();
   });
   wireRestore();
+  if (sessionStorage.getItem(DELETED)) toast(t('toast.account-deleted'), 'success');
+  sessionStorage.removeItem(DELETED);
   if (secretAppairage || sessionStorage.getItem(LINKING))
     void import('./pair-entry.ts').then(({ continuerAppairage }) => continuerAppairage(secretAppairage));
 }

@@ -25,6 +25,9 @@ const PAIRING_FAILURES: Record<string, string> = {
 /** Where a tab notes by which pairing it is being linked, and the lock of the one that is. */
 export const LINKING = 'kelvo.linking';
 
+/** Where the page that comes after an account's deletion reads that it is done. */
+export const DELETED = 'kelvo.deleted';
+
 /** Within it a second press may still follow the first. */
 const DOUBLE_PRESS = 500;
 

@@ -1,6 +1,7 @@
 // What the rows of the settings page do that asks or needs the server.
 import type { App } from '../../core/store/store.ts';
 import { t } from '../../i18n/index.ts';
+import { DELETED } from '../account/operation.ts';
 import { $, confirmDialog, download, promptDialog, toast } from '../kit/dom.ts';
 import { silenceDevice } from '../shell/notices.ts';
 import type { Ui } from '../shell/ui.ts';
@@ -71,6 +72,7 @@ export async function deleteAccount({ app }: Ui): Promise<void> {
     return;
   }
   await silenceDevice(app);
+  sessionStorage.setItem(DELETED, '1');
   location.reload();
 }
 
