@@ -116,6 +116,7 @@ export async function _receiveGroupSync(app: App, fromId: UserId, body: Received
       if (own && (await settleGenesis(app, chat, body))) return;
       if (await settleFounder(app, chat, fromId, body.etat)) return;
       await app._recevoirEtat(chat, fromId, body.etat, chat.state && (await departuresFrom(app, chat.state, fromId, body)));
+      if (own) noteSince(app, chat, body);
       // The user's other device was away for long itself
       if (isFirst && chat.state && !chat.isUnproven) {
         chat.returned ??= { at: Date.now(), held: chat.state };
@@ -336,6 +337,14 @@ async function settleGenesis(app: App, chat: Chat, { etat, createdAt }: Received
   if (createdAt >= since) return true;
   await beginAnew(app, chat, etat, app.me!.id, { knownSince: createdAt });
   return true;
+}
+
+/** A third device of the user may have had a false group for longer than this one has been there. */
+function noteSince(app: App, chat: Chat, { etat, createdAt }: Received<GroupSyncBody>): void {
+  if (typeof createdAt !== 'number' || createdAt >= sinceOf(chat)) return;
+  if (!chat.state || !isState(etat) || isForeign(chat, etat)) return;
+  chat.knownSince = createdAt;
+  void keepChat(app, chat);
 }
 
 /** What a conversation loses that was another group's. */
