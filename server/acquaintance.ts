@@ -62,5 +62,8 @@ export function part(db: Database, account: UserId, other: UserId, at = Date.now
   const areContacts = db.get('SELECT 1 FROM contacts WHERE account = ? AND contact = ?', account, other);
   // Also of whoever has asked again since: until that is answered he is no friend
   if ((isRefused || wereContacts) && !areContacts)
-    db.run('INSERT OR IGNORE INTO partings (account, other) VALUES (?, ?), (?, ?)', ...both);
+    db.run(
+      'INSERT OR IGNORE INTO partings (account, other, at) VALUES (?, ?, ?), (?, ?, ?)',
+      ...[account, other, Date.now(), other, account, Date.now()],
+    );
 }

@@ -76,6 +76,8 @@ const ADDITIONS: string[] = [
   'ALTER TABLE requests ADD COLUMN at INTEGER',
   // Which device has set the recovery code
   'ALTER TABLE vaults ADD COLUMN device TEXT',
+  // NULL for a parting from before this column
+  'ALTER TABLE partings ADD COLUMN at INTEGER',
 ];
 
 /** What has been committed survives a power cut too; envelopes are committed in batches, so this costs little. */

@@ -73,18 +73,26 @@ export function peopleRoutes(app: FastifyInstance, house: House): void {
     return { profile: publicAccount(canonicalId(params.id) ?? '') };
   });
 
-  app.get('/keys', async ({ session }) => ({
-    contacts: db
+  app.get('/keys', async ({ session }) => {
+    const partings = db.all<{ id: UserId; at: number | null }>(
+      'SELECT other AS id, at FROM partings WHERE account = ?',
+      session.account,
+    );
+    const contacts = db
       .all<Keys & { id: UserId }>(
         `SELECT id, sign_pub, ecdh_pub, ecdh_proof FROM contacts JOIN accounts ON accounts.id = contacts.contact
          WHERE contacts.account = ? AND deleted IS NULL`,
         session.account,
       )
-      .map(row => ({ id: row.id, ...keysOf(row) })),
-    blocked: db.all<{ id: UserId }>('SELECT blocked AS id FROM blocks WHERE account = ?', session.account).map(({ id }) => id),
-    parted: db.all<{ id: UserId }>('SELECT other AS id FROM partings WHERE account = ?', session.account).map(({ id }) => id),
-    since: profileOf(db, session.account).createdAt,
-  }));
+      .map(row => ({ id: row.id, ...keysOf(row) }));
+    return {
+      contacts,
+      blocked: db.all<{ id: UserId }>('SELECT blocked AS id FROM blocks WHERE account = ?', session.account).map(({ id }) => id),
+      parted: partings.map(({ id }) => id),
+      partedAt: Object.fromEntries(partings.map(({ id, at }) => [id, at ?? 0])),
+      since: profileOf(db, session.account).createdAt,
+    };
+  });
 
   app.post('/contacts', async ({ body, session: { account } }) => {
     const { id, action } = fieldsOf(body);

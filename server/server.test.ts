@@ -406,7 +406,8 @@ describe('relay and mailbox', () => {
     await say(ada, bob, 'contact-accept');
     await bob.request('POST', '/api/block', { id: ada.id, blocked: true });
     expect((await say(ada, bob, 'contact-remove')).body).toEqual({ status: 'mailbox' });
-    expect((await ada.request('GET', '/api/keys')).body).toMatchObject({ contacts: [], parted: [bob.id] });
+    const partedAt = { [bob.id]: expect.closeTo(Date.now(), -4) };
+    expect((await ada.request('GET', '/api/keys')).body).toMatchObject({ contacts: [], parted: [bob.id], partedAt });
   });
 
   test('nothing acknowledged is lost when the server is killed in the middle of a burst', async () => {

@@ -151,10 +151,11 @@ export const isMeant = (contact: Contact, { requestedAt, sentAt }: Parting): boo
  * nobody is freed whom it may have forgotten.
  */
 export async function settleDoubts(app: App, since: number): Promise<void> {
+  const { partedAt = {} } = app._mail.serverList;
   for (const contact of app.contacts.values()) {
-    const { id, added, addedAt } = contact;
-    const isRecent = (addedAt ?? 0) > since - SKEW_MAX; // the server may not have heard of it yet
-    if (added && !isRecent && app._mail.serverList.parted?.has(id)) contact.doubt ??= 'file';
+    // Whom the user has met anew since, a server that was restored from a copy may have forgotten
+    const isLater = (partedAt[contact.id] ?? 0) > (contact.addedAt ?? 0) + SKEW_MAX;
+    if (contact.added && isLater) contact.doubt ??= 'file';
   }
   const doubtful = [...app.contacts.values()].filter(({ doubt }) => doubt);
   if (!doubtful.length) return;
@@ -389,7 +390,7 @@ async function applyAcceptance(app: App, known: Contact, body: Received<ContactA
   const { id, added } = known;
   const { contact, enAttente } = await app._adopterClesDuMessage(known, id, body);
   Object.assign(contact, presentation(enAttente ? {} : body, contact), { incomingRequest: false, online: app.isOnline(id) });
-  contact.addedAt ??= enAttente ? null : (body.sentAt ?? Date.now());
+  contact.addedAt ??= enAttente ? null : Math.min(body.sentAt ?? Infinity, Date.now()); // no later, or no removal would follow it
   // With a new key in quarantine the relationship stays where it was until the user accepts the key.
   if (enAttente) contact.added = Boolean(contact.added);
   else Object.assign(contact, { added: true, outgoingRequest: false });

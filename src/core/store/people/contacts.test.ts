@@ -409,17 +409,29 @@ test.each<[string, Partial<Contact>, object, Partial<Contact> | undefined, strin
   await app._deleteContact(id);
 });
 
-test('whom another device has removed and told nobody of is no contact here for long, and who was met anew just now is', async () => {
+test('whom another device has removed and told nobody of is no contact here for long; who was met anew since is, though a server restored from a copy has forgotten that', async () => {
   const [former, met] = ['kl-ABCD-2345', 'kl-ABCD-2346'];
+  const [hour, now] = [3_600_000, Date.now()];
   const add = (id: string, addedAt: number) => app._putContact({ id, name: 'Noé', avatar: null, bio: '', added: true, addedAt });
-  await Promise.all([add(former, 5), add(met, Date.now())]);
-  const parted = [former, met]; // the second answer is still on its way
-  vi.spyOn(app._net(), 'api').mockResolvedValue({ contacts: [], blocked: [], parted, since: 5 });
-  app._mail.serverList = { askedAt: 0, answer: null, next: null, parted: new Set(parted) };
-  await app._recogniseAccepted(); // as each connection does
+  await Promise.all([add(former, now - 9 * hour), add(met, now - 7 * hour)]);
+  const partedAt = { [former]: now - 8 * hour, [met]: now - 8 * hour };
+  vi.spyOn(app._net(), 'api').mockResolvedValue({ contacts: [], blocked: [], parted: [former, met], partedAt, since: 5 });
+  await serverContacts(app); // as the check of keys does at each connection
+  await app._recogniseAccepted();
   expect([...app.contacts.keys()]).toEqual([met]);
   await app._deleteContact(met);
   await db.kvDel('contactsQuittes');
+});
+
+test('nobody dates his acceptance ahead, or a removal that this device was not told of would seem to come before it', async () => {
+  const { id, keys } = await Correspondent.of(app, 'Dominique');
+  vi.spyOn(app, '_emit').mockResolvedValue('mailbox');
+  await app._putContact({ id, name: 'Dominique', avatar: null, bio: '', outgoingRequest: true, ...keys });
+  const body = { kind: 'contact-accept', name: 'Dominique', ...keys, sentAt: Date.now() + 86_400_000 };
+  await app._receiveContactAccept(id, body as unknown as Received<ContactAcceptBody>);
+  expect(app.contacts.get(id)).toMatchObject({ added: true });
+  expect(app.contacts.get(id)!.addedAt).toBeLessThanOrEqual(Date.now());
+  await app._deleteContact(id);
 });
 
 test('after an absence that the server’s memory does not bridge, the account’s devices tell each other with whom they have parted and whom they have blocked', async () => {

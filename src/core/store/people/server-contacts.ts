@@ -10,6 +10,7 @@ interface ContactKeys {
   contacts?: ({ id: UserId } & KeySet)[];
   blocked?: UserId[];
   parted?: UserId[];
+  partedAt?: Record<UserId, number>;
   since?: number;
 }
 
@@ -23,6 +24,8 @@ export interface ServerList {
   blocked?: ReadonlySet<UserId>;
   /** With whom it has parted, as of then. */
   parted?: ReadonlySet<UserId>;
+  /** When, by its clock; 0 where it has not noted that. */
+  partedAt?: Readonly<Record<UserId, number>>;
   /** Since when the server knows the account: whoever was added earlier may be missing from the list after a loss of its data. */
   since?: number;
 }
@@ -31,8 +34,8 @@ export interface ServerList {
 export async function readContactKeys(app: App): Promise<Map<UserId, KeySet>> {
   const answer = await app._net().api<ContactKeys | null>('/api/keys');
   const contacts = answered(answer?.contacts); // an empty list would refuse everybody
-  const { blocked, parted, since } = answer!; // a server of an earlier version says none of it
-  Object.assign(app._mail.serverList, { blocked: new Set(blocked), parted: new Set(parted), since });
+  const { blocked, parted, partedAt, since } = answer!; // a server of an earlier version says none of it
+  Object.assign(app._mail.serverList, { blocked: new Set(blocked), parted: new Set(parted), partedAt, since });
   return new Map(contacts.map(({ id, signPub, ecdhPub, ecdhProof }) => [id, { signPub, ecdhPub, ecdhProof }]));
 }
 
