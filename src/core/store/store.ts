@@ -1489,8 +1489,8 @@ export class App extends TypedEvents<AppEvents> {
   }
 
   /** Called before anything is read that may have waited for too long. */
-  _noteReturn(): void {
-    catchingUp._noteReturn(this);
+  _noteReturn(isNew?: boolean): void {
+    catchingUp._noteReturn(this, isNew);
   }
 
   /** Takes up, once the mailbox is read, what is left to do for the groups. `unread`: how long it had not been read before. */

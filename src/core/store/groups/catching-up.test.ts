@@ -232,3 +232,21 @@ test('a founder who was away as long does not tell a member that nothing has cha
   await Promise.all(away.map(one => one._catchUpGroups(8 * 86_400_000)));
   await eventually(() => expect(stateOn(absent)).toEqual(stateOn(admin)));
 });
+
+test('a page that was asking others when its computer went to sleep asks them anew when it wakes after a long absence', async () => {
+  const group = await signedGroup(5);
+  const { people, village, chatId, founder, stateOn, membersOn } = group;
+  const [, , admin, removed, asleep] = people as [App, App, App, App, App];
+  await founder.setRole(chatId, idOf(admin), 'admin');
+  await village.quiet();
+  village.leave(asleep); // nobody else keeps the founder waiting
+  await founder._catchUpGroups(8 * 86_400_000);
+  await village.quiet();
+  expect(founder._groups.pursuits.has(chatId)).toBe(true);
+  await missing(group, founder, () => admin.removeGroupMember(chatId, idOf(removed)));
+  expect(membersOn(founder)).toContain(idOf(removed));
+  await db.kvSet(PULL_COMPLETE, Date.now() - 8 * 86_400_000);
+  founder.net = { isOnline: true, pullMailbox: async () => ({ envelopes: [], seq: 0, count: 0, pending: 0 }) } as any;
+  await founder.pullMailbox();
+  await eventually(() => expect(stateOn(founder)).toEqual(stateOn(admin)));
+});

@@ -186,9 +186,13 @@ export function askOwnDevices(app: App, { groupId }: Chat): void {
     .catch((error: Error) => console.warn('[kelvo] mes autres appareils non interrogés', groupId, error.message));
 }
 
-/** Called before anything is read that may have waited for too long. */
-export function _noteReturn(app: App): void {
+/**
+ * Called before anything is read that may have waited for too long. `isNew`: the first time after an absence. What people have answered before
+ * that, to a page that slept meanwhile, says nothing of what has changed since.
+ */
+export function _noteReturn(app: App, isNew = false): void {
   for (const chat of app.chats.values()) {
+    if (isNew) forgetPursuit(app, chat.id);
     const now = Date.now();
     const isNoted = chat.returned && now - chat.returned.at < MAILBOX_KEPT; // else it is of an earlier absence
     const { listed } = chat.returned ?? {};
@@ -327,7 +331,8 @@ function askNext(app: App, chatId: ChatId, pursuit: Pursuit, first: UserId[] = [
   const candidates = chat ? [...first, ...(pursuit.holders ?? []), ...informants(app, chat, pursuit)] : [];
   let next = candidates.filter(id => !pursuit.asked.has(id));
   const isWide = chat !== undefined && isHeldUp(app, chat);
-  if (isWide && !next.length && !isDue) return; // the last ones may still answer
+  const isAwaited = isWide || (chat?.restored && pursuit.timer); // a restored founder has asked several at once
+  if (isAwaited && !next.length && !isDue) return; // the last ones may still answer
   clearTimeout(pursuit.timer);
   if (!next.length && chat && (!pursuit.agreed || isUnheard(chat))) {
     pursuit.asked.clear();
@@ -491,7 +496,10 @@ export function anyOf(ids: readonly UserId[], count = ids.length): UserId[] {
 /** A restored founder also asks some of those who were members in his archive. */
 function askOthers(app: App, chat: Chat, { asked }: Pursuit): void {
   const others = (app._groups.surveyed.get(chat.id) ?? chat.members).filter(id => id !== app.me!.id && !asked.has(id));
-  for (const id of anyOf(others, OTHERS)) ask(app, chat, id);
+  for (const id of anyOf(others, OTHERS)) {
+    if (chat.members.includes(id)) asked.add(id); // he answers once, and not again for a while: it counts
+    ask(app, chat, id);
+  }
 }
 
 /** Nothing later is looked for than what is held now: it has taken the place of a false version that counted further. */

@@ -71,8 +71,9 @@ async function pullAll(app: App): Promise<void> {
     await attachPosition(app, account);
     const begun = Date.now();
     const unread = begun - (await db.kvGet<number>(PULL_COMPLETE, begun));
+    const wasBehind = app._groups.isBehind;
     app._groups.isBehind = unread > MAILBOX_KEPT || (await db.kvGet<boolean>(ARCHIVE_READ, false));
-    if (app._groups.isBehind) app._noteReturn();
+    if (app._groups.isBehind) app._noteReturn(!wasBehind);
     const { envelopes, seq, count, pending } = answered(await inTime(net.pullMailbox(app.mailboxSeq)));
     const arrival = Date.now();
     askWithoutPause(app);
