@@ -588,6 +588,7 @@ describe('pairing', () => {
     ];
     expect(error(await fresh('join', code))).toBe('404 pairing_unknown');
     const { expireAt } = (await old('start')).body;
+    await new Promise(resolve => setTimeout(resolve, 5)); // both may be quicker than the clock
     expect((await fresh('join', code)).body.expireAt).toBeGreaterThan(expireAt);
     await device.next('pair:join');
     expect((await fresh('join', code)).status).toBe(200); // the first answer may have got lost
