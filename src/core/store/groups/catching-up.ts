@@ -513,8 +513,7 @@ export function endPursuit(app: App, chat: Chat, fromId: UserId, isNews = false)
   const pursuit = app._groups.pursuits.get(chat.id);
   // Everybody may have been asked already
   if (isNews && isHeldUp(app, chat)) for (const id of pursuit?.agreed ?? []) pursuit!.asked.delete(id);
-  // Any search now also finds out whether others bear the news out
-  if (isNews && pursuit && (pursuit.agreed || isHearsay(chat))) pursuit.agreed = new Set();
+  if (isNews) pursuit?.agreed?.clear();
   confirm(app, chat);
   if (!pursuit) return false;
   if (pursuit.agreed) agree(app, chat, fromId);
