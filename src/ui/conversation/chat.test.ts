@@ -34,6 +34,18 @@ test('what one message throws costs that message alone, and its menu can delete 
   expect($$('.sheet-item').at(-1)!.textContent).toBe('Supprimer localement');
 });
 
+test('a note written before a member’s name was known shows the name as soon as it is', () => {
+  say({ kind: 'system', system: true, text: `${BEN} a rejoint le groupe` });
+  const ben = app.contacts.get(BEN)!;
+  ben.name = '';
+  draw();
+  const words = () => $('#messages')!.textContent;
+  expect(words()).toContain(`${BEN} a rejoint`);
+  ben.name = 'Ben';
+  draw();
+  expect(words()).toContain('Ben a rejoint le groupe');
+});
+
 test('a flood draws no more than a screen needs, whatever its times and lengths; who reads further up stays there', async () => {
   const ts = Date.now() - 50_000;
   const drawn = () => $$('#messages .msg').length;

@@ -7,6 +7,7 @@
  * `data-key`, keeps no state, and asks the view for `renderMessages()` when something else than its own message has changed.
  */
 import { capsuleChange } from '../../core/extras/capsule.ts';
+import { withName } from '../../core/store/people/contacts.ts';
 import type { Message } from '../../core/store/types.ts';
 import type { Kind } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
@@ -60,7 +61,7 @@ const notice =
 
 export const KINDS: { [K in Kind]?: KindRow } = {
   text: { isKept: true },
-  system: { line: (_view, { text }) => text, isKept: true },
+  system: { line: ({ app }, { text }) => withName(app, text), isKept: true },
   call: { line: (view, msg) => view._callNode(msg), isKept: true },
   image: { quote: textOr(() => t('chat.photo')), isKept: true },
   file: { quote: textOr(({ attachment }) => attachment?.name || t('chat.file')), isKept: true },

@@ -25,7 +25,6 @@ test('a change that others have to confirm first shows that it waits, is made on
     role.value = value;
     role.dispatchEvent(new Event('change'));
   }
-  expect(role.value).toBe('admin');
   const delays = $('.segment')!;
   for (const chip of $$('button', delays).slice(1, 3)) chip.click();
   const waiting = () => [role, delays].map(({ classList }) => classList.contains('is-waiting'));
@@ -36,4 +35,17 @@ test('a change that others have to confirm first shows that it waits, is made on
   for (const end of refuse) end();
   await eventually(() => expect(waiting()).toEqual([false, false]));
   expect([role.ariaBusy, role.value, $$('.toast').length]).toEqual([null, 'member', 2]);
+});
+
+test('of roles chosen in quick succession for one member the last holds', async () => {
+  const { people, chatId, founder } = await signedGroup(3);
+  const id = idOf(people[2]!);
+  openGroupManageModal({ app: founder, renderAll() {} } as unknown as Ui, chatId);
+  const role = $<HTMLSelectElement>(`select[data-key="${id}"]`)!;
+  for (const value of ['admin', 'moderator']) {
+    role.value = value;
+    role.dispatchEvent(new Event('change'));
+  }
+  await eventually(() => expect($$('.toast')).toHaveLength(1));
+  expect([founder.roleDans(chatId, id), role.value]).toEqual(['moderator', 'moderator']);
 });

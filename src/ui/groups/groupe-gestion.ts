@@ -128,14 +128,16 @@ function sectionMembres({ app, chat, agir }: Group): HTMLElement {
   const { id: chatId, state } = chat;
   const owner = ownerOf(app, chat);
   const choice = (id: UserId) => {
-    let chosen: GroupRole;
+    const give = async () => {
+      let given: GroupRole;
+      do {
+        given = roles.value as GroupRole;
+        await app.setRole(chatId, id, given);
+      } while (roles.value !== given); // another was chosen meanwhile
+    };
     const choose = async () => {
-      if (roles.ariaBusy) {
-        roles.value = chosen;
-        return;
-      }
-      chosen = roles.value as GroupRole;
-      await whileBusy(roles, () => agir(() => app.setRole(chatId, id, chosen), t('group.roleChanged')));
+      if (roles.ariaBusy) return;
+      await whileBusy(roles, () => agir(give, t('group.roleChanged')));
       roles.value = app.roleDans(chatId, id);
     };
     const roles: HTMLSelectElement = el(

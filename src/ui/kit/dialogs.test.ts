@@ -196,6 +196,16 @@ test('toasts stand in one column and leave on their own schedule', () => {
   expect(shown()).toEqual([]);
 });
 
+test('a success takes away the refusals that were answered by trying again, and no others', () => {
+  vi.useFakeTimers();
+  toast('refusé', 'error');
+  document.body.click();
+  toast('sans rapport', 'error');
+  toast('fait', 'success');
+  vi.advanceTimersByTime(220);
+  expect($$('.toast').map(item => item.textContent)).toEqual(['sans rapport', 'fait']);
+});
+
 test('a debounced function runs once, with the last arguments', () => {
   vi.useFakeTimers();
   const fn = vi.fn();

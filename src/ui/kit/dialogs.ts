@@ -1,6 +1,6 @@
 // Toasts, dialogs, sheets, and the small services that screens share.
 import { t } from '../../i18n/first.ts';
-import { $, button, type ElProps, el, icon } from './element.ts';
+import { $, $$, button, type ElProps, el, icon } from './element.ts';
 import { focusSoon, holdFocus } from './focus.ts';
 import { holdPage } from './hold-page.ts';
 
@@ -42,16 +42,23 @@ export interface SheetItem {
   onSelect?: () => unknown;
 }
 
-/** Shows a message for a moment. */
+const fade = (item: HTMLElement) => {
+  item.style.opacity = '0';
+  setTimeout(() => item.remove(), 220);
+};
+
+/** Shows a message for a moment. A success takes away the refusals before it, once the person has tried again. */
 export function toast(message: string, level: ToastLevel = 'info', duration = 3600): void {
   const toasts = $('#toasts');
   if (!toasts) return;
   const item = el('div', { className: `toast toast--${level}`, text: message });
+  if (level === 'error') {
+    const answered = () => item.classList.add('is-answered');
+    for (const press of ['click', 'keydown']) addEventListener(press, answered, { capture: true, once: true });
+  }
+  if (level === 'success') $$('.is-answered', toasts).forEach(fade);
   toasts.append(item);
-  setTimeout(() => {
-    item.style.opacity = '0';
-    setTimeout(() => item.remove(), 220);
-  }, duration);
+  setTimeout(fade, duration, item);
 }
 
 /**

@@ -6,6 +6,7 @@ import { App } from '../../core/store/store.ts';
 import type { Contact } from '../../core/store/types.ts';
 import { $, $$, closeTopModal, el } from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
+import '../../styles/app.css';
 import { openNewChatModal, openNewConversationModal, openNewGroupModal } from './nouveau.ts';
 
 const app = new App();
@@ -80,6 +81,15 @@ test('an unknown account is named, with the server that does not know it', async
   send();
   await expect.poll(status).toContain(`Aucun compte Kelvo « kl-ZZZZ-2222 » sur ce serveur (${location.host}).`);
   expect(status()).toContain('Vos contacts connus : kl-AAAA-2222, kl-BBBB-2222, kl-CCCC-2222, kl-DDDD-2222.');
+});
+
+test('an answer of any length moves neither the dialog nor its fields', async () => {
+  openNewChatModal(asUi, 'kl-zzzz-2222');
+  const places = () => [$('.modal')!, idField()].map(element => [element.offsetTop, element.offsetHeight]);
+  const before = places();
+  send();
+  await expect.poll(status).toContain('Aucun compte');
+  expect(places()).toEqual(before);
 });
 
 test('a request found by handle leaves once, with its message, and closes the dialog', async () => {

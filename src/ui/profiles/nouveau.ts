@@ -150,17 +150,18 @@ export function openNewChatModal(ui: Ui, prefill = '', { title = t('compose.newC
   let running = false;
 
   const sendOnEnter = { keydown: onEnter(() => send()) };
-  const hint = el('span', { className: 'contact-hint', id: 'add-contact-hint' });
+  const hint = el('span', { className: 'contact-hint' });
+  const status = el('span', { className: 'contact-status', role: 'status' });
+  const underField = el('p', { className: 'contact-answer', id: 'add-contact-hint' }, hint, status);
   const idField = el('input', {
     value: prefill,
     placeholder: t('compose.kelvoIdHint'),
     autocapitalize: 'characters',
     autocomplete: 'off',
-    'aria-describedby': hint.id,
+    'aria-describedby': underField.id,
     on: {
       ...sendOnEnter,
       input: () => {
-        showHint();
         if (!running) say('');
       },
     },
@@ -172,16 +173,21 @@ export function openNewChatModal(ui: Ui, prefill = '', { title = t('compose.newC
     value: opened?.message.value ?? '',
     on: sendOnEnter,
   });
-  const status = el('p', { className: 'contact-status', role: 'status' });
 
-  const showHint = () => {
-    const [text, look] = idHint(idField.value);
-    hint.textContent = text;
-    hint.dataset.look = look;
-  };
+  /** Says what came of the request, in the place of the hint: what is well written may still be unknown. */
   const say = (text: string, refused = true) => {
+    const [advice, look] = idHint(idField.value);
+    hint.textContent = advice;
+    hint.dataset.look = look;
+    status.textContent = '';
+    modal.style.height = '';
+    if (!text) return;
+    // However long the answer, the dialog keeps its height and the field its place
+    modal.style.height = `${modal.offsetHeight - body.clientHeight + body.scrollHeight}px`;
+    hint.textContent = '';
     status.textContent = text;
     status.classList.toggle('is-danger', refused);
+    underField.scrollIntoView({ block: 'nearest' });
   };
 
   const send = async () => {
@@ -230,15 +236,15 @@ export function openNewChatModal(ui: Ui, prefill = '', { title = t('compose.newC
   };
 
   opened?.close();
-  const { close } = openModal({
+  const { close, modal, body } = openModal({
     title,
     body: el(
       'div',
       { className: 'dialog-form' },
       el('p', { className: 'soft', text: t('compose.addLead') }),
-      field(t('compose.kelvoId'), idField, hint),
+      field(t('compose.kelvoId'), idField, underField),
       field(t('compose.message'), message),
-      el('div', {}, status, ownIdBox(ui.app.me!.id)),
+      ownIdBox(ui.app.me!.id),
       otherWays(ui),
     ),
     actions: [cancelAction(), { label: t('compose.add'), className: 'btn--primary', keepOpen: true, onClick: send }],
@@ -247,7 +253,7 @@ export function openNewChatModal(ui: Ui, prefill = '', { title = t('compose.newC
     },
   });
   opened = { close, message };
-  showHint();
+  say('');
   focusSoon(idField, FOCUS_DELAY);
 }
 

@@ -1,6 +1,7 @@
 // The row of a conversation: what it shows, and how that is drawn.
 import { mentionNonLue } from '../../core/conversation/mentions.ts';
 import { cleEtiquette, type Etiquette, etiquetteDe } from '../../core/store/etiquettes.ts';
+import { withName } from '../../core/store/people/contacts.ts';
 import type { App } from '../../core/store/store.ts';
 import type { Chat } from '../../core/store/types.ts';
 import type { UserId } from '../../core/transport/protocol.ts';
@@ -58,10 +59,11 @@ function lineOf(app: App, chat: Chat): Line {
   if (!last) return { text: previewText(app, chat) };
 
   const own = last.senderId === app.me?.id;
-  const who = last.kind === 'system' ? '' : own ? `${t('list.you')} ` : isGroup(chat) ? `${firstName(last.senderId)}: ` : '';
+  const who = own ? `${t('list.you')} ` : isGroup(chat) ? `${firstName(last.senderId)}: ` : '';
   if (last.deleted) return { who, text: t('chat.deleted') };
+  if (last.kind === 'system') return { text: withName(app, last.text), isOurs: true };
   const [picture, text] = contentOf(last);
-  return { state: isMissedCall(last) ? 'is-missed' : undefined, who, icon: picture, text, isOurs: last.kind === 'system' };
+  return { state: isMissedCall(last) ? 'is-missed' : undefined, who, icon: picture, text };
 }
 
 type Mark = [icon: string, title: string, className?: string];

@@ -60,6 +60,7 @@ test('a row says what happened last: typing before a draft, a draft before the l
     ['Salut', 'peer', {}, { text: 'Salut' }],
     ['Ben: Photo', 'grp_1', {}, { kind: 'image' }],
     [': Salut', 'grp_stranger', {}, { text: 'Salut', senderId: 'kl-CCCC-CCCC' }],
+    ['Ben Okri a rejoint le groupe', 'grp_joined', {}, { kind: 'system', text: `${BEN} a rejoint le groupe` }],
     ['2 membres', 'grp_new', {}],
     ['', 'new', {}],
     ['Message supprimé', 'deleted', {}, { deleted: true, kind: 'image' }],
@@ -382,6 +383,21 @@ test('a tab chosen while a conversation loads is not covered by it', async () =>
   arrive();
   await opening;
   expect([ui.nav, opened]).toEqual(['contacts', []]);
+});
+
+test('the list that a conversation is opened from stays in sight until the conversation covers it', async () => {
+  const seen: string[] = [];
+  const open = async () => {
+    seen.push(ui.nav);
+    ui.showPane('chat');
+    seen.push(ui.nav);
+  };
+  vi.spyOn(ui, '_assurerChat').mockResolvedValue({ chatId: 'a', open } as never);
+  chat('a');
+  ui.setNav('contacts');
+  await ui.openChat('a');
+  ui.showPane('list');
+  expect(seen).toEqual(['contacts', 'chats']);
 });
 
 test('a contact of the welcome panel can be pressed while somebody comes online', () => {

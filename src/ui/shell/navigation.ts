@@ -90,8 +90,11 @@ export function showPane(ui: Ui, pane: Pane): void {
   ui.pane = pane;
   if (onePane.matches && pane === 'list') ui.chat?.setReply(null);
   for (const element of [$('#app')!, document.body]) element.dataset.pane = pane;
-  if (pane === 'chat') ui.chat?.focusComposer();
-  else if (losesFocus) $('#list-body .row.is-active .row__title')?.focus({ preventScroll: true });
+  if (pane === 'chat') {
+    // Not before: on a phone another list would be seen for a moment
+    bringChatsForward(ui);
+    ui.chat?.focusComposer();
+  } else if (losesFocus) $('#list-body .row.is-active .row__title')?.focus({ preventScroll: true });
   ui._syncActiveChat();
 }
 
@@ -111,18 +114,23 @@ export function _syncActiveChat(ui: Ui): void {
   if (ui.app.activeChatId !== chatId) ui.app.setActiveChat(chatId);
 }
 
+/** Leaves another tab and an open search for the list of conversations. */
+function bringChatsForward(ui: Ui): void {
+  if (ui.nav !== 'chats') ui.setNav('chats');
+  else if (!$('#list-search-bar')?.classList.contains('hidden')) ui.setListSearchOpen(false);
+}
+
 /** Opens a conversation, at a message when one is named. Of two that overlap, the one asked for last stays. */
 export async function openChat(ui: Ui, chatId: string, highlightId: string | null = null): Promise<void> {
   const opening = Symbol(chatId);
   ui._opening = opening;
   try {
     ui.exitSelection();
-    if (ui.nav !== 'chats') ui.setNav('chats');
-    else if (!$('#list-search-bar')?.classList.contains('hidden')) ui.setListSearchOpen(false);
     const view = await ui._assurerChat();
     if (ui._opening !== opening) return;
     await view.open(chatId, highlightId);
     if (ui._opening && ui._opening !== opening) return;
+    if (ui._opening) bringChatsForward(ui); // also for one that is gone
     ui.activeChatId = view.chatId; // not the one asked for, which may be gone
   } finally {
     if (ui._opening === opening) {

@@ -91,6 +91,9 @@ export function nomDe(app: App, id: UserId): string {
   return (id === app.me?.id ? app.me.name : app.contacts.get(id)?.name) || id;
 }
 
+/** A note of the application, which may begin with the id of someone whose name was not known yet. */
+export const withName = (app: App, note: string): string => note.replace(/^kl-\w{4}-\w{4}(?= )/, id => nomDe(app, id));
+
 export async function toggleFavorite(app: App, id: UserId): Promise<void> {
   const contact = app.contacts.get(id);
   if (!contact) return;
