@@ -390,14 +390,14 @@ test('the list that a conversation is opened from stays in sight until the conve
   const open = async () => {
     seen.push(ui.nav);
     ui.showPane('chat');
-    seen.push(ui.nav);
   };
   vi.spyOn(ui, '_assurerChat').mockResolvedValue({ chatId: 'a', open } as never);
   chat('a');
   ui.setNav('contacts');
   await ui.openChat('a');
+  await eventually(() => expect(ui.nav).toBe('chats'));
   ui.showPane('list');
-  expect(seen).toEqual(['contacts', 'chats']);
+  expect(seen).toEqual(['contacts']);
 });
 
 test('a contact of the welcome panel can be pressed while somebody comes online', () => {

@@ -91,8 +91,7 @@ export function showPane(ui: Ui, pane: Pane): void {
   if (onePane.matches && pane === 'list') ui.chat?.setReply(null);
   for (const element of [$('#app')!, document.body]) element.dataset.pane = pane;
   if (pane === 'chat') {
-    // Not before: on a phone another list would be seen for a moment
-    bringChatsForward(ui);
+    void changeListBelow(ui);
     ui.chat?.focusComposer();
   } else if (losesFocus) $('#list-body .row.is-active .row__title')?.focus({ preventScroll: true });
   ui._syncActiveChat();
@@ -100,8 +99,8 @@ export function showPane(ui: Ui, pane: Pane): void {
 
 /** Whether a conversation is open, and not behind the list or a full-width page. */
 export function isChatOnTop(ui: Ui): boolean {
-  if (!ui.chat?.chatId || ui.nav === 'settings' || ui.nav === 'discover') return false;
-  return !onePane.matches || ui.pane === 'chat';
+  if (!ui.chat?.chatId) return false;
+  return onePane.matches ? ui.pane === 'chat' : ui.nav !== 'settings' && ui.nav !== 'discover';
 }
 
 /** Whether the open conversation's messages can be seen: the lock covers them too, and so does a call. */
@@ -120,6 +119,16 @@ function bringChatsForward(ui: Ui): void {
   else if (!$('#list-search-bar')?.classList.contains('hidden')) ui.setListSearchOpen(false);
 }
 
+/** On a phone the conversation glides over the list, which changes only when it is out of sight. */
+async function changeListBelow(ui: Ui): Promise<void> {
+  await Promise.allSettled(
+    $('#chat-pane')!
+      .getAnimations()
+      .map(({ finished }) => finished),
+  );
+  if (ui.pane === 'chat') bringChatsForward(ui);
+}
+
 /** Opens a conversation, at a message when one is named. Of two that overlap, the one asked for last stays. */
 export async function openChat(ui: Ui, chatId: string, highlightId: string | null = null): Promise<void> {
   const opening = Symbol(chatId);
@@ -130,7 +139,7 @@ export async function openChat(ui: Ui, chatId: string, highlightId: string | nul
     if (ui._opening !== opening) return;
     await view.open(chatId, highlightId);
     if (ui._opening && ui._opening !== opening) return;
-    if (ui._opening) bringChatsForward(ui); // also for one that is gone
+    if (ui._opening && !ui.app.chats.has(chatId)) bringChatsForward(ui);
     ui.activeChatId = view.chatId; // not the one asked for, which may be gone
   } finally {
     if (ui._opening === opening) {
