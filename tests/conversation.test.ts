@@ -73,6 +73,7 @@ const read = () =>
 
 test('a conversation opens at the first unread message, even after a reload; the marker goes when the reader has passed it', async () => {
   for (const text of ['Un', 'Deux', 'Trois']) await receive(text);
+  await page.waitForFunction(id => kelvo.app.chats.get(id)!.unread === 3, chatId);
   await page.evaluate(id => kelvo.app._persistChat(kelvo.app.chats.get(id)!), chatId); // written after the count of the last
   await page.reload();
   await ana.online();
