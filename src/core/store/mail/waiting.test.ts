@@ -164,6 +164,8 @@ test('a deletion reaches everybody though a second page opens before it is made 
   void app.deleteMessage(chat.id, id, true);
   await eventually(() => expect(last().deleted).toBe(true));
   await eventually(() => expect(relay).toHaveBeenCalled());
+  // No answer: her envelope is noted, and not after the page is closed
+  await eventually(async () => expect((await notes()).some(({ v }) => v.envelope?.to === zoe.id)).toBe(true));
   await closePage();
   relay.mockRestore();
   await app._flushOutbox();
