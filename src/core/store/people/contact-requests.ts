@@ -153,9 +153,11 @@ export const isMeant = (contact: Contact, { requestedAt, sentAt }: Parting): boo
 export async function settleDoubts(app: App, since: number): Promise<void> {
   const { partedAt = {} } = app._mail.serverList;
   for (const contact of app.contacts.values()) {
+    const { id, added, addedAt } = contact;
+    const isRecent = (addedAt ?? 0) > since - SKEW_MAX; // the server may not have heard of it yet
     // Whom the user has met anew since, a server that was restored from a copy may have forgotten
-    const isLater = (partedAt[contact.id] ?? 0) > (contact.addedAt ?? 0) + SKEW_MAX;
-    if (contact.added && isLater) contact.doubt ??= 'file';
+    const isOver = (partedAt[id] ?? 0) > (addedAt ?? 0) - SKEW_MAX;
+    if (added && !isRecent && isOver) contact.doubt ??= 'file';
   }
   const doubtful = [...app.contacts.values()].filter(({ doubt }) => doubt);
   if (!doubtful.length) return;

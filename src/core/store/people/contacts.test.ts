@@ -410,12 +410,14 @@ test.each<[string, Partial<Contact>, object, Partial<Contact> | undefined, strin
 });
 
 test('whom another device has removed and told nobody of is no contact here for long; who was met anew since is, though a server restored from a copy has forgotten that', async () => {
-  const [former, met] = ['kl-ABCD-2345', 'kl-ABCD-2346'];
+  const [former, met, mistaken] = ['kl-ABCD-2345', 'kl-ABCD-2346', 'kl-ABCD-2347'] as const;
   const [hour, now] = [3_600_000, Date.now()];
+  const parted = [former, met, mistaken];
   const add = (id: string, addedAt: number) => app._putContact({ id, name: 'Noé', avatar: null, bio: '', added: true, addedAt });
-  await Promise.all([add(former, now - 9 * hour), add(met, now - 7 * hour)]);
-  const partedAt = { [former]: now - 8 * hour, [met]: now - 8 * hour };
-  vi.spyOn(app._net(), 'api').mockResolvedValue({ contacts: [], blocked: [], parted: [former, met], partedAt, since: 5 });
+  // The last one was accepted by mistake, and removed a minute later
+  await Promise.all([add(former, now - 9 * hour), add(met, now - 7 * hour), add(mistaken, now - 8 * hour - 60_000)]);
+  const partedAt = Object.fromEntries(parted.map(id => [id, now - 8 * hour]));
+  vi.spyOn(app._net(), 'api').mockResolvedValue({ contacts: [], blocked: [], parted, partedAt, since: 5 });
   await serverContacts(app); // as the check of keys does at each connection
   await app._recogniseAccepted();
   expect([...app.contacts.keys()]).toEqual([met]);
