@@ -556,28 +556,32 @@ test.each([
   },
 );
 
-test('a new laptop that has the class from the user’s phone does not take a false one from his tablet, which somebody removed has told first', async () => {
-  const { village, people } = await Village.of(4);
-  const [founder, removed, pupil] = people as [App, App, App];
-  const { id, groupId } = await oldGroup(people);
-  await village.quiet();
-  await founder.removeGroupMember(id, idOf(removed));
-  await village.quiet();
-  removed._emit = async () => 'sent'; // he answers nobody with what he knows
-  groupOn(pupil, groupId).createdAt = 1000;
-  village.leave(pupil);
-  const tablet = village.otherDevice(pupil);
-  await feign(removed, groupId, ids(people), tablet);
-  groupOn(tablet, groupId).createdAt = 2000;
-  village.leave(tablet);
-  const laptop = village.otherDevice(pupil);
-  await laptop._receiveGroupUpdate(idOf(founder), founder._etatLegacy(groupOn(founder, groupId)));
-  await village.comeBack(pupil);
-  pupil._emit = async () => 'sent'; // switched off
-  await village.comeBack(tablet);
-  await eventually(() => expect(groupOn(tablet, groupId).state!.owner).toBe(idOf(founder)));
-  expect(groupOn(laptop, groupId).state!.owner).toBe(idOf(founder));
-});
+test.each([true, false])(
+  'a new laptop that has the class from the user’s phone does not take a false one from his tablet, which somebody removed has told first (roles: %s)',
+  async signed => {
+    const { village, people } = await Village.of(4);
+    const [founder, removed, pupil] = people as [App, App, App];
+    const { id, groupId } = await oldGroup(people, signed);
+    await village.quiet();
+    await founder.removeGroupMember(id, idOf(removed));
+    await village.quiet();
+    removed._emit = async () => 'sent'; // he answers nobody with what he knows
+    groupOn(pupil, groupId).createdAt = 1000;
+    village.leave(pupil);
+    const tablet = village.otherDevice(pupil);
+    await feign(removed, groupId, ids(people), tablet);
+    groupOn(tablet, groupId).createdAt = 2000;
+    village.leave(tablet);
+    const laptop = village.otherDevice(pupil);
+    await laptop._receiveGroupUpdate(idOf(founder), founder._etatLegacy(groupOn(founder, groupId)));
+    await village.comeBack(pupil);
+    pupil._emit = async () => 'sent'; // switched off
+    await village.comeBack(tablet);
+    const truth = ids(people.filter(app => app !== removed));
+    await eventually(() => expect(groupOn(tablet, groupId).members.toSorted()).toEqual(truth));
+    expect(groupOn(laptop, groupId).members.toSorted()).toEqual(truth);
+  },
+);
 
 test('a false class that is still being stored when the user’s phone tells of the right one ends without a fault', async () => {
   const { village, people } = await Village.of(3);

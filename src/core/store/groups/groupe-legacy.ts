@@ -194,6 +194,8 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
     }
     if (unlisted) chat.changedAt = update.changedAt;
     else addUp(chat, fromId, update, true);
+    // A third device of the user may have had a false group for longer than this one has been there
+    if (fromId === self && update.createdAt! < sinceOf(chat)) chat.knownSince = update.createdAt;
   }
   if (unlisted && named) {
     const { members, admins = [], avatar = held.avatar } = update;
