@@ -513,7 +513,8 @@ export function endPursuit(app: App, chat: Chat, fromId: UserId, isNews = false)
   const pursuit = app._groups.pursuits.get(chat.id);
   // Everybody may have been asked already
   if (isNews && isHeldUp(app, chat)) for (const id of pursuit?.agreed ?? []) pursuit!.asked.delete(id);
-  if (isNews) pursuit?.agreed?.clear();
+  // Any search now also finds out whether others bear the news out
+  if (isNews && pursuit && (pursuit.agreed || isHearsay(chat))) pursuit.agreed = new Set();
   confirm(app, chat);
   if (!pursuit) return false;
   if (pursuit.agreed) agree(app, chat, fromId);

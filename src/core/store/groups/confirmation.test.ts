@@ -364,10 +364,11 @@ test.each([
     }
     for (const one of back) await one._catchUpGroups(8 * 86_400_000);
     const rest = people.filter(one => one !== removed);
-    const truth = await agreed(group, rest, ({ members }) => expect(members.toSorted()).toEqual(ids(rest)));
+    await agreed(group, rest, ({ members }) => expect(members.toSorted()).toEqual(ids(rest)));
     for (const one of back) await tell(one, true);
     await village.quiet();
-    for (const one of back) expect(stateOn(one)).toEqual(truth);
+    // The founder may have set the true one above his by now
+    for (const one of back) expect([stateOn(one).name, stateOn(one).members.toSorted()]).toEqual(['Classe', ids(rest)]);
   },
 );
 
@@ -397,4 +398,46 @@ test('who brings a founder back after a week the true class does not bear out th
   expect(founder.chats.get(chatId)!.returned!.isConfirmed).toBeUndefined();
   await village.comeBack(pupil);
   await vi.waitFor(() => expect(stateOn(founder)).toEqual(stateOn(admin)), 30_000);
+});
+
+test('a founder back after a week who removes somebody at once does not wait for his word to change the group again', async () => {
+  const group = await signedGroup(5);
+  const { people, village, chatId, founder, stateOn } = group;
+  const [, , admin, removed, other] = people as [App, App, App, App, App];
+  await founder.setRole(chatId, idOf(admin), 'admin');
+  await village.quiet();
+  await missing(group, founder, async () => {
+    await admin.removeGroupMember(chatId, idOf(removed));
+    await admin.renameGroup(chatId, 'Vacances');
+  });
+  village.leave(removed);
+  founder._noteReturn();
+  village.leave(founder);
+  await founder.renameGroup(chatId, 'Rentrée');
+  await founder.removeGroupMember(chatId, idOf(other));
+  await village.comeBack(founder);
+  const rest = people.slice(0, 3);
+  await eventually(() => expect(stateOn(founder).members.toSorted()).toEqual(ids(rest)));
+  await founder._catchUpGroups(8 * 86_400_000);
+  await founder.renameGroup(chatId, 'Examens');
+  await agreed(group, rest, ({ name }) => expect(name).toBe('Examens'));
+});
+
+test('a founder back after a week changes the group though somebody removed has set him searching for a later version', async () => {
+  const group = await signedGroup(5);
+  const { people, village, chatId, groupId, founder, moderator: removed, stateOn } = group;
+  const admin = people[2]!;
+  await founder.setRole(chatId, idOf(admin), 'admin');
+  await village.quiet();
+  await missing(group, founder, () => admin.removeGroupMember(chatId, idOf(removed)));
+  removed._receiveGroupSync = async () => {};
+  founder._noteReturn();
+  const held = stateOn(founder);
+  const etat = await forge(removed, held, { roles: { ...held.roles, [idOf(removed)]: 'admin' }, reign: held.reign! + 5 }, 50);
+  await founder._receiveGroupSync(idOf(removed), { kind: 'group-sync', action: 'state', groupId, etat });
+  bringUpToDate(admin, groupOn(admin, groupId), idOf(founder));
+  await eventually(() => expect(stateOn(founder)).toEqual(stateOn(admin)));
+  await founder.renameGroup(chatId, 'Examens');
+  const rest = people.filter(app => app !== removed);
+  await agreed(group, rest, ({ name }) => expect(name).toBe('Examens'));
 });

@@ -501,3 +501,26 @@ test.each([
     await agreed(group, rest, state => expect([state.name, state.members.toSorted()]).toEqual(['B', ids(rest)]));
   },
 );
+
+test('a removed admin does not take a founder who is back after a week out of his group before the removal is put right', async () => {
+  const group = await signedGroup(6);
+  const { people, village, chatId, groupId, founder, stateOn } = group;
+  const [, , admin, rogue] = people as [App, App, App, App];
+  for (const app of [admin, rogue]) await founder.setRole(chatId, idOf(app), 'admin');
+  await village.quiet();
+  await missing(group, founder, () => admin.removeGroupMember(chatId, idOf(rogue)));
+  deafen(rogue);
+  founder._noteReturn();
+  await founder.renameGroup(chatId, 'Examens');
+  await village.quiet();
+  village.leave(admin);
+  await founder._catchUpGroups(8 * 86_400_000);
+  await eventually(() => expect(founder.chats.get(chatId)!.returned?.isConfirmed).toBe(true));
+  const held = stateOn(founder);
+  const changes = { members: ids([founder, rogue]), roles: { [idOf(rogue)]: 'admin' as const }, reign: held.reign! + 9000 };
+  const etat = await forge(rogue, held, changes);
+  await founder._receiveGroupSync(idOf(rogue), { kind: 'group-sync', action: 'state', groupId, etat });
+  await village.comeBack(admin);
+  const rest = people.filter(app => app !== rogue);
+  await agreed(group, rest, state => expect([state.name, state.members.toSorted()]).toEqual(['Examens', ids(rest)]));
+});

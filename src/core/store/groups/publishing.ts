@@ -251,6 +251,11 @@ export async function adopt(
     changements.partis = changements.partis.filter(id => !Object.hasOwn(lost.admitted, id));
   }
   if (chat.returned && state.signer !== app.me!.id) chat.returned = { ...chat.returned, learnt: state };
+  else if (chat.returned && changements.partis.length) {
+    // Nobody waits for the word of those whom the user has removed himself
+    const { held } = chat.returned;
+    chat.returned = { ...chat.returned, held: { ...held, members: held.members.filter(id => !changements.partis.includes(id)) } };
+  }
   app._synchroniserDepuisEtat(chat);
   if (joinRequests) chat.joinRequests = joinRequests.filter(({ fromId }) => !state.members.includes(fromId));
   try {

@@ -455,11 +455,12 @@ async function follow(app: App, chat: Chat, etat: GroupState, key: PublicJwk | n
  * Whether an admin has removed or demoted somebody, and this device, or that of somebody who leads the group, is about to put that above the
  * version held: until then he does not go on ruling by what he had shown it alone, nor by what its author had changed without knowing of it.
  */
-function isSentenced({ _groups }: App, { id: chatId, state, amends, returned }: Chat, id: UserId): boolean {
+function isSentenced(app: App, chat: Chat, id: UserId): boolean {
+  const { id: chatId, state, amends } = chat;
   const sentence = own(amends?.lowered ?? {}, id);
-  const { reign, at } = _groups.sentences.get(`${chatId} ${id}`) ?? { reign: 0, at: 0 };
+  const { reign, at } = app._groups.sentences.get(`${chatId} ${id}`) ?? { reign: 0, at: 0 };
   const isAwaited = Date.now() - at < CARRIED_OUT && loweredAt(state!, id) < reign;
-  return !returned && ((sentence && !sentence.left) || isAwaited);
+  return !isDoubtful(app, chat) && ((sentence && !sentence.left) || isAwaited);
 }
 
 /** `departures`: of people whom the version may lack for that reason. */
