@@ -79,6 +79,12 @@ test.each<{ what: string; fields?: object; file?: object; waiting?: object[]; li
   { what: 'one that a direct link may have swallowed', links: [written], standing: 'leaving' },
   { what: 'one that came over it', links: [written], fields: { receipts: { [BEN]: 'delivered' } }, standing: 'left' },
   { what: 'one that waits for the connection', waiting: [waits(BEN)], standing: 'leaving' },
+  {
+    what: 'one that came over a link, and waits for the connection to reach its reader’s other devices',
+    waiting: [waits(BEN)],
+    fields: { receipts: { [BEN]: 'delivered' } },
+    standing: 'left',
+  },
   { what: 'one that a single member cannot be given', waiting: [waits(BEN, 5)], standing: 'left' },
   { what: 'one that nobody can be given', waiting: [waits(BEN, 5), waits(CLEO, 5)], standing: 'leaving' },
 ])('$what: $standing', ({ fields, file, waiting = [], links = [], standing }) => {

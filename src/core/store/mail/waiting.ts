@@ -314,7 +314,8 @@ export function needsThisDevice(app: App, { id, chatId, receipts }: Message): bo
   const isUnproven = ({ refId, envelope, peerId }: DeliveryWatch) =>
     refId === id && envelope.type === T.MESSAGE && !receipts?.[peerId];
   if (unproven.some(isUnproven)) return true;
-  const waiting = waitingOf(app, id);
+  // Whoever has said that he has it still gets it by the server, for his other devices
+  const waiting = waitingOf(app, id).filter(({ peerId }) => !receipts?.[peerId]);
   if (waiting.some(({ nextAttemptAt }) => !nextAttemptAt)) return true;
   const chat = app.chats.get(chatId);
   return waiting.length > 0 && !!chat && waiting.length >= app._recipients(chat).length;
