@@ -59,6 +59,8 @@ export class GroupRoom {
   sentences = new Map<string, { reign: number; at: number }>();
   /** Who was away for long as well, and has asked for a group that this device doubts itself; and what he held by then. */
   askers = new Map<ChatId, Map<UserId, unknown>>();
+  /** Whoever names the user in a group of which this device was told another class, without him. */
+  outsiders = new Map<ChatId, Set<UserId>>();
   /** When this device puts a group's state right. */
   amending = new Map<ChatId, ReturnType<typeof setTimeout>>();
   /** When this device tells an admin of the version that it holds, if nobody else has. */
