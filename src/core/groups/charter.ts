@@ -5,9 +5,9 @@
 import { type PublicJwk, sign, verify } from '../transport/crypto.ts';
 import type { UserId } from '../transport/protocol.ts';
 import { isRecord } from '../transport/reading.ts';
-import { canonicalJson, own, ROLES, roleDe } from './groupe.ts';
-import { isAdmin, isMember } from './precedence.ts';
-import type { Charter, GroupRole, GroupState } from './types.ts';
+import { adminsDe, canonicalJson, own, ROLES, roleDe } from './groupe.ts';
+import { isAdmin, isMember, loweredAt, rankIn } from './precedence.ts';
+import type { Amends, Charter, GroupRole, GroupState } from './types.ts';
 
 // It never changes.
 const PREFIXE_CHARTE = 'kelvo/v1/charter:';
@@ -78,6 +78,31 @@ export async function charterOf(state: GroupState, id: UserId, key: PublicJwk): 
   if (!hasCharter(state, id)) return null;
   const charter = state.charters![id]!;
   return (await verify(key, signedForm(state.groupId, charter), charter.signature)) ? charter : null;
+}
+
+/**
+ * Whom `state` leaves where they were, though they had been put lower in `held` by the time of the last word there of somebody who leads the
+ * group in `state` too.
+ */
+export async function loweredByThen(
+  held: GroupState,
+  state: GroupState,
+  keyOf: (id: UserId) => Promise<PublicJwk | null>,
+): Promise<Amends['lowered']> {
+  const lowered: Amends['lowered'] = {};
+  for (const admin of adminsDe(state).filter(id => hasCharter(held, id))) {
+    const key = await keyOf(admin);
+    const charter = key && (await charterOf(held, admin, key));
+    for (const id of charter ? Object.keys(held.lowered ?? {}) : []) {
+      const said = own(charter!.roles, id);
+      const role = said === 'member' ? null : (said ?? 'member');
+      const at = loweredAt(held, id);
+      const isSo = role ? isMember(held, id) && roleDe(held, id) === role : !isMember(held, id);
+      const isHigher = isMember(state, id) && (!role || rankIn(state, id) > rankIn(held, id));
+      if (isSo && isHigher && at <= charter!.reign && at > loweredAt(state, id)) lowered[id] = { role, reign: at };
+    }
+  }
+  return lowered;
 }
 
 /**

@@ -38,7 +38,7 @@ test.each<[string, GroupRole, { refused?: GroupState; on?: GroupState; now?: Gro
   ],
 ])('a promotion that was lost %s', (_what, role, { refused = promotion, on = base, now = held }) => {
   const beside = on === base ? held : now;
-  const { roles } = { ...now, ...puttingRight(lostIn(refused, beside, on), founder)(now) };
+  const { roles } = { ...now, ...puttingRight(lostIn(refused, beside, on, on), founder)(now) };
   expect(roles[pupil]).toBe(role);
 });
 
@@ -48,7 +48,7 @@ test.each<[string, boolean, GroupState]>([
 ])('somebody whom another one let in, in a version that does not hold, %s', (_what, isIn, now) => {
   const newcomer = 'kl-AAAA-0005';
   const next = etatSuivant(base, { members: [...members, newcomer], keys: { [newcomer]: newcomer } }, { par: admin });
-  const lost = lostIn({ ...next, ...reigning(base, next), signature: admin }, held, base);
+  const lost = lostIn({ ...next, ...reigning(base, next), signature: admin }, held, base, base);
   expect((puttingRight(lost, founder)(now)?.members ?? now.members).includes(newcomer)).toBe(isIn);
 });
 
@@ -65,7 +65,7 @@ test('an admin who only renamed the group offline undoes nothing that others hav
   const changed = giving({ ...next, ...reigning(base, next), signature: founder }, founder, newcomer, 'moderator');
   const on = giving(changed, founder, other, 'member');
   const now = giving(on, founder, other, 'admin');
-  const { members, roles } = { ...now, ...puttingRight(lostIn(offline, now, on), founder)(now) };
+  const { members, roles } = { ...now, ...puttingRight(lostIn(offline, now, on, on), founder)(now) };
   expect({ members, roles }).toEqual({ members: now.members, roles: now.roles });
 });
 

@@ -296,14 +296,17 @@ export function decidedSince(learnt: GroupState, former: GroupState, lost: Amend
   };
 }
 
-/** What a genuine version decides that does not take the place of `state`, made on `base`: no more than its signer may do there. */
-export function lostIn(refused: GroupState, state: GroupState, base?: GroupState): Amends {
+/**
+ * What a genuine version, made on `made`, decides that does not take the place of `state`, made on `base`: no more than its signer may do
+ * there.
+ */
+export function lostIn(refused: GroupState, state: GroupState, base?: GroupState, made?: GroupState): Amends {
   const { signer, version } = refused;
   // Former applications go by the number alone: whoever leads the group with one would be heard no more.
   const above = version > state.version && mayAdd(state, signer) ? { reign: 0, version } : aboveFormer(refused, state);
-  const lost = { ...NOTHING, ...admittedIn(refused, state, base), ...unsetIn(refused, state, base), above };
+  const lost = { ...NOTHING, ...admittedIn(refused, state, made), ...unsetIn(refused, state, made), above };
   if (!isAdmin(state, signer)) return lost;
-  const lowered = { ...loweredSince(base, refused, state), ...loweredIn(refused, state, base) };
+  const lowered = { ...loweredSince(made, refused, state), ...loweredIn(refused, state, base) };
   return { ...lost, lowered, inviteEpoch: countedEpoch(refused) };
 }
 
@@ -321,7 +324,17 @@ export const objection = (refused: GroupState, above: Standing, state: GroupStat
   turn: adminsDe(state).length > 1 ? PATIENCE : 0,
 });
 
-function together(one: Amends, other: Amends): Amends {
+/** Of two changes of one setting, the second on the first, what was there before both counts. */
+function unsetTogether(one: Amends['unset'] = {}, other: Amends['unset'] = {}): Amends['unset'] {
+  const entryOf = ([field, later]: [string, Unset]) => {
+    const first = own(one, field);
+    const isOnFirst = first && canonicalJson(first.set) === canonicalJson(later.was);
+    return [field, isOnFirst ? { ...later, was: first.was } : later];
+  };
+  return { ...one, ...Object.fromEntries(Object.entries(other).map(entryOf)) };
+}
+
+export function together(one: Amends, other: Amends): Amends {
   const lowered = { ...one.lowered };
   for (const [id, entry] of Object.entries(other.lowered)) if (entry.reign > (own(lowered, id)?.reign ?? 0)) lowered[id] = entry;
   return {
@@ -329,7 +342,7 @@ function together(one: Amends, other: Amends): Amends {
     admitted: { ...one.admitted, ...other.admitted },
     admittedBy: { ...one.admittedBy, ...other.admittedBy },
     returned: { ...one.returned, ...other.returned },
-    unset: { ...one.unset, ...other.unset },
+    unset: unsetTogether(one.unset, other.unset),
     raised: { ...one.raised, ...other.raised },
     inviteEpoch: Math.max(one.inviteEpoch, other.inviteEpoch),
     above: one.above && other.above ? highest(one.above, other.above) : (one.above ?? other.above),
@@ -410,6 +423,26 @@ export const puttingRight =
       ...(isBehind && { lowered: latest(state.lowered ?? {}, Object.fromEntries(known)) }),
     };
   };
+
+/** That of these versions on which `next` was made: it brings what those who led the group had said by then. */
+export function baseAmong(versions: readonly GroupState[], next: GroupState): GroupState | undefined {
+  const wordOf = ({ charters }: GroupState, id: UserId) => own(charters ?? {}, id)?.signature;
+  const isBrought = (base: GroupState, id: UserId) => id === next.signer || wordOf(next, id) === wordOf(base, id);
+  const counted = Number(isAdmin(next, next.signer) && !isFormers(next));
+  return versions.find(
+    base =>
+      base.version === next.version - 1 && (base.reign ?? 0) === (next.reign ?? 0) - counted && isBrought(base, base.signer),
+  );
+}
+
+/**
+ * What `state` lacks of all that was decided in these versions by those who lead the group in it. So what somebody has done whom it removes
+ * stays as far as one of them has changed the group since.
+ */
+export function upheldOf(versions: readonly GroupState[], state: GroupState): Amends {
+  const good = versions.filter(one => isAdmin(state, one.signer) && !isDeposed(state, one));
+  return good.map(one => lostWith(one, state, baseAmong(versions, one))).reduce(together, { ...NOTHING });
+}
 
 /** What somebody changed when he made `next` of `state`, with what he had changed before. */
 export function decidedIn(state: GroupState, next: GroupState, before?: Decisions): Decisions {

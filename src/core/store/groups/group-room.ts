@@ -14,6 +14,9 @@ const FEW = 5;
 /** How long whoever made a conversation on this device may also say how it is ruled, and whose its documents are. */
 const FOUNDING = 60_000;
 
+/** So many versions of each group are remembered until the page is closed. */
+const RECENT = 8;
+
 /** A search for the version that a group has reached. */
 export interface Pursuit {
   /** What showed that something is missing here. */
@@ -51,18 +54,20 @@ export class GroupRoom {
   founders = new Map<ChatId, { id: UserId; at: number }>();
   /** The version on which the one held was made: another one that was made on it may be as good. */
   predecessors = new Map<ChatId, GroupState>();
+  /** The last versions that this device has held or heard of: they show who has changed what. */
+  recent = new Map<ChatId, GroupState[]>();
   /** The last version of each person that was refused after a long absence: it is judged again once others have been heard. */
   refused = new Map<ChatId, Map<UserId, { fromId: UserId; etat: GroupState }>>();
   /** The version that each former member has brought of a group where this device doubts what it holds. */
   brought = new Map<ChatId, Map<UserId, string>>();
   /** Whom an admin has put lower in a version that another one took the place of, by group and person: soon it is put right. */
-  sentences = new Map<string, { reign: number; at: number }>();
+  sentences = new Map<string, { reign: number; at: number; by: UserId }>();
   /** Who was away for long as well, and has asked for a group that this device doubts itself; and what he held by then. */
   askers = new Map<ChatId, Map<UserId, unknown>>();
-  /** Whoever names the user in a group of which this device was told another class, without him. */
-  outsiders = new Map<ChatId, Set<UserId>>();
   /** When this device puts a group's state right. */
   amending = new Map<ChatId, ReturnType<typeof setTimeout>>();
+  /** When this device hears once more whom somebody was to put lower by then. */
+  pardons = new Map<ChatId, ReturnType<typeof setTimeout>>();
   /** When this device tells an admin of the version that it holds, if nobody else has. */
   telling = new Map<ChatId, ReturnType<typeof setTimeout>>();
   /** The version that an admin was told of: former applications do not ask for it. */
@@ -103,6 +108,14 @@ export class GroupRoom {
     return founder?.id === id && Date.now() - founder.at < FOUNDING;
   }
 
+  noteVersion(chatId: ChatId, state: GroupState): GroupState[] {
+    const known = this.recent.get(chatId) ?? [];
+    if (known.some(({ signature }) => signature === state.signature)) return known;
+    const all = [...known, state].slice(-RECENT);
+    this.recent.set(chatId, all);
+    return all;
+  }
+
   /** Whether this device still asks what has changed in a group while it was away. */
   mayLackNews(chatId: ChatId): boolean {
     return this.isBehind || this.pursuits.get(chatId)?.agreed !== undefined;
@@ -130,7 +143,7 @@ export class GroupRoom {
     this.pursuits.clear();
     for (const { timer } of this.writers.values()) clearTimeout(timer);
     this.writers.clear();
-    for (const timers of [this.amending, this.telling]) {
+    for (const timers of [this.amending, this.telling, this.pardons]) {
       for (const timer of timers.values()) clearTimeout(timer);
       timers.clear();
     }

@@ -127,22 +127,29 @@ test.each([
   await agreed(group, rest, ({ name, members: left }) => expect([name, left.toSorted()]).toEqual(['Examens', ids(rest)]));
 });
 
-test('a name and a role that an admin gives offline are kept though others change the group several times meanwhile', async () => {
-  const group = await signedGroup(5);
-  const { people, village, chatId, founder } = group;
-  const [, , admin, raised] = people as [App, App, App, App];
-  await founder.setRole(chatId, idOf(admin), 'admin');
-  await village.quiet();
-  for (const change of [() => admin.renameGroup(chatId, 'Examens'), () => admin.setRole(chatId, idOf(raised), 'moderator')]) {
-    village.leave(admin);
-    await change();
-    for (const seconds of [10, 20, 30]) await founder.setSlowMode(chatId, seconds);
-    await village.comeBack(admin);
-  }
-  await agreed(group, people, ({ name, roles, permissions }) => {
-    expect([name, roles[idOf(raised)], permissions.slowModeSeconds]).toEqual(['Examens', 'moderator', 30]);
-  });
-});
+test.each([
+  ['', 1],
+  [' one after the other', 2],
+])(
+  'a name and a role that an admin gives offline%s are kept though others change the group several times meanwhile',
+  async (_, atOnce) => {
+    const group = await signedGroup(5);
+    const { people, village, chatId, founder } = group;
+    const [, , admin, raised] = people as [App, App, App, App];
+    await founder.setRole(chatId, idOf(admin), 'admin');
+    await village.quiet();
+    const changes = [() => admin.renameGroup(chatId, 'Examens'), () => admin.setRole(chatId, idOf(raised), 'moderator')];
+    while (changes.length) {
+      village.leave(admin);
+      for (const change of changes.splice(0, atOnce)) await change();
+      for (const seconds of [10, 20, 30]) await founder.setSlowMode(chatId, seconds);
+      await village.comeBack(admin);
+    }
+    await agreed(group, people, ({ name, roles, permissions }) => {
+      expect([name, roles[idOf(raised)], permissions.slowModeSeconds]).toEqual(['Examens', 'moderator', 30]);
+    });
+  },
+);
 
 test('a removal by an admin whose application keeps no count yet holds against a change of the founder in the same moment', async () => {
   const group = await signedGroup(6);
@@ -205,6 +212,66 @@ test('a removal holds against another admin who was away and renames the group s
   await village.comeBack(admin);
   const rest = people.filter(app => app !== removed);
   await agreed(group, rest, ({ name, members }) => expect([name, members.toSorted()]).toEqual(['C', ids(rest)]));
+});
+
+test.each<[string, (group: Group) => Promise<unknown>, (group: Group) => Promise<unknown>, number[]]>([
+  [
+    'had renamed the group after another one had removed somebody',
+    async ({ people, village, chatId, moderator }) => {
+      await people[3]!.removeGroupMember(chatId, idOf(moderator));
+      await village.quiet();
+      await people[2]!.renameGroup(chatId, 'Examens');
+    },
+    ({ people, founder, chatId }) => founder.removeGroupMember(chatId, idOf(people[2]!)),
+    [1, 2],
+  ],
+  [
+    'had removed another one, who removes somebody himself,',
+    async ({ people, village, chatId, moderator }) => {
+      await people[2]!.removeGroupMember(chatId, idOf(people[3]!));
+      await village.quiet();
+      await people[3]!.removeGroupMember(chatId, idOf(moderator));
+    },
+    async ({ people, founder, chatId }) => {
+      await founder.removeGroupMember(chatId, idOf(people[2]!));
+      await founder.removeGroupMember(chatId, idOf(people[4]!));
+    },
+    [1, 2, 4],
+  ],
+])(
+  'nobody comes back, and nobody is left behind, when the founder has removed an admin offline who %s',
+  async (_, meanwhile, offline, gone) => {
+    const group = await signedGroup(7);
+    const { people, village, chatId, founder } = group;
+    for (const n of [2, 3]) await founder.setRole(chatId, idOf(people[n]!), 'admin');
+    await village.quiet();
+    village.leave(founder);
+    await offline(group);
+    await meanwhile(group);
+    await village.quiet();
+    await village.comeBack(founder);
+    const rest = people.filter((_app, n) => !gone.includes(n));
+    await agreed(group, rest, ({ members }) => expect(members.toSorted()).toEqual(ids(rest)));
+  },
+);
+
+test('a role and a name that two admins have given one after the other are kept when the founder has changed the group offline', async () => {
+  const group = await signedGroup(6, { outsiders: 1 });
+  const { people, village, chatId, founder } = group;
+  const [, , admin, other, raised, second, newcomer] = people as App[] as [App, App, App, App, App, App, App];
+  for (const one of [admin, other]) await founder.setRole(chatId, idOf(one), 'admin');
+  await village.quiet();
+  village.leave(founder);
+  await founder.addGroupMembers(chatId, [idOf(newcomer)]);
+  await founder.setRole(chatId, idOf(second), 'moderator');
+  await admin.setRole(chatId, idOf(raised), 'moderator');
+  await village.quiet();
+  await other.renameGroup(chatId, 'Examens');
+  await village.quiet();
+  await village.comeBack(founder);
+  await agreed(group, people, ({ name, roles }) => {
+    expect([name, roles[idOf(raised)], roles[idOf(second)]]).toEqual(['Examens', 'moderator', 'moderator']);
+  });
 });
 
 test('two removals, a demotion, links taken back and somebody let in, all at once: nothing is undone', async () => {

@@ -29,8 +29,11 @@ import {
   highest,
   isAdmin,
   lostWith,
+  loweredAt,
   mandateOf,
   reigning,
+  together,
+  upheldOf,
 } from '../../groups/precedence.ts';
 import type { Capacite, GroupChange, GroupEvolution, GroupState, GroupSyncBody, Standing } from '../../groups/types.ts';
 import { keyThumbprint, type PublicJwk } from '../../transport/crypto.ts';
@@ -237,16 +240,20 @@ export async function adopt(
   chat.mandate = mandateOf(app.me!.id, state, chat.mandate);
   chat.decree = decreeOf(state, replaced, chat.decree);
   const { predecessors } = app._groups;
+  if (!replaced) app._groups.recent.delete(chat.id); // they may be another group's
+  const recent = replaced ? app._groups.noteVersion(chat.id, replaced) : [];
   const base = predecessors.get(chat.id);
   if (!replaced) predecessors.delete(chat.id);
   else if (state.version !== replaced.version) predecessors.set(chat.id, replaced);
   // Whoever gave this device its first version may have invented what is lost with it, unless an admin signed one since
   if (replaced && !isUnproven && (decree || isAdmin(replaced, replaced.signer))) {
     const all = lostWith(replaced, state, base);
-    const lost = returned?.learnt ? decidedSince(returned.learnt, replaced, all) : all;
+    const { unset, raised } = together(upheldOf(recent, state), all);
+    const lost = returned?.learnt ? decidedSince(returned.learnt, replaced, all) : { ...all, unset, raised };
     chat.amends = amendsOn(state, app.me!.id, amends, lost, replaced.signer);
+    const judgeOf = (id: UserId, reign: number) => (recent.find(one => loweredAt(one, id) === reign) ?? replaced).signer;
     for (const [id, { reign, left }] of Object.entries(lost.lowered))
-      if (!left) app._groups.sentences.set(`${chat.id} ${id}`, { reign, at: Date.now() });
+      if (!left) app._groups.sentences.set(`${chat.id} ${id}`, { reign, at: Date.now(), by: judgeOf(id, reign) });
     // Whom somebody has just let in is only missing until that is put right
     changements.partis = changements.partis.filter(id => !Object.hasOwn(lost.admitted, id));
   }

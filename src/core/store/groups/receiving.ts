@@ -4,7 +4,7 @@
  */
 
 import { manifesteVide } from '../../groups/bibliotheque.ts';
-import { charterOf, hasCharter } from '../../groups/charter.ts';
+import { charterOf, hasCharter, loweredByThen } from '../../groups/charter.ts';
 import {
   departuresAfter,
   genuineDepartures,
@@ -17,6 +17,7 @@ import {
 import { adminsDe, appliquerEtat, isState, isWithinRights, own, roleDe } from '../../groups/groupe.ts';
 import { founderAmong, groupIdValide, isFoundedBy } from '../../groups/names.ts';
 import {
+  baseAmong,
   holdsOver,
   isAdmin,
   isContested,
@@ -31,8 +32,10 @@ import {
   prevailsOver,
   rankIn,
   reassertion,
+  together,
+  upheldOf,
 } from '../../groups/precedence.ts';
-import type { Charter, GroupState, GroupSyncBody, RefusEtat, Standing, VerdictEtat } from '../../groups/types.ts';
+import type { Amends, Charter, GroupState, GroupSyncBody, RefusEtat, Standing, VerdictEtat } from '../../groups/types.ts';
 import { keyThumbprint, type PublicJwk } from '../../transport/crypto.ts';
 import { chatIdForGroup, T, type UserId } from '../../transport/protocol.ts';
 import { keepChat } from '../chats.ts';
@@ -94,7 +97,6 @@ export async function _receiveGroupSync(app: App, fromId: UserId, body: Received
   if (member && !own && !chat.caps?.[fromId]) await app._marquerCapacite(chat, fromId);
   switch (body.action) {
     case 'hello':
-      if (body.current && !own && isOfFormer(app, chat, fromId, body.signature)) return;
       if (!member || own) return;
       if (body.current) {
         app._groups.brought.get(chat.id)?.delete(fromId); // he has it by now
@@ -128,17 +130,6 @@ export async function _receiveGroupSync(app: App, fromId: UserId, body: Received
     case 'library-update':
       await app._recevoirBibliotheque(chat, fromId, body.manifest);
   }
-}
-
-/**
- * Whether somebody has nothing newer than what this device held when it asked, which is another version by now: he speaks for that one, also
- * where the new one leaves him out.
- */
-function isOfFormer(app: App, chat: Chat, fromId: UserId, signature: unknown): boolean {
-  const isOther = typeof signature === 'string' && signature !== chat.state?.signature;
-  if (!isOther || !isHearsay(chat)) return false;
-  noteBringer(app, chat, fromId, { signature });
-  return true;
 }
 
 /** Somebody may have come and gone without an admin's knowledge: his key is not the one that whoever speaks of it has for him. */
@@ -367,7 +358,6 @@ export const nothingOf = ({ groupId }: Chat): Partial<Chat> => ({
   mandate: undefined,
   decree: undefined,
   returned: undefined,
-  spoken: undefined,
   isUnproven: undefined,
   founderKey: undefined,
   library: manifesteVide(groupId),
@@ -471,9 +461,22 @@ async function follow(app: App, chat: Chat, etat: GroupState, key: PublicJwk | n
 function isSentenced(app: App, chat: Chat, id: UserId): boolean {
   const { id: chatId, state, amends } = chat;
   const sentence = own(amends?.lowered ?? {}, id);
-  const { reign, at } = app._groups.sentences.get(`${chatId} ${id}`) ?? { reign: 0, at: 0 };
-  const isAwaited = Date.now() - at < CARRIED_OUT && loweredAt(state!, id) < reign;
+  const { reign, at, by } = app._groups.sentences.get(`${chatId} ${id}`) ?? { reign: 0, at: 0, by: '' };
+  // Nobody need carry it out when whoever decided it has been put lower himself
+  const isAwaited = isAdmin(state!, by) && Date.now() - at < CARRIED_OUT && loweredAt(state!, id) < reign;
   return !isDoubtful(app, chat) && ((sentence && !sentence.left) || isAwaited);
+}
+
+/** Nobody may have carried it out: then what he changed meanwhile counts, and he does not send it again. */
+function hearPardoned(app: App, { id: chatId }: Chat, fromId: UserId, etat: GroupState): void {
+  const { pardons } = app._groups;
+  clearTimeout(pardons.get(chatId));
+  const hear = () => {
+    pardons.delete(chatId);
+    const chat = app.chats.get(chatId);
+    if (chat?.state && isAdmin(chat.state, etat.signer)) void app._recevoirEtat(chat, fromId, etat);
+  };
+  pardons.set(chatId, setTimeout(hear, CARRIED_OUT));
 }
 
 /** `departures`: of people whom the version may lack for that reason. */
@@ -497,7 +500,10 @@ export async function _recevoirEtat(
   if (founder && founder !== etat.owner) return refuse('autre_genesis');
   noteBringer(app, chat, fromId, etat);
   if (etat.signature === chat.state?.signature) return endPursuit(app, chat, fromId);
-  if (chat.state && holdsOver(etat, chat.state) && isSentenced(app, chat, etat.signer)) return refuse('non_administrateur');
+  if (chat.state && holdsOver(etat, chat.state) && isSentenced(app, chat, etat.signer)) {
+    hearPardoned(app, chat, fromId, etat);
+    return refuse('non_administrateur');
+  }
   const self = app.me!.id;
   const judgedOn = chat.state;
   const witnesses = [fromId, etat.signer];
@@ -568,6 +574,7 @@ export async function _recevoirEtat(
       const last = chat.decree ?? held;
       const isFollowed = held !== undefined && !isHigher && !isCorrect && hasSpoken(chat);
       const isCarried = isFollowed || isRemoval; // others may have that version too
+      const amends = isRemoval ? await upheldBeside(app, chat, fromId, etat) : isCarried ? reassertion(held!, held!) : undefined;
       const known = held ? (restored ?? chat.restored) : await knownFrom(app, fromId, etat);
       // Who came later than the roles was shown the documents held by somebody who need not be in the group, or a new device by any member
       const isShown = chat.listed?.isRumour || !etat.genesis.members.includes(self);
@@ -579,7 +586,7 @@ export async function _recevoirEtat(
         ...(!held && !isSure && { isUnproven: true as const }),
         ...(key && etat.signer === etat.owner && { founderKey: key }),
         ...(isCorrect && { returned: { ...chat.returned!, ...corrected } }),
-        ...(!isHigher && !isCorrect && { state: undefined, amends: isCarried ? reassertion(held!, held!) : undefined }),
+        ...(!isHigher && !isCorrect && { state: undefined, amends }),
       };
       const isOwnList = !held && chat.listed?.by === self && etat.owner !== self;
       const unheard = isOwnList ? chat.members.filter(id => !isMember(etat, id)) : [];
@@ -666,6 +673,14 @@ function hearFormer(app: App, chat: Chat, fromId: UserId, etat: GroupState): voi
 const removesAuthor = (etat: GroupState, held: GroupState): boolean =>
   etat.signer === held.owner && !isMember(etat, held.signer) && isDeposed(etat, held);
 
+/** What stays of the version held when the founder has removed its author: all that others have decided who lead the group. */
+async function upheldBeside(app: App, chat: Chat, fromId: UserId, etat: GroupState): Promise<Amends> {
+  const held = chat.state!;
+  const upheld = upheldOf(app._groups.noteVersion(chat.id, held), etat);
+  const lowered = await loweredByThen(held, etat, id => keyOf(app, chat, id, fromId)); // also after a restart
+  return together(reassertion(held, held), { ...upheld, lowered: { ...lowered, ...upheld.lowered } });
+}
+
 /** Who has left by himself before a version was made, and whom this device was to take off the lists. */
 const goneBy = ({ state, amends }: Chat, { signer }: GroupState, departures: Chat['departures'] = {}): UserId[] =>
   (state?.members ?? []).filter(
@@ -746,7 +761,8 @@ async function reconcile(
     refused.set(chat.id, (refused.get(chat.id) ?? new Map()).set(signer, { fromId, etat }));
     return false;
   }
-  const lost = lostIn(etat, held, app._groups.predecessors.get(chat.id));
+  const made = baseAmong(app._groups.noteVersion(chat.id, etat), etat);
+  const lost = lostIn(etat, held, app._groups.predecessors.get(chat.id), made);
   if (lost.above && !mayReassert(app, chat)) lost.above = null;
   return noteLoss(app, chat, lost, signer);
 }
