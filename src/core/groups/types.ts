@@ -280,8 +280,11 @@ export interface Holdings extends Standing {
 export type GroupSyncBody = {
   kind: 'group-sync';
   groupId: string;
-} /** `current`, in answer to a request: what it names is the newest here too. */ & (
-  | { action: 'hello'; current?: true }
+} /**
+ * `current`, in answer to a request: what it names is the newest here too. `signature`: which version that was, as whoever was away for long
+ * may have been given another one meanwhile.
+ */ & (
+  | { action: 'hello'; current?: true; signature?: string }
   /** `isLater`: who is asked lacks what this names, and may ask for it. */
   | { action: 'state-request'; held?: Holdings; isLater?: true }
   /** `createdAt`, between devices of one account: since when its own has known the group. `departures`: of those who are not in it. */

@@ -32,6 +32,8 @@ const ATTEMPTS_MAX = 16;
 const OTHERS = 8;
 /** The last of them reads the question after one such time, and the founder the answer after another. */
 const ANSWERED = 2 * MAILBOX_KEPT;
+/** A signature, or a mark. */
+const TEXT_MAX = 100;
 
 // Answering
 
@@ -68,9 +70,12 @@ function holdingsValides(value: unknown): Holdings | null {
     documents,
     decided,
   } = (value ?? {}) as Record<keyof Holdings, unknown>;
-  const numbers = [reign, version, setAt, decided ?? 0, ...(Array.isArray(library) ? library.slice(0, 3) : [])];
+  const lists = Array.isArray(library) ? library.slice(0, 3) : [];
+  const numbers = [reign, version, setAt, decided ?? 0, ...lists];
   if (numbers.length < 7 || !numbers.every(Number.isFinite)) return null;
-  return { reign, version, signature, setAt, mark, library, documents, decided } as Holdings;
+  const texts = [signature ?? '', mark ?? '', documents ?? ''];
+  if (!texts.every(text => typeof text === 'string' && text.length <= TEXT_MAX)) return null;
+  return { reign, version, signature, setAt, mark, library: lists, documents, decided } as Holdings;
 }
 
 export function answerRequest(app: App, chat: Chat, fromId: UserId, held?: unknown): void {
@@ -78,7 +83,7 @@ export function answerRequest(app: App, chat: Chat, fromId: UserId, held?: unkno
   const known = isOwn ? null : holdingsValides(held);
   const { askers } = app._groups;
   if (known?.decided !== undefined && isUnconfirmed(chat))
-    askers.set(chat.id, (askers.get(chat.id) ?? new Map()).set(fromId, held));
+    askers.set(chat.id, (askers.get(chat.id) ?? new Map()).set(fromId, known));
   // Another device of the user would believe what this one doubts itself, and a founder who has forgotten something cannot judge it
   if ((chat.isUnproven && (isOwn || known?.decided !== undefined)) || !app._groups.mayAnswer(chat, fromId)) return;
   const answer = known ? handOverNews(app, chat, fromId, known) : handOver(app, chat, fromId);
@@ -123,6 +128,7 @@ async function handOverNews(app: App, chat: Chat, id: UserId, known: Holdings): 
   } else if (known.signature === state?.signature || !state || known.decided === undefined) {
     // Who was away for long may hold a false version: others bear it out only when they have it too
     const answer: GroupSyncBody = { kind: 'group-sync', action: 'hello', groupId: chat.groupId!, current: true };
+    if (state && known.decided !== undefined) answer.signature = state.signature!;
     // The founder's word ends a search: he may have been away as long himself, and is still asking
     const isAsking = state?.owner === app.me!.id && isUnconfirmed(chat) && app._groups.mayLackNews(chat.id);
     if (!isAsking) await app._emit(id, T.GROUP_SYNC, answer);
@@ -321,6 +327,10 @@ function askStranger(app: App, { id: chatId }: Chat, id: UserId): void {
 /** Whether the user cannot change a group that he leads until others bear out what he was told: it may take more than half of them. */
 const isHeldUp = (app: App, chat: Chat): boolean => isHearsay(chat) && roleDe(chat.state, app.me!.id) !== 'member';
 
+/** Whether somebody has been heard of since he was asked: a request waits for all others. */
+const isAwake = (app: App, chatId: ChatId, { agreed }: Pursuit, id: UserId): boolean =>
+  [agreed, app._groups.brought.get(chatId), app._groups.askers.get(chatId)].some(heard => heard?.has(id));
+
 /**
  * Asks one person, and another one after a while, or each time twice as many where the user is held up. A request waits for whoever is away,
  * so nobody need be online now. `isDue`: nobody has answered meanwhile.
@@ -334,11 +344,16 @@ function askNext(app: App, chatId: ChatId, pursuit: Pursuit, first: UserId[] = [
   const isAwaited = isWide || (chat?.restored && pursuit.timer); // a restored founder has asked several at once
   if (isAwaited && !next.length && !isDue) return; // the last ones may still answer
   clearTimeout(pursuit.timer);
-  if (!next.length && chat && (!pursuit.agreed || isUnheard(chat))) {
+  const isOver = pursuit.attempts >= ATTEMPTS_MAX;
+  if (!next.length && isWide && !isOver) {
+    // They may have been in doubt themselves, or have just said the same of what was held before
+    next = candidates.filter(id => isAwake(app, chatId, pursuit, id));
+    for (const id of next) pursuit.asked.delete(id);
+  } else if (!next.length && chat && (!pursuit.agreed || isUnheard(chat))) {
     pursuit.asked.clear();
     next = candidates;
   }
-  if (!next.length || pursuit.attempts >= ATTEMPTS_MAX) {
+  if ((!next.length && !isWide) || isOver) {
     forgetPursuit(app, chatId);
     return;
   }
@@ -347,8 +362,8 @@ function askNext(app: App, chatId: ChatId, pursuit: Pursuit, first: UserId[] = [
     pursuit.asked.add(id);
     ask(app, chat!, id);
   }
-  const isLast = next.every(id => step.has(id)); // these have as long as if each had been asked alone
-  const silent = isWide ? Number(isLast) * pursuit.asked.size : pursuit.attempts - (chat!.isUnproven ? QUICK : 0);
+  const isLast = next.every(id => step.has(id)); // then they are asked again, less and less often
+  const silent = isWide ? Number(isLast) * (pursuit.attempts + 1) : pursuit.attempts - (chat!.isUnproven ? QUICK : 0);
   const pause = Math.min(PAUSE_MAX, FIRST_PAUSE * 2 ** Math.max(0, silent));
   pursuit.attempts += 1;
   pursuit.timer = setTimeout(() => askNext(app, chatId, pursuit, [], true), pause);
@@ -424,9 +439,10 @@ function isConfirmed(app: App, chat: Chat, agreed: ReadonlySet<UserId>): boolean
 /** Someone has nothing newer than this device, or nothing newer of its user's. */
 export function agree(app: App, chat: Chat, id: UserId): void {
   const pursuit = app._groups.pursuits.get(chat.id);
-  if (!pursuit?.asked.has(id)) return;
-  pursuit.agreed?.add(id);
+  const isAsked = pursuit?.asked.has(id);
+  if (isAsked) pursuit!.agreed?.add(id);
   confirm(app, chat);
+  if (!pursuit || !isAsked) return;
   answerWaiting(app, chat);
   if (chat.isUnproven && isConfirmed(app, chat, pursuit.agreed!)) believe(app, chat);
   if (chat.restored && isUnheard(chat) && isEnough(pursuit, chat)) {
@@ -515,10 +531,11 @@ export function endPursuit(app: App, chat: Chat, fromId: UserId, isNews = false)
   if (isNews && isHeldUp(app, chat)) for (const id of pursuit?.agreed ?? []) pursuit!.asked.delete(id);
   // Any search now also finds out whether others bear the news out
   if (isNews && pursuit && (pursuit.agreed || isHearsay(chat))) pursuit.agreed = new Set();
-  confirm(app, chat);
-  if (!pursuit) return false;
-  if (pursuit.agreed) agree(app, chat, fromId);
-  else if (chat.state && isReached(pursuit, chat)) forgetPursuit(app, chat.id);
+  if (!pursuit || pursuit.agreed) agree(app, chat, fromId);
+  else {
+    confirm(app, chat);
+    if (chat.state && isReached(pursuit, chat)) forgetPursuit(app, chat.id);
+  }
   return false;
 }
 

@@ -1,11 +1,11 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { eventually } from '../../../../tests/support/eventually.ts';
 import { agreed, forge, groupOn, idOf, ids, missing, signedGroup } from '../../../../tests/support/village.ts';
 import { db } from '../../transport/db.ts';
 import { T } from '../../transport/protocol.ts';
 import { ARCHIVE_READ } from '../clocks.ts';
 import type { App } from '../store.ts';
-import { bringUpToDate } from './catching-up.ts';
+import { ask, bringUpToDate } from './catching-up.ts';
 import { isHearsay } from './confirmation.ts';
 
 vi.spyOn(console, 'warn').mockImplementation(() => {});
@@ -441,3 +441,51 @@ test('a founder back after a week changes the group though somebody removed has 
   const rest = people.filter(app => app !== removed);
   await agreed(group, rest, ({ name }) => expect(name).toBe('Examens'));
 });
+
+test.each([
+  ['of only the two of them', true],
+  ['with the same members', false],
+])(
+  'who has just answered a founder back after a week is asked again when a removed admin tells him of a class %s',
+  async (_what, isOfTwo) => {
+    const group = await signedGroup(6);
+    const { people, village, chatId, groupId, founder, moderator: removed, stateOn } = group;
+    const admin = people[2]!;
+    for (const one of [removed, admin]) {
+      await founder.setRole(chatId, idOf(one), 'admin');
+      await village.quiet();
+    }
+    const old = stateOn(removed);
+    await missing(group, founder, () => admin.removeGroupMember(chatId, idOf(removed)));
+    removed._receiveGroupSync = async () => {};
+    const random = vi.spyOn(Math, 'random').mockReturnValue(0.99); // the admin repeats his removal as late as he ever does
+    onTestFinished(() => random.mockRestore());
+    village.leave(founder);
+    founder._noteReturn();
+    await founder.renameGroup(chatId, 'Rentrée');
+    await village.comeBack(founder);
+    const rest = people.filter(app => app !== removed);
+    const requests = () =>
+      village.sent.filter(({ from, body }) => from === idOf(founder) && body.action === 'state-request').length;
+    const before = requests();
+    for (const one of rest.slice(1)) ask(founder, groupOn(founder, groupId), idOf(one));
+    await vi.waitFor(() => expect(requests()).toBe(before + 4));
+    village.leave(founder); // their answers are under way
+    await village.quiet();
+    const reign = old.reign! + 500;
+    const members = isOfTwo ? ids([founder, removed]) : old.members;
+    const roles = Object.fromEntries(members.map(id => [id, old.roles[id]!]));
+    const gone = old.members.filter(id => !members.includes(id)).map(id => [id, reign]);
+    const etat = await forge(removed, old, {
+      name: 'Pris',
+      reign,
+      members,
+      roles,
+      lowered: { ...old.lowered, ...Object.fromEntries(gone) },
+    });
+    await founder._receiveGroupSync(idOf(removed), { kind: 'group-sync', action: 'state', groupId, etat });
+    void founder._catchUpGroups(8 * 86_400_000);
+    await village.comeBack(founder);
+    await agreed(group, rest, state => expect([state.name, state.members.toSorted()]).toEqual(['Rentrée', ids(rest)]));
+  },
+);

@@ -61,8 +61,13 @@ export function isBorneOut(app: App, { id: chatId, returned }: Chat, says: (id: 
 export const isOnlyOwn = ({ state, returned, restored }: Chat): boolean =>
   isUnconfirmed({ returned, restored }) && !returned!.learnt && state !== returned!.held;
 
-/** Keeps who has brought which version while this device doubts what it holds: he may not say so once more when he is asked. */
-export function noteBringer(app: App, { id, returned }: Chat, fromId: UserId, { signature }: GroupState): void {
+/** Keeps who has brought or named which version while this device doubts what it holds: he may not say so once more when he is asked. */
+export function noteBringer(
+  app: App,
+  { id, returned }: Chat,
+  fromId: UserId,
+  { signature }: Pick<GroupState, 'signature'>,
+): void {
   const { brought } = app._groups;
   if (returned?.held.members.includes(fromId)) brought.set(id, (brought.get(id) ?? new Map()).set(fromId, signature!));
 }

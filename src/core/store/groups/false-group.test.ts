@@ -583,6 +583,21 @@ test.each([true, false])(
   },
 );
 
+test('the founder who has lost his phone has a class without roles from its members, though somebody removed has told him of one with only the two of them', async () => {
+  const { village, people, groupId } = await Village.of(5);
+  const [founder, removed, friend] = people as [App, App, App];
+  const { id } = groupOn(founder, groupId);
+  await founder.removeGroupMember(id, idOf(removed));
+  await village.quiet();
+  village.leave(founder);
+  const laptop = village.otherDevice(founder);
+  await laptop._receiveGroupUpdate(idOf(removed), update(removed, groupId, ids([founder, removed])));
+  await friend.renameGroup(id, 'Examens');
+  const truth = ids(people.filter(app => app !== removed));
+  await eventually(() => expect(groupOn(laptop, groupId).members.toSorted()).toEqual(truth));
+  expect(groupOn(laptop, groupId).name).toBe('Examens');
+});
+
 test('a false class that is still being stored when the user’s phone tells of the right one ends without a fault', async () => {
   const { village, people } = await Village.of(3);
   const [founder, removed, pupil] = people as [App, App, App];

@@ -64,6 +64,8 @@ export class GroupRoom {
   sentences = new Map<string, { reign: number; at: number; by: UserId }>();
   /** Who was away for long as well, and has asked for a group that this device doubts itself; and what he held by then. */
   askers = new Map<ChatId, Map<UserId, unknown>>();
+  /** Whoever names the user in a group of which this device was told another class, without him. */
+  outsiders = new Map<ChatId, Set<UserId>>();
   /** When this device puts a group's state right. */
   amending = new Map<ChatId, ReturnType<typeof setTimeout>>();
   /** When this device hears once more whom somebody was to put lower by then. */

@@ -11,7 +11,8 @@ import { AHEAD_MAX, SKEW_MAX } from '../clocks.ts';
 import { keepFromOwnDevices, tellEveryone } from '../mail/delivery.ts';
 import type { App } from '../store.ts';
 import type { Chat, GroupSeed, GroupUpdateBody, Received } from '../types.ts';
-import { answerRequest, ask, askOwnDevices, endUnsigned, survey } from './catching-up.ts';
+import { answerRequest, anyOf, ask, askOwnDevices, endUnsigned, survey } from './catching-up.ts';
+import { ENOUGH } from './confirmation.ts';
 import { ownDocuments } from './library.ts';
 import { joined, left, noteMember, renamed } from './notes.ts';
 import { inTurn } from './publishing.ts';
@@ -28,6 +29,8 @@ export const NAME = 'name';
  * others they bring nothing but what the user has changed himself.
  */
 const HEARSAY = 1;
+/** People who are asked at once whether the user is in another class than the one that he was told of. */
+const WITNESSES = 8;
 /** More than any group has. */
 const MEMBERS_MAX = 1000;
 
@@ -139,7 +142,9 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
   // So does another device of the user, which has the group from whoever let him in
   const isHeard = update.createdAt || update.setAt !== HEARSAY;
   const isRumour = fromId === self && update.action !== 'member-left' && held?.listed?.isRumour;
-  const isFirst = held !== undefined && isHeard && (isRumour || (isExcluded && isFirstWord(held, fromId)));
+  const isFirst =
+    held !== undefined &&
+    ((isHeard && (isRumour || (isExcluded && isFirstWord(held, fromId)))) || (named && isDisproved(app, held, fromId, update)));
   const isOverruled = isFirst || (held !== undefined && endsLists(held, fromId, update));
   if (!(held?.members.includes(fromId) || isOverruled || isExcluded || ((!held || unlisted) && named))) {
     if (held && named) consultFounder(app, held, fromId, update);
@@ -301,6 +306,21 @@ function consultFounder(app: App, chat: Chat, fromId: UserId, { groupId, members
   if (!founder || !isFirstWord(chat, founder) || !members.includes(app.me!.id) || !app._groups.searches.take(fromId)) return;
   const request: GroupSyncBody = { kind: 'group-sync', action: 'state-request', groupId };
   void app._emit(founder, T.GROUP_SYNC, request);
+}
+
+/**
+ * Somebody removed may have told this device of a class of two, where nobody else can speak. It ends when two others whom the user knows name
+ * him in the group: the first one has the rest asked.
+ */
+function isDisproved(app: App, chat: Chat, fromId: UserId, { members = [] }: GroupUpdateBody): boolean {
+  const isKnown = (id: UserId) => app.findContact(id)?.added && !chat.members.includes(id);
+  if (!isToldByOne(chat) || chat.members.length > 2 || !isKnown(fromId) || !members.includes(app.me!.id)) return false;
+  const { outsiders, searches } = app._groups;
+  const speaking = (outsiders.get(chat.id) ?? new Set()).add(fromId);
+  outsiders.set(chat.id, speaking);
+  if (speaking.size >= ENOUGH) return outsiders.delete(chat.id);
+  if (searches.take(fromId)) for (const id of anyOf(members.filter(isKnown), WITNESSES)) if (id !== fromId) ask(app, chat, id);
+  return false;
 }
 
 /**

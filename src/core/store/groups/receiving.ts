@@ -97,6 +97,7 @@ export async function _receiveGroupSync(app: App, fromId: UserId, body: Received
   if (member && !own && !chat.caps?.[fromId]) await app._marquerCapacite(chat, fromId);
   switch (body.action) {
     case 'hello':
+      if (body.current && !own && isOfFormer(app, chat, fromId, body.signature)) return;
       if (!member || own) return;
       if (body.current) {
         app._groups.brought.get(chat.id)?.delete(fromId); // he has it by now
@@ -130,6 +131,17 @@ export async function _receiveGroupSync(app: App, fromId: UserId, body: Received
     case 'library-update':
       await app._recevoirBibliotheque(chat, fromId, body.manifest);
   }
+}
+
+/**
+ * Whether somebody has nothing newer than what this device held when it asked, which is another version by now: he speaks for that one, also
+ * where the new one leaves him out.
+ */
+function isOfFormer(app: App, chat: Chat, fromId: UserId, signature: unknown): boolean {
+  const isOther = typeof signature === 'string' && signature !== chat.state?.signature;
+  if (!isOther || !isHearsay(chat)) return false;
+  noteBringer(app, chat, fromId, { signature });
+  return true;
 }
 
 /** Somebody may have come and gone without an admin's knowledge: his key is not the one that whoever speaks of it has for him. */
@@ -358,6 +370,7 @@ export const nothingOf = ({ groupId }: Chat): Partial<Chat> => ({
   mandate: undefined,
   decree: undefined,
   returned: undefined,
+  spoken: undefined,
   isUnproven: undefined,
   founderKey: undefined,
   library: manifesteVide(groupId),

@@ -4,6 +4,7 @@ import { refuseWrites } from '../../../../tests/support/refuse-writes.ts';
 import { db, STORES } from '../../transport/db.ts';
 import { INLINE_ATTACHMENT_MAX } from '../../transport/protocol.ts';
 import type { PeerManager } from '../../transport/rtc.ts';
+import { ownMessage } from '../messages.ts';
 import type { App } from '../store.ts';
 import type { Message } from '../types.ts';
 import { resumeInterrupted } from './retry.ts';
@@ -60,4 +61,16 @@ test('what a former page left behind leaves although the disk refuses to write a
   await resumeInterrupted(app);
   accept();
   expect(dispatched).toEqual(['m_1', 'm_2']);
+});
+
+test('an answer that was cut off leaves with the next page though the clock of whoever asked is ahead', async () => {
+  const former = await emptyDevice();
+  const chat = former._ensureDmChat(BEN);
+  const ahead = { ...ownMessage(former, chat.id), ts: Date.now() + 3_600_000, kind: 'text', text: 'done' } as const;
+  await former._appendMessage(ahead);
+  const dispatched: string[] = [];
+  const next = connected(reloadedDevice(), dispatched);
+  await next._loadChats();
+  await resumeInterrupted(next);
+  expect(dispatched).toEqual([ahead.id]);
 });

@@ -21,7 +21,9 @@ export async function resumeInterrupted(app: App): Promise<void> {
   const mail = app._mail;
   if (mail.interruptedResumed) return;
   mail.interruptedResumed = true;
-  await resume(app, ({ ts }) => ts < performance.timeOrigin);
+  // An answer is dated after its question, whose author's clock may be ahead
+  const isAhead = ({ id, ts }: Message) => ts > Date.now() && !mail.begun.has(id);
+  await resume(app, message => message.ts < performance.timeOrigin || isAhead(message));
 }
 
 /** Sends what another page of the browser still had to send when it was closed: the next one may open much later. */

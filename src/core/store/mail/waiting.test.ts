@@ -5,9 +5,9 @@ import { eventually } from '../../../../tests/support/eventually.ts';
 import { refuseWrites } from '../../../../tests/support/refuse-writes.ts';
 import { db, STORES } from '../../transport/db.ts';
 import { App } from '../store.ts';
-import type { Chat, Message } from '../types.ts';
+import type { Chat, Message, OutboxEntry } from '../types.ts';
 import { MailRoom } from './mail-room.ts';
-import { adoptHeritage } from './waiting.ts';
+import { adoptHeritage, forgetDelivery, noteDelivery } from './waiting.ts';
 
 const app = new App();
 let noe: Correspondent;
@@ -372,6 +372,16 @@ test('two pages that give up the last copies of a group message at the same mome
   relay.mockResolvedValue('mailbox');
   await flushBoth();
   expect((await db.get(STORES.MESSAGES, id))!.state).toBe('failed');
+});
+
+test('of words whose last deliveries two pages have ended between them, the next page leaves nothing on the disk', async () => {
+  const corps = { kind: 'edit', text: 'hello' };
+  const entry = { corps, peerId: noe.id, chatId: null, msgId: null, refId: 'm_words', createdAt: 1, attempts: 0, type: 'edit' };
+  await noteDelivery({ ...entry, id: 'env_one' } as OutboxEntry, { ...entry, id: 'env_two' } as OutboxEntry);
+  await forgetDelivery('env_one');
+  await db.kvDel('livraison:env_two'); // by another page, which counts for itself
+  await adoptHeritage(await openPage());
+  expect(await notes()).toEqual([]);
 });
 
 test('a message that a former version gave up without a word keeps no clock', async () => {

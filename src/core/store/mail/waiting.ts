@@ -223,7 +223,11 @@ export function adoptHeritage(app: App): Promise<void> {
   mail.heritage ??= (async () => {
     const watched = [...app._livraisons.values()].map(({ envelope }) => envelope.id);
     const own = new Set([...watched, ...mail.unkept.keys(), ...undeleted]);
-    const noted = await notedDeliveries();
+    const shared = await db.getAll(STORES.KV, IDBKeyRange.bound(SHARED_BODY, `${SHARED_BODY}\uffff`));
+    const noted = await notedDeliveries(); // after the bodies: each is written with its notes
+    const needed = new Set(noted.map(({ corpsDe }) => corpsDe));
+    // Pages that have ended its deliveries between them have each taken it for needed
+    for (const { k } of shared) if (!needed.has(k)) await db.kvDel(k).catch(() => {}); // the next page does
     const bodies = new Map<string, object | null>();
     for (const { corpsDe: row, ...entry } of noted) {
       if (own.has(entry.id)) continue;
