@@ -269,14 +269,24 @@ test('who is blocked or removed while another device is away for longer than the
   await laptop.page.evaluate(() => app.net!.disconnect());
   await phone.page.evaluate(id => app.blockContact(id), dominique.id);
   await phone.page.evaluate(id => app.removeContact(id), noe.id);
-  await lea.direct(false);
+  for (const friend of [noe, lea]) await friend.direct(false);
   await lea.page.evaluate(id => app.removeContact(id), phone.id);
   await becomes(phone, lea, 'none');
-  await missMailbox(laptop, phone);
+  await laptop.page.route('**/api/keys', async route => {
+    const response = await route.fetch();
+    const { partedAt, ...others } = await response.json();
+    for (const id of Object.keys(partedAt)) partedAt[id] -= 8 * 86_400_000;
+    await route.fulfill({ response, json: { ...others, partedAt } });
+  });
+  // With an altered client, as his own keeps to it
+  const goOn = (id: string) =>
+    app._emit(id, 'message', { kind: 'text', msgId: 'm_noe', text: 'Toujours là', sentAt: Date.now() });
+  await missMailbox(laptop, phone, () => noe.page.evaluate(goOn, phone.id).then(() => {}));
   await eventually(async () => {
     expect(await laptop.page.evaluate(id => app.contacts.get(id)?.blocked, dominique.id)).toBe(true);
   });
   for (const former of [noe, lea]) await becomes(laptop, former, 'none');
+  expect(await laptop.conversation(noe)).toEqual(['Bonjour']);
 });
 
 test('what waits on a device that was away for so long does not leave for whom another one has removed and sleeps since', async () => {

@@ -74,6 +74,8 @@ async function pullAll(app: App): Promise<void> {
     const wasBehind = app._groups.isBehind;
     app._groups.isBehind = unread > MAILBOX_KEPT || (await db.kvGet<boolean>(ARCHIVE_READ, false));
     if (app._groups.isBehind) app._noteReturn(!wasBehind);
+    // Their parting is no longer in the mailbox, and all that they have written there came after it
+    if (app._groups.isBehind && !wasBehind) await endParted(app, begun - MAILBOX_KEPT).catch(() => {});
     const { envelopes, seq, count, pending } = answered(await inTime(net.pullMailbox(app.mailboxSeq)));
     const arrival = Date.now();
     askWithoutPause(app);

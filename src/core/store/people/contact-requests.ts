@@ -314,12 +314,18 @@ async function tellAllEnds(app: App): Promise<void> {
     if (blockedAt && !doubt) await tellOwnDevices(app, { who: id, blocked, sentAt: blockedAt });
 }
 
-/** Ends the relations that the server says are over: no other device of the account may be awake to tell it. */
-export async function endParted(app: App): Promise<void> {
+/**
+ * Ends the relations that the server says are over: no other device of the account may be awake to tell it. With a date, only where one
+ * of them was over by then.
+ */
+export async function endParted(app: App, before?: number): Promise<void> {
   const since = Date.now();
   await serverContacts(app, since);
-  const { parted } = app._mail.serverList;
-  for (const contact of app.contacts.values()) if (contact.added && parted?.has(contact.id)) contact.doubt ??= 'file';
+  const { parted, partedAt = {} } = app._mail.serverList;
+  const isOver = ({ id, added }: Contact) => added && parted?.has(id) && (!before || (partedAt[id] ?? 0) < before);
+  const former = [...app.contacts.values()].filter(isOver);
+  if (before && !former.length) return;
+  for (const contact of former) contact.doubt ??= 'file';
   await app._recogniseAccepted(since);
 }
 
