@@ -77,6 +77,9 @@ test('a borrowed phone stays shut, and its owner types the code and goes on', as
   await show(page, 'visible');
   expect(await page.locator('.lock').isVisible()).toBe(true);
   expect(await ana.flaws()).toEqual([]);
+  // As a tap on the notice does: nobody has read it yet
+  await page.evaluate(id => kelvo.ui!.openChatWithContact(id), friend);
+  expect(await unread()).toBe(1);
 
   await page.keyboard.press('Control+k');
   await page.keyboard.type('1111');

@@ -33,7 +33,7 @@ export async function open(view: ChatView, chatId: string, highlightId: string |
     returnToTray(view);
   }
   view.firstUnreadId = null;
-  app.setActiveChat(chatId);
+  if (!app.isLocked) app.setActiveChat(chatId); // else once the code is typed
   ui.showPane('chat');
   nodes.empty.classList.add('hidden');
   nodes.chat.classList.remove('hidden');
