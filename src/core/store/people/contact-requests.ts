@@ -161,6 +161,7 @@ export async function settleDoubts(app: App, since: number): Promise<void> {
   }
   const doubtful = [...app.contacts.values()].filter(({ doubt }) => doubt);
   if (!doubtful.length) return;
+  const accepted = doubtful.filter(({ id }) => isWaiting(app, id, T.CONTACT_ACCEPT)); // may leave while the server is asked
   const listed = await serverContacts(app, since);
   const { blocked, parted, since: knownSince = Number.POSITIVE_INFINITY } = app._mail.serverList;
   const wasTold = (at?: number | null) => (at ?? 0) > knownSince + SKEW_MAX;
@@ -181,7 +182,7 @@ export async function settleDoubts(app: App, since: number): Promise<void> {
     if (!added || isBlocked || listed.has(id)) {
       await app._putContact(contact);
       if (doubt === 'asks' && added && !isBlocked && !contact.blocked) await answerAgain(app, contact);
-    } else if (isWaiting(app, id, T.CONTACT_ACCEPT)) await app._putContact(contact);
+    } else if (accepted.includes(contact) || isWaiting(app, id, T.CONTACT_ACCEPT)) await app._putContact(contact);
     else if (doubt === 'asks') await askUser(app, contact);
     else if (parted?.has(id) || (listed.size && wasTold(addedAt))) {
       await noteParting(app, { who: id, requestedAt: contact.requestedAt, sentAt: Date.now() });

@@ -329,11 +329,13 @@ test('somebody accepted without a connection stays a contact, though the server 
   await db.put(STORES.OUTBOX, { ...answer, createdAt: 9, attempts: 0 });
   app._mail.heritage = null; // the page was opened anew
   app._mail.serverList = { askedAt: 0, answer: null, next: null };
-  vi.spyOn(app._net(), 'api').mockResolvedValue({ contacts: [], blocked: [], parted: [id], since: 5 });
+  vi.spyOn(app._net(), 'api').mockImplementation(async () => {
+    app._mail.waiting.delete(answer.id); // which leaves at the same moment
+    return { contacts: [], blocked: [], parted: [id], since: 5 };
+  });
   await app._recogniseAccepted();
   expect(app.contacts.get(id)).toMatchObject({ added: true });
   await db.del(STORES.OUTBOX, answer.id);
-  app._mail.waiting.delete(answer.id);
   await app._deleteContact(id);
 });
 
