@@ -6,7 +6,7 @@ import { type PublicJwk, sign, verify } from '../transport/crypto.ts';
 import type { UserId } from '../transport/protocol.ts';
 import { isRecord } from '../transport/reading.ts';
 import { adminsDe, canonicalJson, own, ROLES, roleDe } from './groupe.ts';
-import { isAdmin, isMember, loweredAt, rankIn } from './precedence.ts';
+import { charteredAt, isAdmin, isMember, loweredAt, rankIn } from './precedence.ts';
 import type { Amends, Charter, GroupRole, GroupState } from './types.ts';
 
 // It never changes.
@@ -82,7 +82,7 @@ export async function charterOf(state: GroupState, id: UserId, key: PublicJwk): 
 
 /**
  * Whom `state` leaves where they were, though they had been put lower in `held` by the time of the last word there of somebody who leads the
- * group in `state` too.
+ * group in `state` too. What the author of `state` had heard of him by then is not lost.
  */
 export async function loweredByThen(
   held: GroupState,
@@ -90,7 +90,7 @@ export async function loweredByThen(
   keyOf: (id: UserId) => Promise<PublicJwk | null>,
 ): Promise<Amends['lowered']> {
   const lowered: Amends['lowered'] = {};
-  for (const admin of adminsDe(state).filter(id => hasCharter(held, id))) {
+  for (const admin of adminsDe(state).filter(id => hasCharter(held, id) && charteredAt(held, id) > charteredAt(state, id))) {
     const key = await keyOf(admin);
     const charter = key && (await charterOf(held, admin, key));
     for (const id of charter ? Object.keys(held.lowered ?? {}) : []) {

@@ -139,7 +139,7 @@ const isGoneIn = (base: GroupState | undefined, next: GroupState, id: UserId): b
   (base.reign ?? 0) === (next.reign ?? 0) - Number(isAdmin(next, next.signer)) &&
   !isMember(base, id);
 
-const charteredAt = ({ charters }: GroupState, id: UserId): number => own(charters ?? {}, id)?.reign ?? 0;
+export const charteredAt = ({ charters }: GroupState, id: UserId): number => own(charters ?? {}, id)?.reign ?? 0;
 /** Whether `state` was not made on `other`: beside it, or after others' changes in which its author's charter shows no trace of that. */
 const isUnheard = (other: GroupState, state: GroupState): boolean =>
   state.version <= other.version ||
@@ -244,7 +244,10 @@ const SETTINGS = ['name', 'avatar', 'permissions', 'pins'] as const;
 function raisedIn(other: GroupState, state: GroupState, base: GroupState): Amends['raised'] {
   if (!keepsRecords(base, other)) return {};
   const by = other.signer;
-  const ids = base.members.filter(id => rankIn(other, id) > rankIn(base, id) && roleIn(state, id) === roleIn(base, id));
+  const isLoweredSince = (id: UserId) => loweredAt(state, id) > loweredAt(other, id);
+  const ids = base.members.filter(
+    id => rankIn(other, id) > rankIn(base, id) && roleIn(state, id) === roleIn(base, id) && !isLoweredSince(id),
+  );
   const entryOf = (id: UserId) => ({
     ...{ was: roleDe(base, id), role: roleDe(other, id), by },
     known: [loweredAt(state, id), loweredAt(state, by)],

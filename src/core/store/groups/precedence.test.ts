@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { eventually } from '../../../../tests/support/eventually.ts';
 import { agreed, forge, hideFrom, idOf, ids, missing, signedGroup } from '../../../../tests/support/village.ts';
-import { isTeller } from '../../groups/precedence.ts';
+import { isMember, isTeller } from '../../groups/precedence.ts';
 import type { GroupRole, GroupState } from '../../groups/types.ts';
 import { db } from '../../transport/db.ts';
 import type { ChatId } from '../../transport/protocol.ts';
@@ -272,6 +272,52 @@ test('a role and a name that two admins have given one after the other are kept 
   await agreed(group, people, ({ name, roles }) => {
     expect([name, roles[idOf(raised)], roles[idOf(second)]]).toEqual(['Examens', 'moderator', 'moderator']);
   });
+});
+
+test('who was made admin by another one and is demoted by the founder stays so, though he has left out the word of that other one', async () => {
+  const group = await signedGroup(5);
+  const { people, village, chatId, founder, stateOn } = group;
+  const [, , admin, rogue] = people as [App, App, App, App];
+  await founder.setRole(chatId, idOf(admin), 'admin');
+  await village.quiet();
+  await admin.setRole(chatId, idOf(rogue), 'admin');
+  await village.quiet();
+  const held = stateOn(rogue);
+  const etat = await forge(rogue, held, { name: 'Pris', reign: held.reign! + 1, charters: {} });
+  const rest = people.filter(app => app !== rogue);
+  for (const one of rest) await rogue._envoyerEtat(rogue.chats.get(chatId)!, idOf(one), etat);
+  await village.quiet();
+  hideFrom(rogue, ...people);
+  await founder.setRole(chatId, idOf(rogue), 'member');
+  await village.quiet();
+  for (const app of rest) expect(Object.keys(app.chats.get(chatId)!.amends?.raised ?? {})).toEqual([]);
+  await agreed(group, rest, ({ roles }) => expect(roles[idOf(rogue)]).toBe('member'));
+});
+
+test('a removed admin demotes nobody by writing that it was done long ago, when others led the group', async () => {
+  const group = await signedGroup(6);
+  const { people, village, chatId, founder, stateOn } = group;
+  const [, , admin, rogue, other] = people as [App, App, App, App, App];
+  await founder.setRole(chatId, idOf(admin), 'admin');
+  await village.quiet();
+  await admin.renameGroup(chatId, 'Examens');
+  await village.quiet();
+  const lowered = { [idOf(other)]: stateOn(admin).reign! };
+  for (const one of [rogue, other]) {
+    await founder.setRole(chatId, idOf(one), 'admin');
+    await village.quiet();
+  }
+  const held = stateOn(rogue);
+  const roles: GroupState['roles'] = { ...held.roles, [idOf(other)]: 'member' };
+  const etat = await forge(rogue, held, { roles, lowered, reign: held.reign! + 6 }, held.version + 6);
+  const rest = people.filter(app => app !== rogue);
+  for (const one of rest.slice(1)) await rogue._envoyerEtat(rogue.chats.get(chatId)!, idOf(one), etat);
+  await village.quiet();
+  hideFrom(rogue, ...people);
+  await founder.removeGroupMember(chatId, idOf(rogue));
+  await village.quiet();
+  for (const app of rest) expect(Object.keys(app.chats.get(chatId)!.amends?.lowered ?? {})).toEqual([]);
+  await agreed(group, rest, state => expect([isMember(state, idOf(rogue)), state.roles[idOf(other)]]).toEqual([false, 'admin']));
 });
 
 test('two removals, a demotion, links taken back and somebody let in, all at once: nothing is undone', async () => {
