@@ -109,6 +109,7 @@ import type {
   Message,
   MessageBody,
   NewAccount,
+  OutboxEntry,
   PairingOptions,
   PairingResult,
   PairingSession,
@@ -894,6 +895,10 @@ export class App extends TypedEvents<AppEvents> {
   /** Forgets what still waits to be sent about one message, or in a whole conversation. */
   _forgetSending(what: { msgId: string } | { chatId: ChatId }): Promise<void> {
     return waiting._forgetSending(this, what);
+  }
+
+  _readUnsent(): Promise<Pick<OutboxEntry, 'peerId' | 'type'>[]> {
+    return waiting._readUnsent(this);
   }
 
   // Reception

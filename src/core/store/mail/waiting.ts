@@ -187,6 +187,11 @@ export async function allWaiting(app: App): Promise<Omit<OutboxEntry, 'envelope'
   return [...entries.values()].sort((a, b) => a.createdAt - b.createdAt || isOwn(a) - isOwn(b));
 }
 
+/** All that has not reached the server, also what a former page was sending when it was closed. */
+export async function _readUnsent(app: App): Promise<Pick<OutboxEntry, 'peerId' | 'type'>[]> {
+  return [...(await notedDeliveries()), ...(await allWaiting(app))];
+}
+
 export async function removeWaiting(app: App, id: string): Promise<void> {
   const { unkept, waiting } = app._mail;
   if (unkept.delete(id)) await forgetUnwatched(app, id);

@@ -15,6 +15,7 @@ import type {
   Parting,
   Received,
 } from '../types.ts';
+import { NO_RELATION } from './contacts.ts';
 import { contactWithKeys, readProfile } from './directory.ts';
 import { bindingProof } from './keys.ts';
 import { bearable, presentation } from './profiles.ts';
@@ -26,7 +27,6 @@ const ANSWER_AWAITED = 20_000;
 /** The kv value with the last people whom the account has parted with or refused: the address book no longer names them. */
 export const PARTED = 'contactsQuittes';
 export const PARTED_MAX = 100;
-const NO_RELATION = { added: false, incomingRequest: false, outgoingRequest: false };
 
 /**
  * Tells the server what became of a contact, and resolves with its answer; null when it has not heard it. What this device holds counts
@@ -161,7 +161,9 @@ export async function settleDoubts(app: App, since: number): Promise<void> {
   }
   const doubtful = [...app.contacts.values()].filter(({ doubt }) => doubt);
   if (!doubtful.length) return;
-  const accepted = doubtful.filter(({ id }) => isWaiting(app, id, T.CONTACT_ACCEPT)); // may leave while the server is asked
+  // Both may leave while the server is asked
+  const accepted = doubtful.filter(({ id }) => isWaiting(app, id, T.CONTACT_ACCEPT));
+  const refused = doubtful.filter(({ id }) => isWaiting(app, id, T.CONTACT_REMOVE, T.CONTACT_REJECT));
   const listed = await serverContacts(app, since);
   const { blocked, parted, since: knownSince = Number.POSITIVE_INFINITY } = app._mail.serverList;
   const wasTold = (at?: number | null) => (at ?? 0) > knownSince + SKEW_MAX;
@@ -169,7 +171,8 @@ export async function settleDoubts(app: App, since: number): Promise<void> {
     const { id, doubt, added, addedAt, ended } = contact;
     if (app.contacts.get(id) !== contact || !doubt) continue; // settled or removed meanwhile
     delete contact.doubt;
-    if (ended && (isWaiting(app, id, T.CONTACT_REMOVE, T.CONTACT_REJECT) || (parted?.has(id) && !listed.has(id)))) {
+    const isRefused = refused.includes(contact) || isWaiting(app, id, T.CONTACT_REMOVE, T.CONTACT_REJECT);
+    if (ended && (isRefused || (parted?.has(id) && !listed.has(id)))) {
       Object.assign(contact, NO_RELATION);
       if (contact.requestedAt !== ended.requestedAt) await askUser(app, contact);
       await conclude(app, id, ended);

@@ -339,6 +339,33 @@ test('somebody accepted without a connection stays a contact, though the server 
   await app._deleteContact(id);
 });
 
+test.each<[string, 'contact-reject' | 'contact-remove', Partial<Contact>]>([
+  ['refused', 'contact-reject', { added: false, incomingRequest: true }],
+  ['removed', 'contact-remove', { added: true }],
+])('who was %s without a connection stays so when the page is opened anew, and once there is one', async (_, type, relation) => {
+  const id = 'kl-ABCD-2345';
+  const ended = { who: id, requestedAt: 8, sentAt: 9 };
+  await app._putContact({ id, name: 'Noé', avatar: null, bio: '', requestedAt: 8, ...relation, ended });
+  const farewell = { id: 'env_farewell', peerId: id, type, refId: 'contact', chatId: null, msgId: null } as const;
+  await db.put(STORES.OUTBOX, { ...farewell, createdAt: 9, attempts: 0 });
+  app.contacts.clear();
+  app._mail.heritage = null;
+  await app._loadContacts();
+  expect([app.pendingRequests(), app.contacts.get(id)!.added]).toEqual([[], false]);
+
+  app._mail.serverList = { askedAt: 0, answer: null, next: null };
+  const emit = vi.spyOn(app, '_emit').mockResolvedValue('mailbox');
+  vi.spyOn(app._net(), 'api').mockImplementation(async () => {
+    app._mail.waiting.delete(farewell.id); // which leaves at the same moment
+    return { contacts: [], blocked: [], parted: [], since: 5 };
+  });
+  await app._recogniseAccepted();
+  expect(emit.mock.calls).toEqual([[app.me!.id, 'contact-remove', expect.objectContaining(ended)]]);
+  expect([app.contacts.has(id), await db.get(STORES.CONTACTS, id)]).toEqual([false, undefined]);
+  await db.del(STORES.OUTBOX, farewell.id);
+  await db.kvDel('contactsQuittes');
+});
+
 test('whoever was removed on another device does not let himself in again through this one, which has not heard of it', async () => {
   const { id, keys } = await Correspondent.of(app, 'Léo');
   const [signPub, ecdhPub] = [keys.sign.public, keys.ecdh.public];

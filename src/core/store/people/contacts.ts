@@ -1,6 +1,6 @@
 /** The address book in memory and on disk. */
 import { db, STORES } from '../../transport/db.ts';
-import { canonicalId, type UserId } from '../../transport/protocol.ts';
+import { canonicalId, T, type UserId } from '../../transport/protocol.ts';
 import { LIAISON } from '../../transport/trust.ts';
 import { insist } from '../insist.ts';
 import type { App } from '../store.ts';
@@ -8,6 +8,7 @@ import type { Contact, ContactCard } from '../types.ts';
 
 const NAME_MAX = 80;
 const BIO_MAX = 200;
+export const NO_RELATION = { added: false, incomingRequest: false, outgoingRequest: false };
 
 const alphabet = new Intl.Collator('fr');
 
@@ -25,12 +26,19 @@ export function ficheContact(contact: unknown): ContactCard | null {
 }
 
 export async function _loadContacts(app: App): Promise<void> {
-  for (const contact of await db.getAll(STORES.CONTACTS)) {
+  const contacts = await db.getAll(STORES.CONTACTS);
+  const unsent = contacts.some(({ ended }) => ended) ? await app._readUnsent() : [];
+  const farewells = unsent.filter(({ type }) => type === T.CONTACT_REJECT || type === T.CONTACT_REMOVE);
+  for (const contact of contacts) {
+    const { id, ended, requestedAt } = contact;
+    // It leaves with the next connection: whoever was shown again, and accepted, would be refused all the same
+    const isOver = ended && ended.requestedAt === requestedAt && farewells.some(({ peerId }) => peerId === id);
     app.contacts.set(contact.id, {
       ...contact,
       binding: contact.binding ?? LIAISON.ABSENTE,
       verifiedByUser: contact.verifiedByUser ?? null,
-      ...(contact.ended && { doubt: contact.doubt ?? 'file' }), // a former page has not finished that
+      ...(ended && { doubt: contact.doubt ?? 'file' }), // a former page has not finished that
+      ...(isOver && NO_RELATION),
     });
   }
 }
