@@ -444,7 +444,11 @@ export function baseAmong(versions: readonly GroupState[], next: GroupState): Gr
  */
 export function upheldOf(versions: readonly GroupState[], state: GroupState): Amends {
   const good = versions.filter(one => isAdmin(state, one.signer) && !isDeposed(state, one));
-  return good.map(one => lostWith(one, state, baseAmong(versions, one))).reduce(together, { ...NOTHING });
+  const lost = good.map(one => lostWith(one, state, baseAmong(versions, one))).reduce(together, { ...NOTHING });
+  // Whoever has heard of it may have changed it since
+  const isLast = ([field, { set, by, reign }]: [string, Unset]) =>
+    good.every(one => charteredAt(one, by) < reign || canonicalJson(one[field as keyof GroupState]) === canonicalJson(set));
+  return { ...lost, unset: Object.fromEntries(Object.entries(lost.unset ?? {}).filter(isLast)) };
 }
 
 /** What somebody changed when he made `next` of `state`, with what he had changed before. */

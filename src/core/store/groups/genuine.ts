@@ -2,7 +2,7 @@
 import { charterOf, hasCharter, isUnchangedSince } from '../../groups/charter.ts';
 import { empreinteGenesis, own, verifierEtat } from '../../groups/groupe.ts';
 import { isFoundedBy } from '../../groups/names.ts';
-import { isMember, loweredAt } from '../../groups/precedence.ts';
+import { isAdmin, isMember, loweredAt } from '../../groups/precedence.ts';
 import type { Charter, GroupRole, GroupState } from '../../groups/types.ts';
 import { keyThumbprint, type PublicJwk } from '../../transport/crypto.ts';
 import type { UserId } from '../../transport/protocol.ts';
@@ -73,14 +73,14 @@ export async function leadership(
   const leading = new Set(admins.filter(id => !isBack(id)));
   /** Also those who have been put lower since: whom they raised until then leads the group still. */
   const authors = new Set(admins);
-  let last: Charter | null = null;
+  let last: (Charter & { by: UserId }) | null = null;
   let read = 0;
   for (const id of authors) {
     if (!hasCharter(etat, id) || ++read > READ_MAX) continue;
     const key = await app._clePubliqueDe(id, fromId);
     const charter = key && (await charterOf(etat, id, key));
     if (!charter || charter.reign < since) continue;
-    if (charter.reign === etat.reign) last = charter;
+    if (charter.reign === etat.reign) last = { ...charter, by: id };
     for (const other of Object.keys(charter.roles)) {
       const isLowered =
         held !== undefined && Math.max(loweredAt(held, other), isGone(other) ? (held.reign ?? 0) : 0) >= charter.reign;
@@ -89,5 +89,7 @@ export async function leadership(
       if (other !== id && loweredAt(etat, other) <= charter.reign) leading.add(other);
     }
   }
-  return { leading, last };
+  // Whoever writes that he leads the group again answers for nothing until one of the others says so
+  const isClaimed = last !== null && isBack(last.by) && isAdmin(etat, last.by) && !leading.has(last.by);
+  return { leading, last: isClaimed ? null : last };
 }

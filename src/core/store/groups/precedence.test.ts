@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { eventually } from '../../../../tests/support/eventually.ts';
 import { agreed, forge, hideFrom, idOf, ids, missing, signedGroup } from '../../../../tests/support/village.ts';
+import { chartersWith } from '../../groups/charter.ts';
 import { isMember, isTeller } from '../../groups/precedence.ts';
 import type { GroupRole, GroupState } from '../../groups/types.ts';
 import { db } from '../../transport/db.ts';
@@ -292,6 +293,28 @@ test('who was made admin by another one and is demoted by the founder stays so, 
   await village.quiet();
   for (const app of rest) expect(Object.keys(app.chats.get(chatId)!.amends?.raised ?? {})).toEqual([]);
   await agreed(group, rest, ({ roles }) => expect(roles[idOf(rogue)]).toBe('member'));
+});
+
+test('a name that the founder has changed back stays so, though somebody leaves out what the admins have said since', async () => {
+  const group = await signedGroup(5);
+  const { people, village, chatId, founder, stateOn } = group;
+  const [, , admin, rogue] = people as [App, App, App, App];
+  for (const one of [admin, rogue]) await founder.setRole(chatId, idOf(one), 'admin');
+  await village.quiet();
+  for (const [by, name] of [
+    [admin, 'Examens'],
+    [founder, 'Classe'],
+  ] as const) {
+    await by.renameGroup(chatId, name);
+    await village.quiet();
+  }
+  const held = stateOn(rogue);
+  const etat = await forge(rogue, held, { avatar: 'data:,', reign: held.reign! + 1, charters: {} });
+  const rest = people.filter(app => app !== rogue);
+  for (const one of rest) await rogue._envoyerEtat(rogue.chats.get(chatId)!, idOf(one), etat);
+  await village.quiet();
+  expect(stateOn(founder).signature).toBe(etat.signature);
+  for (const app of rest) expect(app.chats.get(chatId)!.amends?.unset?.name).toBeUndefined();
 });
 
 test('a removed admin demotes nobody by writing that it was done long ago, when others led the group', async () => {
@@ -984,11 +1007,12 @@ test('an admin who fills the group’s records with invented people can be remov
 });
 
 test.each([
-  ['before he is removed', false],
-  ['once he is, and that one has not heard of it yet', true],
+  ['before he is removed', false, false],
+  ['before he is removed, and writes that he has been forgiven', false, true],
+  ['once he is, and that one has not heard of it yet', true, false],
 ])(
   'an admin who shows another one alone, %s, a group without most of its members throws nobody out',
-  async (_when, isAway) => {
+  async (_when, isAway, isForgiven) => {
     const group = await signedGroup(6);
     const { people, village, chatId, groupId, founder, stateOn } = group;
     const [, , rogue, admin] = people as [App, App, App, App];
@@ -997,9 +1021,11 @@ test.each([
     const held = stateOn(rogue);
     const reign = held.reign! + 40;
     const members = [founder, rogue, admin].map(idOf);
-    const lowered = Object.fromEntries(held.members.filter(id => !members.includes(id)).map(id => [id, reign]));
+    const lower = held.members.filter(id => !members.includes(id) || (isForgiven && id === idOf(rogue)));
     const roles = Object.fromEntries(members.map(id => [id, 'admin' as const]));
-    const etat = await forge(rogue, held, { members, roles, lowered, reign }, held.version + 40);
+    const said = { ...held, members, roles, lowered: Object.fromEntries(lower.map(id => [id, reign])), reign };
+    const charters = await chartersWith(said, idOf(rogue), rogue.me!.identity.sign.private, () => undefined);
+    const etat = await forge(rogue, held, { ...said, charters }, held.version + 40);
     if (isAway) {
       village.leave(admin);
       await founder.removeGroupMember(chatId, idOf(rogue));
