@@ -4,7 +4,18 @@
  */
 import type { UserId } from '../transport/protocol.ts';
 import { adminsDe, canonicalJson, differing, keepsRecords, own, peut, roleDe } from './groupe.ts';
-import type { Amends, Charter, Decisions, GroupRole, GroupState, Raised, Standing, Unset, VersionName } from './types.ts';
+import type {
+  Amends,
+  Charter,
+  Decisions,
+  FormerVersion,
+  GroupRole,
+  GroupState,
+  Raised,
+  Standing,
+  Unset,
+  VersionName,
+} from './types.ts';
 
 const RANK = { member: 1, moderator: 2, admin: 3 };
 
@@ -426,6 +437,32 @@ export const puttingRight =
       ...(isBehind && { lowered: latest(state.lowered ?? {}, Object.fromEntries(known)) }),
     };
   };
+
+/** So many former versions stand in a conversation's record. */
+const KEPT = 8;
+/** And so many characters of them, as it is written with each message: a photo that has been replaced is mostly longer. */
+const KEPT_LENGTH = 40_000;
+
+/** What a conversation's record keeps of the versions before `state`, the last one first, when it takes the place of `replaced`. */
+export function keptBefore(state: GroupState, replaced: GroupState, before: FormerVersion[] = []): FormerVersion[] {
+  const differs = ([field, value]: [string, unknown]) =>
+    JSON.stringify(value) !== JSON.stringify(state[field as keyof GroupState]);
+  const set = Object.fromEntries(Object.entries(replaced).filter(differs));
+  const lacks = Object.keys(state).filter(field => !Object.hasOwn(replaced, field));
+  const kept = [{ set, lacks }, ...before].slice(0, KEPT);
+  while (JSON.stringify(kept).length > KEPT_LENGTH) kept.pop();
+  return kept;
+}
+
+/** These versions, the last one at the end. */
+export function versionsBefore(state: GroupState, kept: readonly FormerVersion[]): GroupState[] {
+  const versions = [state];
+  for (const { set, lacks } of kept) {
+    const shared = Object.entries(versions[0]!).filter(([field]) => !lacks.includes(field));
+    versions.unshift({ ...Object.fromEntries(shared), ...set } as GroupState);
+  }
+  return versions.slice(0, -1);
+}
 
 /** That of these versions on which `next` was made: it brings what those who led the group had said by then. */
 export function baseAmong(versions: readonly GroupState[], next: GroupState): GroupState | undefined {

@@ -93,6 +93,13 @@ export interface Unset {
   by: UserId;
   reign: number;
 }
+/** A version by what tells it from the one after it. */
+export interface FormerVersion {
+  set: Partial<GroupState>;
+  /** Fields that it lacks. */
+  lacks: string[];
+}
+
 /** What somebody decided in a version that does not hold, while the author of the one that does knew nothing of it. */
 export interface Amends {
   /**

@@ -5,6 +5,7 @@ import type { Statut } from '../extras/types.ts';
 import type {
   Amends,
   Departure,
+  FormerVersion,
   GroupGenesis,
   GroupPermissions,
   GroupRole,
@@ -247,6 +248,8 @@ export interface Chat {
   mandate?: GroupState;
   /** The last version of an admin, when the one held is of somebody else: see `decreeOf`. */
   decree?: GroupState;
+  /** The versions before the one held, the last one first: a change that another one made beside it has lost is found by them. */
+  former?: FormerVersion[];
   /** The signing key of whoever founded the group, once it was found: his versions are heard though the directory is silent. */
   founderKey?: PublicJwk;
   /** How far the admins had counted when the founder last made a version that this device has had, also where another version holds. */

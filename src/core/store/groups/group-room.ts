@@ -1,5 +1,5 @@
 /** What the modules of signed groups remember between two changes; one for each `App`. */
-import type { Signed } from '../../groups/precedence.ts';
+import { baseAmong, type Signed, versionsBefore } from '../../groups/precedence.ts';
 import type { GroupState, LibraryManifest, Standing } from '../../groups/types.ts';
 import type { ChatId, UserId } from '../../transport/protocol.ts';
 import { Allowance } from '../limits.ts';
@@ -14,7 +14,7 @@ const FEW = 5;
 /** How long whoever made a conversation on this device may also say how it is ruled, and whose its documents are. */
 const FOUNDING = 60_000;
 
-/** So many versions of each group are remembered until the page is closed. */
+/** So many versions of each group are remembered: after a restart those that its record has kept. */
 const RECENT = 8;
 
 /** A search for the version that a group has reached. */
@@ -108,6 +108,15 @@ export class GroupRoom {
   isFounding(chatId: ChatId, id: UserId): boolean {
     const founder = this.founders.get(chatId);
     return founder?.id === id && Date.now() - founder.at < FOUNDING;
+  }
+
+  /** Takes up what the record has kept of the versions before the one held, once after a restart. */
+  recall({ id, state, former }: Pick<Chat, 'id' | 'state' | 'former'>): void {
+    if (!state || !former?.length || this.recent.has(id)) return;
+    const versions = versionsBefore(state, former);
+    const base = baseAmong(versions, state);
+    this.recent.set(id, versions);
+    if (base) this.predecessors.set(id, base);
   }
 
   noteVersion(chatId: ChatId, state: GroupState): GroupState[] {

@@ -8,6 +8,7 @@ import { db } from '../../transport/db.ts';
 import type { ChatId } from '../../transport/protocol.ts';
 import { PULL_COMPLETE } from '../clocks.ts';
 import type { App } from '../store.ts';
+import { GroupRoom } from './group-room.ts';
 import { removing } from './publishing.ts';
 
 vi.spyOn(console, 'warn').mockImplementation(() => {});
@@ -341,6 +342,32 @@ test('a removed admin demotes nobody by writing that it was done long ago, when 
   await village.quiet();
   for (const app of rest) expect(Object.keys(app.chats.get(chatId)!.amends?.lowered ?? {})).toEqual([]);
   await agreed(group, rest, state => expect([isMember(state, idOf(rogue)), state.roles[idOf(other)]]).toEqual([false, 'admin']));
+});
+
+/** The page is opened anew: it knows what stands in the conversation's record. */
+function reopen(app: App, chatId: ChatId): void {
+  app._groups.stop();
+  app._groups = new GroupRoom();
+  app.chats.set(chatId, JSON.parse(JSON.stringify(app.chats.get(chatId))));
+}
+
+test('names and roles given in the same moment are kept when all pages are opened anew before the founder is back', async () => {
+  const group = await signedGroup(6);
+  const { people, village, chatId, founder } = group;
+  const [, , admin, raised, second] = people as [App, App, App, App, App];
+  await founder.setRole(chatId, idOf(admin), 'admin');
+  await village.quiet();
+  village.leave(founder);
+  await founder.renameGroup(chatId, 'Examens');
+  await founder.setRole(chatId, idOf(raised), 'moderator');
+  await admin.setRole(chatId, idOf(second), 'moderator');
+  await admin.revoquerInvitations(chatId);
+  await village.quiet();
+  for (const app of people) reopen(app, chatId);
+  await village.comeBack(founder);
+  await agreed(group, people, ({ name, roles }) => {
+    expect([name, roles[idOf(raised)], roles[idOf(second)]]).toEqual(['Examens', 'moderator', 'moderator']);
+  });
 });
 
 test('two removals, a demotion, links taken back and somebody let in, all at once: nothing is undone', async () => {

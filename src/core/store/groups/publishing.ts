@@ -28,6 +28,7 @@ import {
   decreeOf,
   highest,
   isAdmin,
+  keptBefore,
   lostWith,
   loweredAt,
   mandateOf,
@@ -209,6 +210,7 @@ const REPLACED = [
   'departures',
   'mandate',
   'decree',
+  'former',
   'restored',
   'returned',
   'spoken',
@@ -227,6 +229,7 @@ export async function adopt(
   const { members, joinRequests, amends, decree, returned, isUnproven } = chat;
   const former = Object.fromEntries(REPLACED.map(field => [field, chat[field]]));
   Object.assign(chat, anew);
+  app._groups.recall(chat);
   const replaced = chat.state;
   const changements = resumeChangements(chat.state, state);
   if (!chat.state) {
@@ -239,6 +242,7 @@ export async function adopt(
   chat.departures = lastDepartures(state, chat.departures);
   chat.mandate = mandateOf(app.me!.id, state, chat.mandate);
   chat.decree = decreeOf(state, replaced, chat.decree);
+  chat.former = replaced && keptBefore(state, replaced, chat.former);
   const { predecessors } = app._groups;
   if (!replaced) app._groups.recent.delete(chat.id); // they may be another group's
   const recent = replaced ? app._groups.noteVersion(chat.id, replaced) : [];

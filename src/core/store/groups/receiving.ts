@@ -369,6 +369,7 @@ export const nothingOf = ({ groupId }: Chat): Partial<Chat> => ({
   departures: undefined,
   mandate: undefined,
   decree: undefined,
+  former: undefined,
   returned: undefined,
   spoken: undefined,
   isUnproven: undefined,
@@ -512,6 +513,7 @@ export async function _recevoirEtat(
     : founderAmong(etat.groupId, [...chat.members, ...etat.members, ...etat.genesis.members]);
   if (founder && founder !== etat.owner) return refuse('autre_genesis');
   noteBringer(app, chat, fromId, etat);
+  app._groups.recall(chat);
   if (etat.signature === chat.state?.signature) return endPursuit(app, chat, fromId);
   if (chat.state && holdsOver(etat, chat.state) && isSentenced(app, chat, etat.signer)) {
     hearPardoned(app, chat, fromId, etat);
