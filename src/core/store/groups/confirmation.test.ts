@@ -489,3 +489,40 @@ test.each([
     await agreed(group, rest, state => expect([state.name, state.members.toSorted()]).toEqual(['Rentrée', ids(rest)]));
   },
 );
+
+test('a founder back after a week does not go on with what a removed admin says because two who are back on the same day have it from both', async () => {
+  const group = await signedGroup(8);
+  const { people, village, chatId, groupId, founder, stateOn } = group;
+  const [, , admin, removed, , , pupil, other] = people as App[] as [App, App, App, App, App, App, App, App];
+  for (const one of [admin, removed]) {
+    await founder.setRole(chatId, idOf(one), 'admin');
+    await village.quiet();
+  }
+  const back = [founder, pupil, other];
+  await back.reduce<() => Promise<unknown>>(
+    (what, one) => () => missing(group, one, what),
+    () => admin.removeGroupMember(chatId, idOf(removed)),
+  )();
+  removed._receiveGroupSync = async () => {};
+  const rest = people.filter(one => one !== removed);
+  const asleep = rest.filter(one => !back.includes(one));
+  for (const one of asleep) village.leave(one);
+  for (const one of back) one._noteReturn();
+  await founder.renameGroup(chatId, 'Rentrée');
+  await village.quiet();
+  for (const one of back) void one._catchUpGroups(8 * 86_400_000);
+  await village.quiet();
+  const held = stateOn(founder);
+  const reign = held.reign! + 1;
+  const { [idOf(admin)]: _, ...roles } = held.roles;
+  const members = held.members.filter(id => id !== idOf(admin));
+  const etat = await forge(removed, held, { members, roles, reign, lowered: { ...held.lowered, [idOf(admin)]: reign } });
+  for (const one of back) await removed._emit(idOf(one), T.GROUP_SYNC, { kind: 'group-sync', action: 'state', groupId, etat });
+  const isSaid = () =>
+    village.sent.some(({ to, body }) => to === idOf(founder) && body.current && body.signature === etat.signature);
+  await vi.waitFor(() => expect(isSaid()).toBe(true), 20_000);
+  await village.quiet();
+  expect(isHearsay(groupOn(founder, groupId))).toBe(true);
+  for (const one of asleep) void village.comeBack(one);
+  await agreed(group, [founder, ...asleep], state => expect(state.members.toSorted()).toEqual(ids(rest)));
+});

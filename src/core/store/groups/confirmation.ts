@@ -46,14 +46,17 @@ export function isBorneOut(app: App, { id: chatId, returned }: Chat, says: (id: 
   const self = app.me!.id;
   const author = held.members.length > 2 ? learnt?.signer : undefined; // in a group of two there is only the other one
   const all = held.members.filter(id => ![self, held.owner, author].includes(id));
-  const known = all.filter(id => app.findContact(id)?.added);
-  const first = all.filter(id => held.genesis.members.includes(id));
-  const others = [known, first].find(people => people.length >= ENOUGH) ?? all;
+  const wereThere = all.filter(id => !app._groups.askers.get(chatId)?.has(id));
+  // Whoever is back himself may have it from the user, or from whoever misleads both
+  const witnesses = wereThere.length > ENOUGH ? wereThere : all;
+  const known = witnesses.filter(id => app.findContact(id)?.added);
+  const first = witnesses.filter(id => held.genesis.members.includes(id));
+  const others = [known, first].find(people => people.length >= ENOUGH) ?? witnesses;
   const heard = others.filter(says).length;
   const inFirst = first.filter(says).length;
   const isMajority = inFirst >= WITHOUT_FOUNDER && inFirst > first.length / 2;
-  const wereThere = all.filter(id => says(id) || !app._groups.askers.get(chatId)?.has(id));
-  const enough = wereThere.length > (author ? ENOUGH : 1) ? ENOUGH : 1;
+  const speaking = all.filter(id => says(id) || wereThere.includes(id));
+  const enough = speaking.length > (author ? ENOUGH : 1) ? ENOUGH : 1;
   return (held.owner !== self && says(held.owner)) || isMajority || heard >= enough;
 }
 
