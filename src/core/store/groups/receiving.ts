@@ -81,6 +81,8 @@ const LATER = 10_000;
 const CARRIED_OUT = 60_000;
 /** People who are asked at once whether they have a version too. */
 const WITNESSES = 8;
+/** Longer than any signature. */
+const SIGNATURE_MAX = 100;
 
 export async function _receiveGroupSync(app: App, fromId: UserId, body: Received<GroupSyncBody>): Promise<void> {
   if (body.kind !== 'group-sync' || !groupIdValide(body.groupId)) return;
@@ -138,7 +140,7 @@ export async function _receiveGroupSync(app: App, fromId: UserId, body: Received
  * where the new one leaves him out.
  */
 function isOfFormer(app: App, chat: Chat, fromId: UserId, signature: unknown): boolean {
-  const isOther = typeof signature === 'string' && signature !== chat.state?.signature;
+  const isOther = typeof signature === 'string' && signature.length <= SIGNATURE_MAX && signature !== chat.state?.signature;
   if (!isOther || !isHearsay(chat)) return false;
   noteBringer(app, chat, fromId, { signature });
   return true;
