@@ -138,6 +138,19 @@ const NOTHING: Amends = { lowered: {}, admitted: {}, inviteEpoch: 0, above: null
 const isUnknown = (state: GroupState, id: string) =>
   !Object.hasOwn(state.keys, id) && !loweredAt(state, id) && !isMember(state, id);
 
+/** So many of them are kept. */
+const FORGOTTEN_MAX = 200;
+
+/**
+ * Who was outside in a version before `state`, which has no trace of him: its author did not know him, or hides that he was removed. An old
+ * version that names him does not let him in again.
+ */
+export function forgottenIn(state: GroupState, replaced: GroupState | undefined, before: UserId[] = []): UserId[] | undefined {
+  const outside = Object.keys(replaced?.keys ?? {}).filter(id => !isMember(replaced!, id));
+  const forgotten = [...new Set([...before, ...outside])].filter(id => !Object.hasOwn(state.keys, id));
+  return forgotten.length ? forgotten.slice(-FORGOTTEN_MAX) : undefined;
+}
+
 /** Whether somebody has been let in anew: he stands behind people who first came after him. Of who came last nothing tells it. */
 export function isBehindLater({ members, keys }: GroupState, id: UserId): boolean {
   const order = Object.keys(keys);

@@ -252,6 +252,8 @@ export interface Chat {
   former?: FormerVersion[];
   /** The signing key of whoever founded the group, once it was found: his versions are heard though the directory is silent. */
   founderKey?: PublicJwk;
+  /** Former members whom the version held does not know any more: see `forgottenIn`. */
+  forgotten?: UserId[];
   /** How far the admins had counted when the founder last made a version that this device has had, also where another version holds. */
   spoken?: number;
   /** What this device has still to put right in the group's state. */

@@ -42,8 +42,10 @@ export function planAmends(app: App, chat: Chat): void {
 }
 
 async function makeAmends(app: App, chat: Chat, amends: Amends): Promise<void> {
+  const admitted = Object.entries(amends.admitted).filter(([id]) => !chat.forgotten?.includes(id));
+  const change = puttingRight({ ...amends, admitted: Object.fromEntries(admitted) }, app.me!.id);
   try {
-    const published = await publish(app, chat, puttingRight(amends, app.me!.id), { above: amends.above });
+    const published = await publish(app, chat, change, { above: amends.above });
     await published?.sent;
   } catch (error) {
     console.warn('[kelvo] état de groupe non rétabli', chat.id, error);

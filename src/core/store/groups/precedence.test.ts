@@ -318,6 +318,35 @@ test('a name that the founder has changed back stays so, though somebody leaves 
   for (const app of rest) expect(app.chats.get(chatId)!.amends?.unset?.name).toBeUndefined();
 });
 
+test('whom the founder has removed does not come back because an admin has taken him out of the records', async () => {
+  const group = await signedGroup(6);
+  const { people, village, chatId, founder, stateOn } = group;
+  const [, , admin, rogue, removed, pupil] = people as [App, App, App, App, App, App];
+  for (const one of [admin, rogue]) await founder.setRole(chatId, idOf(one), 'admin');
+  await admin.renameGroup(chatId, 'Examens');
+  await village.quiet();
+  const old = stateOn(admin);
+  await founder.renameGroup(chatId, 'Classe');
+  await village.quiet();
+  await founder.removeGroupMember(chatId, idOf(removed));
+  await village.quiet();
+  const held = stateOn(rogue);
+  const without = <T>(table: Record<string, T>) =>
+    Object.fromEntries(Object.entries(table).filter(([id]) => id !== idOf(removed)));
+  const records = { keys: without(held.keys), lowered: without(held.lowered!) };
+  const etat = await forge(rogue, { ...held, ...records }, { reign: held.reign! + 2, charters: {} }, held.version + 2);
+  const rest = people.filter(app => app !== removed && app !== rogue);
+  for (const one of rest) await rogue._envoyerEtat(rogue.chats.get(chatId)!, idOf(one), etat);
+  await village.quiet();
+  expect(stateOn(admin).signature).toBe(etat.signature);
+  for (const one of rest) if (one !== pupil) await pupil._envoyerEtat(pupil.chats.get(chatId)!, idOf(one), old);
+  await village.quiet();
+  await eventually(() => expect(rest.every(app => !app._groups.amending.size && !app.chats.get(chatId)!.amends)).toBe(true));
+  const isBack = ({ body }: (typeof village.sent)[number]) =>
+    body.etat?.version > etat.version && body.etat.members.includes(idOf(removed));
+  expect(village.sent.some(isBack)).toBe(false);
+});
+
 test('a removed admin demotes nobody by writing that it was done long ago, when others led the group', async () => {
   const group = await signedGroup(6);
   const { people, village, chatId, founder, stateOn } = group;

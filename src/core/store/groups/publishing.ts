@@ -26,6 +26,7 @@ import {
   decidedIn,
   decidedSince,
   decreeOf,
+  forgottenIn,
   highest,
   isAdmin,
   keptBefore,
@@ -214,6 +215,7 @@ const REPLACED = [
   'restored',
   'returned',
   'spoken',
+  'forgotten',
 ] as const;
 
 /**
@@ -240,6 +242,7 @@ export async function adopt(
   chat.state = state;
   noteSpoken(chat, state);
   chat.departures = lastDepartures(state, chat.departures);
+  chat.forgotten = forgottenIn(state, replaced, chat.forgotten);
   chat.mandate = mandateOf(app.me!.id, state, chat.mandate);
   chat.decree = decreeOf(state, replaced, chat.decree);
   chat.former = replaced && keptBefore(state, replaced, chat.former);

@@ -374,6 +374,7 @@ export const nothingOf = ({ groupId }: Chat): Partial<Chat> => ({
   former: undefined,
   returned: undefined,
   spoken: undefined,
+  forgotten: undefined,
   isUnproven: undefined,
   founderKey: undefined,
   library: manifesteVide(groupId),
