@@ -53,10 +53,10 @@ export function toast(message: string, level: ToastLevel = 'info', duration = 36
   if (!toasts) return;
   const item = el('div', { className: `toast toast--${level}`, text: message });
   if (level === 'error') {
-    const answered = () => item.classList.add('is-answered');
+    const answered = () => item.toggleAttribute('data-answered', true);
     for (const press of ['click', 'keydown']) addEventListener(press, answered, { capture: true, once: true });
   }
-  if (level === 'success') $$('.is-answered', toasts).forEach(fade);
+  if (level === 'success') $$('[data-answered]', toasts).forEach(fade);
   toasts.append(item);
   setTimeout(fade, duration, item);
 }
