@@ -48,7 +48,9 @@ test('a closed application is woken by a sealed push that names nobody, an awake
     headers: { 'content-encoding': 'aes128gcm', urgency: 'normal', topic: 'messages' },
     notice: { title: 'Kelva', body: 'Nouveau message chiffré', tag: 'kelvo' },
   });
-  expect(JSON.stringify([message!.headers, message!.notice])).not.toMatch(new RegExp(`${ada.id}|${bob.id}|Ada|Bob`, 'i'));
+  const { authorization, ...headers } = message!.headers;
+  const said = Buffer.from(authorization!.split('.')[1]!, 'base64url').toString(); // a signature may hold any letters
+  expect(JSON.stringify([headers, said, message!.notice])).not.toMatch(new RegExp(`${ada.id}|${bob.id}|Ada|Bob`, 'i'));
 
   await say('call', { callId: 'c1', video: true });
   const [call] = await service.next();
