@@ -993,7 +993,7 @@ test.each(['before', 'after'])(
   'a file of the version %s this one works, and a deleted account leaves no row in any of its tables',
   async side => {
     const own = await TestServer.start();
-    const open = () => new Libsql(join(own.data, 'kelva.db'));
+    const open = () => new Libsql(join(own.data, 'kelva.db'), { timeout: 5000 });
     const tables = (file: Libsql.Database) =>
       file.prepare("SELECT name FROM sqlite_schema WHERE type = 'table' AND name NOT LIKE 'sqlite_%'").all() as {
         name: string;
