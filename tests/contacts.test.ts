@@ -272,16 +272,25 @@ test('who is blocked or removed while another device is away for longer than the
   for (const friend of [noe, lea]) await friend.direct(false);
   await lea.page.evaluate(id => app.removeContact(id), phone.id);
   await becomes(phone, lea, 'none');
+  // With an altered client, as his own keeps to it
+  const goOn = (id: string) =>
+    app._emit(id, 'message', { kind: 'text', msgId: `m_${Date.now()}`, text: 'Toujours là', sentAt: Date.now() });
+  let line: 'dead' | 'slow' | 'good' = 'dead';
+  await laptop.page.route('**/api/mailbox/pull', route => (line === 'dead' ? route.abort() : route.continue()));
   await laptop.page.route('**/api/keys', async route => {
+    if (line === 'dead') return route.abort();
     const response = await route.fetch();
     const { partedAt, ...others } = await response.json();
     for (const id of Object.keys(partedAt)) partedAt[id] -= 8 * 86_400_000;
+    if (line === 'slow') {
+      line = 'good';
+      await noe.page.evaluate(goOn, phone.id);
+      await new Promise(resolve => setTimeout(resolve, 2000));
+    }
     await route.fulfill({ response, json: { ...others, partedAt } });
   });
-  // With an altered client, as his own keeps to it
-  const goOn = (id: string) =>
-    app._emit(id, 'message', { kind: 'text', msgId: 'm_noe', text: 'Toujours là', sentAt: Date.now() });
   await missMailbox(laptop, phone, () => noe.page.evaluate(goOn, phone.id).then(() => {}));
+  line = 'slow';
   await eventually(async () => {
     expect(await laptop.page.evaluate(id => app.contacts.get(id)?.blocked, dominique.id)).toBe(true);
   });

@@ -118,6 +118,8 @@ export class MailRoom {
   places: { seq: number; done: boolean }[] = [];
   /** Closed while the mailbox is read: what arrives live comes after what waited. `read`: all of it. */
   gate: { opened: Promise<void>; read: Promise<void>; open: () => void; timer: Timer } | null = null;
+  /** After an absence that the mailbox does not bridge: who has parted is known once it resolves, and nobody is heard before. */
+  partings: Promise<void> | null = null;
 
   /** Ends what would go on by itself; the next connection begins it again. */
   stop(): void {

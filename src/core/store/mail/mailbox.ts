@@ -30,7 +30,10 @@ export async function _onEnvelope(
   const place = { seq: Number(seq) || 0, done: false };
   if (place.seq) mail.places.push(place);
   try {
-    if (mail.gate && !isUrgent(env)) await (isOfGroup(env) ? mail.gate.read : mail.gate.opened);
+    if (mail.gate && !isUrgent(env)) {
+      await (isOfGroup(env) ? mail.gate.read : mail.gate.opened);
+      await mail.partings;
+    }
     await app._traiterEnveloppe(env, viaP2P);
     if (place.seq) await mail.receiptsSent;
   } catch (error) {
@@ -74,8 +77,14 @@ async function pullAll(app: App): Promise<void> {
     const wasBehind = app._groups.isBehind;
     app._groups.isBehind = unread > MAILBOX_KEPT || (await db.kvGet<boolean>(ARCHIVE_READ, false));
     if (app._groups.isBehind) app._noteReturn(!wasBehind);
+    if (!wasBehind) mail.partings = null;
     // Their parting is no longer in the mailbox, and all that they have written there came after it
-    if (app._groups.isBehind && !wasBehind) await endParted(app, begun - MAILBOX_KEPT).catch(() => {});
+    if (app._groups.isBehind) {
+      mail.partings ??= endParted(app, begun - MAILBOX_KEPT).catch(() => {
+        mail.partings = null; // the next pull asks again
+      });
+      await mail.partings;
+    }
     const { envelopes, seq, count, pending } = answered(await inTime(net.pullMailbox(app.mailboxSeq)));
     const arrival = Date.now();
     askWithoutPause(app);
