@@ -213,7 +213,9 @@ async function boot(): Promise<Ui> {
     const link = readInvitation(fragment, app.me!.id);
     if (!link) return true;
     const release = holdPage(); // it leaves the address, and a reload would lose it
-    setTimeout(() => follow(ui, link).finally(release), LINK_DELAY);
+    // Any page and whoever holds the device can open it: nobody is asked anything in the user's name before the code is typed
+    const goOn = () => void (app.isLocked ? setTimeout(goOn, LINK_DELAY) : follow(ui, link).finally(release));
+    setTimeout(goOn, LINK_DELAY);
     return true;
   };
   const shellLink = await consumeLienInvitation();

@@ -80,6 +80,14 @@ test('a borrowed phone stays shut, and its owner types the code and goes on', as
   // As a tap on the notice does: nobody has read it yet
   await page.evaluate(id => kelvo.ui!.openChatWithContact(id), friend);
   expect(await unread()).toBe(1);
+  // An invitation of somebody known is followed without a question, but not by whoever holds the phone
+  const chatId = await noe.page.evaluate(() => kelvo.app.createGroupChat({ name: 'Club', memberIds: [] }).id);
+  const asked = () => noe.page.evaluate(id => kelvo.app.chats.get(id)!.joinRequests?.length ?? 0, chatId);
+  await page.evaluate(link => location.assign(link), `#join=${chatId.replace('grp_', '')}.${friend}`);
+  await page.waitForFunction(() => !location.hash);
+  await page.clock.runFor(1000);
+  await noe.page.waitForTimeout(500);
+  expect(await asked()).toBe(0);
 
   await page.keyboard.press('Control+k');
   await page.keyboard.type('1111');
@@ -92,6 +100,7 @@ test('a borrowed phone stays shut, and its owner types the code and goes on', as
   await page.clock.runFor(200);
   await page.waitForSelector('text=Déverrouillé');
   await eventually(async () => expect(await unread()).toBe(0));
+  await eventually(async () => expect(await asked()).toBe(1));
   await page.keyboard.type('our');
   expect(await page.inputValue('#composer-input')).toBe('Bonjour');
   expect(await page.isVisible('#list-search-bar')).toBe(false);
