@@ -5,10 +5,11 @@ import { type ChatId, markOf, randomId, type UserId } from '../transport/protoco
 import { joinThread, leaveThreads, placeAnswers } from './answers.ts';
 import { keepChat, keepChatSoon } from './chats.ts';
 import { isDated, nameDated } from './dated.ts';
+import { fallsBack, merged } from './merging.ts';
 import { Queues } from './queues.ts';
 import { checkQuotes } from './quotes.ts';
 import type { App } from './store.ts';
-import type { Chat, LastMessage, Message, MessageState, SystemMessageOptions } from './types.ts';
+import type { Chat, LastMessage, Message, SystemMessageOptions } from './types.ts';
 
 /** Messages read when a conversation is opened. */
 const PAGE = 400;
@@ -296,30 +297,29 @@ const asKept = (app: App, message: Message): Message =>
 
 /** What cannot be written has not happened: who asked for it, or sent it, comes again. */
 async function write(app: App, message: Message, patch: Partial<Message>, notes?: readonly Value[]): Promise<void> {
+  const former = { ...message };
   const undo = change(message, patch);
+  let kept: Message | undefined;
   try {
-    await db.put(STORES.MESSAGES, asKept(app, message), notes);
+    const join = (stored: Message | undefined) => {
+      kept = stored && merged(stored, former, patch);
+      return kept && asKept(app, kept);
+    };
+    await db.change(STORES.MESSAGES, message, join, notes);
   } catch (error) {
     undo();
     throw error;
   }
+  if (!kept) return; // another page has taken it away
 
   const chat = app.chats.get(message.chatId);
   const preview = chat?.lastMessage;
   if (!preview || preview.ts !== message.ts || preview.senderId !== message.senderId) return;
   if (!isLastOfItsInstant(messagesOf(app, message.chatId), message)) return;
-  const renewed = previewOf(message);
+  const renewed = previewOf(kept);
   if (JSON.stringify(renewed) === JSON.stringify(preview)) return;
   chat.lastMessage = renewed;
   await keepChat(app, chat); // the message itself is written
-}
-
-const STEPS: MessageState[] = ['sending', 'queued', 'sent', 'delivered', 'read'];
-
-/** A receipt may be quicker than the server's answer. Only a message that has not left can fail, and only a failed one begins again. */
-function fallsBack(from: MessageState, to: MessageState): boolean {
-  if (from === 'failed') return false;
-  return to === 'failed' ? STEPS.indexOf(from) > STEPS.indexOf('queued') : STEPS.indexOf(to) < STEPS.indexOf(from);
 }
 
 export function _systemMessage(

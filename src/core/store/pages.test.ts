@@ -1,10 +1,12 @@
 import { expect, test, vi } from 'vitest';
-import { ANA, BEN, emptyDevice } from '../../../tests/support/empty-device.ts';
+import { ANA, BEN, CLEO, emptyDevice, reloadedDevice } from '../../../tests/support/empty-device.ts';
 import { eventually } from '../../../tests/support/eventually.ts';
 import { db, STORES } from '../transport/db.ts';
-import { createEnvelope } from '../transport/protocol.ts';
+import { type ChatId, createEnvelope } from '../transport/protocol.ts';
+import { takeUpMessage } from './messages.ts';
 import { followPages } from './pages.ts';
-import type { Message, MessageBody } from './types.ts';
+import type { App } from './store.ts';
+import type { Message, MessageBody, ReceiptBody, Received } from './types.ts';
 
 test('what another page writes while a conversation is being loaded here is shown here too', async () => {
   const app = await emptyDevice();
@@ -73,4 +75,64 @@ test('what another page stored and could not tell of before it was closed is sho
   await arrive('third', 3000);
   await arrive('second', 2000);
   expect(app.messagesOf(chatId).map(({ id }) => id)).toEqual(['first', 'second', 'third']);
+});
+
+const DOES: Record<string, [does: (page: App, chatId: ChatId) => Promise<unknown>, left: Partial<Message>]> = {
+  'a deletion': [(page, chatId) => page.deleteMessage(chatId, 'm_1'), { deleted: true, text: '' }],
+  'an edit': [(page, chatId) => page.editMessage(chatId, 'm_1', 'better'), { text: 'better' }],
+  'a reaction': [(page, chatId) => page.react(chatId, 'm_1', '👍'), { reactions: { '👍': [ANA] } }],
+  'a receipt': [
+    page => page._receiveReceipt(BEN, { kind: 'receipt', state: 'read', ids: ['m_1'] } as Received<ReceiptBody>),
+    { receipts: { [BEN]: 'read' }, state: 'read' },
+  ],
+  'a late answer of the server': [
+    (page, chatId) => page._patchMessage(chatId, 'm_1', { state: 'sent', via: 'relay' }),
+    { via: 'relay' },
+  ],
+};
+
+test.each([
+  ['a deletion', 'a receipt'],
+  ['a deletion', 'a late answer of the server'],
+  ['an edit', 'a receipt'],
+  ['an edit', 'a reaction'],
+  ['a reaction', 'a receipt'],
+])('of %s in one page and %s in another at the same moment none is lost', async (one, other) => {
+  for (const both of [
+    [one, other],
+    [other, one],
+  ]) {
+    const first = await emptyDevice();
+    const pages = [first, reloadedDevice()];
+    const { id: chatId } = first._ensureDmChat(BEN);
+    const text: Message = { id: 'm_1', chatId, senderId: ANA, ts: 1, kind: 'text', text: 'good', state: 'sent', outgoing: true };
+    await db.put(STORES.MESSAGES, text);
+    for (const page of pages) {
+      page._emit = async () => 'sent';
+      page._ensureDmChat(BEN);
+      await page.openChat(chatId);
+    }
+    await Promise.all(both.map((what, at) => DOES[what]![0](pages[at]!, chatId)));
+    const left = await db.get(STORES.MESSAGES, 'm_1');
+    for (const what of both) expect(left).toMatchObject(DOES[what]![1]);
+  }
+});
+
+test('a group message is read by all though each of two pages has heard of one reader', async () => {
+  const first = await emptyDevice();
+  const pages = [first, reloadedDevice()];
+  const chat = first._ensureGroupChat({ groupId: 'g', members: [ANA, BEN, CLEO] });
+  const text: Message = { id: 'm_1', chatId: chat.id, senderId: ANA, ts: 1, kind: 'text', text: 'good', state: 'sent' };
+  await db.put(STORES.MESSAGES, text);
+  const hear = (page: App, from: string) =>
+    page._receiveReceipt(from, { kind: 'receipt', state: 'read', ids: ['m_1'] } as Received<ReceiptBody>);
+  for (const page of pages) {
+    page.chats.set(chat.id, { ...chat });
+    await page.openChat(chat.id);
+  }
+  await Promise.all([hear(pages[0]!, BEN), hear(pages[1]!, CLEO)]);
+  const stored = await db.get(STORES.MESSAGES, 'm_1');
+  takeUpMessage(pages[0]!, chat.id, 'm_1', stored);
+  await hear(pages[0]!, CLEO); // by the server, as to all pages
+  expect(await db.get(STORES.MESSAGES, 'm_1')).toMatchObject({ state: 'read', receipts: { [BEN]: 'read', [CLEO]: 'read' } });
 });

@@ -222,6 +222,37 @@ function put<S extends StoreName>(store: S, value: StoreRecords[S], notes: reado
   return telling([changeOf(store, value)], isLate ? writeBlob : () => write(value));
 }
 
+/**
+ * Reads, changes and writes the record that stands in the place of `known`, in one transaction, so that no page undoes another's change.
+ * Where `work` gives undefined, nothing is written but the `notes`.
+ */
+async function change<S extends StoreName>(
+  store: S,
+  known: StoreRecords[S],
+  work: (stored: StoreRecords[S] | undefined) => StoreRecords[S] | undefined,
+  notes: readonly Value[] = [],
+): Promise<void> {
+  const told = changeOf(store, known);
+  const write = () =>
+    transact<null>(
+      store,
+      'readwrite',
+      (records, guard) => {
+        const reading = records.get(told.key);
+        reading.onsuccess = () =>
+          guard(() => {
+            const changed = work(reading.result);
+            if (changed !== undefined) records.put(changed);
+            for (const note of notes) records.transaction.objectStore(STORES.KV).put(note);
+            records.transaction.commit(); // as in `put`
+          });
+        return null;
+      },
+      ...(notes.length ? [STORES.KV] : []),
+    );
+  await telling([told], write);
+}
+
 /** Writes all the records or none. */
 function putMany<S extends StoreName>(store: S, values: Iterable<StoreRecords[S]>): Promise<null> {
   const all = [...values];
@@ -317,23 +348,13 @@ function kvSet(key: string, value: unknown): Promise<IDBValidKey> {
   return put(STORES.KV, { k: key, v: value });
 }
 
-/**
- * Reads, changes and writes a value in one transaction, so that no page undoes another's change. Where `change` gives undefined,
- * nothing is written. Resolves with what it gave.
- */
-async function kvChange<T>(key: string, fallback: T, change: (value: T) => T): Promise<T> {
+/** `change` for a value. Resolves with what `work` gave. */
+async function kvChange<T>(key: string, fallback: T, work: (value: T) => T): Promise<T> {
   let changed: T;
-  const write = () =>
-    transact<null>(STORES.KV, 'readwrite', (records, guard) => {
-      const reading = records.get(key);
-      reading.onsuccess = () =>
-        guard(() => {
-          changed = change(reading.result ? reading.result.v : fallback);
-          if (changed !== undefined) records.put({ k: key, v: changed });
-        });
-      return null;
-    });
-  await telling([{ store: STORES.KV, key }], write);
+  await change(STORES.KV, { k: key, v: null }, stored => {
+    changed = work(stored ? stored.v : fallback);
+    return changed === undefined ? undefined : { k: key, v: changed };
+  });
   return changed!;
 }
 
@@ -432,6 +453,7 @@ export const db = {
   getMany,
   getAll,
   put,
+  change,
   putMany,
   del,
   deleteByIndex,

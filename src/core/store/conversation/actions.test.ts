@@ -48,10 +48,10 @@ test('a reaction shows at once, however long the disk takes to note it for every
   await app.openChat(group.id);
   const shown: Message['reactions'][] = [];
   app.addEventListener('message-update', ({ detail: { message } }) => shown.push(message.reactions));
-  const put = vi.spyOn(db, 'put').mockReturnValue(new Promise(() => {}));
+  const write = vi.spyOn(db, 'change').mockReturnValue(new Promise(() => {}));
   void app.react(group.id, 'm_ben', '👍');
-  await eventually(() => expect(put).toHaveBeenCalled());
-  put.mockRestore();
+  await eventually(() => expect(write).toHaveBeenCalled());
+  write.mockRestore();
   expect(shown).toEqual([{ '👍': [ANA] }]);
 });
 

@@ -81,11 +81,13 @@ function acknowledge(app: App, message: Message, fromId: UserId, state: 'deliver
   if (message.senderId !== app.me?.id) return null;
   const receipts = new Map(Object.entries(message.receipts ?? {}));
   const levelOf = (id: UserId) => LEVELS[receipts.get(id)!] ?? 0;
-  if (LEVELS[state] <= levelOf(fromId)) return null;
-  receipts.set(fromId, state);
+  const isHigher = LEVELS[state] > levelOf(fromId);
+  if (isHigher) receipts.set(fromId, state);
   const chat = app.chats.get(message.chatId);
   const recipients = [fromId, ...(chat ? app._recipients(chat) : [])];
   const reached = (['read', 'delivered'] as const).find(level => recipients.every(id => levelOf(id) >= LEVELS[level]));
+  // Of the last two, each page of the browser may have got one: none of them knew then that the level was reached
+  if (!isHigher && (!reached || message.state === reached)) return null;
   return { receipts: Object.fromEntries(receipts), ...(reached && { state: reached }) };
 }
 

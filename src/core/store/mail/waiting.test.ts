@@ -45,7 +45,7 @@ async function closePage(): Promise<void> {
 function endAfter(writes: number): Promise<void> {
   let left = writes;
   return new Promise(end => {
-    for (const name of ['put', 'putMany', 'del', 'kvDel', 'kvMove'] as const) {
+    for (const name of ['put', 'change', 'putMany', 'del', 'kvDel', 'kvMove'] as const) {
       const write = db[name] as (...values: unknown[]) => Promise<any>;
       vi.spyOn(db, name).mockImplementation((...values: unknown[]) => {
         if (values[0] === STORES.CHATS || left-- > 0) return write(...values);
