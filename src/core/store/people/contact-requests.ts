@@ -156,7 +156,7 @@ export async function settleDoubts(app: App, since: number): Promise<void> {
     const { id, added, addedAt } = contact;
     const isRecent = (addedAt ?? 0) > since - SKEW_MAX; // the server may not have heard of it yet
     // Whom the user has met anew since, a server that was restored from a copy may have forgotten
-    const isOver = (partedAt[id] ?? 0) > (addedAt ?? 0) - SKEW_MAX;
+    const isOver = Object.hasOwn(partedAt, id) && partedAt[id]! > (addedAt ?? 0) - SKEW_MAX;
     if (added && !isRecent && isOver) contact.doubt ??= 'file';
   }
   const doubtful = [...app.contacts.values()].filter(({ doubt }) => doubt);

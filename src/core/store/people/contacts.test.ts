@@ -454,6 +454,17 @@ test('whom another device has removed and told nobody of is no contact here for 
   await db.kvDel('contactsQuittes');
 });
 
+test('no connection doubts a contact of whose acceptance no date is known, unless the server names a parting', async () => {
+  const id = 'kl-ABCD-2345';
+  await app._putContact({ id, name: 'Noé', avatar: null, bio: '', added: true });
+  vi.spyOn(app._net(), 'api').mockResolvedValue({ contacts: [], blocked: [], parted: [], partedAt: {}, since: 5 });
+  await serverContacts(app);
+  const write = vi.spyOn(app, '_putContact');
+  await app._recogniseAccepted();
+  expect(write).not.toHaveBeenCalled();
+  await app._deleteContact(id);
+});
+
 test('nobody dates his acceptance ahead, or a removal that this device was not told of would seem to come before it', async () => {
   const { id, keys } = await Correspondent.of(app, 'Dominique');
   vi.spyOn(app, '_emit').mockResolvedValue('mailbox');
