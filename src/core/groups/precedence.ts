@@ -218,11 +218,12 @@ function admittedIn(
   // Both know of his removal, and `other` alone of his return. A moderator counts none: there an admin must have noted who has left since.
   const isBack = (id: UserId) => {
     const [at, later] = [loweredAt(state, id), loweredAt(other, id)];
+    if (!at || isMember(state, id)) return false;
     const isCounted = later === other.reign && isAdmin(other, other.signer); // an admin has demoted him in the moment of his removal
     const isLater = state.reign! > (other.reign ?? 0) && !isFormers(state);
     const isUncounted = later === at && !isCounted && isLater && wasGone(other, state, id);
     const isBeside = later === at && isUnheard(other, state) && isGoneIn(base, other, id);
-    return !isMember(state, id) && at && (isBeside || (at <= shared && (later > at || isUncounted)));
+    return isBeside || (at <= shared && (later > at || isUncounted));
   };
   const back = other.members.filter(isBack);
   const ids = [...other.members.filter(id => isUnknown(state, id)), ...back];
@@ -458,8 +459,10 @@ const KEPT_LENGTH = 40_000;
 
 /** What a conversation's record keeps of the versions before `state`, the last one first, when it takes the place of `replaced`. */
 export function keptBefore(state: GroupState, replaced: GroupState, before: FormerVersion[] = []): FormerVersion[] {
-  const differs = ([field, value]: [string, unknown]) =>
-    JSON.stringify(value) !== JSON.stringify(state[field as keyof GroupState]);
+  const differs = ([field, value]: [string, unknown]) => {
+    const next = state[field as keyof GroupState];
+    return value !== next && JSON.stringify(value) !== JSON.stringify(next); // photos are long
+  };
   const set = Object.fromEntries(Object.entries(replaced).filter(differs));
   const lacks = Object.keys(state).filter(field => !Object.hasOwn(replaced, field));
   const kept = [{ set, lacks }, ...before].slice(0, KEPT);
