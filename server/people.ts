@@ -79,12 +79,12 @@ export function peopleRoutes(app: FastifyInstance, house: House): void {
       session.account,
     );
     const contacts = db
-      .all<Keys & { id: UserId }>(
-        `SELECT id, sign_pub, ecdh_pub, ecdh_proof FROM contacts JOIN accounts ON accounts.id = contacts.contact
+      .all<Keys & { id: UserId; at: number | null }>(
+        `SELECT id, sign_pub, ecdh_pub, ecdh_proof, contacts.at FROM contacts JOIN accounts ON accounts.id = contacts.contact
          WHERE contacts.account = ? AND deleted IS NULL`,
         session.account,
       )
-      .map(row => ({ id: row.id, ...keysOf(row) }));
+      .map(row => ({ id: row.id, metAt: row.at ?? 0, ...keysOf(row) }));
     return {
       contacts,
       blocked: db.all<{ id: UserId }>('SELECT blocked AS id FROM blocks WHERE account = ?', session.account).map(({ id }) => id),

@@ -137,8 +137,12 @@ async function noteParting(app: App, parting: Parting): Promise<void> {
 export async function hasParted(app: App, id: UserId, isWaiting = false): Promise<boolean> {
   const { added, blocked, incomingRequest, outgoingRequest } = app.findContact(id) ?? {};
   if (blocked || added || outgoingRequest || (incomingRequest && !isWaiting)) return !!blocked;
-  return (await readPartings()).some(({ who }) => who === id);
+  return (await readPartings()).some(({ who, sentAt = Date.now() }) => who === id && !haveMetSince(app, id, sentAt));
 }
+
+/** Whether the server says that somebody became a contact again after a parting: another device was there, and this one was not. */
+const haveMetSince = ({ _mail: { serverList } }: App, id: UserId, partedAt: number): boolean =>
+  (serverList.metAt?.get(id) ?? 0) > partedAt + SKEW_MAX;
 
 /** Whether a parting ended the relation that a record tells of, and not an earlier one. */
 export const isMeant = (contact: Contact, { requestedAt, sentAt }: Parting): boolean =>
@@ -451,7 +455,7 @@ async function followOwnDevice(app: App, body: Received<OwnContactBody>): Promis
       if (held.incomingRequest && !held.added) return;
     }
     if (isKnown && held.requestedAt !== asked) return;
-    if (!isKnown && !isMeant(held, { requestedAt: asked, sentAt })) {
+    if (haveMetSince(app, who, sentAt) || (!isKnown && !isMeant(held, { requestedAt: asked, sentAt }))) {
       // When he became a contact may be his own word: the server knows whether they have met anew since
       if (!held.added) return;
       held.doubt ??= 'file';

@@ -523,19 +523,31 @@ test('a block that the user has ended while this device slept is told to no othe
 });
 
 test('who became a contact while this device slept for longer than the server remembers is one here too', async () => {
-  const people = [await Correspondent.of(app, 'Léo'), await Correspondent.of(app, 'Lou'), await Correspondent.of(app, 'Noé')];
-  const [removed, blocked, met] = people.map(({ id }) => id) as [string, string, string];
-  await db.kvSet('contactsQuittes', [{ who: removed, sentAt: Date.now() }]);
+  const people = await Promise.all(['Léo', 'Lou', 'Noé', 'Zoé'].map(name => Correspondent.of(app, name)));
+  const [removed, blocked, met, again] = people.map(({ id }) => id) as [string, string, string, string];
+  const now = Date.now();
+  // The last one was removed here, and met anew on another device
+  await db.kvSet('contactsQuittes', [
+    { who: removed, sentAt: now },
+    { who: again, sentAt: now - 9 * 86_400_000 },
+  ]);
   const api = app._net().api.bind(app._net());
-  const contacts = people.map(({ id, keys }) => ({ id, signPub: keys.sign.public, ecdhPub: keys.ecdh.public }));
+  const metAt = now - 8 * 86_400_000;
+  const contacts = people.map(({ id, keys }) => ({ id, metAt, signPub: keys.sign.public, ecdhPub: keys.ecdh.public }));
   vi.spyOn(app._net(), 'api').mockImplementation((path, ...rest) =>
     path === '/api/keys' ? Promise.resolve({ contacts, blocked: [blocked] }) : (api(path, ...rest) as any),
   );
   await db.kvSet(PULL_COMPLETE, Date.now() - 8 * 86_400_000);
   await app.pullMailbox();
   await eventually(() => expect(app.contacts.get(met)).toMatchObject({ name: 'Noé', added: true }));
+  await eventually(() => expect(app.contacts.get(again)).toMatchObject({ name: 'Zoé', added: true }));
   for (const id of [removed, blocked]) expect(app.contacts.get(id)?.added).toBeUndefined();
-  await app._deleteContact(met);
+  // Another device, which was away as long, tells of a removal before that
+  await app._putContact({ ...app.contacts.get(met)!, requestedAt: 5 });
+  const sentAt = now - 9 * 86_400_000;
+  await receiveEnd(app, app.me!.id, { kind: 'contact-remove', who: met, requestedAt: 5, sentAt });
+  expect(app.contacts.get(met)).toMatchObject({ added: true });
+  for (const id of [met, again]) await app._deleteContact(id);
   await db.kvDel('contactsQuittes');
 });
 

@@ -7,7 +7,7 @@ import type { App } from '../store.ts';
 const PAUSE = 5000;
 
 interface ContactKeys {
-  contacts?: ({ id: UserId } & KeySet)[];
+  contacts?: ({ id: UserId; metAt?: number } & KeySet)[];
   blocked?: UserId[];
   parted?: UserId[];
   partedAt?: Record<UserId, number>;
@@ -26,6 +26,8 @@ export interface ServerList {
   parted?: ReadonlySet<UserId>;
   /** When, by its clock; 0 where it has not noted that. */
   partedAt?: Readonly<Record<UserId, number>>;
+  /** When each contact and the user have last asked one another, by its clock; 0 where it has not noted that. */
+  metAt?: ReadonlyMap<UserId, number>;
   /** Since when the server knows the account: whoever was added earlier may be missing from the list after a loss of its data. */
   since?: number;
 }
@@ -35,7 +37,8 @@ export async function readContactKeys(app: App): Promise<Map<UserId, KeySet>> {
   const answer = await app._net().api<ContactKeys | null>('/api/keys');
   const contacts = answered(answer?.contacts); // an empty list would refuse everybody
   const { blocked, parted, partedAt, since } = answer!; // a server of an earlier version says none of it
-  Object.assign(app._mail.serverList, { blocked: new Set(blocked), parted: new Set(parted), partedAt, since });
+  const metAt = new Map(contacts.map(({ id, metAt = 0 }) => [id, metAt]));
+  Object.assign(app._mail.serverList, { blocked: new Set(blocked), parted: new Set(parted), partedAt, metAt, since });
   return new Map(contacts.map(({ id, signPub, ecdhPub, ecdhProof }) => [id, { signPub, ecdhPub, ecdhProof }]));
 }
 
