@@ -755,6 +755,7 @@ export type DeletedGroup = Pick<
   | 'genesis'
   | 'genesisHash'
   | 'mandate'
+  | 'forgotten'
   | 'caps'
   | 'helloEnvoyes'
   | 'knownSince'

@@ -73,7 +73,7 @@ function rememberGroup(app: App, chat: Chat): void {
   const { [self]: departure } = chat.departures ?? {};
   const { [self]: goneAt } = chat.changedAt ?? {};
   app._deletedGroups.delete(id); // it is the last one now
-  if (members.includes(self)) app._deletedGroups.set(id, { ...kept, library: chat.library });
+  if (members.includes(self)) app._deletedGroups.set(id, { ...kept, library: chat.library, forgotten: chat.forgotten });
   else if (departure) app._deletedGroups.set(id, { ...kept, departures: { [self]: departure } });
   // A date ahead, which anybody may have told this device alone, would keep him out when others let him in again
   else if (goneAt) app._deletedGroups.set(id, { avatar: null, members: [], changedAt: { [self]: Math.min(goneAt, Date.now()) } });

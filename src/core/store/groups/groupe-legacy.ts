@@ -466,12 +466,12 @@ export function _ensureGroupChat(app: App, { groupId, name, avatar = null, membe
   const id = chatIdForGroup(groupId);
   const held = app.chats.get(id);
   if (held) return held;
-  const { owner, state, genesis, genesisHash, mandate, caps, helloEnvoyes, knownSince, library } =
+  const { owner, state, genesis, genesisHash, mandate, forgotten, caps, helloEnvoyes, knownSince, library } =
     app._deletedGroups.get(id) ?? {};
   const kept: Partial<Chat> = {
     ...(owner && { owner }),
     ...(library && { library: { ...library } }), // its own record went with the conversation, and is written anew
-    ...(state && { state, genesis, genesisHash, mandate, caps, helloEnvoyes, knownSince }),
+    ...(state && { state, genesis, genesisHash, mandate, forgotten, caps, helloEnvoyes, knownSince }),
   };
   const self = app.me!.id;
   // Somebody has written there, and he may have been removed

@@ -318,7 +318,10 @@ test('a name that the founder has changed back stays so, though somebody leaves 
   for (const app of rest) expect(app.chats.get(chatId)!.amends?.unset?.name).toBeUndefined();
 });
 
-test('whom the founder has removed does not come back because an admin has taken him out of the records', async () => {
+test.each([
+  ['', false],
+  [', and others have deleted the conversation since', true],
+])('whom the founder has removed stays out though an admin has taken him out of the records%s', async (_what, isDeleted) => {
   const group = await signedGroup(6);
   const { people, village, chatId, founder, stateOn } = group;
   const [, , admin, rogue, removed, pupil] = people as [App, App, App, App, App, App];
@@ -339,6 +342,11 @@ test('whom the founder has removed does not come back because an admin has taken
   for (const one of rest) await rogue._envoyerEtat(rogue.chats.get(chatId)!, idOf(one), etat);
   await village.quiet();
   expect(stateOn(admin).signature).toBe(etat.signature);
+  for (const one of isDeleted ? rest : []) {
+    await one._purgerConversation(chatId);
+    one._ensureGroupChat({ groupId: group.groupId });
+  }
+  await village.quiet();
   for (const one of rest) if (one !== pupil) await pupil._envoyerEtat(pupil.chats.get(chatId)!, idOf(one), old);
   await village.quiet();
   await eventually(() => expect(rest.every(app => !app._groups.amending.size && !app.chats.get(chatId)!.amends)).toBe(true));
