@@ -1,6 +1,7 @@
 /**
  * Conversations on the disk. A group's library also stands in a record of its own: it is by far the largest part, and most of what
- * is written about a conversation, a new message for instance, leaves it as it is.
+ * is written about a conversation, a new message for instance, leaves it as it is. So does the draft: another page of the browser, which
+ * has not heard of it yet, would write the conversation without it.
  */
 import { fitting } from '../groups/bibliotheque.ts';
 import type { LibraryEntry, LibraryManifest } from '../groups/types.ts';
@@ -9,6 +10,11 @@ import type { ChatId } from '../transport/protocol.ts';
 import type { Chat } from './types.ts';
 
 const KEY = 'bibliotheque:';
+
+const DRAFT = 'brouillon:';
+/** In memory only: the draft that a conversation's own record holds, as far as this page knows; null where a write has failed. */
+const KEPT = Symbol('kept draft');
+type Drafted = Chat & { [KEPT]?: string | null };
 
 interface Library {
   library?: LibraryManifest;
@@ -29,32 +35,47 @@ function join(record: Chat & Library, kept: Library | null | undefined): Chat {
   return { ...chat, library };
 }
 
+/** Former versions kept the draft in the conversation's record. */
+function withDraft({ draft, ...chat }: Chat, kept: string | undefined): Drafted {
+  const held = kept ?? draft;
+  return { ...chat, ...(held && { draft: held }), ...(kept !== undefined && { [KEPT]: kept }) };
+}
+
 export async function readChats(): Promise<Chat[]> {
-  const [records, libraries] = await Promise.all([
-    db.getAll(STORES.CHATS),
-    db.getAll(STORES.KV, IDBKeyRange.bound(KEY, `${KEY}\uffff`)),
-  ]);
-  const kept = new Map<string, Library>(libraries.map(({ k, v }) => [k, v]));
-  return records.map(record => join(record, kept.get(KEY + record.id)));
+  const rowsOf = (key: string) => db.getAll(STORES.KV, IDBKeyRange.bound(key, `${key}\uffff`));
+  const [records, ...rows] = await Promise.all([db.getAll(STORES.CHATS), rowsOf(KEY), rowsOf(DRAFT)]);
+  const kept = new Map(rows.flat().map(({ k, v }) => [k, v]));
+  return records.map(record => withDraft(join(record, kept.get(KEY + record.id)), kept.get(DRAFT + record.id)));
 }
 
 export async function readChat(id: ChatId): Promise<Chat | undefined> {
   const record = await db.get(STORES.CHATS, id);
-  return record && join(record, record.groupId && !record.library ? await db.kvGet<Library>(KEY + id) : null);
+  if (!record) return;
+  const library = record.groupId && !record.library ? db.kvGet<Library>(KEY + id) : null;
+  return withDraft(join(record, await library), (await db.kvGet<string>(DRAFT + id)) ?? undefined);
 }
 
-export async function writeChat(chat: Chat): Promise<void> {
+export async function writeChat(written: Drafted): Promise<void> {
+  const { draft = '', ...chat } = written;
   const { library, ...record } = chat;
-  if (library && !apart.has(library)) {
-    const setApart = db.kvSet(KEY + chat.id, { library } satisfies Library);
-    setApart.then(
-      () => apart.add(library),
-      () => {}, // the conversation's record goes on holding it
-    );
-    await db.put(STORES.CHATS, chat);
-  } else await db.put(STORES.CHATS, record);
+  const { id, [KEPT]: kept = '' } = written;
+  const notes = draft === kept ? [] : [{ k: DRAFT + id, v: draft }];
+  if (notes.length) written[KEPT] = draft;
+  try {
+    if (library && !apart.has(library)) {
+      const setApart = db.kvSet(KEY + id, { library } satisfies Library);
+      setApart.then(
+        () => apart.add(library),
+        () => {}, // the conversation's record goes on holding it
+      );
+      await db.put(STORES.CHATS, chat, notes);
+    } else await db.put(STORES.CHATS, record, notes);
+  } catch (error) {
+    if (notes.length) written[KEPT] = null;
+    throw error;
+  }
 }
 
 export async function deleteChatRecord(id: ChatId): Promise<void> {
-  await Promise.all([db.del(STORES.CHATS, id), db.kvDel(KEY + id)]);
+  await Promise.all([db.del(STORES.CHATS, id), db.kvDel(KEY + id), db.kvDel(DRAFT + id)]);
 }

@@ -136,3 +136,20 @@ test('a group message is read by all though each of two pages has heard of one r
   await hear(pages[0]!, CLEO); // by the server, as to all pages
   expect(await db.get(STORES.MESSAGES, 'm_1')).toMatchObject({ state: 'read', receipts: { [BEN]: 'read', [CLEO]: 'read' } });
 });
+
+test('what is being written in one page stays though another one writes the conversation before it hears of that', async () => {
+  const [first, second] = [await emptyDevice(), reloadedDevice()];
+  const chat = first._ensureDmChat(BEN);
+  await first._persistChat(chat);
+  await second._loadChats();
+  chat.draft = 'not sent yet';
+  await first._persistChat(chat);
+  await second.archiveChat(chat.id);
+  const next = reloadedDevice();
+  await next._loadChats();
+  expect(next.chats.get(chat.id)).toMatchObject({ draft: 'not sent yet', archived: true });
+  next.chats.get(chat.id)!.draft = '';
+  await next.archiveChat(chat.id);
+  await next._loadChats();
+  expect(next.chats.get(chat.id)!.draft).toBeUndefined();
+});
