@@ -28,12 +28,12 @@ const PAUSE_MAX = 3_600_000;
 /** So many may be asked quickly whether a first version is right: others who have just come as well do not answer. */
 const QUICK = 6;
 const ATTEMPTS_MAX = 16;
-/** People whom a founder who has restored an archive asks beside them: those may have led him astray. */
-const OTHERS = 8;
+/** People who are asked at once whether they know better than those who may have led somebody astray. */
+export const WITNESSES = 8;
 /** The last of them reads the question after one such time, and the founder the answer after another. */
 const ANSWERED = 2 * MAILBOX_KEPT;
-/** A signature, or a mark. */
-const TEXT_MAX = 100;
+/** Longer than any signature, or mark. */
+export const SIGNATURE_MAX = 100;
 
 // Answering
 
@@ -74,7 +74,7 @@ function holdingsValides(value: unknown): Holdings | null {
   const numbers = [reign, version, setAt, decided ?? 0, ...lists];
   if (numbers.length < 7 || !numbers.every(Number.isFinite)) return null;
   const texts = [signature ?? '', mark ?? '', documents ?? ''];
-  if (!texts.every(text => typeof text === 'string' && text.length <= TEXT_MAX)) return null;
+  if (!texts.every(text => typeof text === 'string' && text.length <= SIGNATURE_MAX)) return null;
   return { reign, version, signature, setAt, mark, library: lists, documents, decided } as Holdings;
 }
 
@@ -512,7 +512,7 @@ export function anyOf(ids: readonly UserId[], count = ids.length): UserId[] {
 /** A restored founder also asks some of those who were members in his archive. */
 function askOthers(app: App, chat: Chat, { asked }: Pursuit): void {
   const others = (app._groups.surveyed.get(chat.id) ?? chat.members).filter(id => id !== app.me!.id && !asked.has(id));
-  for (const id of anyOf(others, OTHERS)) {
+  for (const id of anyOf(others, WITNESSES)) {
     if (chat.members.includes(id)) asked.add(id); // he answers once, and not again for a while: it counts
     ask(app, chat, id);
   }

@@ -11,7 +11,7 @@ import { AHEAD_MAX, SKEW_MAX } from '../clocks.ts';
 import { keepFromOwnDevices, tellEveryone } from '../mail/delivery.ts';
 import type { App } from '../store.ts';
 import type { Chat, GroupSeed, GroupUpdateBody, Received } from '../types.ts';
-import { answerRequest, anyOf, ask, askOwnDevices, endUnsigned, survey } from './catching-up.ts';
+import { answerRequest, anyOf, ask, askOwnDevices, endUnsigned, survey, WITNESSES } from './catching-up.ts';
 import { ENOUGH } from './confirmation.ts';
 import { ownDocuments } from './library.ts';
 import { joined, left, noteMember, renamed } from './notes.ts';
@@ -29,8 +29,6 @@ export const NAME = 'name';
  * others they bring nothing but what the user has changed himself.
  */
 const HEARSAY = 1;
-/** People who are asked at once whether the user is in another class than the one that he was told of. */
-const WITNESSES = 8;
 /** More than any group has. */
 const MEMBERS_MAX = 1000;
 

@@ -47,7 +47,7 @@ export async function _ajouterMembres(
   const added = [...new Set(ids)].filter(id => !chat.members.includes(id));
   if (!added.length) return [];
   if (!chat.state) {
-    await addGroupMembersLegacy(app, chat, added);
+    await app.addGroupMembersLegacy(chat, added);
     return added;
   }
   if (!app.peutGerer(chat.id, capacite)) throw refusal('droit_insuffisant');

@@ -61,7 +61,9 @@ import {
   isInDoubt,
   isUnheard,
   lookAnew,
+  SIGNATURE_MAX,
   survey,
+  WITNESSES,
 } from './catching-up.ts';
 import { type Correction, disprovedBy, isHearsay, isOnlyOwn, noteBringer } from './confirmation.ts';
 import { attainable, climbing, correcting, examine, hasSpoken, knownFrom, object, recalled } from './founder.ts';
@@ -79,10 +81,6 @@ const ELSEWHERE = MAILBOX_KEPT - 60_000;
 const LATER = 10_000;
 /** By then the admins have put right what a version has undone by mistake, each in his turn. */
 const CARRIED_OUT = 60_000;
-/** People who are asked at once whether they have a version too. */
-const WITNESSES = 8;
-/** Longer than any signature. */
-const SIGNATURE_MAX = 100;
 
 export async function _receiveGroupSync(app: App, fromId: UserId, body: Received<GroupSyncBody>): Promise<void> {
   if (body.kind !== 'group-sync' || !groupIdValide(body.groupId)) return;
