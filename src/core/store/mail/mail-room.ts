@@ -116,9 +116,13 @@ export class MailRoom {
   }
   /** Numbers of live envelopes in the order of arrival. */
   places: { seq: number; done: boolean }[] = [];
-  /** Closed while the mailbox is read: what arrives live comes after what waited. `read`: all of it. */
-  gate: { opened: Promise<void>; read: Promise<void>; open: () => void; timer: Timer } | null = null;
-  /** After an absence that the mailbox does not bridge: who has parted is known once it resolves, and nobody is heard before. */
+  /**
+   * Closed while the mailbox is read: what arrives live comes after what waited. `read`: all of it. `judged`: it is known who has parted
+   * with the account; calls wait for that alone, and not for long.
+   */
+  gate: (Record<'opened' | 'read' | 'judged', Promise<void>> & Record<'open' | 'judge', () => void> & { timer: Timer }) | null =
+    null;
+  /** After an absence that the mailbox does not bridge: resolves when the server has said who has parted with the account meanwhile. */
   partings: Promise<void> | null = null;
 
   /** Ends what would go on by itself; the next connection begins it again. */

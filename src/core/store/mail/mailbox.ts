@@ -30,9 +30,11 @@ export async function _onEnvelope(
   const place = { seq: Number(seq) || 0, done: false };
   if (place.seq) mail.places.push(place);
   try {
-    if (mail.gate && !isUrgent(env)) {
-      await (isOfGroup(env) ? mail.gate.read : mail.gate.opened);
-      await mail.partings;
+    const { gate } = mail;
+    if (gate && isUrgent(env)) await Promise.race([gate.judged, gate.opened]);
+    else if (gate) {
+      await (isOfGroup(env) ? gate.read : gate.opened);
+      await gate.judged;
     }
     await app._traiterEnveloppe(env, viaP2P);
     if (place.seq) await mail.receiptsSent;
@@ -85,6 +87,7 @@ async function pullAll(app: App): Promise<void> {
       });
       await mail.partings;
     }
+    mail.gate?.judge();
     const { envelopes, seq, count, pending } = answered(await inTime(net.pullMailbox(app.mailboxSeq)));
     const arrival = Date.now();
     askWithoutPause(app);
@@ -186,14 +189,17 @@ const isOfGroup = ({ type }: Envelope): boolean => type === T.GROUP_SYNC || type
  */
 function closeGate(app: App): void {
   if (app._mail.gate) return;
-  let [open, openAll] = [() => {}, () => {}];
+  let [open, openAll, judge] = [() => {}, () => {}, () => {}];
   const opened = new Promise<void>(resolve => {
     open = resolve;
   });
   const read = new Promise<void>(resolve => {
     openAll = resolve;
   });
-  app._mail.gate = { opened, read, open: openAll, timer: setTimeout(open, GATE_CLOSED_MAX) };
+  const judged = new Promise<void>(resolve => {
+    judge = resolve;
+  });
+  app._mail.gate = { opened, read, judged, open: openAll, judge, timer: setTimeout(open, GATE_CLOSED_MAX) };
   void read.then(open);
 }
 
@@ -202,6 +208,7 @@ function openGate(app: App): void {
   if (!gate) return;
   clearTimeout(gate.timer);
   app._mail.gate = null;
+  gate.judge();
   gate.open();
 }
 

@@ -664,3 +664,18 @@ test('a lifetime that was taken back further on in the mailbox erases nothing, t
   await read(last);
   expect([app.chats.get(id)!.ephemere, conversation(noe).includes('kept')]).toEqual([undefined, true]);
 });
+
+test('who was removed while this device slept for longer than the mailbox keeps anything does not ring it once it is back', async () => {
+  const call = await noe.seal(T.CALL, { kind: 'call', type: 'invite', callId: 'c_back' });
+  await db.kvSet(PULL_COMPLETE, Date.now() - 9 * 86_400_000);
+  const lists = { contacts: [], blocked: [], parted: [noe.id], partedAt: { [noe.id]: Date.now() - 8 * 86_400_000 }, since: 5 };
+  vi.spyOn(app._net(), 'api').mockImplementation(async path => {
+    await new Promise(resolve => setTimeout(resolve, 200));
+    return (path === '/api/keys' ? lists : {}) as any;
+  });
+  app._mail.serverList = { askedAt: 0, answer: null, next: null };
+  const reading = app.pullMailbox();
+  await app._onEnvelope(call);
+  expect(drops()).toEqual(['expediteur_inconnu']);
+  await reading;
+});
