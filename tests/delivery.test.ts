@@ -110,7 +110,7 @@ test('what is written about a message never reaches its reader before it', async
     app.addEventListener('envelope-in', ({ detail }) => globalThis.seen.push(detail.type));
   });
   await server.start();
-  await ana.page.waitForFunction(() => app.status === 'online');
+  await ana.page.waitForFunction(() => app.status === 'online' && app._mail.upToDate); // until then nothing leaves for anybody
   const reaction = await ana.page.evaluate(
     ([chatId, targetId, peer]) =>
       app._emit(peer!, 'reaction', { kind: 'reaction', targetId, emoji: '👍', op: 'add', chatId }, { chatId }),
