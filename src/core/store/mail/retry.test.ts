@@ -63,10 +63,13 @@ test('what a former page left behind leaves although the disk refuses to write a
   expect(dispatched).toEqual(['m_1', 'm_2']);
 });
 
-test('an answer that was cut off leaves with the next page though the clock of whoever asked is ahead', async () => {
+test.each([
+  ['an hour', 3_600_000],
+  ['the moment in which the next page connects', 0],
+])('an answer that was cut off leaves with the next page though the clock of whoever asked is ahead by %s', async (_, lead) => {
   const former = await emptyDevice();
   const chat = former._ensureDmChat(BEN);
-  const ahead = { ...ownMessage(former, chat.id), ts: Date.now() + 3_600_000, kind: 'text', text: 'done' } as const;
+  const ahead = { ...ownMessage(former, chat.id), ts: Date.now() + lead, kind: 'text', text: 'done' } as const;
   await former._appendMessage(ahead);
   const dispatched: string[] = [];
   const next = connected(reloadedDevice(), dispatched);

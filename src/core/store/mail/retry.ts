@@ -21,9 +21,7 @@ export async function resumeInterrupted(app: App): Promise<void> {
   const mail = app._mail;
   if (mail.interruptedResumed) return;
   mail.interruptedResumed = true;
-  // An answer is dated after its question, whose author's clock may be ahead
-  const isAhead = ({ id, ts }: Message) => ts > Date.now() && !mail.begun.has(id);
-  await resume(app, message => message.ts < performance.timeOrigin || isAhead(message));
+  await resume(app);
 }
 
 /** Sends what another page of the browser still had to send when it was closed: the next one may open much later. */
@@ -33,11 +31,13 @@ export async function takeOver(app: App): Promise<void> {
   await mail.heritage?.catch(() => {});
   mail.heritage = null;
   await adoptHeritage(app).catch(() => {}); // the flush tries it again
-  await resume(app, ({ id }) => !mail.begun.has(id));
+  await resume(app);
   await app._flushOutbox();
 }
 
-async function resume(app: App, isLeft: (message: Message) => boolean): Promise<void> {
+async function resume(app: App): Promise<void> {
+  // No date tells: an answer is dated after its question, whose author's clock may be ahead
+  const isLeft = ({ id }: Message) => !app._mail.begun.has(id);
   const interrupted = new Map<string, Message>();
   const queued: Message[] = [];
   const add = (message: Message) => {

@@ -298,7 +298,10 @@ test.each(['has room', 'takes no second copy'])(
 
     await loseLocks(); // a third page, which was sending it, is gone
     const other = await openPage();
-    const erase = () => app._forgetSending({ msgId: id });
+    const erase = async () => {
+      await app._patchMessage(chat.id, id, { deleted: true });
+      await app._forgetSending({ msgId: id });
+    };
     if (disk === 'has room') {
       // Right after the other page has read what there is
       const { getAll } = db;
