@@ -209,7 +209,12 @@ export async function _appendMessage(app: App, message: Message, change?: (chat:
 
   try {
     if (isDated(stored)) await nameDated([stored]);
-    await db.put(STORES.MESSAGES, asKept(app, stored));
+    if (former) {
+      const isNew = ([field, value]: [string, unknown]) => value !== former[field as keyof Message];
+      const changes = Object.fromEntries(Object.entries(message).filter(isNew));
+      const join = (held: Message | undefined) => asKept(app, held ? merged(held, former, changes) : stored);
+      await db.change(STORES.MESSAGES, stored, join);
+    } else await db.put(STORES.MESSAGES, asKept(app, stored));
   } catch (error) {
     const failed = list.lastIndexOf(stored);
     if (failed >= 0) list.splice(failed, 1);

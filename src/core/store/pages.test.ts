@@ -6,7 +6,7 @@ import { type ChatId, createEnvelope } from '../transport/protocol.ts';
 import { takeUpMessage } from './messages.ts';
 import { followPages } from './pages.ts';
 import type { App } from './store.ts';
-import type { Message, MessageBody, ReceiptBody, Received } from './types.ts';
+import type { Attachment, Message, MessageBody, ReceiptBody, Received } from './types.ts';
 
 test('what another page writes while a conversation is being loaded here is shown here too', async () => {
   const app = await emptyDevice();
@@ -78,12 +78,16 @@ test('what another page stored and could not tell of before it was closed is sho
 });
 
 const DOES: Record<string, [does: (page: App, chatId: ChatId) => Promise<unknown>, left: Partial<Message>]> = {
-  'a deletion': [(page, chatId) => page.deleteMessage(chatId, 'm_1'), { deleted: true, text: '' }],
+  'a deletion': [(page, chatId) => page.deleteMessage(chatId, 'm_1'), { deleted: true, text: '', attachment: null }],
   'an edit': [(page, chatId) => page.editMessage(chatId, 'm_1', 'better'), { text: 'better' }],
   'a reaction': [(page, chatId) => page.react(chatId, 'm_1', '👍'), { reactions: { '👍': [ANA] } }],
   'a receipt': [
     page => page._receiveReceipt(BEN, { kind: 'receipt', state: 'read', ids: ['m_1'] } as Received<ReceiptBody>),
     { receipts: { [BEN]: 'read' }, state: 'read' },
+  ],
+  'a file that is here at last': [
+    (page, chatId) => page._appendMessage({ ...page.messagesOf(chatId)[0]!, attachment: { id: 'att' } as Attachment }),
+    {},
   ],
   'a late answer of the server': [
     (page, chatId) => page._patchMessage(chatId, 'm_1', { state: 'sent', via: 'relay' }),
@@ -94,6 +98,7 @@ const DOES: Record<string, [does: (page: App, chatId: ChatId) => Promise<unknown
 test.each([
   ['a deletion', 'a receipt'],
   ['a deletion', 'a late answer of the server'],
+  ['a deletion', 'a file that is here at last'],
   ['an edit', 'a receipt'],
   ['an edit', 'a reaction'],
   ['a reaction', 'a receipt'],

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { ANA, BEN, CLEO, DAN, emptyDevice, reloadedDevice } from '../../../../tests/support/empty-device.ts';
 import { depouiller } from '../../coordination/sondage.ts';
 import { db, STORES } from '../../transport/db.ts';
@@ -279,6 +279,21 @@ test('an inline file is kept once, and never over another', async () => {
   expect(await read('m_2')).toEqual([expect.stringMatching(/^att_(?!0123)/), 'bis']);
   expect(await read('m_3')).toEqual([expect.stringMatching(/^att_/), 'ter']);
   expect(await db.count(STORES.FILES)).toBe(3);
+});
+
+test('a message that is deleted while its file is being stored stays deleted', async () => {
+  const photo = { name: 'a.png', mime: 'image/png', size: 3 };
+  await receive(BEN, { kind: 'image', msgId: 'm_1', sentAt: 10, attachment: photo });
+  const { putFile } = db;
+  vi.spyOn(db, 'putFile').mockImplementationOnce(async (...file) => {
+    await app.deleteMessage(CHAT, 'm_1');
+    return putFile(...file);
+  });
+  const data = bytesToB64(new Uint8Array(3));
+  await receive(BEN, { kind: 'image', msgId: 'm_1', sentAt: 10, attachment: { ...photo, inline: true, data } });
+  for (const message of [app.messagesOf(CHAT)[0], await stored('m_1')]) {
+    expect(message).toMatchObject({ deleted: true, attachment: null });
+  }
 });
 
 test('a deposited file is fetched once, and only by a manifest that holds together', async () => {

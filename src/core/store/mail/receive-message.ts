@@ -104,7 +104,8 @@ export async function _receiveMessage(app: App, fromId: UserId, body: Received<M
     chat();
     // Where another page of the browser was quicker, a second write would only undo how it has counted the message.
     const completed = { ...message, ...missing };
-    if (JSON.stringify(completed) !== JSON.stringify(message)) message = await app._appendMessage(completed);
+    const isDeleted = !!message.deleted; // while its file was being stored
+    if (!isDeleted && JSON.stringify(completed) !== JSON.stringify(message)) message = await app._appendMessage(completed);
   }
 
   const held = chat()!;
