@@ -276,9 +276,14 @@ test('who is blocked or removed while another device is away for longer than the
   const goOn = (id: string) =>
     app._emit(id, 'message', { kind: 'text', msgId: `m_${Date.now()}`, text: 'Toujours là', sentAt: Date.now() });
   let line: 'dead' | 'slow' | 'good' = 'dead';
-  await laptop.page.route('**/api/mailbox/pull', route => (line === 'dead' ? route.abort() : route.continue()));
+  let lost = 0;
   await laptop.page.route('**/api/keys', async route => {
-    if (line === 'dead') return route.abort();
+    if (line === 'dead') {
+      await route.abort();
+      await noe.page.evaluate(goOn, phone.id);
+      lost += 1;
+      return;
+    }
     const response = await route.fetch();
     const { partedAt, ...others } = await response.json();
     for (const id of Object.keys(partedAt)) partedAt[id] -= 8 * 86_400_000;
@@ -290,6 +295,7 @@ test('who is blocked or removed while another device is away for longer than the
     await route.fulfill({ response, json: { ...others, partedAt } });
   });
   await missMailbox(laptop, phone, () => noe.page.evaluate(goOn, phone.id).then(() => {}));
+  await eventually(() => expect(lost).toBeGreaterThan(1));
   line = 'slow';
   await eventually(async () => {
     expect(await laptop.page.evaluate(id => app.contacts.get(id)?.blocked, dominique.id)).toBe(true);

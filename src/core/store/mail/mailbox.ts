@@ -3,7 +3,7 @@
  * is handled and nothing else, so that a page may close at any moment.
  */
 import { db } from '../../transport/db.ts';
-import type { MailboxAnswer } from '../../transport/net.ts';
+import type { ApiError, MailboxAnswer } from '../../transport/net.ts';
 import { answered } from '../../transport/net-traffic.ts';
 import { type Envelope, T, type UserId } from '../../transport/protocol.ts';
 import { ARCHIVE_READ, MAILBOX_KEPT, PULL_BEGUN, PULL_COMPLETE } from '../clocks.ts';
@@ -82,8 +82,9 @@ async function pullAll(app: App): Promise<void> {
     if (!wasBehind) mail.partings = null;
     // Their parting is no longer in the mailbox, and all that they have written there came after it
     if (app._groups.isBehind) {
-      mail.partings ??= endParted(app, begun - MAILBOX_KEPT).catch(() => {
-        mail.partings = null; // the next pull asks again
+      mail.partings ??= endParted(app, begun - MAILBOX_KEPT).catch((error: ApiError) => {
+        mail.partings = null;
+        if (error.offline) throw error; // the next pull asks again, and what waits is read after that
       });
       await mail.partings;
     }
@@ -122,7 +123,8 @@ async function pullAll(app: App): Promise<void> {
     }
   } catch (error) {
     console.warn('[kelvo] relève de la boîte aux lettres impossible', (error as Error).message);
-    openGate(app); // what arrives live need not wait for a server that does not answer
+    // What arrives live need not wait for a server that does not answer, unless nobody knows yet who has parted with the account
+    if (mail.partings || !app._groups.isBehind) openGate(app);
     if (current()) resumePull(app);
   }
 }
