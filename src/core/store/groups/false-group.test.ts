@@ -598,6 +598,28 @@ test('the founder who has lost his phone has a class without roles from its memb
   expect(groupOn(laptop, groupId).name).toBe('Examens');
 });
 
+test.each([
+  ['class with roles', true],
+  ['class without roles', false],
+])(
+  'on a new laptop whose first message of a %s is of somebody removed, the answers go to the class once another one has written',
+  async (_, signed) => {
+    const { village, people, groupId } = await (signed ? signedGroup(4) : Village.of(4));
+    const [founder, removed, pupil, friend] = people as [App, App, App, App];
+    await founder.removeGroupMember(groupOn(founder, groupId).id, idOf(removed));
+    await village.quiet();
+    removed._emit = async () => 'sent'; // he answers nobody with what he knows
+    village.leave(pupil); // lost
+    const laptop = village.otherDevice(pupil);
+    for (const by of [removed, friend]) {
+      const msgId = randomId('m');
+      const body = { msgId, kind: 'text', text: 'bonjour', groupId, chatName: 'Classe', sentAt: Date.now() };
+      await laptop._receiveMessage(idOf(by), body as never, { id: msgId, from: idOf(by), via: 'relay' } as never);
+    }
+    await eventually(() => expect(laptop._recipients(groupOn(laptop, groupId)).toSorted()).toEqual(ids([founder, friend])));
+  },
+);
+
 test('a false class that is still being stored when the user’s phone tells of the right one ends without a fault', async () => {
   const { village, people } = await Village.of(3);
   const [founder, removed, pupil] = people as [App, App, App];

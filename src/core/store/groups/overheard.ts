@@ -8,6 +8,7 @@ import type { App } from '../store.ts';
 import type { Chat, MessageBody, Received } from '../types.ts';
 import { ANY, anyOf, ask, bringUpToDate, isDeafTo } from './catching-up.ts';
 import type { Written } from './group-room.ts';
+import { isToldByOne } from './groupe-legacy.ts';
 
 /** By then the version that a message names, or the one held here, has come to everybody whose line is good. */
 const LATER = 10_000;
@@ -16,9 +17,20 @@ const ON_ITS_WAY = 60_000;
 /** People asked at once for a later version: one may have invented it. */
 const ASKED = 3;
 
+/**
+ * Somebody removed may have been the first to write to a new device of the user, whose answers would go to him alone. All others show by
+ * their messages that they are in the group too.
+ */
+function askUnlisted(app: App, chat: Chat, fromId: UserId): void {
+  const { claims, searches } = app._groups;
+  if (chat.state || !isToldByOne(chat) || chat.members.includes(fromId)) return;
+  if (claims.take(fromId) && searches.take(chat.id)) ask(app, chat, fromId); // not everybody whose messages have waited
+}
+
 const isHeld = ({ state }: Chat, { signature }: Signed): boolean => state?.signature?.startsWith(signature!) ?? false;
 
 export function _hearVersion(app: App, chat: Chat, fromId: UserId, { etat, msgId, sentAt }: Received<MessageBody>): void {
+  askUnlisted(app, chat, fromId);
   const version = namedVersion(etat);
   if (!version) return;
   const { writers } = app._groups;
