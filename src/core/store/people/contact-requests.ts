@@ -124,7 +124,10 @@ export const readPartings = (): Promise<Parting[]> => db.kvGet(PARTED, []);
 /** Keeps in mind for the account's absent devices that somebody is no contact any more. */
 async function noteParting(app: App, parting: Parting): Promise<void> {
   const { serverList } = app._mail;
-  if (parting.who) serverList.parted = new Set([...(serverList.parted ?? []), parting.who]); // as its next answer will say
+  if (parting.who) {
+    serverList.parted = new Set([...(serverList.parted ?? []), parting.who]); // as its next answer will say
+    serverList.metAt?.delete(parting.who);
+  }
   const add = (parted: Parting[]) => [...parted.filter(({ who }) => who !== parting.who), parting].slice(-PARTED_MAX);
   await db.kvChange(PARTED, [], add).catch(error => console.warn('[kelvo] séparation non notée', error));
 }

@@ -76,6 +76,19 @@ test('who is removed leaves the lists at once, and stays on the disk until the f
   expect([app.contacts.has(id), await db.get(STORES.CONTACTS, id)]).toEqual([false, undefined]);
 });
 
+test('who is removed soon after the two have met is so also on a device whose clock is an hour behind', async () => {
+  const { id, keys } = await Correspondent.of(app, 'Dominique');
+  const metAt = Date.now() + 3_600_000;
+  vi.spyOn(app, '_emit').mockResolvedValue('sent');
+  const contact = { id, metAt, signPub: keys.sign.public, ecdhPub: keys.ecdh.public };
+  const api = vi.spyOn(app._net(), 'api').mockResolvedValue({ contacts: [contact] });
+  await serverContacts(app);
+  api.mockResolvedValue({});
+  await app.removeContact(id);
+  expect(await hasParted(app, id)).toBe(true);
+  await db.kvDel('contactsQuittes');
+});
+
 test('who is met anew before the server has answered to his removal stays a contact', async () => {
   const id = 'kl-ABCD-2345';
   const person = { id, name: 'Noé', avatar: null, bio: '', added: true };

@@ -27,7 +27,7 @@ export interface ServerList {
   /** When, by its clock; 0 where it has not noted that. */
   partedAt?: Readonly<Record<UserId, number>>;
   /** When each contact and the user have last asked one another, by its clock; 0 where it has not noted that. */
-  metAt?: ReadonlyMap<UserId, number>;
+  metAt?: Map<UserId, number>;
   /** Since when the server knows the account: whoever was added earlier may be missing from the list after a loss of its data. */
   since?: number;
 }
