@@ -41,8 +41,10 @@ function withDraft({ draft, ...chat }: Chat, kept: string | undefined): Drafted 
   return { ...chat, ...(held && { draft: held }), ...(kept !== undefined && { [KEPT]: kept }) };
 }
 
+const under = (key: string) => IDBKeyRange.bound(key, `${key}\uffff`);
+
 export async function readChats(): Promise<Chat[]> {
-  const rowsOf = (key: string) => db.getAll(STORES.KV, IDBKeyRange.bound(key, `${key}\uffff`));
+  const rowsOf = (key: string) => db.getAll(STORES.KV, under(key));
   const [records, ...rows] = await Promise.all([db.getAll(STORES.CHATS), rowsOf(KEY), rowsOf(DRAFT)]);
   const kept = new Map(rows.flat().map(({ k, v }) => [k, v]));
   return records.map(record => withDraft(join(record, kept.get(KEY + record.id)), kept.get(DRAFT + record.id)));
@@ -74,6 +76,13 @@ export async function writeChat(written: Drafted): Promise<void> {
     if (notes.length) written[KEPT] = null;
     throw error;
   }
+}
+
+/** Writes conversations as an archive has them, their drafts included. */
+export async function replaceChats(chats: readonly Chat[]): Promise<void> {
+  await db.putMany(STORES.CHATS, chats);
+  const drafts = new Set(chats.map(({ id }) => DRAFT + id));
+  await db.deleteByIndex(STORES.KV, null, under(DRAFT), ({ k }) => drafts.has(k));
 }
 
 export async function deleteChatRecord(id: ChatId): Promise<void> {

@@ -259,6 +259,19 @@ test('an archive brings everything back as it was, and twice changes nothing', a
   expect(new Uint8Array(await file!.blob.arrayBuffer())).toEqual(bytes);
 });
 
+test.each(['still being written', undefined])('a draft here gives way to that of another device’s archive: %s', async draft => {
+  const app = await signUp();
+  await app._persistChat({ ...chat, ...(draft && { draft }) });
+  const archive = await app.exportHistory('mot de passe');
+  await app._persistChat({ ...chat, draft: 'older' });
+  await app.importHistory(archive, 'mot de passe');
+  const next = await load();
+  expect(next.chats.get(chat.id)!.draft).toBe(draft);
+  next.chats.get(chat.id)!.draft = '';
+  await next.archiveChat(chat.id);
+  expect((await load()).chats.get(chat.id)!.draft).toBeUndefined();
+});
+
 test.each(['signed in', 'after signing out'])(
   'an old archive restored %s brings back what is missing and undoes nothing',
   async when => {

@@ -18,7 +18,7 @@ import {
 
 import { db, STORES, type StoredFile } from '../../transport/db.ts';
 import { b64ToBytes, bytesToB64, canonicalId } from '../../transport/protocol.ts';
-import { readChats } from '../chat-records.ts';
+import { readChats, replaceChats } from '../chat-records.ts';
 import { ARCHIVE_READ, DEPOSIT_KEPT, PULL_COMPLETE } from '../clocks.ts';
 import { nameDated } from '../dated.ts';
 import { previewOf } from '../messages.ts';
@@ -320,7 +320,7 @@ async function merge(
   await db.putMany(STORES.CONTACTS, contacts);
   for (const contact of contacts) app.contacts.set(contact.id, contact);
   if (chats.length) await db.kvSet(ARCHIVE_READ, true);
-  await db.putMany(STORES.CHATS, chats);
+  await replaceChats(chats);
   for (const chat of chats) app.chats.set(chat.id, chat);
   for (const { id, name, mime, size, data } of files) {
     await db.putFile(id, new Blob([b64ToBytes(data)], { type: mime || 'application/octet-stream' }), { name, mime, size });
