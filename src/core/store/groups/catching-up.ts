@@ -17,7 +17,7 @@ import type { Chat } from '../types.ts';
 import { recallDeparture } from './after-leaving.ts';
 import { planAmends } from './amends.ts';
 import { ENOUGH, isBorneOut, isHearsay, isUnconfirmed, WITHOUT_FOUNDER } from './confirmation.ts';
-import type { Pursuit } from './group-room.ts';
+import type { Pursuit, Refused } from './group-room.ts';
 import { dropForeign } from './library.ts';
 import { handOverGroup, handOverLibrary } from './publishing.ts';
 
@@ -209,7 +209,8 @@ export function _noteReturn(app: App, isNew = false): void {
 export async function _catchUpGroups(app: App, unread: number): Promise<void> {
   const self = app.me!.id;
   const { pursuits, surveyed } = app._groups;
-  const groups = [...app.chats.values()].filter(({ type, members }) => type === 'group' && members.includes(self));
+  // Whoever was removed may have been the first to speak, and have left the user out
+  const groups = [...app.chats.values()].filter(chat => chat.type === 'group' && peopleOf(chat).includes(self));
   const isRestored = await db.kvGet<boolean>(ARCHIVE_READ, false);
   const isOld = isRestored || unread > MAILBOX_KEPT;
   if (isOld) _noteReturn(app);
@@ -391,11 +392,11 @@ const isReached = ({ wanted }: Pursuit, { state }: Chat) => (state ? !holdsOver(
 
 const isEnough = ({ agreed }: Pursuit, chat: Chat) => !agreed || agreed.size >= Math.min(ENOUGH, peopleOf(chat).length - 1);
 
-/** Whether a search may end: the founder has answered, or several whom those who were removed meanwhile cannot choose. */
+/** Whether a search may end: the founder has answered, and was there all the time, or several whom those who were removed meanwhile cannot choose. */
 const isSettled = (pursuit: Pursuit, chat: Chat) =>
   !pursuit.agreed ||
   !chat.state ||
-  pursuit.agreed.has(chat.state.owner) ||
+  (pursuit.agreed.has(chat.state.owner) && !isUnconfirmed(chat)) ||
   pursuit.agreed.size >= Math.min(WITHOUT_FOUNDER, peopleOf(chat).length - 1);
 
 /** Whether this is a founder's device that knows nothing but an old archive yet, or one that may have been given a false version. */
@@ -463,7 +464,7 @@ export function agree(app: App, chat: Chat, id: UserId): void {
     app._groups.brought.delete(chat.id);
     void keepChat(app, chat);
   }
-  if (!isDoubtful(app, chat)) judgeAgain(app, chat);
+  if (!isDoubtful(app, chat)) void judgeAgain(app, chat);
   if (isLess) survey(app, chat);
   else if (isOver) forgetPursuit(app, chat.id);
   else if (pursuit.agreed && !isAwaited && !(isWide && pursuit.agreed.size > 1)) askNext(app, chat.id, pursuit);
@@ -477,7 +478,10 @@ function confirm(app: App, chat: Chat): void {
   const agreed = app._groups.pursuits.get(chat.id)?.agreed;
   const brought = app._groups.brought.get(chat.id);
   // Whoever has answered with another version speaks for that one
-  const says = (id: UserId) => (brought?.has(id) ? brought.get(id) === (learnt ?? held).signature : (agreed?.has(id) ?? false));
+  const { signature, signer, owner } = learnt ?? held;
+  // A founder who has just changed the group may be back as well, and know nothing of others' changes
+  const isOwn = (id: UserId) => id === owner && id === signer;
+  const says = (id: UserId) => (brought?.has(id) ? brought.get(id) === signature && !isOwn(id) : (agreed?.has(id) ?? false));
   if (!isBorneOut(app, chat, says)) return;
   chat.returned = { ...returned, isConfirmed: true };
   void keepChat(app, chat);
@@ -496,11 +500,17 @@ function answerWaiting(app: App, chat: Chat): void {
 export const isDoubtful = (app: App, chat: Chat): boolean =>
   chat.returned !== undefined && (chat.returned.learnt !== undefined || isUnconfirmed(chat) || isInDoubt(app, chat));
 
-function judgeAgain(app: App, chat: Chat): void {
+/**
+ * Two admins may each have put the other lower. Who was removed is alone with his version: what others bring comes first, and its author's word
+ * ends his.
+ */
+async function judgeAgain(app: App, chat: Chat): Promise<void> {
   const { refused } = app._groups;
-  const versions = refused.get(chat.id);
+  const versions = [...(refused.get(chat.id)?.values() ?? [])];
   refused.delete(chat.id);
-  for (const { fromId, etat } of versions?.values() ?? []) void app._recevoirEtat(chat, fromId, etat);
+  const isAlone = ({ fromId, etat }: Refused) => Number(fromId === etat.signer);
+  for (const { fromId, etat } of versions.toSorted((a, b) => isAlone(a) - isAlone(b)))
+    await app._recevoirEtat(chat, fromId, etat);
 }
 
 /** These people, or some of them, in an order that nobody can choose. */

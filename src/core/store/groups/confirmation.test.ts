@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { eventually } from '../../../../tests/support/eventually.ts';
 import { agreed, forge, groupOn, idOf, ids, missing, signedGroup } from '../../../../tests/support/village.ts';
+import type { GroupState } from '../../groups/types.ts';
 import { db } from '../../transport/db.ts';
 import { T } from '../../transport/protocol.ts';
 import { ARCHIVE_READ } from '../clocks.ts';
@@ -518,11 +519,102 @@ test('a founder back after a week does not go on with what a removed admin says 
   const members = held.members.filter(id => id !== idOf(admin));
   const etat = await forge(removed, held, { members, roles, reign, lowered: { ...held.lowered, [idOf(admin)]: reign } });
   for (const one of back) await removed._emit(idOf(one), T.GROUP_SYNC, { kind: 'group-sync', action: 'state', groupId, etat });
-  const isSaid = () =>
-    village.sent.some(({ to, body }) => to === idOf(founder) && body.current && body.signature === etat.signature);
-  await vi.waitFor(() => expect(isSaid()).toBe(true), 20_000);
+  const isAsked = (one: App) =>
+    village.sent.some(
+      ({ from, to, body }) => from === idOf(founder) && to === idOf(one) && body.held?.signature === etat.signature,
+    );
+  await vi.waitFor(() => expect([pupil, other].every(isAsked)).toBe(true), 20_000);
   await village.quiet();
   expect(isHearsay(groupOn(founder, groupId))).toBe(true);
   for (const one of asleep) void village.comeBack(one);
   await agreed(group, [founder, ...asleep], state => expect(state.members.toSorted()).toEqual(ids(rest)));
+});
+
+/** What a removed admin has made of an old version: a group of only these people. */
+const reduced = (removed: App, old: GroupState, people: App[], reign: number) => {
+  const members = ids(people);
+  const gone = old.members.filter(id => !members.includes(id)).map(id => [id, reign]);
+  const roles = Object.fromEntries(members.map(id => [id, old.roles[id]!]));
+  return forge(removed, old, { reign, members, roles, lowered: { ...old.lowered, ...Object.fromEntries(gone) } });
+};
+
+test('a removed admin does not make a pupil back after a week believe that he is no member any more', async () => {
+  const group = await signedGroup(5);
+  const { people, village, chatId, groupId, founder, moderator: removed, stateOn } = group;
+  const pupil = people[4]!;
+  await founder.setRole(chatId, idOf(removed), 'admin');
+  await village.quiet();
+  const old = stateOn(removed);
+  await missing(group, pupil, () => founder.removeGroupMember(chatId, idOf(removed)));
+  removed._receiveGroupSync = async () => {};
+  pupil._noteReturn(true);
+  const etat = await reduced(removed, old, [founder, removed], old.reign! + 500);
+  await pupil._receiveGroupSync(idOf(removed), { kind: 'group-sync', action: 'state', groupId, etat });
+  expect(stateOn(pupil)).toEqual(etat);
+  await pupil._catchUpGroups(8 * 86_400_000);
+  const rest = people.filter(app => app !== removed);
+  await agreed(group, rest, state => expect(state.members.toSorted()).toEqual(ids(rest)));
+});
+
+test('a founder who is back after a week and has renamed the group offline removes nobody because a removed admin had done so', async () => {
+  const group = await signedGroup(6);
+  const { people, village, chatId, groupId, founder, moderator: removed, stateOn } = group;
+  const admin = people[2]!;
+  for (const one of [removed, admin]) {
+    await founder.setRole(chatId, idOf(one), 'admin');
+    await village.quiet();
+  }
+  const old = stateOn(removed);
+  await missing(group, founder, () => admin.removeGroupMember(chatId, idOf(removed)));
+  removed._receiveGroupSync = async (from, { action, held }) => {
+    const hello = { kind: 'group-sync', action: 'hello', groupId, current: true } as const;
+    if (action === 'state-request')
+      await removed._emit(from, T.GROUP_SYNC, { ...hello, signature: (held as GroupState).signature });
+  };
+  const random = vi.spyOn(Math, 'random').mockReturnValue(0.99); // the admin repeats his removal as late as he ever does
+  onTestFinished(() => random.mockRestore());
+  village.leave(founder);
+  founder._noteReturn(true);
+  await founder.renameGroup(chatId, 'Rentrée');
+  const tell = async (reign: number) => {
+    const etat = await reduced(removed, old, [founder, removed], reign);
+    await founder._receiveGroupSync(idOf(removed), { kind: 'group-sync', action: 'state', groupId, etat });
+  };
+  await tell(old.reign! + 1);
+  await village.comeBack(founder);
+  await founder._catchUpGroups(8 * 86_400_000);
+  await vi.waitFor(() => expect(groupOn(founder, groupId).returned === undefined).toBe(true), 20_000);
+  await village.quiet();
+  await tell(old.reign! + 500);
+  const rest = people.filter(app => app !== removed);
+  await agreed(group, rest, state => expect([state.name, state.members.toSorted()]).toEqual(['Rentrée', ids(rest)]));
+});
+
+test('a founder who is back on the same day bears out nothing that a removed admin says then', async () => {
+  const group = await signedGroup(6);
+  const { people, village, chatId, groupId, founder, moderator: removed, stateOn } = group;
+  const [, , admin, other] = people as [App, App, App, App];
+  for (const one of [removed, admin, other]) {
+    await founder.setRole(chatId, idOf(one), 'admin');
+    await village.quiet();
+  }
+  const back = [founder, other];
+  await back.reduce<() => Promise<unknown>>(
+    (what, one) => () => missing(group, one, what),
+    () => admin.removeGroupMember(chatId, idOf(removed)),
+  )();
+  removed._receiveGroupSync = async () => {};
+  for (const one of [founder, other]) one._noteReturn(true);
+  village.leave(founder);
+  await founder.renameGroup(chatId, 'Rentrée');
+  const first = stateOn(founder);
+  await other._receiveGroupSync(idOf(founder), { kind: 'group-sync', action: 'state', groupId, etat: first });
+  const etat = await reduced(removed, first, [founder, removed], first.reign! + 500);
+  await other._receiveGroupSync(idOf(removed), { kind: 'group-sync', action: 'state', groupId, etat });
+  expect(stateOn(other)).toEqual(etat);
+  expect(isHearsay(groupOn(other, groupId))).toBe(true);
+  for (const one of back) void one._catchUpGroups(8 * 86_400_000);
+  await village.comeBack(founder);
+  const rest = people.filter(app => app !== removed);
+  await agreed(group, rest, state => expect([state.name, state.members.toSorted()]).toEqual(['Rentrée', ids(rest)]));
 });

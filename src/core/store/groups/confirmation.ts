@@ -1,5 +1,5 @@
 /** What a device is told after a long absence is nothing to build on, nor to pass on, until others have confirmed it. */
-import { isAdmin, rankIn } from '../../groups/precedence.ts';
+import { charteredAt, isAdmin, rankIn } from '../../groups/precedence.ts';
 import type { GroupState, Returned } from '../../groups/types.ts';
 import type { ChatId, UserId } from '../../transport/protocol.ts';
 import { refusal } from '../errors.ts';
@@ -46,17 +46,14 @@ export function isBorneOut(app: App, { id: chatId, returned }: Chat, says: (id: 
   const self = app.me!.id;
   const author = held.members.length > 2 ? learnt?.signer : undefined; // in a group of two there is only the other one
   const all = held.members.filter(id => ![self, held.owner, author].includes(id));
-  const wereThere = all.filter(id => !app._groups.askers.get(chatId)?.has(id));
-  // Whoever is back himself may have it from the user, or from whoever misleads both
-  const witnesses = wereThere.length > ENOUGH ? wereThere : all;
-  const known = witnesses.filter(id => app.findContact(id)?.added);
-  const first = witnesses.filter(id => held.genesis.members.includes(id));
-  const others = [known, first].find(people => people.length >= ENOUGH) ?? witnesses;
+  const known = all.filter(id => app.findContact(id)?.added);
+  const first = all.filter(id => held.genesis.members.includes(id));
+  const others = [known, first].find(people => people.length >= ENOUGH) ?? all;
   const heard = others.filter(says).length;
   const inFirst = first.filter(says).length;
   const isMajority = inFirst >= WITHOUT_FOUNDER && inFirst > first.length / 2;
-  const speaking = all.filter(id => says(id) || wereThere.includes(id));
-  const enough = speaking.length > (author ? ENOUGH : 1) ? ENOUGH : 1;
+  const wereThere = all.filter(id => says(id) || !app._groups.askers.get(chatId)?.has(id));
+  const enough = wereThere.length > (author ? ENOUGH : 1) ? ENOUGH : 1;
   return (held.owner !== self && says(held.owner)) || isMajority || heard >= enough;
 }
 
@@ -97,7 +94,11 @@ export function disprovedBy(app: App, chat: Chat, etat: GroupState): Correction 
   const heard = others.filter(says).length;
   // Nobody stands above the founder who could tell him, and in a group of four there is only one other
   const enough = held.owner === self && others.length === 1 ? 1 : ENOUGH;
-  if ((held.owner !== self && says(held.owner)) || heard >= enough) return { learnt, isConfirmed: true };
+  if (heard >= enough) return { learnt, isConfirmed: true };
+  // What the founder has just changed himself is no news to whoever built on it, and bears out nothing: he may be back as well
+  const isOwn = signer === held.owner;
+  const isBuiltOn = isOwn && learnt !== undefined && charteredAt(learnt, signer) >= (etat.reign ?? 0);
+  if (held.owner !== self && says(held.owner) && !isBuiltOn) return isOwn ? { learnt } : { learnt, isConfirmed: true };
   if (!learnt) return null;
   const lowers = (one: GroupState, id: UserId) => rankIn(one, id) < rankIn(held, id);
   const isUnanswered = isAdmin(held, signer) && !lowers(learnt, signer);

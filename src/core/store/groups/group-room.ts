@@ -30,6 +30,12 @@ export interface Pursuit {
   timer?: ReturnType<typeof setTimeout>;
 }
 
+/** A version that was refused, and who has brought it: somebody else than its author, if anybody has. */
+export interface Refused {
+  fromId: UserId;
+  etat: GroupState;
+}
+
 /** A message that names another version than this device holds. */
 export interface Written {
   version: Signed;
@@ -57,7 +63,7 @@ export class GroupRoom {
   /** The last versions that this device has held or heard of: they show who has changed what. */
   recent = new Map<ChatId, GroupState[]>();
   /** The last version of each person that was refused after a long absence: it is judged again once others have been heard. */
-  refused = new Map<ChatId, Map<UserId, { fromId: UserId; etat: GroupState }>>();
+  refused = new Map<ChatId, Map<UserId, Refused>>();
   /** The version that each former member has brought of a group where this device doubts what it holds. */
   brought = new Map<ChatId, Map<UserId, string>>();
   /** Whom an admin has put lower in a version that another one took the place of, by group and person: soon it is put right. */

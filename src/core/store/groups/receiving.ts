@@ -68,6 +68,7 @@ import {
 import { type Correction, disprovedBy, isHearsay, isOnlyOwn, noteBringer } from './confirmation.ts';
 import { attainable, climbing, correcting, examine, hasSpoken, knownFrom, object, recalled } from './founder.ts';
 import { isForeign, isGenuine, isLikely, isProven, isUsurped, leadership } from './genuine.ts';
+import type { Refused } from './group-room.ts';
 import { bringAnswers, bringRequests, receiveDenial, requestFor } from './invitations.ts';
 import { adding, adopt, greet, handOverLibrary, inTurn, noteSpoken, publishBehind } from './publishing.ts';
 
@@ -283,7 +284,9 @@ async function correctedBy(app: App, chat: Chat, fromId: UserId, etat: GroupStat
   // The user may have put its author lower, who led the group until then: so he does once more, on what several others hold
   const isMissed =
     isOnlyOwn(chat) && prevailsOver(etat, chat.state!) && (await isLedBy(app, { ...chat, state: held }, fromId, etat));
-  const correction = isMissed || isHearsay(chat) ? disprovedBy(app, chat, etat) : null;
+  // What bore out the group may have been of a founder who was away himself
+  const isContradicted = learnt !== undefined && isDeposed(etat, learnt);
+  const correction = isMissed || isContradicted || isHearsay(chat) ? disprovedBy(app, chat, etat) : null;
   // One who brings it is not enough, and nobody else may have been asked yet
   if (isMissed && !correction && app._groups.searches.take(fromId)) {
     const others = held.members.filter(id => ![app.me!.id, fromId, etat.signer].includes(id));
@@ -648,6 +651,7 @@ export async function _recevoirEtat(
 function tells(held: GroupState, self: UserId, fromId: UserId, etat: GroupState): boolean {
   const { signer, signature } = etat;
   if (held.signer === self || (held.owner === self && isDeposed(held, etat))) return true;
+  if (!isMember(held, self)) return true; // somebody removed may have shown it to this account alone
   if (!isAdmin(held, signer)) return false;
   const others = held.members.filter(id => id !== held.signer && id !== fromId);
   return isTeller(others, signature!, self);
@@ -774,7 +778,10 @@ async function reconcile(
   // Those who were there all the time do it, unless nobody else was
   if (isDoubtful(app, chat)) {
     const { refused } = app._groups;
-    refused.set(chat.id, (refused.get(chat.id) ?? new Map()).set(signer, { fromId, etat }));
+    const versions = refused.get(chat.id) ?? new Map<UserId, Refused>();
+    const before = versions.get(signer);
+    const isBrought = fromId === signer && before?.etat.signature === etat.signature;
+    refused.set(chat.id, versions.set(signer, isBrought ? before! : { fromId, etat }));
     return false;
   }
   const made = baseAmong(app._groups.noteVersion(chat.id, etat), etat);
