@@ -1,5 +1,5 @@
 /** What the user changes himself in a group: loaded when he does. */
-import { GROUP_AVATAR_MAX, permissionsDe, ROLES, SLOW_MODE_MAX } from '../../groups/groupe.ts';
+import { GROUP_AVATAR_MAX, own, permissionsDe, ROLES, SLOW_MODE_MAX } from '../../groups/groupe.ts';
 import { groupNameValide } from '../../groups/names.ts';
 import type { GroupRole, GroupState } from '../../groups/types.ts';
 import type { ChatId, UserId } from '../../transport/protocol.ts';
@@ -142,9 +142,12 @@ export async function setRole(app: App, chatId: ChatId, memberId: UserId, role: 
   const chat = signedGroup(app, chatId);
   if (!ROLES.includes(role)) throw refusal('role_inconnu');
   if (memberId === chat.state!.owner) throw refusal('proprietaire_immuable');
-  const change = ({ members, roles }: GroupState) => {
+  const change = ({ members, roles, lowered, reign = 0 }: GroupState) => {
     if (!members.includes(memberId)) throw refusal('membre_inconnu');
-    return { roles: { ...roles, [memberId]: role } };
+    // A higher one that a version has lost would be given back
+    const isRaised = role !== 'admin' && own(app.chats.get(chatId)?.amends?.raised ?? {}, memberId);
+    const decided = isRaised && { lowered: { ...lowered, [memberId]: reign + 1 } };
+    return { roles: { ...roles, [memberId]: role }, ...decided };
   };
   const former = chat.state!;
   change(former);

@@ -296,6 +296,24 @@ test('who was made admin by another one and is demoted by the founder stays so, 
   await agreed(group, rest, ({ roles }) => expect(roles[idOf(rogue)]).toBe('member'));
 });
 
+test('an admin whom the founder demotes while a version on an old one names him a member is not raised again', async () => {
+  const group = await signedGroup(5);
+  const { people, chatId, groupId, founder, village, stateOn } = group;
+  const rogue = people[2]!;
+  const old = stateOn(founder);
+  await founder.setRole(chatId, idOf(rogue), 'admin');
+  await village.quiet();
+  const { reign = 0, version } = stateOn(founder);
+  const etat = await forge(rogue, old, { reign: reign + 2 }, version + 2);
+  const rest = people.filter(app => app !== rogue);
+  for (const app of rest) await app._receiveGroupSync(idOf(rogue), { kind: 'group-sync', action: 'state', groupId, etat });
+  expect(stateOn(founder).signature).toBe(etat.signature);
+  await founder.setRole(chatId, idOf(rogue), 'member');
+  await village.quiet();
+  await eventually(() => expect(rest.some(app => app._groups.amending.size || app.chats.get(chatId)!.amends)).toBe(false));
+  await agreed(group, rest, ({ roles }) => expect(roles[idOf(rogue)]).toBe('member'));
+});
+
 test('a name that the founder has changed back stays so, though somebody leaves out what the admins have said since', async () => {
   const group = await signedGroup(5);
   const { people, village, chatId, founder, stateOn } = group;
