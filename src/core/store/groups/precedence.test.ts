@@ -881,6 +881,27 @@ test('when two admins remove each other in the same moment, the others still com
   await agreed(group, rest, ({ members }) => expect(members).toHaveLength(5));
 });
 
+test('two admins who remove each other leave the group in one as soon as the founder has heard both', async () => {
+  const group = await signedGroup(6);
+  const { people, village, chatId, groupId, founder, stateOn } = group;
+  const [, , ben, cleo, ...pupils] = people as [App, App, App, App, ...App[]];
+  for (const admin of [ben, cleo]) {
+    await founder.setRole(chatId, idOf(admin), 'admin');
+    await village.quiet();
+  }
+  village.leave(ben);
+  await ben.removeGroupMember(chatId, idOf(cleo));
+  hideFrom(cleo, founder); // it takes longer
+  await cleo.removeGroupMember(chatId, idOf(ben));
+  await cleo.renameGroup(chatId, 'Examens');
+  await village.quiet();
+  await village.comeBack(ben);
+  expect([founder, ...pupils].map(app => stateOn(app).signer)).toEqual([ben, cleo, cleo].map(idOf));
+  const body = { kind: 'group-sync', action: 'state', groupId, etat: stateOn(cleo) } as const;
+  await founder._receiveGroupSync(idOf(cleo), body);
+  await agreed(group, [founder, ...pupils], ({ signer }) => expect(signer).toBe(idOf(founder)));
+});
+
 test('an admin who steps back in the moment in which the founder demotes him leaves everybody with one state', async () => {
   const group = await signedGroup(5);
   const { people, village, chatId, founder } = group;

@@ -18,6 +18,8 @@ import { adminsDe, appliquerEtat, isState, isWithinRights, own, roleDe } from '.
 import { founderAmong, groupIdValide, isFoundedBy } from '../../groups/names.ts';
 import {
   baseAmong,
+  charteredAt,
+  highest,
   holdsOver,
   isAdmin,
   isContested,
@@ -82,6 +84,8 @@ const ELSEWHERE = MAILBOX_KEPT - 60_000;
 const LATER = 10_000;
 /** By then the admins have put right what a version has undone by mistake, each in his turn. */
 const CARRIED_OUT = 60_000;
+/** Changes of one of two admins who have removed each other that may still come: the founder's word stands above them. */
+const FOLLOWING = 10;
 
 export async function _receiveGroupSync(app: App, fromId: UserId, body: Received<GroupSyncBody>): Promise<void> {
   if (body.kind !== 'group-sync' || !groupIdValide(body.groupId)) return;
@@ -449,8 +453,21 @@ function baseOf(app: App, { id, state, decree }: Chat): GroupState | undefined {
   return app._groups.predecessors.get(id) ?? (decree?.version === state!.version - 1 ? decree : undefined);
 }
 
+/**
+ * Whether the founder hears an admin whom another one has removed, and has decided nothing since. Those two may have removed each other, and some
+ * of the members follow the other one.
+ */
+const isUndecided = (app: App, { state }: Chat, fromId: UserId, etat: GroupState): boolean =>
+  state?.owner === app.me!.id &&
+  !isMember(state, fromId) &&
+  isAdmin(etat, etat.signer) &&
+  isDeposed(state, etat) &&
+  loweredAt(state, etat.signer) > charteredAt(state, state.owner);
+
 /** Whether a version was made in the same moment as the one held, by somebody who led the group until then. */
-function isRival(app: App, chat: Chat, { signer, version }: GroupState): boolean {
+function isRival(app: App, chat: Chat, fromId: UserId, etat: GroupState): boolean {
+  const { signer, version } = etat;
+  if (isUndecided(app, chat, fromId, etat)) return true;
   const former = version === chat.state?.version ? baseOf(app, chat) : undefined;
   return former !== undefined && isAdmin(former, signer);
 }
@@ -492,7 +509,8 @@ function hearPardoned(app: App, { id: chatId }: Chat, fromId: UserId, etat: Grou
   const hear = () => {
     pardons.delete(chatId);
     const chat = app.chats.get(chatId);
-    if (chat?.state && isAdmin(chat.state, etat.signer)) void app._recevoirEtat(chat, fromId, etat);
+    if (chat?.state && (isAdmin(chat.state, etat.signer) || isUndecided(app, chat, fromId, etat)))
+      void app._recevoirEtat(chat, fromId, etat);
   };
   pardons.set(chatId, setTimeout(hear, CARRIED_OUT));
 }
@@ -552,7 +570,7 @@ export async function _recevoirEtat(
   const listed = fromId === self || chat.members.includes(fromId);
   /** Somebody whom this account's state has deposed goes on ruling elsewhere. */
   const usurps = () =>
-    !!chat.state && isAdmin(chat.state, self) && isDeposed(chat.state, etat) && (listed || isRival(app, chat, etat));
+    !!chat.state && isAdmin(chat.state, self) && isDeposed(chat.state, etat) && (listed || isRival(app, chat, fromId, etat));
   if (!vouched() && !usurps()) object(app, chat, fromId, etat, findings);
   // Nobody is looked up for a stranger's sake, nor asked.
   if (!vouched() && !usurps() && !(chat.state && isMember(chat.state, etat.signer))) {
@@ -627,7 +645,8 @@ export async function _recevoirEtat(
       void keepChat(app, chat);
     }
     const settled =
-      held !== undefined && (await reconcile(app, chat, fromId, etat, key, (isLater || isRival(app, chat, etat)) && usurps()));
+      held !== undefined &&
+      (await reconcile(app, chat, fromId, etat, key, (isLater || isRival(app, chat, fromId, etat)) && usurps()));
     if (held && !isLater) {
       if (fromId === self) noteSpoken(chat, etat);
       if (!settled && tells(held, self, fromId, etat)) bringUpToDate(app, chat, fromId);
@@ -759,7 +778,8 @@ async function reconcile(
   if (usurped) {
     // After a long absence this device is the one that may be wrong: those who lead the group are asked first.
     if (isInDoubt(app, chat)) return false;
-    const above = climbing(held, etat, held.owner === app.me!.id ? undefined : AHEAD_MAX - 1);
+    const reached = climbing(held, etat, held.owner === app.me!.id ? undefined : AHEAD_MAX - 1);
+    const above = isUndecided(app, chat, fromId, etat) ? highest({ ...held, reign: held.reign! + FOLLOWING }, reached) : reached;
     return mayReassert(app, chat) && noteLoss(app, chat, reassertion(etat, above), '');
   }
   // Whoever has been put lower without this device's knowledge may have been removed: what he decides is for those who know
