@@ -16,7 +16,7 @@ import type { App } from '../store.ts';
 import type { Chat } from '../types.ts';
 import { recallDeparture } from './after-leaving.ts';
 import { planAmends } from './amends.ts';
-import { ENOUGH, isBorneOut, isHearsay, isUnconfirmed, WITHOUT_FOUNDER } from './confirmation.ts';
+import { ENOUGH, isBorneOut, isHearsay, isToldByOne, isUnconfirmed, WITHOUT_FOUNDER } from './confirmation.ts';
 import type { Pursuit, Refused } from './group-room.ts';
 import { dropForeign } from './library.ts';
 import { handOverGroup, handOverLibrary } from './publishing.ts';
@@ -511,6 +511,27 @@ async function judgeAgain(app: App, chat: Chat): Promise<void> {
   const isAlone = ({ fromId, etat }: Refused) => Number(fromId === etat.signer);
   for (const { fromId, etat } of versions.toSorted((a, b) => isAlone(a) - isAlone(b)))
     await app._recevoirEtat(chat, fromId, etat);
+}
+
+/**
+ * Somebody removed may have told this device of a class of two, where nobody else can speak. It ends when two others whom the user knows name
+ * him in the group, with the same version where it has any (`signature`): the first one has the rest asked.
+ */
+export function isDisproved(
+  app: App,
+  chat: Chat,
+  fromId: UserId,
+  { members = [], signature }: { members?: UserId[]; signature?: string | null },
+): boolean {
+  const isOther = (id: UserId) => isKnown(app, id) && !chat.members.includes(id);
+  if (!isToldByOne(chat) || chat.members.length > 2 || !isOther(fromId) || !members.includes(app.me!.id)) return false;
+  const { outsiders, searches } = app._groups;
+  const speaking = (outsiders.get(chat.id) ?? new Map()).set(fromId, signature);
+  outsiders.set(chat.id, speaking);
+  const differing = members.filter(id => isOther(id) && !(speaking.has(id) && speaking.get(id) === signature));
+  if ([...speaking.values()].filter(one => one === signature).length >= ENOUGH) return outsiders.delete(chat.id);
+  if (searches.take(fromId)) for (const id of anyOf(differing, WITNESSES)) ask(app, chat, id);
+  return false;
 }
 
 /** These people, or some of them, in an order that nobody can choose. */

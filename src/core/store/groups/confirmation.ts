@@ -16,7 +16,15 @@ export const WITHOUT_FOUNDER = 5;
 /** After a day whoever knows better would have said so: everybody may have been away. */
 const DOUBTED = 86_400_000;
 
+/**
+ * The date of lists that only one person has told this device of: he may have been removed. Those of anybody else take their place, and to
+ * others they bring nothing but what the user has changed himself.
+ */
+export const HEARSAY = 1;
+
 type Returning = Pick<Chat, 'returned' | 'restored'>;
+
+export const isToldByOne = ({ listed, setAt }: Chat): boolean => listed?.heardAt !== undefined && (setAt?.group ?? 0) <= HEARSAY;
 
 /** Whether this device was away for long, and nobody has confirmed what it holds. */
 export function isUnconfirmed({ returned, restored }: Returning): boolean {

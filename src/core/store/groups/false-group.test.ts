@@ -25,6 +25,14 @@ async function feign(by: App, groupId: string, members: string[], victim: App): 
   await victim._receiveGroupSync(self, { kind: 'group-sync', action: 'state', groupId, etat });
 }
 
+async function write(by: App, groupId: string, to: App): Promise<void> {
+  const msgId = randomId('m');
+  const { state } = groupOn(by, groupId);
+  const etat = state && [state.reign ?? 0, state.version, state.signature!.slice(0, 16)];
+  const body = { msgId, kind: 'text', text: 'bonjour', groupId, chatName: 'Classe', sentAt: Date.now(), etat };
+  await to._receiveMessage(idOf(by), body as never, { id: msgId, from: idOf(by), via: 'relay', body: { ct: '' } } as never);
+}
+
 async function withSomebodyRemoved() {
   const made = await signedGroup(5, { outsiders: 1 });
   const { people, village, chatId, founder } = made;
@@ -599,26 +607,43 @@ test('the founder who has lost his phone has a class without roles from its memb
 });
 
 test.each([
-  ['class with roles', true],
-  ['class without roles', false],
+  ['class with roles', true, false],
+  ['class without roles', false, false],
+  ['class with roles and an old id', true, true],
 ])(
   'on a new laptop whose first message of a %s is of somebody removed, the answers go to the class once another one has written',
-  async (_, signed) => {
-    const { village, people, groupId } = await (signed ? signedGroup(4) : Village.of(4));
+  async (_, signed, isOld) => {
+    const { people, village, ...made } = await (signed && !isOld ? signedGroup(4) : Village.of(4));
+    const groupId = isOld ? (await oldGroup(people)).groupId : made.groupId;
+    await village.quiet();
     const [founder, removed, pupil, friend] = people as [App, App, App, App];
     await founder.removeGroupMember(groupOn(founder, groupId).id, idOf(removed));
     await village.quiet();
     removed._emit = async () => 'sent'; // he answers nobody with what he knows
     village.leave(pupil); // lost
     const laptop = village.otherDevice(pupil);
-    for (const by of [removed, friend]) {
-      const msgId = randomId('m');
-      const body = { msgId, kind: 'text', text: 'bonjour', groupId, chatName: 'Classe', sentAt: Date.now() };
-      await laptop._receiveMessage(idOf(by), body as never, { id: msgId, from: idOf(by), via: 'relay' } as never);
-    }
+    for (const by of [removed, friend]) await write(by, groupId, laptop);
     await eventually(() => expect(laptop._recipients(groupOn(laptop, groupId)).toSorted()).toEqual(ids([founder, friend])));
   },
 );
+
+test('on a new laptop whose first message is of a friend who is asleep, somebody removed from a group with an old id founds nothing', async () => {
+  const { village, people } = await Village.of(4);
+  const [founder, removed, pupil, friend] = people as [App, App, App, App];
+  const { id, groupId } = await oldGroup(people);
+  await village.quiet();
+  const former = groupOn(removed, groupId).state!;
+  await founder.removeGroupMember(id, idOf(removed));
+  await village.quiet();
+  for (const one of [founder, pupil, friend]) village.leave(one);
+  const laptop = village.otherDevice(pupil);
+  for (const by of [friend, removed]) await write(by, groupId, laptop);
+  await laptop._receiveGroupSync(idOf(removed), { kind: 'group-sync', action: 'state', groupId, etat: former });
+  expect(groupOn(laptop, groupId).state).toBeUndefined();
+  expect(laptop._recipients(groupOn(laptop, groupId))).toEqual([idOf(friend)]);
+  await village.comeBack(friend);
+  await eventually(() => expect(groupOn(laptop, groupId).state).toEqual(groupOn(founder, groupId).state));
+});
 
 test('a false class that is still being stored when the user’s phone tells of the right one ends without a fault', async () => {
   const { village, people } = await Village.of(3);

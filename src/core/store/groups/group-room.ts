@@ -65,13 +65,13 @@ export class GroupRoom {
   /** The last version of each person that was refused after a long absence: it is judged again once others have been heard. */
   refused = new Map<ChatId, Map<UserId, Refused>>();
   /** The version that each former member has brought of a group where this device doubts what it holds. */
-  brought = new Map<ChatId, Map<UserId, string>>();
+  brought = new Map<ChatId, Map<UserId, string | null | undefined>>();
   /** Whom an admin has put lower in a version that another one took the place of, by group and person: soon it is put right. */
   sentences = new Map<string, { reign: number; at: number; by: UserId }>();
   /** Who was away for long as well, and has asked for a group that this device doubts itself; and what he held by then. */
   askers = new Map<ChatId, Map<UserId, unknown>>();
-  /** Whoever names the user in a group of which this device was told another class, without him. */
-  outsiders = new Map<ChatId, Set<UserId>>();
+  /** Whoever names the user in a group of which this device was told another class, without him; and the version that he has. */
+  outsiders = new Map<ChatId, Map<UserId, string>>();
   /** When this device puts a group's state right. */
   amending = new Map<ChatId, ReturnType<typeof setTimeout>>();
   /** When this device hears once more whom somebody was to put lower by then. */

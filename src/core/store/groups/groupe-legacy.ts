@@ -11,8 +11,8 @@ import { AHEAD_MAX, SKEW_MAX } from '../clocks.ts';
 import { keepFromOwnDevices, tellEveryone } from '../mail/delivery.ts';
 import type { App } from '../store.ts';
 import type { Chat, GroupSeed, GroupUpdateBody, Received } from '../types.ts';
-import { answerRequest, anyOf, ask, askOwnDevices, endUnsigned, survey, WITNESSES } from './catching-up.ts';
-import { ENOUGH } from './confirmation.ts';
+import { answerRequest, ask, askOwnDevices, endUnsigned, isDisproved, survey } from './catching-up.ts';
+import { HEARSAY, isToldByOne } from './confirmation.ts';
 import { ownDocuments } from './library.ts';
 import { joined, left, noteMember, renamed } from './notes.ts';
 import { inTurn } from './publishing.ts';
@@ -24,11 +24,6 @@ const LATER = 60_000;
 const PAUSE = 2000;
 /** The key of the group's name in `changedAt`, beside those of people. */
 export const NAME = 'name';
-/**
- * The date of lists that only one person has told this device of: he may have been removed. Those of anybody else take their place, and to
- * others they bring nothing but what the user has changed himself.
- */
-const HEARSAY = 1;
 /** More than any group has. */
 const MEMBERS_MAX = 1000;
 
@@ -265,8 +260,6 @@ function tellThrownOut(app: App, chat: Chat, fromId: UserId): void {
   void app._emit(founder, T.GROUP_UPDATE, body);
 }
 
-export const isToldByOne = ({ listed, setAt }: Chat): boolean => listed?.heardAt !== undefined && (setAt?.group ?? 0) <= HEARSAY;
-
 /** Whether somebody has left by himself, and nobody has let him in again. */
 const hasLeft = ({ leftAt = {}, backAt = {} }: Chat, id: UserId): boolean => (own(leftAt, id) ?? 0) > (own(backAt, id) ?? 0);
 
@@ -304,21 +297,6 @@ function consultFounder(app: App, chat: Chat, fromId: UserId, { groupId, members
   if (!founder || !isFirstWord(chat, founder) || !members.includes(app.me!.id) || !app._groups.searches.take(fromId)) return;
   const request: GroupSyncBody = { kind: 'group-sync', action: 'state-request', groupId };
   void app._emit(founder, T.GROUP_SYNC, request);
-}
-
-/**
- * Somebody removed may have told this device of a class of two, where nobody else can speak. It ends when two others whom the user knows name
- * him in the group: the first one has the rest asked.
- */
-function isDisproved(app: App, chat: Chat, fromId: UserId, { members = [] }: GroupUpdateBody): boolean {
-  const isKnown = (id: UserId) => app.findContact(id)?.added && !chat.members.includes(id);
-  if (!isToldByOne(chat) || chat.members.length > 2 || !isKnown(fromId) || !members.includes(app.me!.id)) return false;
-  const { outsiders, searches } = app._groups;
-  const speaking = (outsiders.get(chat.id) ?? new Set()).add(fromId);
-  outsiders.set(chat.id, speaking);
-  if (speaking.size >= ENOUGH) return outsiders.delete(chat.id);
-  if (searches.take(fromId)) for (const id of anyOf(members.filter(isKnown), WITNESSES)) if (id !== fromId) ask(app, chat, id);
-  return false;
 }
 
 /**

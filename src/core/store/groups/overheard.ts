@@ -7,8 +7,8 @@ import type { ChatId, UserId } from '../../transport/protocol.ts';
 import type { App } from '../store.ts';
 import type { Chat, MessageBody, Received } from '../types.ts';
 import { ANY, anyOf, ask, bringUpToDate, isDeafTo } from './catching-up.ts';
+import { isToldByOne } from './confirmation.ts';
 import type { Written } from './group-room.ts';
-import { isToldByOne } from './groupe-legacy.ts';
 
 /** By then the version that a message names, or the one held here, has come to everybody whose line is good. */
 const LATER = 10_000;

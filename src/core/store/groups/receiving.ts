@@ -59,6 +59,7 @@ import {
   bringUpToDate,
   endPursuit,
   hearOfLater,
+  isDisproved,
   isDoubtful,
   isInDoubt,
   isUnheard,
@@ -554,6 +555,8 @@ export async function _recevoirEtat(
     !chat.state &&
     (isFoundedBy(etat.groupId, etat.owner) || chat.admins?.includes(etat.owner)) &&
     (isSure || (await isLikely(app, fromId, etat)));
+  // An old id does not tell the founder, and somebody removed may have been the first to write to this device
+  const isAgreed = !chat.state && !isNamed && isDisproved(app, chat, fromId, etat);
   const corrected = await correctedBy(app, chat, fromId, etat);
   if (!corrected && isHearsay(chat)) askFurther(app, chat, fromId);
   const informed = () => witnesses.some(id => informsAdmin(app, chat, id, etat, goneBy(chat, etat, departures), departures));
@@ -561,6 +564,7 @@ export async function _recevoirEtat(
   const answered = () =>
     isGood ||
     isNamed ||
+    isAgreed ||
     corrected !== null ||
     isOwn ||
     (chat.state
