@@ -158,3 +158,26 @@ test('what is being written in one page stays though another one writes the conv
   await next._loadChats();
   expect(next.chats.get(chat.id)!.draft).toBeUndefined();
 });
+
+test('of two quick messages the list shows the last, though another page writes the conversation before this one has', async () => {
+  const app = await emptyDevice();
+  followPages(app, Promise.resolve());
+  const chat = app._ensureDmChat(BEN);
+  await app._persistChat(chat);
+  const append = (id: string, ts: number) =>
+    app._appendMessage({ id, chatId: chat.id, senderId: BEN, ts, kind: 'text', text: id, state: 'delivered' });
+  const persist = app._persistChat.bind(app);
+  vi.spyOn(app, '_persistChat').mockImplementationOnce(async held => {
+    await persist(held);
+    await new Promise(resolve => setTimeout(resolve, 60)); // a busy device: the second is written a while after the first
+  });
+  await append('first', Date.now() + 1000);
+  await append('second', Date.now() + 2000);
+  const otherPage = new BroadcastChannel('kelvo');
+  await db.put(STORES.CHATS, { ...(await db.get(STORES.CHATS, chat.id))!, archived: true });
+  otherPage.postMessage([{ store: STORES.CHATS, key: chat.id }]);
+  const both = { archived: true, lastMessage: { text: 'second' } };
+  await eventually(async () => expect(await db.get(STORES.CHATS, chat.id)).toMatchObject(both));
+  expect(chat).toMatchObject(both);
+  otherPage.close();
+});

@@ -3,12 +3,13 @@ import { db, STORES } from '../transport/db.ts';
 import { type Change, onOtherPages, onPageGone, settled } from '../transport/pages.ts';
 import { placeAnswers } from './answers.ts';
 import { readChat } from './chat-records.ts';
-import { DELETED_GROUPS } from './chats.ts';
+import { DELETED_GROUPS, isUnwritten } from './chats.ts';
 import { renew, rows, takeUpMessage } from './messages.ts';
 import { Queues } from './queues.ts';
 import { DEFAULT_SETTINGS } from './settings.ts';
 import { isSeen } from './sight.ts';
 import type { App } from './store.ts';
+import type { Chat } from './types.ts';
 
 /** What changes while this page still loads is read after it: the loading may have passed it already. */
 export function followPages(app: App, loading: Promise<void>): void {
@@ -57,7 +58,7 @@ async function takeUp(app: App, change: Change): Promise<void> {
   // Not while it is being deleted here: its record goes last
   const stored = await rows.inOrder(key, async () => {
     const stored = await settled([change], () => readChat(key));
-    refresh(app.chats, key, stored);
+    refreshChat(app, key, stored);
     return stored;
   });
   if (!stored) {
@@ -67,6 +68,14 @@ async function takeUp(app: App, change: Change): Promise<void> {
   // The other page does not know that it is being read here.
   if (stored.unread && isSeen(app, key)) return app.markRead(key);
   app._announce('chats', { chatId: key });
+}
+
+/** The preview of a message that this page has yet to write stays. */
+function refreshChat(app: App, key: string, stored: Chat | undefined): void {
+  const held = app.chats.get(key);
+  const own = held && isUnwritten(held) ? { lastMessage: held.lastMessage, updatedAt: held.updatedAt } : null;
+  refresh(app.chats, key, stored);
+  if (stored && own?.lastMessage && own.lastMessage.ts > (stored.lastMessage?.ts ?? 0)) Object.assign(held!, own);
 }
 
 function refresh<T extends object>(records: Map<string, T>, key: string, stored: T | undefined): void {
