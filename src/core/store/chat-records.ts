@@ -35,9 +35,9 @@ function join(record: Chat & Library, kept: Library | null | undefined): Chat {
   return { ...chat, library };
 }
 
-/** Former versions kept the draft in the conversation's record. */
+/** Former versions keep the draft in the conversation's record, where a page of theirs may still write: this one leaves none there. */
 function withDraft({ draft, ...chat }: Chat, kept: string | undefined): Drafted {
-  const held = kept ?? draft;
+  const held = draft ?? kept;
   return { ...chat, ...(held && { draft: held }), ...(kept !== undefined && { [KEPT]: kept }) };
 }
 

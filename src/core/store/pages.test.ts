@@ -159,6 +159,20 @@ test('what is being written in one page stays though another one writes the conv
   expect(next.chats.get(chat.id)!.draft).toBeUndefined();
 });
 
+test('what is being written in a page of a former version, open since before the update, is there when that is loaded anew', async () => {
+  const app = await emptyDevice();
+  const chat = Object.assign(app._ensureDmChat(BEN), { draft: 'half' });
+  await app._persistChat(chat);
+  await db.put(STORES.CHATS, { ...(await db.get(STORES.CHATS, chat.id))!, draft: 'half a sentence' });
+  const next = reloadedDevice();
+  await next._loadChats();
+  expect(next.chats.get(chat.id)!.draft).toBe('half a sentence');
+  next.chats.get(chat.id)!.draft = '';
+  await next.archiveChat(chat.id);
+  await next._loadChats();
+  expect(next.chats.get(chat.id)!.draft).toBeUndefined();
+});
+
 test('of two quick messages the list shows the last, though another page writes the conversation before this one has', async () => {
   const app = await emptyDevice();
   followPages(app, Promise.resolve());
