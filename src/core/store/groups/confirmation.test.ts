@@ -618,3 +618,25 @@ test('a founder who is back on the same day bears out nothing that a removed adm
   const rest = people.filter(app => app !== removed);
   await agreed(group, rest, state => expect([state.name, state.members.toSorted()]).toEqual(['Rentrée', ids(rest)]));
 });
+
+test('an admin demoted by a founder who is back after a week does not undo it with a version that removes who had told him the news', async () => {
+  const group = await signedGroup(5);
+  const { people, village, chatId, groupId, founder, moderator: demoted, stateOn } = group;
+  const admin = people[2]!;
+  for (const one of [demoted, admin]) {
+    await founder.setRole(chatId, idOf(one), 'admin');
+    await village.quiet();
+  }
+  await missing(group, founder, () => admin.renameGroup(chatId, 'Vacances'));
+  demoted._receiveGroupSync = async () => {};
+  founder._noteReturn(true);
+  await founder._catchUpGroups(8 * 86_400_000);
+  await vi.waitFor(() => expect(groupOn(founder, groupId).returned?.isConfirmed).toBe(true), 20_000);
+  const old = stateOn(founder);
+  await founder.setRole(chatId, idOf(demoted), 'member');
+  await village.quiet();
+  const held = stateOn(founder);
+  const etat = await reduced(demoted, old, [founder, demoted, people[3]!, people[4]!], old.reign! + 3);
+  await founder._receiveGroupSync(idOf(demoted), { kind: 'group-sync', action: 'state', groupId, etat });
+  expect(stateOn(founder)).toEqual(held);
+});

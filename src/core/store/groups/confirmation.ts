@@ -109,7 +109,7 @@ export function disprovedBy(app: App, chat: Chat, etat: GroupState): Correction 
   if (held.owner !== self && says(held.owner) && !isBuiltOn) return isOwn ? { learnt } : { learnt, isConfirmed: true };
   if (!learnt) return null;
   const lowers = (one: GroupState, id: UserId) => rankIn(one, id) < rankIn(held, id);
-  const isUnanswered = isAdmin(held, signer) && !lowers(learnt, signer);
+  const isUnanswered = isAdmin(held, signer) && !lowers(chat.state!, signer); // nor has the user put him lower since
   const isLikelier = lowers(etat, learnt.signer) && says(signer) && (heard || isUnanswered);
   return isLikelier ? { learnt } : null;
 }
