@@ -65,9 +65,6 @@ export async function keepChat(app: App, chat: Chat): Promise<boolean> {
 /** Conversations under way to the disk; true: they have changed since. */
 const writing = new WeakMap<Chat, boolean>();
 
-/** Whether a conversation has changed since its record was last written. */
-export const isUnwritten = (chat: Chat): boolean => writing.get(chat) === true;
-
 /** How long a record rests after a write that took 1 ms, and at most. */
 const REST = 6;
 const REST_MAX = 250;

@@ -173,25 +173,26 @@ test('what is being written in a page of a former version, open since before the
   expect(next.chats.get(chat.id)!.draft).toBeUndefined();
 });
 
-test('of two quick messages the list shows the last, though another page writes the conversation before this one has', async () => {
+test('the list shows the last message though another page writes the conversation before it has heard of that', async () => {
   const app = await emptyDevice();
   followPages(app, Promise.resolve());
   const chat = app._ensureDmChat(BEN);
   await app._persistChat(chat);
-  const append = (id: string, ts: number) =>
-    app._appendMessage({ id, chatId: chat.id, senderId: BEN, ts, kind: 'text', text: id, state: 'delivered' });
-  const persist = app._persistChat.bind(app);
-  vi.spyOn(app, '_persistChat').mockImplementationOnce(async held => {
-    await persist(held);
-    await new Promise(resolve => setTimeout(resolve, 60)); // a busy device: the second is written a while after the first
+  const older = (await db.get(STORES.CHATS, chat.id))!;
+  await app._appendMessage({
+    id: 'm_1',
+    chatId: chat.id,
+    senderId: BEN,
+    ts: Date.now(),
+    kind: 'text',
+    text: 'last',
+    state: 'delivered',
   });
-  await append('first', Date.now() + 1000);
-  await append('second', Date.now() + 2000);
+  await eventually(async () => expect((await db.get(STORES.CHATS, chat.id))!.lastMessage).toBeTruthy());
+  await db.put(STORES.CHATS, { ...older, archived: true });
   const otherPage = new BroadcastChannel('kelvo');
-  await db.put(STORES.CHATS, { ...(await db.get(STORES.CHATS, chat.id))!, archived: true });
   otherPage.postMessage([{ store: STORES.CHATS, key: chat.id }]);
-  const both = { archived: true, lastMessage: { text: 'second' } };
-  await eventually(async () => expect(await db.get(STORES.CHATS, chat.id)).toMatchObject(both));
-  expect(chat).toMatchObject(both);
+  const both = { archived: true, lastMessage: { text: 'last' } };
+  await eventually(async () => expect([chat, await db.get(STORES.CHATS, chat.id)]).toMatchObject([both, both]));
   otherPage.close();
 });

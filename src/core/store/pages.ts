@@ -3,13 +3,12 @@ import { db, STORES } from '../transport/db.ts';
 import { type Change, onOtherPages, onPageGone, settled } from '../transport/pages.ts';
 import { placeAnswers } from './answers.ts';
 import { readChat } from './chat-records.ts';
-import { DELETED_GROUPS, isUnwritten } from './chats.ts';
-import { renew, rows, takeUpMessage } from './messages.ts';
+import { DELETED_GROUPS, keepChatSoon } from './chats.ts';
+import { previewOf, renew, rows, takeUpMessage } from './messages.ts';
 import { Queues } from './queues.ts';
 import { DEFAULT_SETTINGS } from './settings.ts';
 import { isSeen } from './sight.ts';
 import type { App } from './store.ts';
-import type { Chat } from './types.ts';
 
 /** What changes while this page still loads is read after it: the loading may have passed it already. */
 export function followPages(app: App, loading: Promise<void>): void {
@@ -58,7 +57,8 @@ async function takeUp(app: App, change: Change): Promise<void> {
   // Not while it is being deleted here: its record goes last
   const stored = await rows.inOrder(key, async () => {
     const stored = await settled([change], () => readChat(key));
-    refreshChat(app, key, stored);
+    refresh(app.chats, key, stored);
+    if (stored) await renewPreview(app, key);
     return stored;
   });
   if (!stored) {
@@ -70,12 +70,16 @@ async function takeUp(app: App, change: Change): Promise<void> {
   app._announce('chats', { chatId: key });
 }
 
-/** The preview of a message that this page has yet to write stays. */
-function refreshChat(app: App, key: string, stored: Chat | undefined): void {
-  const held = app.chats.get(key);
-  const own = held && isUnwritten(held) ? { lastMessage: held.lastMessage, updatedAt: held.updatedAt } : null;
-  refresh(app.chats, key, stored);
-  if (stored && own?.lastMessage && own.lastMessage.ts > (stored.lastMessage?.ts ?? 0)) Object.assign(held!, own);
+/** Another page may have written the conversation before it heard of the last message. */
+async function renewPreview(app: App, chatId: string): Promise<void> {
+  const last = app.messagesOf(chatId).at(-1);
+  const isMissed = () => !!last && !last.system && last.ts > (app.chats.get(chatId)?.lastMessage?.ts ?? 0);
+  if (!isMissed() || !(await db.get(STORES.MESSAGES, last!.id)) || !isMissed()) return; // its time may be over
+  const chat = app.chats.get(chatId);
+  if (!chat) return;
+  chat.lastMessage = previewOf(last!);
+  chat.updatedAt = Math.max(chat.updatedAt ?? 0, last!.ts);
+  void keepChatSoon(app, chat);
 }
 
 function refresh<T extends object>(records: Map<string, T>, key: string, stored: T | undefined): void {
