@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { refuseBlobs } from '../../../tests/support/refuse-writes.ts';
 import type { Message } from '../store/types.ts';
 import { db, STORES } from './db.ts';
+import { settled } from './pages.ts';
 
 const message = (id: string, chatId: string, ts: number) => ({ id, chatId, ts }) as Message;
 const ids = (records: { id: string }[]) => records.map(record => record.id).join(' ');
@@ -135,4 +136,16 @@ test('a wipe erases everything although a second page holds the database open', 
   expect(await db.kvGet('identity', 'empty')).toBe('empty');
   expect(await again).toBe('empty');
   other.remove();
+});
+
+test('what this page writes while it reads what another one has written is not taken back in its memory', async () => {
+  await db.kvSet('settings', 'theirs');
+  let isFirst = true;
+  const read = async () => {
+    const value = await db.kvGet('settings');
+    if (isFirst) await db.kvSet('settings', 'own');
+    isFirst = false;
+    return value;
+  };
+  expect(await settled([{ store: STORES.KV, key: 'settings' }], read)).toBe('own');
 });

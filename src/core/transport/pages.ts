@@ -24,6 +24,8 @@ const channel = new BroadcastChannel('kelvo');
 const untold = new Map<string, Change>();
 /** The last write of each record that is under way. */
 const writes = new Map<string, Promise<unknown>>();
+/** What has been written since each reading under way began. */
+const readings = new Set<Set<string>>();
 let isResting = false;
 
 const nameOf = ({ store, key }: Change) => `${store} ${key}`;
@@ -45,7 +47,10 @@ addEventListener('pagehide', () => untold.size && channel.postMessage([...untold
 export async function telling<T>(changes: readonly Change[], write: () => Promise<T>): Promise<T> {
   const shared = changes.filter(({ store, key }) => SHARED[store]?.(key));
   const writing = write();
-  for (const change of shared) writes.set(nameOf(change), writing);
+  for (const change of shared) {
+    writes.set(nameOf(change), writing);
+    for (const written of readings) written.add(nameOf(change));
+  }
   try {
     const result = await writing;
     for (const change of shared) untold.set(nameOf(change), change);
@@ -85,10 +90,13 @@ export function onOtherPages(hear: (changes: Change[]) => void): void {
 
 /** Reads records that another page has written; while this page writes one of them too, the last write decides. */
 export async function settled<T>(changes: readonly Change[], read: () => Promise<T>): Promise<T> {
+  const names = changes.map(nameOf);
   for (;;) {
-    const records = await read();
-    const writing = changes.map(change => writes.get(nameOf(change))).find(Boolean);
-    if (!writing) return records;
-    await writing.catch(() => {}); // whoever writes hears of it
+    const written = new Set<string>();
+    readings.add(written);
+    const records = await read().finally(() => readings.delete(written));
+    const writing = names.map(name => writes.get(name)).find(Boolean);
+    if (!writing && !names.some(name => written.has(name))) return records;
+    await writing?.catch(() => {}); // whoever writes hears of it
   }
 }
