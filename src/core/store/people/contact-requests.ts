@@ -446,7 +446,11 @@ async function followOwnDevice(app: App, body: Received<OwnContactBody>): Promis
     void tellAllEnds(app).catch(error => console.warn('[kelvo] fins de relation non transmises', error));
   const blockedHere = hasAccepted === true && typeof who === 'string' ? app.contacts.get(who) : undefined;
   if (blockedHere?.blocked && !blockedHere.added) blockedHere.incomingRequest = true; // which was not heard
-  if (hasAccepted === true) app._recogniseAccepted().catch(error => console.warn('[kelvo] demande non vérifiée', error));
+  if (hasAccepted === true)
+    app
+      ._recogniseAccepted()
+      .catch(() => app._recogniseAccepted()) // nothing else would ask before the next connection
+      .catch(error => console.warn('[kelvo] demande non vérifiée', error));
   if (typeof who !== 'string') return;
   const isKnown = typeof blocked !== 'boolean' && (await isPartedWith(who, sentAt));
   const held = app.contacts.get(who);

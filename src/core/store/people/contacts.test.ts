@@ -389,6 +389,18 @@ test('whoever was removed on another device does not let himself in again throug
   await app._deleteContact(id);
 });
 
+test('whom another device has accepted is a contact here too, though the server’s answer gets lost once', async () => {
+  const { id, keys } = await Correspondent.of(app, 'Dominique');
+  const { public: ecdhPub } = keys.ecdh;
+  await app._putContact({ id, name: 'Dominique', avatar: null, bio: '', ecdhPub, incomingRequest: true });
+  const listed = { contacts: [{ id, signPub: keys.sign.public, ecdhPub }] };
+  const lost = Object.assign(new Error('serveur injoignable'), { offline: true });
+  vi.spyOn(app._net(), 'api').mockRejectedValueOnce(lost).mockResolvedValue(listed);
+  await receiveEnd(app, app.me!.id, { kind: 'contact-remove', hasAccepted: true, who: id, blocked: false, sentAt: Date.now() });
+  await eventually(() => expect(app.contacts.get(id)?.added).toBe(true));
+  await app._deleteContact(id);
+});
+
 test('a removal that another device tells again after a long absence does not part who have met anew at once', async () => {
   const [id, sentAt] = ['kl-ABCD-2345', Date.now()];
   const meet = (requestedAt: number) =>
