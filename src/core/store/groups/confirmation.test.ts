@@ -640,3 +640,26 @@ test('an admin demoted by a founder who is back after a week does not undo it wi
   await founder._receiveGroupSync(idOf(demoted), { kind: 'group-sync', action: 'state', groupId, etat });
   expect(stateOn(founder)).toEqual(held);
 });
+
+test('a pupil back after a week who has heard of a removal goes by no founder who is back later and has renamed the group offline', async () => {
+  const group = await signedGroup(4);
+  const { people, village, chatId, groupId, founder, moderator: removed, stateOn } = group;
+  const [, , admin, pupil] = people as [App, App, App, App];
+  for (const one of [removed, admin]) {
+    await founder.setRole(chatId, idOf(one), 'admin');
+    await village.quiet();
+  }
+  const change = async () => {
+    await admin.removeGroupMember(chatId, idOf(removed));
+    await admin.renameGroup(chatId, 'Vacances');
+  };
+  await missing(group, founder, () => missing(group, pupil, change));
+  removed._receiveGroupSync = async () => {};
+  for (const one of [founder, pupil]) one._noteReturn(true);
+  village.leave(founder);
+  await founder.renameGroup(chatId, 'Rentrée');
+  await pupil._receiveGroupSync(idOf(admin), { kind: 'group-sync', action: 'state', groupId, etat: stateOn(admin) });
+  expect(stateOn(pupil)).toEqual(stateOn(admin));
+  await pupil._receiveGroupSync(idOf(founder), { kind: 'group-sync', action: 'state', groupId, etat: stateOn(founder) });
+  expect(stateOn(pupil)).toEqual(stateOn(admin));
+});

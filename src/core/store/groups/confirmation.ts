@@ -1,5 +1,5 @@
 /** What a device is told after a long absence is nothing to build on, nor to pass on, until others have confirmed it. */
-import { charteredAt, isAdmin, rankIn } from '../../groups/precedence.ts';
+import { isAdmin, rankIn } from '../../groups/precedence.ts';
 import type { GroupState, Returned } from '../../groups/types.ts';
 import type { ChatId, UserId } from '../../transport/protocol.ts';
 import { refusal } from '../errors.ts';
@@ -103,10 +103,10 @@ export function disprovedBy(app: App, chat: Chat, etat: GroupState): Correction 
   // Nobody stands above the founder who could tell him, and in a group of four there is only one other
   const enough = held.owner === self && others.length === 1 ? 1 : ENOUGH;
   if (heard >= enough) return { learnt, isConfirmed: true };
-  // What the founder has just changed himself is no news to whoever built on it, and bears out nothing: he may be back as well
-  const isOwn = signer === held.owner;
-  const isBuiltOn = isOwn && learnt !== undefined && charteredAt(learnt, signer) >= (etat.reign ?? 0);
-  if (held.owner !== self && says(held.owner) && !isBuiltOn) return isOwn ? { learnt } : { learnt, isConfirmed: true };
+  // He may be back as well, and know nothing of what others have changed: he is right about somebody whom he knows to stand lower
+  const isNews = !learnt || [held, learnt].some(one => rankIn(etat, learnt.signer) < rankIn(one, learnt.signer));
+  if (held.owner !== self && says(held.owner) && isNews)
+    return signer === held.owner ? { learnt } : { learnt, isConfirmed: true };
   if (!learnt) return null;
   const lowers = (one: GroupState, id: UserId) => rankIn(one, id) < rankIn(held, id);
   const isUnanswered = isAdmin(held, signer) && !lowers(chat.state!, signer); // nor has the user put him lower since
