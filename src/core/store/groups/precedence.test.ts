@@ -726,6 +726,28 @@ test('an admin who goes on counting ahead for one member alone while he is remov
   await agreed(group, rest, ({ members }) => expect(members).not.toContain(idOf(rogue)));
 });
 
+test('a removed admin who makes one member alone believe that he has only lost his role is gone for him too', async () => {
+  const group = await signedGroup(8);
+  const { people, village, chatId, groupId, founder, stateOn } = group;
+  const [, , rogue, victim] = people as [App, App, App, App];
+  await founder.setRole(chatId, idOf(rogue), 'admin');
+  await village.quiet();
+  await missing(group, victim, () => founder.removeGroupMember(chatId, idOf(rogue)));
+  const held = stateOn(founder);
+  const others = held.members.filter(id => id !== idOf(founder));
+  const orders = others.map((_, n) => [...others.slice(n), ...others.slice(0, n)]);
+  // Others than this member would tell the founder at once
+  const order = orders.find(ids => !isTeller(ids, held.signature!, idOf(victim)))!;
+  const changes = { members: [idOf(founder), idOf(rogue), ...order], reign: held.reign! + 500 };
+  const etat = await forge(rogue, held, changes, held.version + 500);
+  await victim._receiveGroupSync(idOf(rogue), { kind: 'group-sync', action: 'state', groupId, etat });
+  expect(stateOn(victim).signature).toBe(etat.signature);
+  hideFrom(rogue, ...people);
+  await founder._envoyerEtat(founder.chats.get(chatId)!, idOf(victim), held);
+  const rest = people.filter(app => app !== rogue);
+  await agreed(group, rest, ({ members }) => expect(members).not.toContain(idOf(rogue)));
+});
+
 test('a founder hears an admin who has removed another one, though that one had taken him far ahead in steps', async () => {
   const group = await signedGroup(7);
   const { people, village, chatId, founder, stateOn } = group;

@@ -654,8 +654,8 @@ export async function _recevoirEtat(
     if (held && !isLater) {
       if (fromId === self) noteSpoken(chat, etat);
       if (!settled && tells(held, self, fromId, etat)) bringUpToDate(app, chat, fromId);
-      else if (!settled && isAdmin(held, etat.signer) && isContested(etat, held) && (await isGenuine(chat, etat, key)))
-        tellLater(app, chat, etat.signer, etat);
+      if (!settled && isAdmin(held, etat.signer) && isUndone(etat, held) && (await isGenuine(chat, etat, key)))
+        tellLater(app, chat, isContested(etat, held) ? etat.signer : held.owner, etat);
       const isMissed = chat.returned && (etat.reign ?? 0) > (chat.returned.held.reign ?? 0);
       return chat.isUnproven || isMissed ? false : endPursuit(app, chat, fromId);
     }
@@ -681,6 +681,13 @@ function tells(held: GroupState, self: UserId, fromId: UserId, etat: GroupState)
 }
 
 /**
+ * Whether the version held leaves somebody where he was whom `refused` puts lower. Its author may write that he knows of it, and stay: only
+ * the founder can tell whether somebody has let him.
+ */
+const isUndone = (refused: GroupState, held: GroupState): boolean =>
+  isContested(refused, held) || (loweredAt(refused, held.signer) > 0 && rankIn(held, held.signer) > rankIn(refused, held.signer));
+
+/**
  * Whom an admin has just removed may have given this account alone the version held: then nobody else tells that admin. Where others do, a
  * new one has come meanwhile, or he is away: he asks one after the other for it. Only one that knows what `refused` decides settles it: he
  * who was removed may go on giving this account others.
@@ -692,7 +699,7 @@ function tellLater(app: App, { id, state }: Chat, admin: UserId, refused: GroupS
   const tell = () => {
     telling.delete(id);
     const chat = app.chats.get(id);
-    if (!chat?.state || (chat.state.signature !== signature && !isContested(refused, chat.state))) return;
+    if (!chat?.state || (chat.state.signature !== signature && !isUndone(refused, chat.state))) return;
     app._groups.told.set(id, chat.state.signature!);
     ask(app, chat, admin, true);
   };
