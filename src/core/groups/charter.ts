@@ -106,6 +106,29 @@ export async function loweredByThen(
 }
 
 /**
+ * The author of `held` where `refused` has put him lower and nobody else who leads the group has said since that he stands as high: he may
+ * write that he knows of it, but nobody gives himself back what he has lost.
+ */
+export async function raisedAlone(
+  held: GroupState,
+  refused: GroupState,
+  keyOf: (id: UserId) => Promise<PublicJwk | null>,
+): Promise<Amends['lowered']> {
+  const { signer, charters = {} } = held;
+  const at = loweredAt(refused, signer);
+  if (!at || rankIn(held, signer) <= rankIn(refused, signer)) return {};
+  for (const admin of Object.keys(charters).filter(id => id !== signer && charteredAt(held, id) > at)) {
+    const key = await keyOf(admin);
+    const charter = key && (await charterOf(held, admin, key));
+    const said = charter ? own(charter.roles, signer) : 'member';
+    // Of plain members a charter names only those who are gone
+    if (said !== 'member' && ROLES.indexOf(said ?? 'member') <= ROLES.indexOf(roleDe(held, signer))) return {};
+  }
+  const role = isMember(refused, signer) ? roleDe(refused, signer) : null;
+  return { [signer]: { role, reign: Math.max(at, loweredAt(held, signer) + 1) } };
+}
+
+/**
  * Whether nothing in a version is undone that an admin's charter says, and no admin has changed anything since: nobody has another role, and
  * who was removed is not back.
  */

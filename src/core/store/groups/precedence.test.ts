@@ -748,6 +748,42 @@ test('a removed admin who makes one member alone believe that he has only lost h
   await agreed(group, rest, ({ members }) => expect(members).not.toContain(idOf(rogue)));
 });
 
+test.each([
+  ['an admin who is no member any more', 'member'],
+  ['a moderator let in again', 'moderator'],
+] as const)('%s is what the others have made him, whatever he shows the founder alone', async (_, role) => {
+  const group = await signedGroup(5);
+  const { people, village, chatId, groupId, founder, stateOn } = group;
+  const [, , former, admin] = people as [App, App, App, App];
+  const isBack = role === 'moderator';
+  for (const one of [former, admin]) await founder.setRole(chatId, idOf(one), 'admin');
+  await village.quiet();
+  if (!isBack) village.leave(founder);
+  await admin.removeGroupMember(chatId, idOf(former));
+  await village.quiet();
+  const removal = stateOn(admin);
+  if (isBack) {
+    await founder.addGroupMembers(chatId, [idOf(former)]);
+    await founder.setRole(chatId, idOf(former), role);
+    await village.quiet();
+    await former.setSlowMode(chatId, 10);
+    await village.quiet();
+    await founder._receiveGroupSync(idOf(former), { kind: 'group-sync', action: 'state', groupId, etat: removal });
+    expect(founder.chats.get(chatId)!.amends).toBeUndefined();
+  } else {
+    const reign = removal.reign! + 500;
+    const members = [...removal.members, idOf(former)];
+    const changes = { members, reign, lowered: { [idOf(former)]: reign } };
+    const etat = await forge(former, removal, changes, removal.version + 500);
+    await founder._receiveGroupSync(idOf(former), { kind: 'group-sync', action: 'state', groupId, etat });
+    expect(stateOn(founder).signature).toBe(etat.signature);
+    hideFrom(former, ...people);
+    await village.comeBack(founder);
+  }
+  const rest = people.filter(app => isBack || app !== former);
+  await agreed(group, rest, ({ members }) => expect(members.toSorted()).toEqual(ids(rest)));
+});
+
 test('a founder hears an admin who has removed another one, though that one had taken him far ahead in steps', async () => {
   const group = await signedGroup(7);
   const { people, village, chatId, founder, stateOn } = group;

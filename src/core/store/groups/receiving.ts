@@ -4,7 +4,7 @@
  */
 
 import { manifesteVide } from '../../groups/bibliotheque.ts';
-import { charterOf, hasCharter, loweredByThen } from '../../groups/charter.ts';
+import { charterOf, hasCharter, loweredByThen, raisedAlone } from '../../groups/charter.ts';
 import {
   departuresAfter,
   genuineDepartures,
@@ -817,6 +817,9 @@ async function reconcile(
   }
   const made = baseAmong(app._groups.noteVersion(chat.id, etat), etat);
   const lost = lostIn(etat, held, app._groups.predecessors.get(chat.id), made);
+  if (isAdmin(held, signer)) {
+    lost.lowered = { ...(await raisedAlone(held, etat, id => keyOf(app, chat, id, fromId))), ...lost.lowered };
+  }
   if (lost.above && !mayReassert(app, chat)) lost.above = null;
   return noteLoss(app, chat, lost, signer);
 }
