@@ -188,6 +188,9 @@ test('the list shows the last message though another page writes the conversatio
     text: 'last',
     state: 'delivered',
   });
+  app._systemMessage(chat, 'Ben a renommé le groupe', { silent: true });
+  app.messages.delete(chat.id);
+  await app.openChat(chat.id);
   await eventually(async () => expect((await db.get(STORES.CHATS, chat.id))!.lastMessage).toBeTruthy());
   await db.put(STORES.CHATS, { ...older, archived: true });
   const otherPage = new BroadcastChannel('kelvo');

@@ -72,8 +72,8 @@ async function takeUp(app: App, change: Change): Promise<void> {
 
 /** Another page may have written the conversation before it heard of the last message. */
 async function renewPreview(app: App, chatId: string): Promise<void> {
-  const last = app.messagesOf(chatId).at(-1);
-  const isMissed = () => !!last && !last.system && last.ts > (app.chats.get(chatId)?.lastMessage?.ts ?? 0);
+  const last = app.messagesOf(chatId).findLast(({ system }) => !system);
+  const isMissed = () => !!last && last.ts > (app.chats.get(chatId)?.lastMessage?.ts ?? 0);
   if (!isMissed() || !(await db.get(STORES.MESSAGES, last!.id)) || !isMissed()) return; // its time may be over
   const chat = app.chats.get(chatId);
   if (!chat) return;
