@@ -38,7 +38,7 @@ function join(record: Chat & Library, kept: Library | null | undefined): Chat {
 /** Former versions keep the draft in the conversation's record, where a page of theirs may still write: this one leaves none there. */
 function withDraft({ draft, ...chat }: Chat, kept: string | undefined): Drafted {
   const held = draft ?? kept;
-  return { ...chat, ...(held && { draft: held }), ...(kept !== undefined && { [KEPT]: kept }) };
+  return { ...chat, ...(held && { draft: held }), [KEPT]: kept };
 }
 
 const under = (key: string) => IDBKeyRange.bound(key, `${key}\uffff`);

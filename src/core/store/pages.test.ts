@@ -3,6 +3,7 @@ import { ANA, BEN, CLEO, emptyDevice, reloadedDevice } from '../../../tests/supp
 import { eventually } from '../../../tests/support/eventually.ts';
 import { db, STORES } from '../transport/db.ts';
 import { type ChatId, createEnvelope } from '../transport/protocol.ts';
+import { replaceChats } from './chat-records.ts';
 import { takeUpMessage } from './messages.ts';
 import { followPages } from './pages.ts';
 import type { App } from './store.ts';
@@ -157,6 +158,22 @@ test('what is being written in one page stays though another one writes the conv
   await next.archiveChat(chat.id);
   await next._loadChats();
   expect(next.chats.get(chat.id)!.draft).toBeUndefined();
+});
+
+test('what is being written stays though an archive with the same words was restored in another page', async () => {
+  const app = await emptyDevice();
+  followPages(app, Promise.resolve());
+  const chat = Object.assign(app._ensureDmChat(BEN), { draft: 'half' });
+  await app._persistChat(chat);
+  await replaceChats([{ ...chat, pinned: true }]);
+  const otherPage = new BroadcastChannel('kelvo');
+  otherPage.postMessage([{ store: STORES.CHATS, key: chat.id }]);
+  await eventually(() => expect(chat.pinned).toBe(true));
+  otherPage.close();
+  await app.archiveChat(chat.id);
+  const next = reloadedDevice();
+  await next._loadChats();
+  expect(next.chats.get(chat.id)!.draft).toBe('half');
 });
 
 test('what is being written in a page of a former version, open since before the update, is there when that is loaded anew', async () => {
