@@ -61,7 +61,7 @@ export async function writeChat(written: Drafted): Promise<void> {
   const { draft = '', ...chat } = written;
   const { library, ...record } = chat;
   const { id, [KEPT]: kept = '' } = written;
-  const notes = draft === kept ? [] : [{ k: DRAFT + id, v: draft }];
+  const notes = draft === kept ? [] : [{ k: DRAFT + id, v: draft || undefined }];
   if (notes.length) written[KEPT] = draft;
   try {
     if (library && !apart.has(library)) {

@@ -148,6 +148,7 @@ test('what is being written in one page stays though another one writes the conv
   const chat = first._ensureDmChat(BEN);
   await first._persistChat(chat);
   await second._loadChats();
+  const records = await db.count(STORES.KV);
   chat.draft = 'not sent yet';
   await first._persistChat(chat);
   await second.archiveChat(chat.id);
@@ -158,6 +159,7 @@ test('what is being written in one page stays though another one writes the conv
   await next.archiveChat(chat.id);
   await next._loadChats();
   expect(next.chats.get(chat.id)!.draft).toBeUndefined();
+  expect(await db.count(STORES.KV)).toBe(records);
 });
 
 test('what is being written stays though an archive with the same words was restored in another page', async () => {

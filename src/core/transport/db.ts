@@ -198,7 +198,7 @@ function withBlob<R>(record: R): R {
   return (blob as unknown) instanceof ArrayBuffer ? { ...record, blob: new Blob([blob!], { type }) } : record;
 }
 
-/** Inserts or replaces a record, and `notes` with it: all of that or nothing. Resolves with its key. */
+/** Inserts or replaces a record, and `notes` with it, or deletes those without a value: all of that or nothing. Resolves with its key. */
 function put<S extends StoreName>(store: S, value: StoreRecords[S], notes: readonly Value[] = []): Promise<IDBValidKey> {
   const isLate = holdsBlob(value);
   const write = (value: StoreRecords[S]) =>
@@ -207,7 +207,11 @@ function put<S extends StoreName>(store: S, value: StoreRecords[S], notes: reado
       'readwrite',
       records => {
         const request = records.put(value);
-        for (const note of notes) records.transaction.objectStore(STORES.KV).put(note);
+        for (const note of notes) {
+          const values = records.transaction.objectStore(STORES.KV);
+          if (note.v === undefined) values.delete(note.k);
+          else values.put(note);
+        }
         // A page that is closing waits for no answer. A Blob may be refused later, and what was committed would end without the record
         if (!isLate) records.transaction.commit();
         return request;
