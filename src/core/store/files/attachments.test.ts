@@ -87,3 +87,23 @@ test('the newest photos of all conversations', async () => {
   const { total, photos } = await app.recentPhotos(2, 6);
   expect([total, photos.map(({ id }) => id)]).toEqual([3, ['m_7', 'm_6']]);
 });
+
+test.each<[string, Partial<Contact> | null]>([
+  ['blocked', { added: true, blocked: true }],
+  ['removed, and not told yet', { added: false, ended: { who: BEN } }],
+  ['removed', null],
+])('a file stops where its person is %s on the way', async (_, then) => {
+  app.contacts.set(BEN, { id: BEN, added: true } as Contact);
+  const direct = app._ensureDmChat(BEN);
+  let end = (_isThere: boolean) => {};
+  app._sendBlobToPeer = () => new Promise(resolve => (end = resolve));
+  await app.sendAttachment(direct.id, file(INLINE_ATTACHMENT_MAX + 1));
+  if (then) Object.assign(app.contacts.get(BEN)!, then);
+  else {
+    app.contacts.delete(BEN);
+    await db.kvSet('contactsQuittes', [{ who: BEN, sentAt: Date.now() }]);
+  }
+  end(false); // as his link does
+  await expect.poll(() => db.kvGet('envoisDirects')).toEqual([]);
+  expect(roads).toEqual([]);
+});

@@ -13,6 +13,7 @@ import {
 } from '../../transport/protocol.ts';
 import { targetChat } from '../chats.ts';
 import { changeMessage, ownMessage } from '../messages.ts';
+import { isOverWith } from '../people/contact-requests.ts';
 import type { App } from '../store.ts';
 import type { Attachment, AttachmentMeta, Chat, Message } from '../types.ts';
 
@@ -137,12 +138,14 @@ async function dispatch(app: App, chat: Chat, message: Message, blob: Blob, forc
 
 /**
  * A direct link reaches one device of each person, if it holds. The others, and whoever it failed, fetch the file from the server;
- * who has it keeps it. While data is saved that is left out once everyone has said that the file is stored.
+ * who has it keeps it. While data is saved that is left out once everyone has said that the file is stored. The link may have ended because
+ * the user has removed or blocked whom the file was for: he does not get it this way either.
  */
 async function completeByDeposit(app: App, chat: Chat, message: Message, isStored: boolean): Promise<void> {
   const { id: msgId, attachment, deleted } = message;
   const isWanted = !deleted && app.chats.has(chat.id);
-  if (isWanted && !(isStored && app.economieActif())) return sendStoredFile(app, chat, message, true);
+  const isDone = (isStored && app.economieActif()) || (await isOverWith(app, chat));
+  if (isWanted && !isDone) return sendStoredFile(app, chat, message, true);
   if (isWanted) await changeAttachment(app, { chatId: chat.id, msgId, attachmentId: attachment!.id }, () => ({ pending: false }));
   await forgetDirect(msgId);
 }

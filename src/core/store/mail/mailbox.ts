@@ -108,7 +108,7 @@ async function pullAll(app: App): Promise<void> {
       if (begun - last > MAILBOX_KEPT) await endParted(app).catch(() => {});
       mail.behindSince = null;
       openGate(app);
-      if (app.outboxCount) app._flushOutbox().catch(() => {}); // what is for groups has waited for this
+      if (app.outboxCount || !mail.interruptedResumed) app._flushOutbox().catch(() => {}); // what is for groups has waited for this
       app._purgerEphemeres().catch(() => {}); // what stays now is met again by the next purge
       await advancePlaces(app);
       await note(PULL_COMPLETE, begun);

@@ -79,7 +79,8 @@ async function flushOnce(app: App, onlyPeer: UserId | null, flushing: Flush): Pr
   const account = app.me?.id;
   const { lanes, waiting } = app._mail;
   await adoptHeritage(app);
-  if (!onlyPeer) await resumeInterrupted(app);
+  // The mailbox may tell that somebody was removed whom it is for
+  if (!onlyPeer && knowsMembers(app)) await resumeInterrupted(app);
 
   const known = [...waiting.keys()];
   const entries = await allWaiting(app);

@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest';
-import { ANA, BEN, emptyDevice, loseLocks, reloadedDevice } from '../../../../tests/support/empty-device.ts';
+import { ANA, BEN, CLEO, DAN, emptyDevice, loseLocks, reloadedDevice } from '../../../../tests/support/empty-device.ts';
 import { refuseWrites } from '../../../../tests/support/refuse-writes.ts';
 import { db, STORES } from '../../transport/db.ts';
 import { INLINE_ATTACHMENT_MAX } from '../../transport/protocol.ts';
 import type { PeerManager } from '../../transport/rtc.ts';
 import { ownMessage } from '../messages.ts';
 import type { App } from '../store.ts';
-import type { Message } from '../types.ts';
+import type { Contact, Message } from '../types.ts';
 import { resumeInterrupted } from './retry.ts';
 
 /** A device whose friends can all be reached by direct links; it notes in `dispatched` what it sends. */
@@ -61,6 +61,19 @@ test('what a former page left behind leaves although the disk refuses to write a
   await resumeInterrupted(app);
   accept();
   expect(dispatched).toEqual(['m_1', 'm_2']);
+});
+
+test('what a former page left behind does not leave for whom the user has blocked or removed since', async () => {
+  const dispatched: string[] = [];
+  const app = connected(await emptyDevice(), dispatched);
+  app.contacts.set(BEN, { id: BEN, added: true, blocked: true } as Contact);
+  await db.kvSet('contactsQuittes', [{ who: CLEO, sentAt: Date.now() }]);
+  const left = { senderId: ANA, ts: before, kind: 'text', text: 'hello', state: 'sending' } as const;
+  const messages = [BEN, CLEO, DAN].map(id => ({ ...left, id: `m_${id}`, chatId: app._ensureDmChat(id).id }));
+  await db.putMany(STORES.MESSAGES, messages as Message[]);
+  await resumeInterrupted(app);
+  const states = (await db.getAll(STORES.MESSAGES)).map(({ state }) => state);
+  expect([dispatched, states]).toEqual([[`m_${DAN}`], ['failed', 'failed', 'sending']]);
 });
 
 test.each([

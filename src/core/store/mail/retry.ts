@@ -4,6 +4,7 @@ import { type ChatId, INLINE_ATTACHMENT_MAX, KIND } from '../../transport/protoc
 import { sharedThread } from '../answers.ts';
 import { directSendings, forgetDirect, isBeingSent, sendStoredFile } from '../files/attachments.ts';
 import { findMessage } from '../messages.ts';
+import { isOverWith } from '../people/contact-requests.ts';
 import type { App } from '../store.ts';
 import type { Message, MessageBody } from '../types.ts';
 import { adoptHeritage, allWaiting, endForgotten, waitsForAll } from './waiting.ts';
@@ -31,7 +32,7 @@ export async function takeOver(app: App): Promise<void> {
   await mail.heritage?.catch(() => {});
   mail.heritage = null;
   await adoptHeritage(app).catch(() => {}); // the flush tries it again
-  await resume(app);
+  mail.interruptedResumed = false;
   await app._flushOutbox();
 }
 
@@ -54,6 +55,12 @@ async function resume(app: App): Promise<void> {
   }
   for (const message of [...interrupted.values()].sort((a, b) => a.ts - b.ts)) {
     if (message.attachment && !(await isFileLeft(message.id))) continue;
+    const chat = app.chats.get(message.chatId);
+    if (chat && (await isOverWith(app, chat))) {
+      await app._patchMessage(chat.id, message.id, { state: 'failed' }).catch(() => {}); // the next page does
+      await forgetDirect(message.id);
+      continue;
+    }
     const isWhole = (message.attachment?.size ?? 0) <= INLINE_ATTACHMENT_MAX; // a larger file follows its message
     const resumed =
       isWhole && waitsForAll(app, message)

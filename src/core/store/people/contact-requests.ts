@@ -7,6 +7,7 @@ import { dmChatId, type EnvelopeType, T, type UserId } from '../../transport/pro
 import { AHEAD_MAX, SKEW_MAX } from '../clocks.ts';
 import type { App } from '../store.ts';
 import type {
+  Chat,
   Contact,
   ContactAcceptBody,
   ContactEndBody,
@@ -141,6 +142,13 @@ export async function hasParted(app: App, id: UserId, isWaiting = false): Promis
   const { added, blocked, incomingRequest, outgoingRequest } = app.findContact(id) ?? {};
   if (blocked || added || outgoingRequest || (incomingRequest && !isWaiting)) return !!blocked;
   return (await readPartings()).some(({ who, sentAt = Date.now() }) => who === id && !haveMetSince(app, id, sentAt));
+}
+
+/** Whether the rest of what was begun in a conversation stays here: its person is blocked or removed, though perhaps not told yet. */
+export async function isOverWith(app: App, { type, peerId }: Chat): Promise<boolean> {
+  if (type !== 'dm' || !peerId) return false;
+  const { ended, added } = app.findContact(peerId) ?? {};
+  return (!!ended && !added) || hasParted(app, peerId, true);
 }
 
 /** Whether the server says that somebody became a contact again after a parting: another device was there, and this one was not. */
