@@ -50,8 +50,8 @@ interface Depositor {
   _net(): Net;
 }
 interface Progress {
-  /** Called after each block that this run has moved, with the part of the file that is done. */
-  onProgress?: (ratio: number) => void;
+  /** Called after each block that this run has moved, with the part of the file that is done; an upload waits for it. */
+  onProgress?: (ratio: number) => unknown;
 }
 
 const blockCount = (taille: number) => Math.max(1, Math.ceil(taille / TAILLE_BLOC));
@@ -172,7 +172,7 @@ export async function deposerBlocs(app: Depositor, job: DepositJob, { onProgress
     answered(await answer.json().catch(() => null));
     blocs.push(index);
     await db.put(STORES.DEPOTS, job);
-    onProgress?.((index + 1) / nbBlocs);
+    await onProgress?.((index + 1) / nbBlocs);
   }
   job.etat = 'pret';
   await db.put(STORES.DEPOTS, job);

@@ -5,7 +5,7 @@ import { db, STORES } from '../../transport/db.ts';
 import { creerTravail, type DepositManifest, deposerBlocs, manifeste, oublierDepot, TAILLE_BLOC } from '../../transport/depot.ts';
 import { randomId } from '../../transport/protocol.ts';
 import { App } from '../store.ts';
-import type { Attachment, Message } from '../types.ts';
+import type { Attachment, Contact, Message } from '../types.ts';
 import { sendStoredFile } from './attachments.ts';
 
 /** The account of this device, on the real server; `ben` writes to it. */
@@ -297,4 +297,22 @@ test('without room for it a file waits for a tap and leaves its blocks behind', 
   await app.demanderTelechargement(message);
   await idle();
   expect(await attachmentOf(message)).toMatchObject({ pending: false });
+});
+
+test('who is blocked while a file is uploaded for him gets no more of it', async () => {
+  const { brut } = app._net();
+  const uploaded: string[] = [];
+  app._net().brut = async (path, options = {}) => {
+    if (options.method === 'PUT') {
+      uploaded.push(path.split('/').at(-1)!);
+      app.contacts.set(ben.id, { id: ben.id, added: true, blocked: true } as Contact);
+    }
+    return brut.call(app.net, path, options);
+  };
+  const message = await app.sendAttachment(chatId, new Blob([new Uint8Array(2 * TAILLE_BLOC)]), { forcerDepot: true });
+  await idle();
+  await app.reprendreDepots();
+  await idle();
+  app.contacts.delete(ben.id);
+  expect([uploaded, (await attachmentOf(message)).depot]).toMatchObject([['0'], { echec: true }]);
 });

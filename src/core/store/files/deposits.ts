@@ -22,6 +22,7 @@ import { type ChatId, CLASSE_BIBLIOTHEQUE } from '../../transport/protocol.ts';
 import { DEPOSIT_KEPT } from '../clocks.ts';
 import { doitDifferer } from '../economie.ts';
 import { findMessage } from '../messages.ts';
+import { isOverWith } from '../people/contact-requests.ts';
 import type { App } from '../store.ts';
 import type { Attachment, Chat, Message } from '../types.ts';
 import { announceFile, changeAttachment } from './attachments.ts';
@@ -185,10 +186,22 @@ function announceProgress(app: App, job: DepositJob, part: number): void {
   app._announce('transfer', { phase: 'progress', id, sent: Math.round(part * total), total });
 }
 
+/** Whoever is blocked or removed while a file is on its way gets no more of it. */
+async function requireRecipient(app: App, { chatId }: DepositJob): Promise<void> {
+  const chat = app.chats.get(chatId);
+  if (!chat || !(await isOverWith(app, chat))) return;
+  throw Object.assign(new Error('destinataire bloqué ou retiré'), { definitive: true as const });
+}
+
 function _deposerEnArrierePlan(app: App, job: DepositJob): void {
   run(app, job, async () => {
+    const onProgress = async (part: number) => {
+      announceProgress(app, job, part);
+      if (part < 1) await requireRecipient(app, job);
+    };
     try {
-      await deposerBlocs(app, job, { onProgress: part => announceProgress(app, job, part) });
+      await requireRecipient(app, job);
+      await deposerBlocs(app, job, { onProgress });
       await _marquerDepotPret(app, job);
     } catch (error) {
       const { message: erreur } = error as Error;
