@@ -70,13 +70,14 @@ export async function waitingTime(
   await from.page.waitForFunction(id => !app.isOnline(id), to.id);
   await from.page.evaluate(
     async ([id, count, group]) => {
+      const { messageId } = await load<typeof import('../../src/core/store/messages.ts')>('/src/core/store/messages.ts');
       const chat = app.chats.get(group ?? '') ?? app._ensureDmChat(id);
-      const send = (text: string, n: number) => {
+      const send = (text: string) => {
         if (!group) return app.sendText(chat.id, text);
-        const message = { kind: 'text', text, msgId: `m_waits${n}`, sentAt: Date.now() };
+        const message = { kind: 'text', text, msgId: messageId(app.me!.id), sentAt: Date.now() };
         return app._emit(id, 'message', app._bodyForChat(chat, message));
       };
-      await Promise.all(Array.from({ length: count }, (_, n) => send(`waiting ${n} ${'and so on '.repeat(10)}`, n)));
+      await Promise.all(Array.from({ length: count }, (_, n) => send(`waiting ${n} ${'and so on '.repeat(10)}`)));
     },
     [to.id, WAITING, group] as const,
   );

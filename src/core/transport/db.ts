@@ -157,7 +157,12 @@ function walk<S extends StoreName>(
 
 /** The record, or undefined. */
 async function get<S extends StoreName>(store: S, key: IDBValidKey): Promise<StoreRecords[S] | undefined> {
-  return withBlob(await transact(store, 'readonly', records => records.get(key)));
+  const read = (records: IDBObjectStore) => {
+    const request = records.get(key);
+    records.transaction.commit(); // by itself it would end one round later, and what is written next waits for that
+    return request;
+  };
+  return withBlob(await transact(store, 'readonly', read));
 }
 
 /** The records, each undefined where there is none, in one transaction. */

@@ -97,11 +97,12 @@ async function pullAll(app: App): Promise<void> {
       if (!current()) return openGate(app);
       await takeIn(app, envelope, arrival);
     }
+    const handled = performance.now();
     await mail.receiptsSent;
     await _avancerCurseur(app, seq);
     if (count) app._announce('mailbox', { count });
     if (!mail.unjudged.size) mail.missedPulls = 0;
-    if (pending > 0) resumeLater(app, NEXT_BATCH);
+    if (pending > 0) resumeLater(app, NEXT_BATCH - (performance.now() - handled));
     else if (!mail.pullRequested) {
       const last = await db.kvGet<number>(PULL_COMPLETE, begun);
       // What waits must not leave for somebody with whom the account has parted meanwhile
