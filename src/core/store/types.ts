@@ -14,6 +14,7 @@ import type {
   LibraryManifest,
   Restored,
   Returned,
+  Standing,
   VersionName,
 } from '../groups/types.ts';
 import type { Live, Position } from '../media/types.ts';
@@ -775,6 +776,8 @@ export interface GroupUpdateBody extends GroupSeed {
   action: 'create' | 'update' | 'member-left' | 'join-request';
   /** Who leaves, or whose request a member passes on. */
   who?: UserId;
+  /** Of whoever tells once more that he has left a group with a signed state: the numbers of the version by which he did. */
+  left?: Required<Standing>;
   jeton?: string | null;
   /** The group's signed state comes with it. */
   isSigned?: true;

@@ -269,6 +269,32 @@ test('who left and was let in again while an admin changed the group offline sta
 });
 
 test.each([
+  ['an admin', false, false],
+  ['a moderator', true, false],
+  ['a moderator, and hears of that first', true, true],
+])('who said again that he had left stays when an admin wakes after he was let in by %s', async (_, isModerators, isLate) => {
+  const group = await signedGroup(5);
+  const { people, village, chatId, groupId, founder, moderator, stateOn, membersOn } = group;
+  const [, , admin, leaver, member] = people as [App, App, App, App, App];
+  await founder.setRole(chatId, idOf(admin), 'admin');
+  await village.quiet();
+  const etat = stateOn(member);
+  village.leave(admin);
+  await leaver.leaveGroup(chatId);
+  await village.quiet();
+  village.sent.length = 0;
+  await leaver._receiveGroupSync(idOf(member), { kind: 'group-sync', action: 'state', groupId, etat });
+  const { body } = await eventually(() => village.sent.find(({ to }) => to === idOf(admin)) ?? expect.fail());
+  const sentAt = Date.now();
+  const by = isModerators ? moderator : founder;
+  await by._ajouterMembres(by.chats.get(chatId)!, [idOf(leaver)], { capacite: 'approve' });
+  await village.quiet();
+  await village.comeBack(admin);
+  if (isLate) await admin._receiveGroupUpdate(idOf(leaver), { ...body, sentAt });
+  expect([membersOn(admin), admin.chats.get(chatId)!.amends]).toEqual([ids(people), undefined]);
+});
+
+test.each([
   ['the founder lets him in again', true],
   ['the founder demotes him in that moment', false],
 ])(

@@ -128,10 +128,13 @@ function sayAgain(app: App, id: ChatId, groupId: string, authors: UserId[]): voi
   if (telling.has(id)) return;
   const say = () => {
     telling.delete(id);
-    if (!ownDeparture(app, id)) return;
+    const departure = ownDeparture(app, id);
+    if (!departure) return;
     if (!app._mail.upToDate) return sayAgain(app, id, groupId, authors);
     const { members, admins = [] } = (app.chats.get(id) ?? app._deletedGroups.get(id))!;
-    const body: GroupUpdateBody = { kind: 'group-update', action: 'member-left', groupId, who: app.me!.id };
+    const { reign, version } = departure;
+    const left = { reign, version };
+    const body: GroupUpdateBody = { kind: 'group-update', action: 'member-left', groupId, who: app.me!.id, members, left };
     for (const to of new Set([...authors.filter(author => members.includes(author)), ...admins])) {
       if (app._groups.mayAnswer({ id }, to)) void app._emit(to, T.GROUP_UPDATE, body);
     }

@@ -40,6 +40,7 @@ import {
 import type { Amends, Charter, GroupState, GroupSyncBody, RefusEtat, Standing, VerdictEtat } from '../../groups/types.ts';
 import { keyThumbprint, type PublicJwk } from '../../transport/crypto.ts';
 import { chatIdForGroup, T, type UserId } from '../../transport/protocol.ts';
+import { isRecord } from '../../transport/reading.ts';
 import { keepChat } from '../chats.ts';
 import { MAILBOX_KEPT } from '../clocks.ts';
 import { welcome } from '../mail/early-actions.ts';
@@ -85,6 +86,8 @@ const ELSEWHERE = MAILBOX_KEPT - 60_000;
 const LATER = 10_000;
 /** By then the admins have put right what a version has undone by mistake, each in his turn. */
 const CARRIED_OUT = 60_000;
+/** More than stayed when somebody left. */
+const MEMBERS_MAX = 500;
 /** Changes of one of two admins who have removed each other that may still come: the founder's word stands above them. */
 const FOLLOWING = 10;
 
@@ -176,20 +179,27 @@ export function correctUnsigned(
   app: App,
   chat: Chat,
   fromId: UserId,
-  { action, isSigned, sentAt = Date.now() }: Received<GroupUpdateBody>,
+  { action, isSigned, sentAt = Date.now(), left, members }: Received<GroupUpdateBody>,
 ): void {
   const state = chat.state!;
   if (isSigned || fromId === app.me!.id || !isMember(state, fromId)) return;
   if (action === 'member-left') {
-    if (!hasLeftBefore(chat, fromId, sentAt)) letLeave(app, chat, fromId);
+    // He may have been let in again since. A former application does not tell when he left: not after this version.
+    const departure = isStanding(left) ? left : undefined;
+    const others = Array.isArray(members) ? members.slice(0, MEMBERS_MAX) : chat.members;
+    const isOver = departure ? knowsOf(state, fromId, departure, others) : hasLeftBefore(chat, fromId, sentAt);
+    if (!isOver) letLeave(app, chat, fromId, departure ?? state);
     return;
   }
   if (roleDe(state, fromId) !== 'member') bringUpToDate(app, chat, fromId);
 }
 
+const isStanding = (value: unknown): value is Required<Standing> =>
+  isRecord(value) && [value.reign, value.version].every(Number.isSafeInteger);
+
 /** Does on an admin's device what a member's own departure could not: his version was built on an old one. */
-function letLeave(app: App, chat: Chat, id: UserId, left?: GroupState): void {
-  noteLoss(app, chat, leaving(chat.state!, id, left && { reign: left.reign ?? 0, version: left.version }), '');
+function letLeave(app: App, chat: Chat, id: UserId, { reign = 0, version }: Standing): void {
+  noteLoss(app, chat, leaving(chat.state!, id, { reign, version }), '');
 }
 
 /** Whom a version that is not taken over has let in again since he left, or was removed, stays. */
