@@ -15,9 +15,9 @@ interface Sent {
   body: any;
 }
 
-/** Signatures and transactions that the browser works on: a busy machine takes its time for them, and whoever waits has more to say. */
+/** Signatures, marks and transactions that the browser works on: a busy machine takes its time for them, and whoever waits has more to say. */
 let elsewhere = 0;
-const { sign, verify } = SubtleCrypto.prototype;
+const { sign, verify, digest } = SubtleCrypto.prototype;
 const { transaction } = IDBDatabase.prototype;
 const begin = () => {
   elsewhere += 1;
@@ -31,6 +31,9 @@ Object.assign(SubtleCrypto.prototype, {
   },
   verify(this: SubtleCrypto, ...given: Parameters<typeof verify>) {
     return verify.apply(this, given).finally(begin());
+  },
+  digest(this: SubtleCrypto, ...given: Parameters<typeof digest>) {
+    return digest.apply(this, given).finally(begin());
   },
 });
 IDBDatabase.prototype.transaction = function (...given) {

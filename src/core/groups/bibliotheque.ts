@@ -116,6 +116,9 @@ export function normaliserEntree(brut: unknown): LibraryEntry | null {
   };
 }
 
+/** What a list says of a document, whoever says it. Where the date is missing, each device has set its own. */
+export const contentOf = (entry: LibraryEntry): string => canonicalJson({ ...entry, ts: undefined, hearsay: undefined });
+
 // Manifests
 
 /** What is wrong with a manifest, each code once; empty when it is valid. Its signature is another question. */

@@ -279,6 +279,8 @@ export interface Holdings extends Standing {
   library: [number, number, number];
   /** A mark of which documents it lists: as many others may have been listed meanwhile as on this device. */
   documents?: string;
+  /** A mark of what it says of them. Former versions know only the one before. */
+  files?: string;
   /** From who has restored an archive or was away for long: the `reign` until which he surely knows what was decided. */
   decided?: number;
 }

@@ -3,12 +3,14 @@
  * mailbox keeps anything, and nothing shows it.
  */
 
+import { contentOf } from '../../groups/bibliotheque.ts';
 import { hasCharter } from '../../groups/charter.ts';
 import { own, roleDe } from '../../groups/groupe.ts';
 import { isFoundedBy } from '../../groups/names.ts';
 import { holdsOver, isAdmin, isMember } from '../../groups/precedence.ts';
 import type { GroupState, GroupSyncBody, Holdings, Standing } from '../../groups/types.ts';
 import { db } from '../../transport/db.ts';
+import { b64url, sha256 } from '../../transport/octets.ts';
 import { type ChatId, markOf, T, type UserId } from '../../transport/protocol.ts';
 import { keepChat } from '../chats.ts';
 import { ARCHIVE_READ, MAILBOX_KEPT } from '../clocks.ts';
@@ -34,6 +36,7 @@ export const WITNESSES = 8;
 const ANSWERED = 2 * MAILBOX_KEPT;
 /** Longer than any signature, or mark. */
 export const SIGNATURE_MAX = 100;
+const FILES_MARK = 22;
 
 // Answering
 
@@ -59,6 +62,12 @@ function unprovenHoldings(chat: Chat): Holdings {
   return { ...ANY, signature, setAt: chat.setAt?.group, library: [0, library[1], library[2]], documents };
 }
 
+/** Somebody may have put another file under a document. He could choose its name so that a shorter mark stays the same. */
+async function filesOf({ library }: Chat): Promise<string | undefined> {
+  if (!library?.entries.length) return;
+  return b64url(await sha256(String(library.entries.map(contentOf).toSorted()))).slice(0, FILES_MARK);
+}
+
 function holdingsValides(value: unknown): Holdings | null {
   const {
     reign = 0,
@@ -68,14 +77,15 @@ function holdingsValides(value: unknown): Holdings | null {
     mark,
     library,
     documents,
+    files,
     decided,
   } = (value ?? {}) as Record<keyof Holdings, unknown>;
   const lists = Array.isArray(library) ? library.slice(0, 3) : [];
   const numbers = [reign, version, setAt, decided ?? 0, ...lists];
   if (numbers.length < 7 || !numbers.every(Number.isFinite)) return null;
-  const texts = [signature ?? '', mark ?? '', documents ?? ''];
+  const texts = [signature ?? '', mark ?? '', documents ?? '', files ?? ''];
   if (!texts.every(text => typeof text === 'string' && text.length <= SIGNATURE_MAX)) return null;
-  return { reign, version, signature, setAt, mark, library: lists, documents, decided } as Holdings;
+  return { reign, version, signature, setAt, mark, library: lists, documents, files, decided } as Holdings;
 }
 
 export function answerRequest(app: App, chat: Chat, fromId: UserId, held?: unknown): void {
@@ -136,7 +146,9 @@ async function handOverNews(app: App, chat: Chat, id: UserId, known: Holdings): 
   }
   const isBehind = library[0] <= known.library[0];
   const isListedAlike =
-    String(library.slice(1)) === String(known.library.slice(1)) && documents === (known.documents ?? documents);
+    String(library.slice(1)) === String(known.library.slice(1)) &&
+    documents === (known.documents ?? documents) &&
+    (known.files === undefined || known.files === (await filesOf(chat)));
   if ((isSame || isBehind) && isListedAlike) return;
   // Somebody may have given him alone a list that counts further. Under its number he would take nothing but this user's own documents
   const isListed = chat.library && isBehind;
@@ -378,14 +390,13 @@ export function askFurther(app: App, { id }: Chat, fromId: UserId): void {
 
 /** `isLater`: only tells him what this device has. */
 export function ask(app: App, chat: Chat, id: UserId, isLater?: true): void {
-  const request: GroupSyncBody = {
-    kind: 'group-sync',
-    action: 'state-request',
-    groupId: chat.groupId!,
-    held: chat.isUnproven ? unprovenHoldings(chat) : holdingsOf(chat),
-    isLater,
+  const held = chat.isUnproven ? unprovenHoldings(chat) : holdingsOf(chat);
+  const send = async () => {
+    held.files = await filesOf(chat);
+    const request: GroupSyncBody = { kind: 'group-sync', action: 'state-request', groupId: chat.groupId!, held, isLater };
+    await app._emit(id, T.GROUP_SYNC, request);
   };
-  void app._emit(id, T.GROUP_SYNC, request);
+  void send();
 }
 
 const isReached = ({ wanted }: Pursuit, { state }: Chat) => (state ? !holdsOver(wanted, state) : !wanted.version);

@@ -3,6 +3,7 @@
  * he has. So the documents are the same everywhere, whoever made his list on an older one.
  */
 import {
+  contentOf,
   entreeValide,
   fusionner,
   isAmong,
@@ -160,6 +161,7 @@ async function takeOver(app: App, chat: Chat, fromId: UserId, received: LibraryM
     app._announce('library', { chatId: chat.id });
     app._announce('chats');
   }
+  askAuthors(app, chat, fromId, received);
   const kept = new Set(next.entries.map(({ id }) => id));
   const isGone = isAmong(next.removed);
   // He believes it is listed, and may know nothing of what takes its place.
@@ -168,6 +170,18 @@ async function takeOver(app: App, chat: Chat, fromId: UserId, received: LibraryM
   if (isFull && isTeller(others, received.signature!, app.me!.id)) {
     if (app._groups.fullLibraries.take(`${chat.id} ${fromId}`)) sendLibrary(app, chat, fromId, next.version + 1);
   } else if (raison === 'perimee' && next.signer === app.me!.id) sendLibrary(app, chat, fromId);
+}
+
+/** Where people say different things of a document, and none of them is sure to know, its author does. */
+function askAuthors(app: App, chat: Chat, fromId: UserId, { entries }: LibraryManifest): void {
+  const doubted = new Map(libraryOf(chat).entries.flatMap(entry => (entry.hearsay ? [[entry.id, entry]] : [])));
+  const isOther = (entry: LibraryEntry, held = doubted.get(entry.id)) =>
+    held?.author === entry.author && contentOf(held) !== contentOf(entry);
+  const authors = new Set(entries.filter(entry => isOther(entry)).map(({ author }) => author));
+  for (const id of authors) {
+    if (id === fromId || !chat.members.includes(id) || !app._groups.searches.take(fromId)) continue;
+    void app._emit(id, T.GROUP_SYNC, { kind: 'group-sync', action: 'state-request', groupId: chat.groupId! });
+  }
 }
 
 export function noteAddition(app: App, chat: Chat, id: UserId, name: string): void {

@@ -212,6 +212,43 @@ test.each(['an admin', 'the founder'])(
   },
 );
 
+test.each([
+  ['the founder’s', 0, 4, []],
+  ['a pupil’s, while the founder is away', 2, 4, [0]],
+  ['a pupil’s, for the founder', 2, 0, []],
+])(
+  'nobody who comes back after a long absence keeps another file that somebody has put under a document: %s',
+  async (_whose, by, at, asleep) => {
+    const group = await signedGroup(7);
+    const { village, people, groupId, chatId } = group;
+    const [author, absent, rogue] = [people[by]!, people[at]!, people[3]!];
+    await missing(group, absent, async () => {
+      const next = await changeLibrary(author, chatId, held =>
+        ajouterEntree(held, entry(author, 'sujet'), { par: idOf(author) }),
+      );
+      spread(author, libraryChat(author, chatId), next);
+    });
+    const made = { ...rogue.bibliothequeDe(chatId), entries: [entry(author, 'sujet', 'b'.repeat(64))] };
+    const manifest = await signerBibliotheque(made, rogue.me!.identity.sign.private, idOf(rogue));
+    await absent._receiveGroupSync(idOf(rogue), { kind: 'group-sync', action: 'library-update', groupId, manifest });
+    const files = () => absent.bibliothequeDe(chatId).entries.map(({ sha256 }) => sha256[0]);
+    expect(files()).toEqual(['b']);
+    for (const one of asleep) village.leave(people[one]!);
+    await absent._catchUpGroups(8 * 86_400_000);
+    await eventually(() => expect(files()).toEqual(['a']));
+  },
+);
+
+test('where one member names another file under a document than the next one, its author tells which is right', async () => {
+  const { village, people, add, forge, listed } = await class5();
+  const [founder, author, rogue, pupil] = people as [App, App, App, App];
+  await missing({ village }, founder, () => add(author, 'notes'));
+  await forge(rogue, { entries: [entry(author, 'notes', 'b'.repeat(64))] }, [founder]);
+  expect(listed()[0]).toEqual(['notes b']);
+  await forge(pupil, {}, [founder]);
+  await eventually(() => expect(listed()[0]).toEqual(['notes a']));
+});
+
 test('what somebody removed lists for who comes back after a long absence reaches nobody else, and goes from there', async () => {
   const group = await signedGroup(5);
   const { village, people, groupId, chatId, founder, membersOn } = group;
