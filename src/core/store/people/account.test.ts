@@ -189,6 +189,19 @@ test('a file older than a removal does not bring the person back, when signing i
   }
 });
 
+test('who has only asked, and was blocked on a phone that is lost, is blocked on the device that an older file brings him back to', async () => {
+  const ana = await signUp();
+  await ana._putContact({ ...contact, added: false, incomingRequest: true, requestedAt: 8 });
+  const file = await ana.exportBackup('mot de passe');
+  await ana._net().api('/api/block', { method: 'POST', body: { id: contact.id, blocked: true }, token: ana.token });
+  await ana.wipeAll();
+  const laptop = await load();
+  await laptop.restoreBackup(file, 'mot de passe');
+  Object.assign(laptop._net(), { token: await laptop.login() });
+  await laptop._recogniseAccepted(); // as its first connection does
+  expect(laptop.contacts.get(contact.id)!.blocked).toBe(true);
+});
+
 test('a signed-in account keeps its keys when another one is restored over it', async () => {
   const ana = await signUp();
   const [key, history] = [await ana.exportBackup('mot de passe'), await ana.exportHistory('mot de passe')];

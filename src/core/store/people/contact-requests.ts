@@ -180,7 +180,7 @@ export async function settleDoubts(app: App, since: number): Promise<void> {
   const accepted = doubtful.filter(({ id }) => isWaiting(app, id, T.CONTACT_ACCEPT));
   const refused = doubtful.filter(({ id }) => isWaiting(app, id, T.CONTACT_REMOVE, T.CONTACT_REJECT));
   const listed = await serverContacts(app, since);
-  const { blocked, parted, since: knownSince = Number.POSITIVE_INFINITY } = app._mail.serverList;
+  const { blocked, parted, partedAt: endedAt = {}, since: knownSince = Number.POSITIVE_INFINITY } = app._mail.serverList;
   const wasTold = (at?: number | null) => (at ?? 0) > knownSince + SKEW_MAX;
   for (const contact of doubtful) {
     const { id, doubt, added, addedAt, ended } = contact;
@@ -197,7 +197,11 @@ export async function settleDoubts(app: App, since: number): Promise<void> {
     const isBlocked = !!blocked?.has(id);
     const isFreed = wasTold(contact.blockedAt) && contact.blockedAt! < since; // and not blocked while the server was asked
     if (doubt === 'file' && !contact.blockUnsent && (isBlocked || isFreed)) contact.blocked = isBlocked;
-    if (!added || isBlocked || listed.has(id)) {
+    const isRefusedSince = !added && contact.incomingRequest && Object.hasOwn(endedAt, id) && endedAt[id]! > contact.requestedAt!;
+    if (doubt === 'file' && isRefusedSince && !contact.blocked) {
+      await noteParting(app, { who: id, requestedAt: contact.requestedAt, sentAt: endedAt[id]! });
+      await app._deleteContact(id);
+    } else if (!added || isBlocked || listed.has(id)) {
       await app._putContact(contact);
       if (doubt === 'asks' && added && !isBlocked && !contact.blocked) await answerAgain(app, contact);
     } else if (accepted.includes(contact) || isWaiting(app, id, T.CONTACT_ACCEPT)) await app._putContact(contact);

@@ -415,6 +415,7 @@ test('a removal that another device tells again after a long absence does not pa
   await app._deleteContact(id);
 });
 
+const asks = { added: false, incomingRequest: true };
 test.each<[string, Partial<Contact>, object, Partial<Contact> | undefined, string[]]>([
   ['a contact that asks again is answered', { doubt: 'asks' }, { listed: true }, { added: true }, ['contact-accept']],
   ['who is blocked on the server is not', { doubt: 'asks' }, { listed: true, isBlocked: true }, { added: true }, []],
@@ -436,11 +437,13 @@ test.each<[string, Partial<Contact>, object, Partial<Contact> | undefined, strin
     { blocked: true },
     [],
   ],
+  ['of a file’s people one was refused', { doubt: 'file', ...asks, requestedAt: 5 }, { partedAt: 6 }, undefined, []],
+  ['of a file’s people one has asked again', { doubt: 'file', ...asks, requestedAt: 7 }, { partedAt: 6 }, asks, []],
   ['a list that names nobody removes nobody', { doubt: 'file' }, {}, { added: true }, []],
   ['a server that has lost its data since removes nobody', { doubt: 'file', addedAt: 5 }, { others: true }, { added: true }, []],
 ])('by the server’s list, %s', async (_, fields, answer, left, sent) => {
-  const { listed, isBlocked, isParted, others } = answer as Record<
-    'listed' | 'isBlocked' | 'isParted' | 'others',
+  const { listed, isBlocked, isParted, others, partedAt } = answer as Record<
+    'listed' | 'isBlocked' | 'isParted' | 'others' | 'partedAt',
     true | undefined
   >;
   const id = 'kl-ABCD-2345';
@@ -451,7 +454,8 @@ test.each<[string, Partial<Contact>, object, Partial<Contact> | undefined, strin
   vi.spyOn(app._net(), 'api').mockResolvedValue({
     contacts,
     blocked: isBlocked ? [id] : [],
-    parted: isParted ? [id] : [],
+    parted: isParted || partedAt ? [id] : [],
+    partedAt: partedAt && { [id]: partedAt },
     since,
   });
   const emit = vi.spyOn(app, '_emit').mockResolvedValue('mailbox');

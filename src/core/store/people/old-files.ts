@@ -20,5 +20,5 @@ export async function stillKnown(contacts: readonly Contact[]): Promise<Contact[
       const parting = partings.get(contact.id);
       return !parting || !(contact.added || contact.incomingRequest) || !isMeant(contact, parting);
     })
-    .map(contact => (contact.added ? { ...contact, doubt: 'file' } : contact));
+    .map(contact => ({ ...contact, doubt: 'file' }));
 }
