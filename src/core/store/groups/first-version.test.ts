@@ -6,6 +6,7 @@ import type { GroupState } from '../../groups/types.ts';
 import { T } from '../../transport/protocol.ts';
 import type { App } from '../store.ts';
 import { answerRequest } from './catching-up.ts';
+import { _ajouterMembres } from './own-changes.ts';
 
 vi.spyOn(console, 'warn').mockImplementation(() => {});
 
@@ -180,8 +181,11 @@ test('the founder is asked for somebody who was let in while he switched the rol
   const { village, people, groupId } = await Village.of(4, { outsiders: 1 });
   const [founder, other, , , newcomer] = people as [App, App, App, App, App];
   const { id } = groupOn(founder, groupId);
-  await Promise.all([founder.activerEtatV2(id), other.addGroupMembers(id, [idOf(newcomer)])]);
-  await village.quiet();
+  village.leave(founder); // neither hears of what the other does
+  const letIn = _ajouterMembres(other, groupOn(other, groupId), [idOf(newcomer)]);
+  expect(groupOn(other, groupId).members).toContain(idOf(newcomer)); // at once: the roles may come at any moment
+  await Promise.all([founder.activerEtatV2(id), letIn]);
+  await village.comeBack(founder);
   const [request] = founder.pendingJoinRequests();
   expect(request).toMatchObject({ fromId: idOf(newcomer) });
   await founder.approuverAdhesion(id, request!.requestId);

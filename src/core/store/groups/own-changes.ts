@@ -47,7 +47,7 @@ export async function _ajouterMembres(
   const added = [...new Set(ids)].filter(id => !chat.members.includes(id));
   if (!added.length) return [];
   if (!chat.state) {
-    await app.addGroupMembersLegacy(chat, added);
+    await addGroupMembersLegacy(app, chat, added); // at once: were the roles to come before it, nobody would hear of them
     return added;
   }
   if (!app.peutGerer(chat.id, capacite)) throw refusal('droit_insuffisant');
