@@ -377,6 +377,7 @@ function isOutdated(contact: Contact | null | undefined, sentAt = Date.now()): b
 export async function _receiveContactRequest(app: App, fromId: UserId, body: Received<ContactRequestBody>): Promise<void> {
   const held = app.findContact(fromId);
   if (isOutdated(held, body.sentAt)) return;
+  const wasContact = held?.added; // the user may accept this very request while its keys are judged
   const { contact, enAttente } = await app._adopterClesDuMessage(held, fromId, body);
   const accepted = contact.added === true;
   if (!held && !accepted && !contact.incomingRequest) return; // refused already, while the keys were judged
@@ -390,7 +391,7 @@ export async function _receiveContactRequest(app: App, fromId: UserId, body: Rec
     online: true,
   });
   // Unless he was removed on another device, and this one has not heard of it
-  const asksAgain = accepted && !enAttente;
+  const asksAgain = wasContact && accepted && !enAttente;
   if (asksAgain) contact.doubt = 'asks';
   await app._putContact(contact);
   app._announce('contacts');

@@ -223,6 +223,22 @@ test('who is refused while his keys are still being judged stays refused', async
   expect([app.contacts.has(id), await db.get(STORES.CONTACTS, id)]).toEqual([false, undefined]);
 });
 
+test('who is accepted while his keys are still being judged has not asked again', async () => {
+  const { id, keys } = await Correspondent.of(app, 'Dominique');
+  vi.spyOn(app, '_emit').mockResolvedValue('mailbox');
+  const judge = app._appliquerCles.bind(app);
+  vi.spyOn(app, '_appliquerCles').mockImplementation(async (...args) => {
+    await app.acceptContact(id);
+    return judge(...args);
+  });
+  const check = vi.spyOn(app, '_recogniseAccepted').mockResolvedValue();
+  const request = { kind: 'contact-request', signPub: keys.sign.public, ecdhPub: keys.ecdh.public } as ContactRequestBody;
+  await app._receiveContactRequest(id, request);
+  expect(app.contacts.get(id)).toMatchObject({ added: true, incomingRequest: false });
+  expect(check).not.toHaveBeenCalled();
+  await app._deleteContact(id);
+});
+
 test('whoever asks and accepts again and again sets off a few answers, notices and questions to the server', async () => {
   const id = 'kl-ABCD-2345';
   await app._putContact({ id, name: 'Noé', avatar: null, bio: '', added: true });
