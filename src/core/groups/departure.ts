@@ -81,8 +81,26 @@ export function openDepartures(state: GroupState, heard: Departures | undefined)
 }
 
 /**
+ * Those of them that can be: nobody has left before what others had changed in `held`, where he was a member. With such a number every old
+ * version would let him in again.
+ */
+export const possibleDepartures = (held: GroupState | undefined, heard: Departures): Departures =>
+  Object.fromEntries(
+    Object.entries(heard).filter(([id, departure]) => !held || !isMember(held, id) || changesBy(departure) >= changesBy(held)),
+  );
+
+/** The same once the user's own version `state`, made on `former`, notes some of them. */
+export function departuresNoted(state: GroupState, former: GroupState, heard: Departures = {}): Departures {
+  const isNoted = (id: UserId) => loweredAt(state, id) > loweredAt(former, id);
+  return Object.fromEntries(
+    Object.entries(heard).map(([id, one]) => [id, isNoted(id) ? { ...one, was: loweredAt(former, id) } : one]),
+  );
+}
+
+/**
  * Who has left by himself and was let in again by `other`, with their keys: the author of `state` had heard of the one and not of the
  * other. Who came last and left may have his old place in `other`: he is back if he brings it himself (`fromId`).
+ * Whom an admin has put lower since is not, whatever he writes of his departure.
  */
 export function returnedIn(other: GroupState, state: GroupState, heard: Departures = {}, fromId: UserId): GroupKeys {
   // Somebody may have removed them since with a former application, which notes nothing: then `state` counts as many changes. Where no admin
@@ -93,6 +111,7 @@ export function returnedIn(other: GroupState, state: GroupState, heard: Departur
     id =>
       isMember(other, id) &&
       !isMember(state, id) &&
+      (heard[id]!.was ?? loweredAt(state, id)) <= loweredAt(other, id) &&
       knowsOf(other, id, heard[id]!, state.members) &&
       (id === fromId || isBehindLater(other, id)),
   );

@@ -72,6 +72,8 @@ export interface Departure {
   at: number;
   key: PublicJwk;
   signature: string;
+  /** His entry in `lowered` before this device noted it. */
+  was?: number;
 }
 /** The fields to replace, or how to work them out on the state as it is when the change has its turn. */
 export type GroupChange = Partial<GroupState> | ((state: GroupState) => Partial<GroupState>);

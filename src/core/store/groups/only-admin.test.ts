@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { eventually } from '../../../../tests/support/eventually.ts';
 import { agreed, forge, idOf, ids, missing, signedGroup } from '../../../../tests/support/village.ts';
 import { departureOf, openDepartures } from '../../groups/departure.ts';
+import type { App } from '../store.ts';
 import type { Chat } from '../types.ts';
 import { removing } from './publishing.ts';
 
@@ -67,6 +68,43 @@ test.each<[string, (group: Group, victim: string) => Promise<Departures>]>([
   await founder._receiveGroupSync(idOf(moderator), { kind: 'group-sync', action: 'state', groupId, etat, departures });
   await village.quiet();
   expect(membersOn(founder)).toEqual(ids(people));
+});
+
+test.each([
+  ['an admin who has told another one that he left, with an invented number, and was removed', 'admin', true],
+  ['an admin who has told another one that he left, before others changed the group, and was removed', 'admin', false],
+  ['who has left with an invented number', 'member', true],
+] as const)('%s does not return by an old version', async (_who, role, isInvented) => {
+  const group = await signedGroup(5);
+  const { people, village, chatId, groupId, founder, moderator, stateOn } = group;
+  const [, , admin, , former] = people as [App, App, App, App, App];
+  for (const [one, given] of [
+    [admin, 'admin'],
+    [former, role],
+  ] as const) {
+    await founder.setRole(chatId, idOf(one), given);
+    await village.quiet();
+  }
+  const held = stateOn(former);
+  const reign = held.reign! + Number(role === 'admin');
+  const etat = await forge(former, held, { ...removing(idOf(former))(held), reign });
+  const word = { ...etat, version: isInvented ? 1 : etat.version };
+  const departures = { [idOf(former)]: await departureOf(word, former.me!.identity.sign) };
+  const body = { kind: 'group-sync', action: 'state', groupId, etat, departures } as const;
+  const told = role === 'admin' ? [admin] : people.slice(0, 4);
+  for (const one of told) await one._receiveGroupSync(idOf(former), body);
+  expect(stateOn(admin)).toEqual(etat);
+  if (!isInvented) await moderator.setSlowMode(chatId, 10);
+  await village.quiet();
+  const old = isInvented ? held : stateOn(moderator);
+  if (role === 'admin') await founder.removeGroupMember(chatId, idOf(former));
+  await village.quiet();
+  await admin.renameGroup(chatId, 'Examens');
+  await village.quiet();
+  await admin._receiveGroupSync(idOf(former), { kind: 'group-sync', action: 'state', groupId, etat: old });
+  await village.quiet();
+  const rest = people.slice(0, 4);
+  await agreed(group, rest, ({ name, members }) => expect([name, members.toSorted()]).toEqual(['Examens', ids(rest)]));
 });
 
 test('who has just left is not added again by a moderator’s version that the only admin hears of in the same moment', async () => {

@@ -4,7 +4,7 @@
  */
 
 import { charterOf, chartersWith } from '../../groups/charter.ts';
-import { departureOf, lastDepartures, openDepartures } from '../../groups/departure.ts';
+import { departureOf, departuresNoted, lastDepartures, openDepartures } from '../../groups/departure.ts';
 import {
   adminsDe,
   differing,
@@ -364,8 +364,11 @@ export async function publish(app: App, { id }: Chat, changes: Change, options: 
     if (!state) return null;
     const { restored } = chat;
     const isDecision = restored && options.capacite;
-    const anew = isDecision && { restored: { ...restored, decisions: decidedIn(chat.state!, state, restored.decisions) } };
-    const changements = await adopt(app, chat, state, { ...options, ...(anew && { anew }) });
+    const anew = {
+      departures: departuresNoted(state, chat.state!, chat.departures),
+      ...(isDecision && { restored: { ...restored, decisions: decidedIn(chat.state!, state, restored.decisions) } }),
+    };
+    const changements = await adopt(app, chat, state, { ...options, anew });
     const { id: self, identity } = app.me!;
     if (!state.members.includes(self)) chat.departures = { ...chat.departures, [self]: await departureOf(state, identity.sign) };
     return { state, ...sendVersion(app, chat, state, changements) };

@@ -12,6 +12,7 @@ import {
   knowsOf,
   lastDepartures,
   openDepartures,
+  possibleDepartures,
   returnedIn,
 } from '../../groups/departure.ts';
 import { adminsDe, appliquerEtat, isState, isWithinRights, own, roleDe } from '../../groups/groupe.ts';
@@ -633,7 +634,11 @@ export async function _recevoirEtat(
       const anew = {
         ...(isInvented && { library: manifesteVide(etat.groupId) }),
         ...(known && { restored: isFollowed ? known : { ...known, decisions: undefined } }),
-        departures: lastDepartures(etat, departuresAfter(etat, held, chat.departures), openDepartures(etat, departures)),
+        departures: lastDepartures(
+          etat,
+          departuresAfter(etat, held, chat.departures),
+          openDepartures(etat, possibleDepartures(held, departures)),
+        ),
         ...(!held && !isSure && { isUnproven: true as const }),
         ...(key && etat.signer === etat.owner && { founderKey: key }),
         ...(isCorrect && { returned: { ...chat.returned!, ...corrected } }),
