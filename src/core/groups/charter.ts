@@ -106,23 +106,27 @@ export async function loweredByThen(
 }
 
 /**
- * The author of `held` where `refused` has put him lower and nobody else who leads the group has said since that he stands as high: he may
- * write that he knows of it, but nobody gives himself back what he has lost.
+ * The author of `held` where `refused` has put him lower and nobody else who leads the group there, or whom one of them has made an admin
+ * since, says that he stands as high: he may write that he knows of it, but nobody gives himself back what he has lost.
  */
 export async function raisedAlone(
   held: GroupState,
   refused: GroupState,
   keyOf: (id: UserId) => Promise<PublicJwk | null>,
 ): Promise<Amends['lowered']> {
-  const { signer, charters = {} } = held;
+  const { signer } = held;
   const at = loweredAt(refused, signer);
   if (!at || rankIn(held, signer) <= rankIn(refused, signer)) return {};
-  for (const admin of Object.keys(charters).filter(id => id !== signer && charteredAt(held, id) > at)) {
+  const leading = new Set(adminsDe(refused));
+  for (const admin of leading) {
+    if (admin === signer || charteredAt(held, admin) <= at) continue;
     const key = await keyOf(admin);
     const charter = key && (await charterOf(held, admin, key));
-    const said = charter ? own(charter.roles, signer) : 'member';
+    if (!charter) continue;
+    const said = own(charter.roles, signer);
     // Of plain members a charter names only those who are gone
     if (said !== 'member' && ROLES.indexOf(said ?? 'member') <= ROLES.indexOf(roleDe(held, signer))) return {};
+    for (const id of Object.keys(charter.roles)) if (charter.roles[id] === 'admin') leading.add(id);
   }
   const role = isMember(refused, signer) ? roleDe(refused, signer) : null;
   return { [signer]: { role, reign: Math.max(at, loweredAt(held, signer) + 1) } };

@@ -749,12 +749,14 @@ test('a removed admin who makes one member alone believe that he has only lost h
 });
 
 test.each([
-  ['an admin who is no member any more', 'member'],
-  ['a moderator let in again', 'moderator'],
-] as const)('%s is what the others have made him, whatever he shows the founder alone', async (_, role) => {
+  ['an admin who is no member any more', 'member', false],
+  ['an admin who is no member any more, but for somebody who helps him,', 'member', true],
+  ['a moderator let in again', 'moderator', false],
+  ['a moderator let in again by who was no admin by then', 'moderator', true],
+] as const)('%s is what the others have made him, whatever he shows the founder alone', async (_, role, byOther) => {
   const group = await signedGroup(5);
   const { people, village, chatId, groupId, founder, stateOn } = group;
-  const [, , former, admin] = people as [App, App, App, App];
+  const [, , former, admin, other] = people as [App, App, App, App, App];
   const isBack = role === 'moderator';
   for (const one of [former, admin]) await founder.setRole(chatId, idOf(one), 'admin');
   await village.quiet();
@@ -763,8 +765,11 @@ test.each([
   await village.quiet();
   const removal = stateOn(admin);
   if (isBack) {
-    await founder.addGroupMembers(chatId, [idOf(former)]);
-    await founder.setRole(chatId, idOf(former), role);
+    if (byOther) await founder.setRole(chatId, idOf(other), 'admin');
+    await village.quiet();
+    const by = byOther ? other : founder;
+    await by.addGroupMembers(chatId, [idOf(former)]);
+    await by.setRole(chatId, idOf(former), role);
     await village.quiet();
     await former.setSlowMode(chatId, 10);
     await village.quiet();
@@ -774,7 +779,9 @@ test.each([
     const reign = removal.reign! + 500;
     const members = [...removal.members, idOf(former)];
     const changes = { members, reign, lowered: { [idOf(former)]: reign } };
-    const etat = await forge(former, removal, changes, removal.version + 500);
+    const { private: key } = other.me!.identity.sign;
+    const charters = byOther && (await chartersWith({ ...removal, ...changes }, idOf(other), key, () => undefined));
+    const etat = await forge(former, removal, { ...changes, ...(charters && { charters }) }, removal.version + 500);
     await founder._receiveGroupSync(idOf(former), { kind: 'group-sync', action: 'state', groupId, etat });
     expect(stateOn(founder).signature).toBe(etat.signature);
     hideFrom(former, ...people);
