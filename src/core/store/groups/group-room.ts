@@ -76,6 +76,8 @@ export class GroupRoom {
   amending = new Map<ChatId, ReturnType<typeof setTimeout>>();
   /** When this device hears once more whom somebody was to put lower by then. */
   pardons = new Map<ChatId, ReturnType<typeof setTimeout>>();
+  /** When this device judges the last version of somebody for which the directory has not answered, by group and person. */
+  unclear = new Map<string, ReturnType<typeof setTimeout>>();
   /** When this device tells an admin of the version that it holds, if nobody else has. */
   telling = new Map<ChatId, ReturnType<typeof setTimeout>>();
   /** The version that an admin was told of: former applications do not ask for it. */
@@ -160,7 +162,7 @@ export class GroupRoom {
     this.pursuits.clear();
     for (const { timer } of this.writers.values()) clearTimeout(timer);
     this.writers.clear();
-    for (const timers of [this.amending, this.telling, this.pardons]) {
+    for (const timers of [this.amending, this.telling, this.pardons, this.unclear]) {
       for (const timer of timers.values()) clearTimeout(timer);
       timers.clear();
     }

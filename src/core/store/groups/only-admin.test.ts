@@ -2,9 +2,11 @@ import { expect, test, vi } from 'vitest';
 import { eventually } from '../../../../tests/support/eventually.ts';
 import { agreed, forge, idOf, ids, missing, signedGroup } from '../../../../tests/support/village.ts';
 import { departureOf, openDepartures } from '../../groups/departure.ts';
+import type { GroupState } from '../../groups/types.ts';
+import { keyThumbprint } from '../../transport/crypto.ts';
 import type { App } from '../store.ts';
 import type { Chat } from '../types.ts';
-import { removing } from './publishing.ts';
+import { adding, removing } from './publishing.ts';
 
 vi.spyOn(console, 'warn').mockImplementation(() => {});
 
@@ -105,6 +107,44 @@ test.each([
   await village.quiet();
   const rest = people.slice(0, 4);
   await agreed(group, rest, ({ name, members }) => expect([name, members.toSorted()]).toEqual(['Examens', ids(rest)]));
+});
+
+test('whom a moderator has let in with a false key does not leave by what that one signs for him', async () => {
+  const group = await signedGroup(4, { outsiders: 1 });
+  const { people, village, groupId, founder, moderator, stateOn, membersOn } = group;
+  const victim = idOf(people[4]!);
+  const { sign } = moderator.me!.identity;
+  const tell = async (etat: GroupState, departures?: Departures) => {
+    await founder._receiveGroupSync(idOf(moderator), { kind: 'group-sync', action: 'state', groupId, etat, departures });
+    await village.quiet();
+  };
+  const held = stateOn(moderator);
+  await tell(await forge(moderator, held, adding({ [victim]: await keyThumbprint(sign.public) })(held)!));
+  const joined = stateOn(founder);
+  expect(joined.members).toContain(victim);
+  const etat = await forge(moderator, joined, removing(victim)(joined)!, joined.version + 2);
+  const said = { ...joined, signer: victim, version: joined.version + 1, updatedAt: Date.now() };
+  await tell(etat, { [victim]: await departureOf(said, sign) });
+  expect(membersOn(founder)).toEqual(ids(people));
+});
+
+test('who has left is not added again by an admin who learns it while the directory does not tell his key', async () => {
+  const group = await signedGroup(4, { outsiders: 1 });
+  const { people, village, chatId, founder, moderator, membersOn } = group;
+  const leaver = people[4]!;
+  const rest = people.slice(0, 4);
+  await moderator._ajouterMembres(moderator.chats.get(chatId)!, [idOf(leaver)], { capacite: 'approve' });
+  await village.quiet();
+  founder.contacts.delete(idOf(leaver));
+  founder._groups.profiles.clear();
+  const { lookup } = founder;
+  founder.lookup = () => Promise.reject(new Error('offline'));
+  await missing(group, founder, () => leaver.leaveGroup(chatId));
+  for (const seconds of [10, 20]) await moderator.setSlowMode(chatId, seconds);
+  await village.quiet();
+  expect(rest.slice(1).map(membersOn)).toEqual(rest.slice(1).map(() => ids(rest)));
+  founder.lookup = lookup;
+  await eventually(() => expect(rest.map(membersOn)).toEqual(rest.map(() => ids(rest))));
 });
 
 test('who has just left is not added again by a moderator’s version that the only admin hears of in the same moment', async () => {

@@ -40,7 +40,7 @@ import {
 } from '../../groups/precedence.ts';
 import type { Amends, Charter, GroupState, GroupSyncBody, RefusEtat, Standing, VerdictEtat } from '../../groups/types.ts';
 import { keyThumbprint, type PublicJwk } from '../../transport/crypto.ts';
-import { chatIdForGroup, T, type UserId } from '../../transport/protocol.ts';
+import { type ChatId, chatIdForGroup, T, type UserId } from '../../transport/protocol.ts';
 import { isRecord } from '../../transport/reading.ts';
 import { keepChat } from '../chats.ts';
 import { MAILBOX_KEPT } from '../clocks.ts';
@@ -87,6 +87,8 @@ const ELSEWHERE = MAILBOX_KEPT - 60_000;
 const LATER = 10_000;
 /** By then the admins have put right what a version has undone by mistake, each in his turn. */
 const CARRIED_OUT = 60_000;
+/** By then the directory may answer, which did not a moment ago. */
+const DIRECTORY_PAUSE = 10_000;
 /** More than stayed when somebody left. */
 const MEMBERS_MAX = 500;
 /** Changes of one of two admins who have removed each other that may still come: the founder's word stands above them. */
@@ -129,7 +131,9 @@ export async function _receiveGroupSync(app: App, fromId: UserId, body: Received
       const isFirst = own && body.isDoubted && (!chat.state || chat.isUnproven);
       if (own && (await settleGenesis(app, chat, body))) return;
       if (await settleFounder(app, chat, fromId, body.etat)) return;
-      await app._recevoirEtat(chat, fromId, body.etat, chat.state && (await departuresFrom(app, chat.state, fromId, body)));
+      const departures = chat.state && (await departuresFrom(app, chat.state, fromId, body));
+      if (departures === null) return hearLater(app, chat.id, fromId, body);
+      await app._recevoirEtat(chat, fromId, body.etat, departures);
       if (own) noteSince(app, chat, body);
       // The user's other device was away for long itself
       if (isFirst && chat.state && !chat.isUnproven) {
@@ -154,18 +158,40 @@ function isOfFormer(app: App, chat: Chat, fromId: UserId, signature: unknown): b
   return true;
 }
 
-/** Somebody may have come and gone without an admin's knowledge: his key is not the one that whoever speaks of it has for him. */
-const departuresFrom = (
+/**
+ * The founder has noted the keys of those who were there from the beginning. Any other was written by whoever let its owner in: with a false
+ * one he could sign that departure, too. An admin may not know at all of somebody who has come and gone. Null while the directory does not
+ * answer: without a departure that is genuine, somebody would be let in again.
+ */
+async function departuresFrom(
   app: App,
   state: GroupState,
   fromId: UserId,
   { departures }: Received<GroupSyncBody & { action: 'state' }>,
-) =>
-  genuineDepartures(state.groupId, departures, async id => {
+): Promise<Chat['departures'] | null> {
+  let isAnswered = true;
+  const genuine = await genuineDepartures(state.groupId, departures, async id => {
     const known = own(state.keys, id);
-    const key = !known && isAdmin(state, app.me!.id) && (await app._clePubliqueDe(id, fromId));
-    return key ? keyThumbprint(key) : known;
+    const isCertain = known !== undefined && (known === state.genesis.keys[id] || !isMember(state, id));
+    if (isCertain || !(known || isAdmin(state, app.me!.id))) return known;
+    const key = await app._clePubliqueDe(id, fromId);
+    if (!key && known && !app._groups.profiles.has(id)) isAnswered = false;
+    return key ? keyThumbprint(key) : known; // his account may be deleted
   });
+  return isAnswered ? genuine : null;
+}
+
+/** The last version that somebody has sent is judged when the directory may answer again. */
+function hearLater(app: App, chatId: ChatId, fromId: UserId, body: Received<GroupSyncBody>): void {
+  const { unclear } = app._groups;
+  const key = `${chatId} ${fromId}`;
+  clearTimeout(unclear.get(key));
+  const hear = () => {
+    unclear.delete(key);
+    void app._receiveGroupSync(fromId, body);
+  };
+  unclear.set(key, setTimeout(hear, DIRECTORY_PAUSE));
+}
 
 function answerGreeting(app: App, chat: Chat, fromId: UserId): void {
   if (greet(chat, [fromId]).length) {
