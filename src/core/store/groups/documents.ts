@@ -82,7 +82,8 @@ export function changeLibrary(
       if (app.chats.get(chatId) !== chat || chat.library !== library) continue; // another page of this browser was quicker
       // As everybody keeps it: who has it all is not sent it again
       const at = Date.now();
-      Object.assign(chat, { library: { ...signed, entries: next.entries, removed: precise(next.removed) }, listedAt: at });
+      const { version, entries, removed } = next;
+      Object.assign(chat, { library: { ...signed, version, entries, removed: precise(removed) }, listedAt: at });
       if (!app.net?.isOnline) chat.listedOffline = at;
       await app._persistChat(chat);
       return signed;

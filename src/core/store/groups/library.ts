@@ -46,12 +46,16 @@ export function bibliothequeDe(app: App, chatId: ChatId): LibraryManifest {
   return chat ? libraryOf(chat) : manifesteVide();
 }
 
-/** Leaves out what may be of somebody removed: the others have what a member has listed. */
+/**
+ * Leaves out what may be of somebody removed: the others have what a member has listed. Without a number of its own, such a list keeps
+ * nobody from taking theirs.
+ */
 export function _signerManifeste(app: App, manifest: LibraryManifest): Promise<LibraryManifest> {
   const { id, identity } = app.me!;
   const { listed = {} } = app.chats.get(chatIdForGroup(manifest.groupId))?.returned ?? {};
   const entries = manifest.entries.filter(entry => !listed[entry.id]);
-  return signerBibliotheque({ ...manifest, entries }, identity.sign.private, id);
+  const version = entries.length < manifest.entries.length ? 0 : manifest.version;
+  return signerBibliotheque({ ...manifest, version, entries }, identity.sign.private, id);
 }
 
 /**

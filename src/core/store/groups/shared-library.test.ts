@@ -239,6 +239,30 @@ test.each([
   },
 );
 
+test('who is not sure yet what he has missed keeps no document from somebody who has missed it as well', async () => {
+  const group = await signedGroup(4);
+  const { village, people, groupId, chatId, founder, moderator } = group;
+  const [, , pupil, absent] = people as [App, App, App, App];
+  const add = async (by: App, name: string) => {
+    const next = await changeLibrary(by, chatId, held => ajouterEntree(held, entry(by, name), { par: idOf(by) }));
+    spread(by, libraryChat(by, chatId), next);
+    await village.quiet();
+  };
+  founder._noteReturn(true);
+  await missing(group, absent, () => add(pupil, 'notes'));
+  await add(founder, 'cours');
+  const manifest = await moderator._signerManifeste(moderator.bibliothequeDe(chatId)); // his answer was on its way
+  await absent._receiveGroupSync(idOf(moderator), { kind: 'group-sync', action: 'library-update', groupId, manifest });
+  expect(
+    people.map(app =>
+      app
+        .bibliothequeDe(chatId)
+        .entries.map(({ name }) => name)
+        .sort(),
+    ),
+  ).toEqual(Array(4).fill(['cours', 'notes']));
+});
+
 test('where one member names another file under a document than the next one, its author tells which is right', async () => {
   const { village, people, add, forge, listed } = await class5();
   const [founder, author, rogue, pupil] = people as [App, App, App, App];
