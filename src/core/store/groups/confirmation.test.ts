@@ -663,3 +663,31 @@ test('a pupil back after a week who has heard of a removal goes by no founder wh
   await pupil._receiveGroupSync(idOf(founder), { kind: 'group-sync', action: 'state', groupId, etat: stateOn(founder) });
   expect(stateOn(pupil)).toEqual(stateOn(admin));
 });
+
+test.each([
+  ['a founder back after a week removes', 0, 'removeGroupMember', 2],
+  ['a founder back after a week demotes', 0, 'setRole', 1],
+  ['another admin removes, when a founder is back after a week', 2, 'removeGroupMember', 1],
+] as const)('whom %s does not undo it through members who bring his version too', async (_who, at, change, helpers) => {
+  const group = await signedGroup(7);
+  const { people, village, chatId, groupId, founder, moderator: lowered, stateOn } = group;
+  const admin = people[2]!;
+  const accomplices = people.slice(3, 3 + helpers);
+  for (const one of [lowered, admin]) {
+    await founder.setRole(chatId, idOf(one), 'admin');
+    await village.quiet();
+  }
+  await missing(group, founder, () => admin.renameGroup(chatId, 'Vacances'));
+  for (const one of [lowered, ...accomplices]) one._receiveGroupSync = async () => {};
+  founder._noteReturn(true);
+  await founder._catchUpGroups(8 * 86_400_000);
+  await vi.waitFor(() => expect(groupOn(founder, groupId).returned?.isConfirmed).toBe(true), 20_000);
+  const old = stateOn(founder);
+  await people[at]![change](chatId, idOf(lowered), 'member');
+  await village.quiet();
+  const held = stateOn(founder);
+  const etat = await reduced(lowered, old, [founder, lowered, ...accomplices], old.reign! + 3);
+  for (const one of [...accomplices, lowered])
+    await founder._receiveGroupSync(idOf(one), { kind: 'group-sync', action: 'state', groupId, etat });
+  expect(stateOn(founder)).toEqual(held);
+});

@@ -96,6 +96,8 @@ export function disprovedBy(app: App, chat: Chat, etat: GroupState): Correction 
   const brought = app._groups.brought.get(chat.id);
   const { held, learnt } = chat.returned!;
   const self = app.me!.id;
+  // The user has put its author lower since, who has others bring it
+  if (learnt && rankIn(chat.state!, signer) < rankIn(learnt, signer)) return null;
   const isKnown = (id: UserId) => app.findContact(id)?.added || held.genesis.members.includes(id);
   const others = held.members.filter(id => isKnown(id) && ![self, signer, learnt?.signer].includes(id));
   const says = (id: UserId) => brought?.get(id) === signature;
@@ -107,9 +109,9 @@ export function disprovedBy(app: App, chat: Chat, etat: GroupState): Correction 
   const isNews = !learnt || [held, learnt].some(one => rankIn(etat, learnt.signer) < rankIn(one, learnt.signer));
   if (held.owner !== self && says(held.owner) && isNews)
     return signer === held.owner ? { learnt } : { learnt, isConfirmed: true };
-  if (!learnt) return null;
+  if (!learnt || chat.returned!.isConfirmed) return null;
   const lowers = (one: GroupState, id: UserId) => rankIn(one, id) < rankIn(held, id);
-  const isUnanswered = isAdmin(held, signer) && !lowers(chat.state!, signer); // nor has the user put him lower since
+  const isUnanswered = isAdmin(held, signer) && !lowers(learnt, signer);
   const isLikelier = lowers(etat, learnt.signer) && says(signer) && (heard || isUnanswered);
   return isLikelier ? { learnt } : null;
 }
