@@ -202,6 +202,28 @@ test('what waits for a group goes to nobody who is removed while the mailbox is 
   expect([said.state, alone.state, await waiting()]).toEqual(['sent', 'sent', []]);
 });
 
+test('what waits for a group stays while its members are asked what has changed in a long absence, though not for ever', async () => {
+  const relay = vi.spyOn(app._net(), 'relay').mockResolvedValue('failed');
+  const chat = group(noe.id, lou.id);
+  await write(chat, 'from the train');
+  relay.mockClear().mockResolvedValue('mailbox');
+  const recipients = () => relay.mock.calls.map(([{ to }]) => to).filter(to => to !== app.me!.id);
+  const isAsking = vi.spyOn(app._groups, 'mayLackNews').mockReturnValue(true);
+  await app._flushOutbox();
+  expect(recipients()).toEqual([]);
+  chat.members = chat.members.filter(id => id !== lou.id);
+  isAsking.mockReturnValue(false);
+  await app._flushOutbox(null, { force: true });
+  expect(recipients()).toEqual([noe.id]);
+
+  relay.mockResolvedValue('failed');
+  await write(chat, 'while all others sleep');
+  relay.mockClear().mockResolvedValue('mailbox');
+  isAsking.mockReturnValue(true);
+  for (let minute = 0; minute < 3; minute++) await app._flushOutbox(null, { force: true });
+  expect(recipients()).toEqual([noe.id]);
+});
+
 test('a group’s documents that wait go to nobody who is removed meanwhile; what rules the group does', async () => {
   const relay = vi.spyOn(app._net(), 'relay').mockResolvedValue('failed');
   const chat = group(noe.id, lou.id);

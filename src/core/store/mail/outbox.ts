@@ -33,6 +33,9 @@ const DOUBLINGS = 7;
 /** Failed readings of the mailbox, about a minute of them, after which what is for a group leaves all the same. */
 const UNREAD_PULLS = 5;
 
+/** Attempts that what is for a group lets pass while this device asks what has changed there during a long absence. */
+const NEWS_AWAITED = 2;
+
 /** The wait after the n-th failed attempt. */
 const backoff = (attempts: number): number => 2000 * 2 ** Math.min(attempts, DOUBLINGS);
 
@@ -126,6 +129,8 @@ async function attempt(app: App, id: string, flushing: Flush): Promise<boolean> 
   if (group && !isRecipient(app, group, entry.peerId)) {
     return app._recipients(group).length ? giveUp(app, entry) : settleSent(app, entry);
   }
+  // Somebody may have been removed longer ago than the mailbox tells; whoever is asked may be asleep
+  if (group && entry.attempts < NEWS_AWAITED && app._groups.mayLackNews(group.id)) return postpone(app, entry);
   const isAcceptance = entry.type === T.CONTACT_ACCEPT;
   if (chat?.type === 'dm' || isAcceptance) {
     if (!knowsMembers(app)) return false; // another device may have blocked or removed him
