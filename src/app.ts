@@ -9,7 +9,7 @@ import { applyI18n, languageReady, setLanguage, t } from './i18n/first.ts';
 import { context } from './ui/account/context.ts';
 import { verifierConditions } from './ui/account/terms.ts';
 import { holdPage, onVisible, toast } from './ui/kit/dom.ts';
-import { loadWholePages } from './ui/shell/list.ts';
+import { loadPages } from './ui/shell/list.ts';
 import { followNotices, silenceDevice } from './ui/shell/notices.ts';
 import { setPublicOrigin } from './ui/shell/origin.ts';
 import { Ui } from './ui/shell/ui.ts';
@@ -238,7 +238,7 @@ function warmUp(): void {
   if ((navigator as { connection?: { saveData?: boolean } }).connection?.saveData) return;
   const load = async () => {
     try {
-      await Promise.all([import('./ui/conversation/chat.ts'), loadWholePages()]);
+      await Promise.all([import('./ui/conversation/chat.ts'), import('./ui/shell/chat-menu.ts'), loadPages()]);
       const { prechargerApercuDocument } = await import('./ui/documents/apercu.ts');
       prechargerApercuDocument();
     } catch {

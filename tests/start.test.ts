@@ -63,6 +63,35 @@ test('whom the line fails at the start gets the entry screen when it is back, an
   await page.getByRole('button', { name: 'Create my Kelva account' }).waitFor();
 });
 
+test('whom the line fails at the first press of a tab, a search or a menu is told, and has each at the next press', async () => {
+  const ana = await Visitor.arrive(browser, server, { serviceWorkers: 'block' });
+  const { page } = ana;
+  await ana.signUp('Ana');
+  await page.evaluate(() => void kelvo.app.createGroupChat({ name: 'Chorale', memberIds: [] }));
+  const lost = /assets\/(list-contacts|search-results|chat-menu)/;
+  await page.route(lost, request => request.abort());
+  await page.reload();
+  await ana.online();
+  const row = page.locator('#list-body .row', { hasText: 'Chorale' });
+  const menu = page.getByRole('menu');
+  await row.click({ button: 'right' });
+  await page.locator('.toast--error, #version-banner').first().waitFor();
+  expect(await menu.count()).toBe(0);
+  await page.click('.rail [data-nav=groups]');
+  await page.click('#list-search-toggle');
+  const missed = page.waitForEvent('requestfailed', request => request.url().includes('search-results'));
+  await page.fill('#search-input', 'chor');
+  await missed;
+  expect(await row.count()).toBe(0);
+
+  await page.unroute(lost);
+  await page.fill('#search-input', 'chora');
+  await row.waitFor();
+  await page.click('.rail [data-nav=groups]');
+  await row.click({ button: 'right' });
+  await menu.waitFor();
+});
+
 test('a page that finds its account under another id names both', async () => {
   const lab = await Lab.open(server);
   onTestFinished(() => lab.close());

@@ -1,4 +1,4 @@
-import { t } from '../../i18n/first.ts';
+import { t } from '../../i18n/index.ts';
 import { SOON, toast } from '../kit/dom.ts';
 
 /** The refusals that have a sentence of their own. */

@@ -1,33 +1,11 @@
 // What can be done with a conversation, from its row and from inside.
-import { keepChat } from '../../core/store/chats.ts';
-import { cleDuree } from '../../core/store/ephemere.ts';
+import { cleDuree, DUREES } from '../../core/store/ephemere.ts';
 import type { Chat } from '../../core/store/types.ts';
 import { isGroupChat } from '../../core/transport/protocol.ts';
-import { t } from '../../i18n/first.ts';
-import { confirmDialog, type SheetItem, toast } from '../kit/dom.ts';
+import { t } from '../../i18n/index.ts';
+import { confirmDialog, openActionSheet, type SheetItem, toast } from '../kit/dom.ts';
+import { muteAction, pinAction } from './chat-row.ts';
 import type { Ui } from './ui.ts';
-
-const flip = (ui: Ui, id: string, field: 'pinned' | 'muted') => () => {
-  const chat = ui.app.chats.get(id);
-  if (!chat) return; // deleted since the entry was drawn
-  chat[field] = !chat[field];
-  void keepChat(ui.app, chat);
-  ui.renderList();
-};
-
-export const pinAction = (ui: Ui, { id, pinned }: Pick<Chat, 'id' | 'pinned'>) => ({
-  icon: 'pin',
-  label: t(pinned ? 'list.unpin' : 'list.pin'),
-  hint: t(pinned ? 'list.unpinHint' : 'list.pinHint'),
-  onSelect: flip(ui, id, 'pinned'),
-});
-
-export const muteAction = (ui: Ui, { id, muted }: Pick<Chat, 'id' | 'muted'>) => ({
-  icon: muted ? 'bell' : 'bell-off',
-  label: t(muted ? 'list.unmute' : 'list.mute'),
-  hint: t(muted ? 'list.unmuteHint' : 'list.muteHint'),
-  onSelect: flip(ui, id, 'muted'),
-});
 
 /** What the menu of a conversation's row and the options inside the conversation both offer. */
 export function chatActions(ui: Ui, chat: Chat) {
@@ -82,4 +60,21 @@ async function deleteChat(ui: Ui, chatId: string): Promise<void> {
   await ui.app.deleteChat(chatId);
   ui.renderAll();
   toast(t('toast.chatDeleted'), 'success');
+}
+
+/** Lets the user choose how long messages live. */
+export function reglerEphemere(ui: Ui, chat: Chat): void {
+  const current = chat.ephemere?.duree ?? 0;
+  openActionSheet({
+    title: t('ephemere.title'),
+    items: DUREES.map(duree => ({
+      icon: duree === current ? 'check' : 'clock',
+      label: t(cleDuree(duree)),
+      hint: t(duree === current ? 'ephemere.current' : `${cleDuree(duree)}Hint`),
+      onSelect: async () => {
+        await ui.app.reglerEphemere(chat.id, duree);
+        toast(t('ephemere.done'), 'success');
+      },
+    })),
+  });
 }

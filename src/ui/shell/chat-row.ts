@@ -1,5 +1,6 @@
 // The row of a conversation: what it shows, and how that is drawn.
 import { mentionNonLue } from '../../core/conversation/mentions.ts';
+import { keepChat } from '../../core/store/chats.ts';
 import { cleEtiquette, type Etiquette, etiquetteDe } from '../../core/store/etiquettes.ts';
 import { withName } from '../../core/store/people/contacts.ts';
 import type { App } from '../../core/store/store.ts';
@@ -7,7 +8,6 @@ import type { Chat } from '../../core/store/types.ts';
 import type { UserId } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/first.ts';
 import { type AvatarEntity, avatar, avatarGroupe, button, el, fmtListTime, icon } from '../kit/dom.ts';
-import { muteAction, pinAction } from './chat-actions.ts';
 import type { Piece } from './list-drawing.ts';
 import {
   chatName,
@@ -243,6 +243,28 @@ function voiceButton(app: App, ui: Ui, { id, voice }: ChatRowView): HTMLElement 
   };
   return button(voice!, t('list.playVoice'), press, 'row__voice');
 }
+
+const flip = (ui: Ui, id: string, field: 'pinned' | 'muted') => () => {
+  const chat = ui.app.chats.get(id);
+  if (!chat) return; // deleted since the entry was drawn
+  chat[field] = !chat[field];
+  void keepChat(ui.app, chat);
+  ui.renderList();
+};
+
+export const pinAction = (ui: Ui, { id, pinned }: Pick<Chat, 'id' | 'pinned'>) => ({
+  icon: 'pin',
+  label: t(pinned ? 'list.unpin' : 'list.pin'),
+  hint: t(pinned ? 'list.unpinHint' : 'list.pinHint'),
+  onSelect: flip(ui, id, 'pinned'),
+});
+
+export const muteAction = (ui: Ui, { id, muted }: Pick<Chat, 'id' | 'muted'>) => ({
+  icon: muted ? 'bell' : 'bell-off',
+  label: t(muted ? 'list.unmute' : 'list.mute'),
+  hint: t(muted ? 'list.unmuteHint' : 'list.muteHint'),
+  onSelect: flip(ui, id, 'muted'),
+});
 
 /** Mute and pin, at hand while the pointer or the focus is on the row. */
 function quickActions(ui: Ui, view: ChatRowView): HTMLElement {

@@ -1,10 +1,7 @@
-// The create button and where it leads, and the ways into a group or to a new contact.
-import type { JoinOutcome } from '../../core/groups/types.ts';
-import { canonicalUserId } from '../../core/store/people/contacts.ts';
-import type { ApiError } from '../../core/transport/net.ts';
+// The create button and where it leads.
 import { normalizeKelvoId } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/first.ts';
-import { $, confirmDialog, type SheetItem, toast } from '../kit/dom.ts';
+import { $, type SheetItem } from '../kit/dom.ts';
 import { floatingMenu } from './floating-menu.ts';
 import type { Tab } from './types.ts';
 import type { Ui } from './ui.ts';
@@ -141,46 +138,6 @@ export function closeFabMenu(ui: Ui): void {
   opener?.classList.remove('is-open');
   if (opener?.getAttribute('aria-haspopup') === 'menu') opener.setAttribute('aria-expanded', 'false');
 }
-
-/** Follows the invitation to a group: to its conversation, for who is a member. */
-export async function joinGroupFromLink(ui: Ui, groupId: string, inviterId: string, jeton: string | null = null): Promise<void> {
-  const { app } = ui;
-  const { chats, me } = app;
-  const inviter = canonicalUserId(inviterId);
-  const isKnown = inviter === me!.id || app.findContact(inviter)?.added;
-  const joined = [...chats.values()].find(chat => chat.groupId === groupId && chat.members.includes(me!.id));
-  if (joined) {
-    toast(t('group.alreadyMember'));
-    // Nobody is told that he was removed: he asks to come back without knowing, and a member gets no more than the group as it is
-    if (isKnown) void app.requestJoinGroup(groupId, inviter, jeton).catch(() => {});
-    await ui.openChat(joined.id);
-    return;
-  }
-  // Any page can open such a link: a stranger learns nothing of who follows it without a yes
-  if (!isKnown && !(await confirmInviter(inviter))) return;
-  try {
-    const { state } = await app.requestJoinGroup(groupId, inviter, jeton);
-    toast(...OUTCOMES[state]());
-  } catch (error) {
-    console.warn('[kelva] invitation non suivie', (error as Error).message);
-    toast(t((error as ApiError).offline ? 'onboarding.errOffline' : 'group.inviteFailed'), 'error');
-  }
-}
-
-const confirmInviter = (id: string) =>
-  confirmDialog({
-    title: t('group.joinRequest'),
-    message: t('group.joinStranger', { id: id.toUpperCase() }),
-    confirmLabel: t('group.joinAsk'),
-  });
-
-const OUTCOMES: Record<JoinOutcome, () => Parameters<typeof toast>> = {
-  self: () => [t('group.joinSelf'), 'warning'],
-  invitation_expiree: () => [t('group.invitationExpiree'), 'error', 7000],
-  invitation_invalide: () => [t('group.invitationInvalide'), 'error', 7000],
-  'contact-first': () => [t('group.joinContactFirst'), 'info', 9000],
-  sent: () => [t('group.joinSent'), 'success', 7000],
-};
 
 /** Opens the dialog that adds a contact, with the id in the form in which it was sent. */
 export function openAddContact(ui: Ui, id: string): void {

@@ -3,7 +3,7 @@ import type { ChatId } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
 import { el, icon, openActionSheet, redraw, toast } from '../kit/dom.ts';
 import { scan, showOwnCode } from './compose.ts';
-import { groupsOf } from './list-contacts.ts';
+import { groupsOf } from './list-rows.ts';
 import {
   GROUP_TOOLS,
   type GroupTool,

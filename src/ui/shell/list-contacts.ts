@@ -1,24 +1,24 @@
-// The contacts page and its inner tabs.
+// The contacts page and its inner tabs, and the groups page. They come when one of them is first shown, or before.
 import type { PendingJoinRequest } from '../../core/groups/types.ts';
 import { cleEtiquette, ETIQUETTES, etiquetteDe } from '../../core/store/etiquettes.ts';
 import { nomDe } from '../../core/store/people/contacts.ts';
 import type { App } from '../../core/store/store.ts';
 import type { Contact } from '../../core/store/types.ts';
 import { alerteCles } from '../../core/transport/trust.ts';
-import { t } from '../../i18n/first.ts';
+import { t } from '../../i18n/index.ts';
 import { changeGroup, settled } from '../groups/errors.ts';
 import { avatar, breakable, el, moveThroughTabs, surligne, whileBusy } from '../kit/dom.ts';
 import { chatPiece } from './chat-row.ts';
 import { newGroup, scan } from './compose.ts';
 import { type Piece, RAIL } from './list-drawing.ts';
 import { emptyPiece } from './list-empty.ts';
-import { gestures, listRow, presenceDot, section, sectionLabel, words } from './list-rows.ts';
+import { gestures, groupsOf, listRow, presenceDot, section, sectionLabel, words } from './list-rows.ts';
 import { isThere } from './presence.ts';
 import { openContactSheet } from './sheets.ts';
+import { CONTACTS_TABS } from './tabs.ts';
 import type { ContactsTab } from './types.ts';
 import type { Ui } from './ui.ts';
 
-export const CONTACTS_TABS = ['amis', 'demandes', 'groupes', 'favoris', 'etiquettes'] as const satisfies ContactsTab[];
 /** From this many accepted contacts on, letters help to find one. */
 export const CONTACTS_INDEX_SEUIL = 30;
 
@@ -35,7 +35,6 @@ const PAGES: Record<ContactsTab, Page> = {
 const tabOf = (ui: Ui): ContactsTab => CONTACTS_TABS.find(tab => tab === ui.contactsTab) ?? 'amis';
 const accepted = (app: App) => app.contactsList().filter(({ added }) => added);
 const isSent = ({ added, outgoingRequest }: Contact) => !added && !!outgoingRequest;
-export const groupsOf = (app: App) => app.chatsList().filter(({ type }) => type === 'group');
 
 /** The contacts page: its inner tabs and the one that is open. */
 export function renderContactsPage(app: App, ui: Ui, body: Piece[]): void {

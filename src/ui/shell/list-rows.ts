@@ -89,6 +89,24 @@ export function gestures(
   };
 }
 
+/** Where a menu opens, and whether the finger that asked for it is still down. */
+export interface MenuPlace {
+  x: number;
+  y: number;
+  isPressed: boolean;
+}
+
+/** Where the pointer is, or beside the row that a finger holds. To be asked at once: an event soon forgets its row. */
+export function menuPlace(event: unknown): MenuPlace {
+  const { clientX, clientY, currentTarget } = event as Partial<MouseEvent>;
+  const row = (currentTarget as Element | null | undefined)?.getBoundingClientRect();
+  return {
+    x: clientX || (row ? row.left + 24 : 40),
+    y: clientY || (row ? row.top + row.height / 2 : 80),
+    isPressed: !(event instanceof Event),
+  };
+}
+
 /** A person's words: each in the direction of its own script. */
 export const words = (...content: Child[]) => el('span', { dir: 'auto' }, ...content);
 
@@ -110,6 +128,8 @@ export const section = (label: string, rows: Piece[], title = t(label)): Piece[]
 export const firstWord = (text: string) => text.trim().split(/\s+/)[0]!;
 
 export const isGroup = ({ id, type }: Chat) => type === 'group' || isGroupChat(id);
+
+export const groupsOf = (app: App) => app.chatsList().filter(({ type }) => type === 'group');
 
 /** What the avatar of a conversation is drawn from. */
 export const faceOf = (chat: Chat): AvatarEntity =>

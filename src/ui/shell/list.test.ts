@@ -7,6 +7,7 @@ import { App } from '../../core/store/store.ts';
 import type { Account, Chat, Contact, LastMessage, Message } from '../../core/store/types.ts';
 import { db, STORES } from '../../core/transport/db.ts';
 import { $, $$, closeTopModal } from '../kit/dom.ts';
+import { loadPages } from './list.ts';
 import { renewSearch } from './list-search.ts';
 import { extraitMessage, isMissedCall } from './message-words.ts';
 import { Ui } from './ui.ts';
@@ -33,10 +34,11 @@ const contactTitle = (id: string) => $(`[data-contact-id="${id}"] .row__title`)!
 const text = (selector: string) => $$(selector).map(element => element.textContent!.trim());
 const name = (element: Element) => element.querySelector('.row__title')!.textContent!.trim();
 
-beforeAll(() => {
+beforeAll(async () => {
   document.body.innerHTML = new DOMParser().parseFromString(frame, 'text/html').body.innerHTML;
   app.me = { id: ME, name: 'Ana', avatar: null } as Account;
   ui = new Ui(app);
+  await loadPages();
 });
 beforeEach(async () => {
   for (const held of [app.chats, app.contacts, app.presence, app.typing, app.messages]) held.clear();
@@ -308,7 +310,7 @@ test('what someone writes with a request covers neither the name nor the answers
 
 test('a held finger opens the menu and not the conversation; a moved one opens nothing', () => {
   vi.useFakeTimers();
-  const menu = vi.spyOn(ui, 'chatContextMenu').mockImplementation(() => {});
+  const menu = vi.spyOn(ui, 'chatContextMenu').mockResolvedValue();
   const opened = vi.spyOn(ui, 'openChat').mockResolvedValue();
   const record = chat('a');
   ui.renderList();

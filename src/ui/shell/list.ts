@@ -1,44 +1,63 @@
 // The list pane: which page it shows, and its head.
+import type { App } from '../../core/store/store.ts';
 import type { Chat } from '../../core/store/types.ts';
 import { t } from '../../i18n/first.ts';
 import { $ } from '../kit/dom.ts';
 import { chatPiece } from './chat-row.ts';
-import { groupsOf, renderContactsPage, renderGroupesContenu } from './list-contacts.ts';
 import { type Piece, pageShown, showPage, showPieces } from './list-drawing.ts';
 import { homePiece } from './list-empty.ts';
-import { section } from './list-rows.ts';
+import { groupsOf, section } from './list-rows.ts';
 import { markOutdated, renderSearchResults, searchText } from './list-search.ts';
 import { isThere } from './presence.ts';
+import { ONGLETS_LISTE } from './tabs.ts';
 import type { Tab } from './types.ts';
 import type { Ui } from './ui.ts';
 
 export { homeEmpty, pageEmpty } from './list-empty.ts';
 
-/** The tabs whose page is a list. */
-const PAGES: { [K in Tab]?: (ui: Ui, body: Piece[]) => void } = {
-  chats: renderChats,
-  contacts: (ui, body) => renderContactsPage(ui.app, ui, body),
-  groups: (ui, body) => renderGroupesContenu(ui.app, ui, body),
-};
-
 type Draw = (ui: Ui, body: HTMLElement) => void;
 
-/** The tabs that fill the window, loaded when they are first shown, or before. */
-const WHOLE_PAGES: { [K in Tab]?: () => Promise<Draw> } = {
-  settings: async () => (await import('../profiles/settings.ts')).renderSettings,
-  discover: async () => (await import('./decouvrir.ts')).renderDecouvrir,
+/** Draws a page that fills the window, on an empty body when another one stood there. */
+const whole =
+  (draw: Draw): Draw =>
+  (ui, body) => {
+    if (pageShown(body) !== ui.nav) showPage(body, ui.nav, () => {});
+    draw(ui, body);
+  };
+
+/** Draws a page that is a list; `name` tells what the reader looks at. */
+const list =
+  (page: (app: App, ui: Ui, body: Piece[]) => void, name: (ui: Ui) => string): Draw =>
+  (ui, body) => {
+    const pieces: Piece[] = [];
+    page(ui.app, ui, pieces);
+    showPieces(body, name(ui), pieces);
+  };
+
+/** The pages of all tabs but the first, loaded when they are first shown, or before. */
+const PAGES: { [K in Tab]?: () => Promise<Draw> } = {
+  contacts: async () => {
+    const { renderContactsPage } = await import('./list-contacts.ts');
+    return list(renderContactsPage, ui => `contacts ${ui.contactsTab}`);
+  },
+  groups: async () => {
+    const { renderGroupesContenu } = await import('./list-contacts.ts');
+    return list(renderGroupesContenu, () => 'groups');
+  },
+  settings: async () => whole((await import('../profiles/settings.ts')).renderSettings),
+  discover: async () => whole((await import('./decouvrir.ts')).renderDecouvrir),
 };
 
 const loaded = new Map<Tab, Draw>();
 
 async function loadPage(tab: Tab): Promise<Draw> {
-  const draw = await WHOLE_PAGES[tab]!();
+  const draw = await PAGES[tab]!();
   loaded.set(tab, draw);
   return draw;
 }
 
-/** Has the pages that fill the window here: one that is still on its way is an empty one. */
-export const loadWholePages = (): Promise<unknown> => Promise.all([loadPage('settings'), loadPage('discover')]);
+/** Has the pages of all tabs here: one that is still on its way is an empty one. */
+export const loadPages = (): Promise<unknown> => Promise.all((Object.keys(PAGES) as Tab[]).map(loadPage));
 
 /**
  * Draws the list pane from the store's state. It runs after nearly every event: it reads only what is in memory, changes only
@@ -51,28 +70,28 @@ export function renderList(ui: Ui): void {
   ui._rechercheJeton++;
   const query = searchText(ui);
   markOutdated(body, query);
-  if (ui.nav in WHOLE_PAGES) void renderWholePage(ui, body);
-  const page = PAGES[ui.nav];
-  if (!page) return;
-
-  renderListHead(ui, query);
-  if (query) {
-    void renderSearchResults(ui, body);
-    return;
+  if (ONGLETS_LISTE.includes(ui.nav)) {
+    renderListHead(ui, query);
+    if (query) {
+      void renderSearchResults(ui, body);
+      return;
+    }
   }
-  const pieces: Piece[] = [];
-  page(ui, pieces);
-  showPieces(body, ui.nav === 'contacts' ? `contacts ${ui.contactsTab}` : ui.nav, pieces);
+  if (ui.nav === 'chats') showPieces(body, 'chats', chatsPage(ui));
+  else void renderPage(ui, body);
 }
 
-async function renderWholePage(ui: Ui, body: HTMLElement): Promise<void> {
-  const drawing = ui._rechercheJeton;
-  if (pageShown(body) !== ui.nav) showPage(body, ui.nav, () => {});
-  const draw = loaded.get(ui.nav) ?? (await loadPage(ui.nav));
+async function renderPage(ui: Ui, body: HTMLElement): Promise<void> {
+  const { nav, _rechercheJeton: drawing } = ui;
+  let draw = loaded.get(nav);
+  if (!draw) {
+    if (pageShown(body) !== nav) showPage(body, nav, () => {});
+    draw = await loadPage(nav);
+  }
   if (drawing === ui._rechercheJeton) draw(ui, body);
 }
 
-const count = (key: string, n: number) => t(`list.${key}${n === 1 ? 'One' : 'Many'}`, { n });
+const count = (one: string, many: string, n: number) => t(n === 1 ? one : many, { n });
 
 export function renderListHead(ui: Ui, query: string): void {
   const title = $('#list-title');
@@ -88,16 +107,25 @@ export function renderListHead(ui: Ui, query: string): void {
 function headOf(ui: Ui, query: string): { title: string; line: string; unread?: boolean } {
   const { app, nav } = ui;
   if (query) return { title: t('list.results'), line: `« ${query} »` };
-  if (nav === 'chats' && ui.selectionMode) return { title: count('selected', ui.selection.size), line: t('list.selectionHint') };
+  if (nav === 'chats' && ui.selectionMode)
+    return { title: count('list.selectedOne', 'list.selectedMany', ui.selection.size), line: t('list.selectionHint') };
   const title = t(`nav.${nav}`);
   const contacts = [...app.contacts.values()];
-  if (nav === 'contacts') return { title, line: count('contact', contacts.filter(({ added }) => added).length) };
-  if (nav === 'groups') return { title, line: count('group', groupsOf(app).length) };
+  if (nav === 'contacts')
+    return { title, line: count('list.contactOne', 'list.contactMany', contacts.filter(({ added }) => added).length) };
+  if (nav === 'groups') return { title, line: count('list.groupOne', 'list.groupMany', groupsOf(app).length) };
 
   const unread = app.unreadTotal();
   const online = contacts.filter(({ id }) => isThere(app, id)).length;
-  const first = unread > 0 ? count('unread', unread) : count('conv', app.chatsList().length + app.archivedChats().length);
-  return { title, line: online > 0 ? `${first} · ${count('online', online)}` : first, unread: unread > 0 };
+  const first =
+    unread > 0
+      ? count('list.unreadOne', 'list.unreadMany', unread)
+      : count('list.convOne', 'list.convMany', app.chatsList().length + app.archivedChats().length);
+  return {
+    title,
+    line: online > 0 ? `${first} · ${count('list.onlineOne', 'list.onlineMany', online)}` : first,
+    unread: unread > 0,
+  };
 }
 
 let rail: typeof import('./list-statuses.ts') | undefined;
@@ -117,16 +145,16 @@ function statusPieces(ui: Ui): Piece[] {
   return [rail?.statusRail(ui) ?? []].flat();
 }
 
-function renderChats(ui: Ui, body: Piece[]): void {
+function chatsPage(ui: Ui): Piece[] {
   const { app } = ui;
   const chats = app.chatsList();
   const archived = app.archivedChats();
   const rows = (list: Chat[]) => list.map(chat => chatPiece(app, ui, chat));
-  body.push(
+  const pieces = [
     ...statusPieces(ui),
     ...section('list.pinned', rows(chats.filter(({ pinned }) => pinned))),
     ...section('list.recent', rows(chats.filter(({ pinned }) => !pinned))),
     ...section('list.archived', rows(archived), `${t('list.archived')} · ${archived.length}`),
-  );
-  if (!body.length) body.push(homePiece(ui));
+  ];
+  return pieces.length ? pieces : [homePiece(ui)];
 }

@@ -2,8 +2,8 @@
 import { t } from '../../i18n/first.ts';
 import type { ChatView } from '../conversation/chat.ts';
 import { $, $$, avatar, closeLightbox, closeTopModal, el, isDialogOpen, redraw } from '../kit/dom.ts';
-import { CONTACTS_TABS } from './list-contacts.ts';
 import { isThere } from './presence.ts';
+import { CONTACTS_TABS } from './tabs.ts';
 import type { ContactsTab, Pane, Tab } from './types.ts';
 import type { Ui } from './ui.ts';
 

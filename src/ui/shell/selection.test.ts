@@ -1,16 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { page } from 'vitest/browser';
 import { App } from '../../core/store/store.ts';
 import type { Account, Chat } from '../../core/store/types.ts';
-import { $, $$, closeTopModal, el } from '../kit/dom.ts';
-import {
-  chatContextMenu,
-  deleteSelection,
-  renderSelectionBar,
-  startSelection,
-  toggleSelectAll,
-  toggleSelection,
-} from './selection.ts';
+import { $, closeTopModal, el } from '../kit/dom.ts';
+import { deleteSelection, renderSelectionBar, startSelection, toggleSelectAll, toggleSelection } from './selection.ts';
 import type { Ui } from './ui.ts';
 import '../../styles/app.css';
 
@@ -88,39 +80,4 @@ test('when one of several deletions fails, the others are told and it stays sele
   expect([told, [...ui.selection]]).toEqual([[{ chatIds: ['dm_2', 'grp_3'], supprime: true }], ['dm_1']]);
   expect($('#toasts')!.textContent).toBe('Action impossible.');
   fault.mockRestore();
-});
-
-const menu = () => $('.chat-menu')!;
-const entries = () => $$('[role=menuitem]').map(item => item.querySelector('span')!.firstChild!.textContent);
-
-test('a menu near the corner of the window keeps all its entries within reach', async () => {
-  await page.viewport(900, 600);
-  await new Promise(resolve => requestAnimationFrame(() => requestAnimationFrame(resolve))); // the resize event closes menus
-  chatContextMenu(ui, new MouseEvent('contextmenu', { clientX: 890, clientY: 590 }), app.chats.get('grp_3')!);
-  const { left, top, bottom } = menu().getBoundingClientRect();
-  expect([left, top]).toEqual([900 - 330, 600 - 420]);
-  expect(bottom).toBeLessThanOrEqual(600);
-  expect(entries().slice(-2)).toEqual(['Quitter le groupe', 'Supprimer la conversation']);
-  chatContextMenu(ui, new MouseEvent('contextmenu', { clientX: 10, clientY: 10 }), app.chats.get('dm_1')!);
-  expect($$('.chat-menu')).toHaveLength(1);
-  expect(entries()).not.toContain('Quitter le groupe');
-});
-
-test('a long press opens the menu beside its row, and lifting the finger leaves it open', async () => {
-  const row = el('div', { style: { position: 'fixed', left: '8px', top: '100px', width: '200px', height: '60px' } });
-  document.body.append(row);
-  chatContextMenu(ui, { currentTarget: row }, app.chats.get('dm_1')!);
-  expect([menu().style.left, menu().style.top]).toEqual(['32px', '130px']);
-  await new Promise(resolve => setTimeout(resolve));
-  row.click();
-  expect(menu()).not.toBeNull();
-  row.click();
-  expect(menu()).toBeNull();
-});
-
-test('an entry for a conversation deleted meanwhile does not bring it back', () => {
-  chatContextMenu(ui, new MouseEvent('contextmenu'), app.chats.get('dm_2')!);
-  app.chats.delete('dm_2');
-  $$('[role=menuitem]')[0]!.click();
-  expect(app.chats.has('dm_2')).toBe(false);
 });

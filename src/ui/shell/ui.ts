@@ -10,6 +10,7 @@ import * as appearance from './appearance.ts';
 import * as badges from './badges.ts';
 import * as compose from './compose.ts';
 import { renderList } from './list.ts';
+import { menuPlace } from './list-rows.ts';
 import * as navigation from './navigation.ts';
 import * as selection from './selection.ts';
 import type { ContactsTab, Pane, Tab } from './types.ts';
@@ -188,8 +189,9 @@ export class Ui {
   }
 
   /** Asks to join a group from its invitation. */
-  joinGroupFromLink(groupId: string, inviterId: string, jeton: string | null = null): Promise<void> {
-    return compose.joinGroupFromLink(this, groupId, inviterId, jeton);
+  async joinGroupFromLink(groupId: string, inviterId: string, jeton: string | null = null): Promise<void> {
+    const { joinGroupFromLink } = await import('./joining.ts');
+    await joinGroupFromLink(this, groupId, inviterId, jeton);
   }
 
   /** Opens the dialog that adds a contact. */
@@ -235,13 +237,17 @@ export class Ui {
   }
 
   /** Opens a conversation's menu. */
-  chatContextMenu(event: unknown, chat: Chat): void {
-    selection.chatContextMenu(this, event, chat);
+  async chatContextMenu(event: unknown, chat: Chat): Promise<void> {
+    const place = menuPlace(event);
+    const { nav, pane } = this;
+    const { openChatMenu } = await import('./chat-menu.ts');
+    if (this.nav === nav && this.pane === pane && !this.app.isLocked) openChatMenu(this, place, chat);
   }
 
   /** Lets the user choose how long messages live. */
-  reglerEphemere(chat: Chat): void {
-    selection.reglerEphemere(this, chat);
+  async reglerEphemere(chat: Chat): Promise<void> {
+    const { reglerEphemere } = await import('./chat-actions.ts'); // the entry that leads here has loaded it
+    reglerEphemere(this, chat);
   }
 
   // Settings in force
