@@ -409,8 +409,8 @@ export const puttingRight =
     );
     const isMissing = (id: UserId) =>
       isUnknown(state, id) || (!isMember(state, id) && loweredAt(state, id) === own(returned, id));
-    // Whoever knows of it no longer believes him.
-    if (down.some(([id]) => id === self)) return null;
+    // Whoever knows of it no longer believes him, unless he has left on another device of his.
+    if (down.some(([id, { left }]) => id === self && !left)) return null;
     // Whoever let him in may have been removed or demoted without this device's knowledge.
     const isVouched = (id: UserId) => {
       const by = own(admittedBy, id) ?? self;

@@ -83,6 +83,25 @@ test('a second device of his does not take itself for a member’s again either'
   expect([leaver.chats.size, membersOn(laptop)]).toEqual([0, ids(rest)]);
 });
 
+test('an admin who leaves on one device is no member on the other either, which has renamed the group offline', async () => {
+  const group = await signedGroup(4);
+  const { people, village, chatId, groupId, founder, stateOn, membersOn } = group;
+  const leaver = people[2]!;
+  await founder.setRole(chatId, idOf(leaver), 'admin');
+  await village.quiet();
+  const laptop = village.otherDevice(leaver);
+  laptop._ensureGroupChat({ groupId, name: 'Classe', members: ids(people) });
+  await leaver._envoyerEtat(leaver.chats.get(chatId)!, idOf(leaver), stateOn(leaver));
+  await village.quiet();
+  village.leave(laptop);
+  await leaver.leaveGroup(chatId);
+  await village.quiet();
+  await laptop.renameGroup(chatId, 'Examens');
+  await village.comeBack(laptop);
+  const rest = people.filter(app => app !== leaver);
+  await eventually(() => expect([...rest, laptop].map(membersOn)).toEqual(Array(4).fill(ids(rest))));
+});
+
 test.each<[string, (group: Group, leaver: App) => Promise<unknown>]>([
   ['the founder adds him', ({ founder, chatId }, leaver) => founder.addGroupMembers(chatId, [idOf(leaver)])],
   [
