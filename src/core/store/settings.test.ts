@@ -22,3 +22,10 @@ test('what the user switched off stays off, and only a change of data saving ann
   await again.init();
   expect(again.settings).toEqual(app.settings);
 });
+
+test('a lock set in one page stays though another one changes a setting at the same moment', async () => {
+  const pages = [new App(), new App()];
+  for (const page of pages) await page.init();
+  await Promise.all([pages[0]!.saveSettings({ appLockHash: 'digest' }), pages[1]!.saveSettings({ compact: false })]);
+  expect(await db.kvGet('settings')).toMatchObject({ appLockHash: 'digest', compact: false });
+});

@@ -24,7 +24,8 @@ export const DEFAULT_SETTINGS: Settings = {
 
 export async function saveSettings(app: App, patch: Partial<Settings>): Promise<void> {
   app.settings = { ...app.settings, ...patch };
-  await db.kvSet('settings', app.settings);
+  // Another page of the browser may just have changed others
+  await db.kvChange('settings', DEFAULT_SETTINGS, stored => ({ ...stored, ...patch }));
   app._announce('settings', app.settings);
   if ('dataSaver' in patch) app._majEconomie();
 }
