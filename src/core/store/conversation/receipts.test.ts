@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { db } from '../../transport/db.ts';
 import { DEFAULT_SETTINGS } from '../settings.ts';
 import { App } from '../store.ts';
-import type { Chat, Message } from '../types.ts';
+import type { Chat, Contact, Message } from '../types.ts';
 
 const [ANA, BEN, CLEO] = ['kl-AAAA-AAAA', 'kl-BBBB-BBBB', 'kl-CCCC-CCCC'];
 const CHAT = 'grp_g1';
@@ -113,4 +113,13 @@ test('the first receipt leaves at once, and those of a burst together', () => {
   expect(acknowledge()).toEqual([['m_2', 'm_3']]);
   vi.advanceTimersByTime(49);
   expect(acknowledge('m_4')).toEqual([['m_4']]);
+});
+
+test('somebody blocked does not learn that he is read or written to', async () => {
+  app.contacts.set(BEN, { id: BEN, added: true, blocked: true } as Contact);
+  const { id } = app._ensureDmChat(BEN);
+  app.messages.set(id, [{ id: 'm_1', chatId: id, senderId: BEN, ts: 1 } as Message]);
+  await app.markRead(id);
+  await app.setTyping(id, true);
+  expect(sent).toEqual([]);
 });

@@ -15,10 +15,13 @@ const EARLY_MAX = 1000;
 const LEVELS = { delivered: 2, read: 3 };
 
 /**
- * Whether the user has removed the person of a direct chat. Whatever is sent to someone makes him known again, and who is known
+ * Whether the user has blocked or removed the person of a direct chat. Whatever is sent to someone makes him known again, and who is known
  * may write: only the user's own words do that.
  */
-const hasLeft = (app: App, { type, peerId }: Chat) => type === 'dm' && !app.findContact(peerId ?? '');
+function isShutOut(app: App, { type, peerId }: Chat): boolean {
+  const contact = app.findContact(peerId ?? '');
+  return type === 'dm' && (!contact || !!contact.blocked);
+}
 
 export async function _sendReceipt(
   app: App,
@@ -27,7 +30,7 @@ export async function _sendReceipt(
   ids: string[],
   state: 'delivered' | 'read',
 ): Promise<void> {
-  if (!ids.length || hasLeft(app, chat)) return;
+  if (!ids.length || isShutOut(app, chat)) return;
   const mail = app._mail;
   const { receipts } = mail;
   const key = `${peerId} ${chat.id} ${state}`;
@@ -93,7 +96,7 @@ function acknowledge(app: App, message: Message, fromId: UserId, state: 'deliver
 
 export async function setTyping(app: App, chatId: ChatId, state: boolean): Promise<void> {
   const chat = app.chats.get(chatId);
-  if (!app.settings.typingIndicators || !chat || hasLeft(app, chat)) return;
+  if (!app.settings.typingIndicators || !chat || isShutOut(app, chat)) return;
   const now = Date.now();
   if (state && now - (app._lastTypingSent.get(chatId) ?? 0) < TYPING_INTERVAL) return;
   app._lastTypingSent.set(chatId, now);
