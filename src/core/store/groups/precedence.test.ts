@@ -748,12 +748,13 @@ test('a removed admin who makes one member alone believe that he has only lost h
   await agreed(group, rest, ({ members }) => expect(members).not.toContain(idOf(rogue)));
 });
 
-test.each([
+test.each<[string, GroupRole, boolean, boolean?]>([
   ['an admin who is no member any more', 'member', false],
+  ['an admin who is no member any more, though the founder has renamed the group meanwhile,', 'member', false, true],
   ['an admin who is no member any more, but for somebody who helps him,', 'member', true],
   ['a moderator let in again', 'moderator', false],
   ['a moderator let in again by who was no admin by then', 'moderator', true],
-] as const)('%s is what the others have made him, whatever he shows the founder alone', async (_, role, byOther) => {
+])('%s is what the others have made him, whatever he shows the founder alone', async (_, role, byOther, isBuiltOn) => {
   const group = await signedGroup(5);
   const { people, village, chatId, groupId, founder, stateOn } = group;
   const [, , former, admin, other] = people as [App, App, App, App, App];
@@ -785,6 +786,7 @@ test.each([
     await founder._receiveGroupSync(idOf(former), { kind: 'group-sync', action: 'state', groupId, etat });
     expect(stateOn(founder).signature).toBe(etat.signature);
     hideFrom(former, ...people);
+    if (isBuiltOn) await founder.renameGroup(chatId, 'Examens');
     await village.comeBack(founder);
   }
   const rest = people.filter(app => isBack || app !== former);

@@ -856,10 +856,12 @@ async function reconcile(
     refused.set(chat.id, versions.set(signer, isBrought ? before! : { fromId, etat }));
     return false;
   }
-  const made = baseAmong(app._groups.noteVersion(chat.id, etat), etat);
+  const versions = app._groups.noteVersion(chat.id, etat);
+  const made = baseAmong(versions, etat);
   const lost = lostIn(etat, held, app._groups.predecessors.get(chat.id), made);
-  if (isAdmin(held, signer)) {
-    lost.lowered = { ...(await raisedAlone(held, etat, id => keyOf(app, chat, id, fromId))), ...lost.lowered };
+  // Others, the user too, may have changed the group since on what somebody had shown them
+  for (const one of isAdmin(held, signer) ? [held, ...versions.toReversed()] : []) {
+    lost.lowered = { ...(await raisedAlone(one, etat, id => keyOf(app, chat, id, fromId))), ...lost.lowered };
   }
   if (lost.above && !mayReassert(app, chat)) lost.above = null;
   return noteLoss(app, chat, lost, signer);
