@@ -14,6 +14,9 @@ const FEW = 5;
 /** How long whoever made a conversation on this device may also say how it is ruled, and whose its documents are. */
 const FOUNDING = 60_000;
 
+/** How long what was written offline waits for that news: whoever is asked may be asleep. */
+const NEWS_AWAITED = 60_000;
+
 /** So many versions of each group are remembered: after a restart those that its record has kept. */
 const RECENT = 8;
 
@@ -54,6 +57,8 @@ export class GroupRoom {
   pursuits = new Map<string, Pursuit>();
   /** Whether the mailbox is being read after more than it keeps, until the groups' members are asked what it lacks. */
   isBehind = false;
+  /** Since when what was written offline waits for such news, by group. */
+  awaiting = new Map<ChatId, number>();
   /** The last library of each admin who may have lost his role meanwhile, by group and admin: it is heard again when that is known. */
   doubtful = new Map<string, { chatId: ChatId; fromId: UserId; manifest: LibraryManifest }>();
   /** Whose update made a conversation on this device, and when. */
@@ -138,6 +143,17 @@ export class GroupRoom {
   /** Whether this device still asks what has changed in a group while it was away. */
   mayLackNews(chatId: ChatId): boolean {
     return this.isBehind || this.pursuits.get(chatId)?.agreed !== undefined;
+  }
+
+  /** Whether what was written to a group offline stays here: somebody may have been removed longer ago than the mailbox tells. */
+  awaitsNews(chatId: ChatId): boolean {
+    if (!this.mayLackNews(chatId)) {
+      this.awaiting.delete(chatId);
+      return false;
+    }
+    const since = this.awaiting.get(chatId) ?? Date.now();
+    this.awaiting.set(chatId, since);
+    return Date.now() - since < NEWS_AWAITED;
   }
 
   /** Whether someone may be sent what this device holds of a group: not the same again and again, however often he asks. */

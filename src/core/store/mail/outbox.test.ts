@@ -208,6 +208,7 @@ test('what waits for a group stays while its members are asked what has changed 
   await write(chat, 'from the train');
   relay.mockClear().mockResolvedValue('mailbox');
   const recipients = () => relay.mock.calls.map(([{ to }]) => to).filter(to => to !== app.me!.id);
+  vi.useFakeTimers({ toFake: ['Date'] });
   const isAsking = vi.spyOn(app._groups, 'mayLackNews').mockReturnValue(true);
   await app._flushOutbox();
   expect(recipients()).toEqual([]);
@@ -220,7 +221,10 @@ test('what waits for a group stays while its members are asked what has changed 
   await write(chat, 'while all others sleep');
   relay.mockClear().mockResolvedValue('mailbox');
   isAsking.mockReturnValue(true);
-  for (let minute = 0; minute < 3; minute++) await app._flushOutbox(null, { force: true });
+  await app._flushOutbox(null, { force: true });
+  expect(recipients()).toEqual([]);
+  vi.advanceTimersByTime(60_000);
+  await app._flushOutbox(null, { force: true });
   expect(recipients()).toEqual([noe.id]);
 });
 

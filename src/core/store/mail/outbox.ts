@@ -21,6 +21,7 @@ import {
   hasRoomForAbsent,
   know,
   laneOf,
+  planFlush,
   readWaiting,
   removeWaiting,
   stateOfMany,
@@ -32,9 +33,6 @@ const ATTEMPTS_MAX = 200;
 const DOUBLINGS = 7;
 /** Failed readings of the mailbox, about a minute of them, after which what is for a group leaves all the same. */
 const UNREAD_PULLS = 5;
-
-/** Attempts that what is for a group lets pass while this device asks what has changed there during a long absence. */
-const NEWS_AWAITED = 2;
 
 /** The wait after the n-th failed attempt. */
 const backoff = (attempts: number): number => 2000 * 2 ** Math.min(attempts, DOUBLINGS);
@@ -83,7 +81,7 @@ async function flushOnce(app: App, onlyPeer: UserId | null, flushing: Flush): Pr
   const { lanes, waiting } = app._mail;
   await adoptHeritage(app);
   // The mailbox may tell that somebody was removed whom it is for
-  if (!onlyPeer && knowsMembers(app)) await resumeInterrupted(app);
+  if (!onlyPeer) await (knowsMembers(app) ? resumeInterrupted(app) : planFlush(app));
 
   const known = [...waiting.keys()];
   const entries = await allWaiting(app);
@@ -129,8 +127,7 @@ async function attempt(app: App, id: string, flushing: Flush): Promise<boolean> 
   if (group && !isRecipient(app, group, entry.peerId)) {
     return app._recipients(group).length ? giveUp(app, entry) : settleSent(app, entry);
   }
-  // Somebody may have been removed longer ago than the mailbox tells; whoever is asked may be asleep
-  if (group && entry.attempts < NEWS_AWAITED && app._groups.mayLackNews(group.id)) return postpone(app, entry);
+  if (group && app._groups.awaitsNews(group.id)) return false;
   const isAcceptance = entry.type === T.CONTACT_ACCEPT;
   if (chat?.type === 'dm' || isAcceptance) {
     if (!knowsMembers(app)) return false; // another device may have blocked or removed him

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { ANA, BEN, CLEO, DAN, emptyDevice, loseLocks, reloadedDevice } from '../../../../tests/support/empty-device.ts';
 import { refuseWrites } from '../../../../tests/support/refuse-writes.ts';
 import { db, STORES } from '../../transport/db.ts';
@@ -89,4 +89,20 @@ test.each([
   await next._loadChats();
   await resumeInterrupted(next);
   expect(dispatched).toEqual([ahead.id]);
+});
+
+test('what was cut off in a group waits while its members are asked what has changed in a long absence, though not for ever', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  const dispatched: string[] = [];
+  const app = connected(await emptyDevice(), dispatched);
+  const { id: chatId } = app._ensureGroupChat({ groupId: 'g', members: [ANA, BEN, CLEO] });
+  const left = { id: 'm_1', chatId, senderId: ANA, ts: before, kind: 'text', text: 'hello', state: 'sending' };
+  await db.put(STORES.MESSAGES, left as Message);
+  app._groups.isBehind = true;
+  await resumeInterrupted(app);
+  expect(dispatched).toEqual([]);
+  vi.advanceTimersByTime(60_000);
+  await resumeInterrupted(app);
+  vi.useRealTimers();
+  expect(dispatched).toEqual(['m_1']);
 });

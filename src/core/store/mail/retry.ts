@@ -7,7 +7,7 @@ import { findMessage } from '../messages.ts';
 import { isOverWith } from '../people/contact-requests.ts';
 import type { App } from '../store.ts';
 import type { Message, MessageBody } from '../types.ts';
-import { adoptHeritage, allWaiting, endForgotten, waitsForAll } from './waiting.ts';
+import { adoptHeritage, allWaiting, endForgotten, planFlush, waitsForAll } from './waiting.ts';
 
 /** How far back a new page looks for messages whose sending ended with the former page. */
 const INTERRUPTED_SCANNED = 1000;
@@ -17,7 +17,7 @@ export async function retryMessage(app: App, chatId: ChatId, msgId: string): Pro
   if (message?.state === 'failed' && message.chatId === chatId) await sendAgain(app, message);
 }
 
-/** Sends what the former page had stored but not handed over when it was closed. Once for each page. */
+/** Sends what the former page had stored but not handed over when it was closed. Once for each page, but for what has to wait. */
 export async function resumeInterrupted(app: App): Promise<void> {
   const mail = app._mail;
   if (mail.interruptedResumed) return;
@@ -59,6 +59,11 @@ async function resume(app: App): Promise<void> {
     if (chat && (await isOverWith(app, chat))) {
       await app._patchMessage(chat.id, message.id, { state: 'failed' }).catch(() => {}); // the next page does
       await forgetDirect(message.id);
+      continue;
+    }
+    if (chat?.type === 'group' && app._groups.awaitsNews(chat.id)) {
+      app._mail.interruptedResumed = false;
+      planFlush(app);
       continue;
     }
     const isWhole = (message.attachment?.size ?? 0) <= INLINE_ATTACHMENT_MAX; // a larger file follows its message

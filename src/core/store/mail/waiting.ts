@@ -210,7 +210,7 @@ export async function countWaiting(app: App): Promise<void> {
 }
 
 /** While something waits, the outbox is tried once a minute: its back-off may have held an entry back at the last occasion. */
-function planFlush(app: App): void {
+export function planFlush(app: App): void {
   const mail = app._mail;
   mail.flushTimer ??= setTimeout(() => {
     mail.flushTimer = undefined;
