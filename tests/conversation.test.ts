@@ -179,7 +179,7 @@ test('the whole history comes by scrolling up, and its end by scrolling down; th
       const before = outermost();
       list.scrollTop = edge === 'first' ? 50 : list.scrollHeight - list.clientHeight - 50;
       const { top, height } = list.getBoundingClientRect();
-      const seen = document.elementFromPoint(innerWidth * 0.7, top + height / 2)!.closest('.msg, .day-group')!;
+      const seen = [...list.querySelectorAll('.msg')].find(msg => msg.getBoundingClientRect().top > top + height / 2)!;
       const place = seen.getBoundingClientRect().top;
       while (outermost() === before) await new Promise(requestAnimationFrame);
       return Math.abs(seen.getBoundingClientRect().top - place);
