@@ -62,6 +62,24 @@ test('a flood draws no more than a screen needs, whatever its times and lengths;
   expect([drawn(), !!element(messages[500]!), view._isAtBottom()]).toEqual([around, true, false]);
 });
 
+test('older messages of the same person move nothing in view, though the name goes from the first message to theirs', async () => {
+  app.chats.set('choir', { ...app.chats.get('dm')!, id: 'choir', type: 'group' });
+  app.messages.set('choir', messages);
+  await vi.waitUntil(() => !view._loadingOlder); // for the test before
+  for (let i = 0; i < 100; i++) say({ chatId: 'choir', text: `${i}` });
+  const older = messages.splice(0, 60);
+  vi.spyOn(app, 'loadOlder').mockImplementation(async () => messages.unshift(...older) - 40);
+  await view.open('choir');
+  const list = $('#messages')!;
+  expect(element(messages[0]!).textContent).toContain('Ben');
+  list.scrollTop = 20;
+  const next = messages[1]!;
+  const { top } = element(next).getBoundingClientRect();
+  await view.loadOlder();
+  expect(element(older.at(-1)!)).toBeTruthy();
+  expect(Math.abs(element(next).getBoundingClientRect().top - top)).toBeLessThan(1);
+});
+
 test('the mark of what is new stands above the first message that has a place, and a decision leads to its meeting', async () => {
   const reunion = { titre: 'Point', ordreDuJour: ['Budget'], quand: 5, dureeMin: 30 };
   const meeting = say({ kind: 'reunion', text: 'Point', reunion });

@@ -27,6 +27,7 @@ export function keepPlace(view: ChatView, change: () => void, goToEnd = false): 
   const wasAtEnd = view._isAtBottom();
   const left = toEnd(view);
   const marks = goToEnd || wasAtEnd ? [] : visibleMessages(list);
+  const first = firstDrawn(list);
   const releases = [keepMedia(list), holdSelection(view), followFocus(list)];
   change();
   for (const release of releases) release();
@@ -37,8 +38,12 @@ export function keepPlace(view: ChatView, change: () => void, goToEnd = false): 
     view.scrollToBottom({ instant: goToEnd });
     return;
   }
+  // One above it may have taken the sender's name from it: the next one shows how far all have moved
+  if (marks[1] && marks[0]!.id === first && firstDrawn(list) !== first) marks.shift();
   returnTo(view, marks);
 }
+
+const firstDrawn = (list: HTMLElement) => list.querySelector<HTMLElement>('[data-msg]')?.dataset.msg;
 
 const roomOf = ({ nodes: { messages: list } }: ChatView) => `${list.clientWidth} ${list.clientHeight}`;
 
