@@ -25,7 +25,7 @@ export const DEFAULT_SETTINGS: Settings = {
 export async function saveSettings(app: App, patch: Partial<Settings>): Promise<void> {
   app.settings = { ...app.settings, ...patch };
   // Another page of the browser may just have changed others
-  await db.kvChange('settings', DEFAULT_SETTINGS, stored => ({ ...stored, ...patch }));
+  await db.kvChange('settings', app.settings, stored => ({ ...stored, ...patch }));
   app._announce('settings', app.settings);
   if ('dataSaver' in patch) app._majEconomie();
 }
