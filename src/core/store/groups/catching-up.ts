@@ -214,7 +214,9 @@ export function _noteReturn(app: App, isNew = false): void {
     const now = Date.now();
     const isNoted = chat.returned && now - chat.returned.at < MAILBOX_KEPT; // else it is of an earlier absence
     const { listed } = chat.returned ?? {};
-    if (chat.state && !chat.isUnproven && !isNoted) chat.returned = { at: now, held: chat.state, listed };
+    if (!chat.state || chat.isUnproven || isNoted) continue;
+    chat.returned = { at: now, held: chat.state, listed };
+    void keepChat(app, chat); // the page may be closed before anybody has answered
   }
 }
 
@@ -225,7 +227,10 @@ export async function _catchUpGroups(app: App, unread: number): Promise<void> {
   const groups = [...app.chats.values()].filter(chat => chat.type === 'group' && peopleOf(chat).includes(self));
   const isRestored = await db.kvGet<boolean>(ARCHIVE_READ, false);
   const isOld = isRestored || unread > MAILBOX_KEPT;
-  if (isOld) _noteReturn(app);
+  if (isOld) {
+    _noteReturn(app);
+    app._groups.backAt = Date.now();
+  }
   for (const chat of groups) {
     // What this device objected to may have been settled long ago.
     if (isOld && chat.amends?.claimant) chat.amends = { ...chat.amends, above: null, claimant: undefined };

@@ -57,8 +57,8 @@ export class GroupRoom {
   pursuits = new Map<string, Pursuit>();
   /** Whether the mailbox is being read after more than it keeps, until the groups' members are asked what it lacks. */
   isBehind = false;
-  /** Since when what was written offline waits for such news, by group. */
-  awaiting = new Map<ChatId, number>();
+  /** When it was read after such an absence. */
+  backAt = 0;
   /** The last library of each admin who may have lost his role meanwhile, by group and admin: it is heard again when that is known. */
   doubtful = new Map<string, { chatId: ChatId; fromId: UserId; manifest: LibraryManifest }>();
   /** Whose update made a conversation on this device, and when. */
@@ -145,15 +145,13 @@ export class GroupRoom {
     return this.isBehind || this.pursuits.get(chatId)?.agreed !== undefined;
   }
 
-  /** Whether what was written to a group offline stays here: somebody may have been removed longer ago than the mailbox tells. */
-  awaitsNews(chatId: ChatId): boolean {
-    if (!this.mayLackNews(chatId)) {
-      this.awaiting.delete(chatId);
-      return false;
-    }
-    const since = this.awaiting.get(chatId) ?? Date.now();
-    this.awaiting.set(chatId, since);
-    return Date.now() - since < NEWS_AWAITED;
+  /**
+   * Whether what was written to a group offline stays here for now: somebody may have been removed longer ago than the mailbox tells. It is so
+   * for a while after the return alone, however often the page is closed.
+   */
+  awaitsNews({ id, returned }: Pick<Chat, 'id' | 'returned'>): boolean {
+    const isRecent = (at = 0) => Math.abs(Date.now() - at) < NEWS_AWAITED;
+    return this.mayLackNews(id) && (isRecent(this.backAt) || isRecent(returned?.at));
   }
 
   /** Whether someone may be sent what this device holds of a group: not the same again and again, however often he asks. */

@@ -109,7 +109,6 @@ async function pullAll(app: App): Promise<void> {
       if (begun - last > MAILBOX_KEPT) await endParted(app).catch(() => {});
       mail.behindSince = null;
       openGate(app);
-      if (app.outboxCount || !mail.interruptedResumed) app._flushOutbox().catch(() => {}); // what is for groups has waited for this
       app._purgerEphemeres().catch(() => {}); // what stays now is met again by the next purge
       await advancePlaces(app);
       await note(PULL_COMPLETE, begun);
@@ -119,7 +118,8 @@ async function pullAll(app: App): Promise<void> {
           .then(({ takeUpMissed }) => takeUpMissed(app))
           .catch(error => console.warn('[kelvo] nouveaux contacts non repris', error));
       }
-      app._catchUpGroups(begun - last).catch(error => console.warn('[kelvo] groupes non vérifiés', error));
+      await app._catchUpGroups(begun - last).catch(error => console.warn('[kelvo] groupes non vérifiés', error));
+      if (app.outboxCount || !mail.interruptedResumed) app._flushOutbox().catch(() => {}); // what is for groups has waited for this
       if (mail.unjudged.size) resumeLater(app, backoff(mail.missedPulls++));
     }
   } catch (error) {

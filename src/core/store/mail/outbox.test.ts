@@ -5,6 +5,7 @@ import { refuseWrites } from '../../../../tests/support/refuse-writes.ts';
 import { manifesteVide } from '../../groups/bibliotheque.ts';
 import { db, STORES } from '../../transport/db.ts';
 import { randomId, T } from '../../transport/protocol.ts';
+import { PULL_COMPLETE } from '../clocks.ts';
 import { receiveEnd } from '../people/contact-requests.ts';
 import { App } from '../store.ts';
 import type { Chat, Contact, ContactRequestBody, Message, OutboxEntry } from '../types.ts';
@@ -210,6 +211,7 @@ test('what waits for a group stays while its members are asked what has changed 
   const recipients = () => relay.mock.calls.map(([{ to }]) => to).filter(to => to !== app.me!.id);
   vi.useFakeTimers({ toFake: ['Date'] });
   const isAsking = vi.spyOn(app._groups, 'mayLackNews').mockReturnValue(true);
+  app._groups.backAt = Date.now();
   await app._flushOutbox();
   expect(recipients()).toEqual([]);
   chat.members = chat.members.filter(id => id !== lou.id);
@@ -221,11 +223,29 @@ test('what waits for a group stays while its members are asked what has changed 
   await write(chat, 'while all others sleep');
   relay.mockClear().mockResolvedValue('mailbox');
   isAsking.mockReturnValue(true);
+  app._groups.backAt = Date.now();
   await app._flushOutbox(null, { force: true });
   expect(recipients()).toEqual([]);
   vi.advanceTimersByTime(60_000);
   await app._flushOutbox(null, { force: true });
   expect(recipients()).toEqual([noe.id]);
+});
+
+test('a page that is closed right after a long absence leaves it to the next one to ask what has changed, before anything leaves', async () => {
+  const { id } = app.createGroupChat({ memberIds: [noe.id, lou.id] });
+  await app.activerEtatV2(id);
+  await db.kvSet(PULL_COMPLETE, Date.now() - 9 * 86_400_000);
+  const asking: boolean[] = [];
+  for (let page = 0; page < 2; page++) {
+    const next = new App();
+    await next.init();
+    Object.assign(next._net(), { token: next.token, id: next.me!.id });
+    next._flushOutbox = async () => void asking.push(next._groups.awaitsNews(next.chats.get(id)!));
+    await next.pullMailbox();
+    next._groups.stop();
+    next._mail.stop();
+  }
+  expect(asking).toEqual([true, true]);
 });
 
 test('a group’s documents that wait go to nobody who is removed meanwhile; what rules the group does', async () => {

@@ -127,7 +127,7 @@ async function attempt(app: App, id: string, flushing: Flush): Promise<boolean> 
   if (group && !isRecipient(app, group, entry.peerId)) {
     return app._recipients(group).length ? giveUp(app, entry) : settleSent(app, entry);
   }
-  if (group && app._groups.awaitsNews(group.id)) return false;
+  if (group && app._groups.awaitsNews(group)) return false;
   const isAcceptance = entry.type === T.CONTACT_ACCEPT;
   if (chat?.type === 'dm' || isAcceptance) {
     if (!knowsMembers(app)) return false; // another device may have blocked or removed him

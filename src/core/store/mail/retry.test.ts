@@ -98,7 +98,7 @@ test('what was cut off in a group waits while its members are asked what has cha
   const { id: chatId } = app._ensureGroupChat({ groupId: 'g', members: [ANA, BEN, CLEO] });
   const left = { id: 'm_1', chatId, senderId: ANA, ts: before, kind: 'text', text: 'hello', state: 'sending' };
   await db.put(STORES.MESSAGES, left as Message);
-  app._groups.isBehind = true;
+  Object.assign(app._groups, { isBehind: true, backAt: Date.now() });
   await resumeInterrupted(app);
   expect(dispatched).toEqual([]);
   vi.advanceTimersByTime(60_000);

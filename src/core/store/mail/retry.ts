@@ -61,7 +61,7 @@ async function resume(app: App): Promise<void> {
       await forgetDirect(message.id);
       continue;
     }
-    if (chat?.type === 'group' && app._groups.awaitsNews(chat.id)) {
+    if (chat?.type === 'group' && app._groups.awaitsNews(chat)) {
       app._mail.interruptedResumed = false;
       planFlush(app);
       continue;
