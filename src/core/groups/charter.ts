@@ -6,7 +6,7 @@ import { type PublicJwk, sign, verify } from '../transport/crypto.ts';
 import type { UserId } from '../transport/protocol.ts';
 import { isRecord } from '../transport/reading.ts';
 import { adminsDe, canonicalJson, own, ROLES, roleDe } from './groupe.ts';
-import { charteredAt, isAdmin, isMember, loweredAt, rankIn } from './precedence.ts';
+import { charteredAt, holdsOver, isAdmin, isMember, loweredAt, mayAdd, rankIn } from './precedence.ts';
 import type { Amends, Charter, GroupRole, GroupState } from './types.ts';
 
 // It never changes.
@@ -107,16 +107,21 @@ export async function loweredByThen(
 
 /**
  * The author of `held` where `refused` has put him lower and nobody else who leads the group there, or whom one of them has made an admin
- * since, says that he stands as high: he may write that he knows of it, but nobody gives himself back what he has lost.
+ * since, says that he stands as high: he may write that he knows of it, but nobody gives himself back what he has lost. Moderators, who may
+ * have let him in again, say so in no charter, but in their own versions: `versions` are those that this device knows.
  */
 export async function raisedAlone(
   held: GroupState,
   refused: GroupState,
+  versions: readonly GroupState[],
   keyOf: (id: UserId) => Promise<PublicJwk | null>,
 ): Promise<Amends['lowered']> {
   const { signer } = held;
   const at = loweredAt(refused, signer);
   if (!at || rankIn(held, signer) <= rankIn(refused, signer)) return {};
+  const letsIn = (one: GroupState) => holdsOver(held, one) && one.signer !== signer && mayAdd(refused, one.signer);
+  const isBack = (one: GroupState) => isMember(one, signer) && loweredAt(one, signer) >= at;
+  if (roleDe(held, signer) === 'member' && versions.some(one => letsIn(one) && isBack(one))) return {};
   const leading = new Set(adminsDe(refused));
   for (const admin of leading) {
     if (admin === signer || charteredAt(held, admin) <= at) continue;

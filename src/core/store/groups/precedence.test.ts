@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { eventually } from '../../../../tests/support/eventually.ts';
 import { agreed, forge, hideFrom, idOf, ids, missing, signedGroup } from '../../../../tests/support/village.ts';
 import { chartersWith } from '../../groups/charter.ts';
+import { ROLES } from '../../groups/groupe.ts';
 import { isMember, isTeller } from '../../groups/precedence.ts';
 import type { GroupRole, GroupState } from '../../groups/types.ts';
 import { db } from '../../transport/db.ts';
@@ -791,6 +792,26 @@ test.each<[string, GroupRole, boolean, boolean?]>([
   }
   const rest = people.filter(app => isBack || app !== former);
   await agreed(group, rest, ({ members }) => expect(members.toSorted()).toEqual(ids(rest)));
+});
+
+test('whom a moderator has let in again stays though he has pinned something and his old removal is sent once more', async () => {
+  const group = await signedGroup(5);
+  const { people, village, chatId, groupId, founder, moderator, stateOn } = group;
+  const [, , admin, former, other] = people as [App, App, App, App, App];
+  await founder.setRole(chatId, idOf(admin), 'admin');
+  const permissions = { ...stateOn(founder).permissions, pinRoles: [...ROLES] };
+  await founder._publierEtat(founder.chats.get(chatId)!, { permissions });
+  await village.quiet();
+  await admin.removeGroupMember(chatId, idOf(former));
+  await village.quiet();
+  const removal = stateOn(other);
+  await moderator._ajouterMembres(moderator.chats.get(chatId)!, [idOf(former)], { capacite: 'approve' });
+  await agreed(group, people, ({ members }) => expect(members).toContain(idOf(former)));
+  await former._publierEtat(former.chats.get(chatId)!, { pins: [{ msgId: 'm', by: idOf(former), ts: 1 }] });
+  await village.quiet();
+  expect(stateOn(founder).signer).toBe(idOf(former));
+  await founder._receiveGroupSync(idOf(other), { kind: 'group-sync', action: 'state', groupId, etat: removal });
+  expect(founder.chats.get(chatId)!.amends).toBeUndefined();
 });
 
 test('a founder hears an admin who has removed another one, though that one had taken him far ahead in steps', async () => {

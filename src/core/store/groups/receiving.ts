@@ -861,7 +861,7 @@ async function reconcile(
   const lost = lostIn(etat, held, app._groups.predecessors.get(chat.id), made);
   // Others, the user too, may have changed the group since on what somebody had shown them
   for (const one of isAdmin(held, signer) ? [held, ...versions.toReversed()] : []) {
-    lost.lowered = { ...(await raisedAlone(one, etat, id => keyOf(app, chat, id, fromId))), ...lost.lowered };
+    lost.lowered = { ...(await raisedAlone(one, etat, versions, id => keyOf(app, chat, id, fromId))), ...lost.lowered };
   }
   if (lost.above && !mayReassert(app, chat)) lost.above = null;
   return noteLoss(app, chat, lost, signer);
