@@ -92,6 +92,32 @@ test('whom the line fails at the first press of a tab, a search or a menu is tol
   await menu.waitFor();
 });
 
+test('a menu that comes late does not come between someone and what he has gone on with', async () => {
+  const ana = await Visitor.arrive(browser, server);
+  const { page } = ana;
+  await ana.signUp('Ana');
+  await page.evaluate(() => void kelvo.app.createGroupChat({ name: 'Chorale', memberIds: [] }));
+  let arrive = () => {};
+  const late = new Promise<void>(resolve => {
+    arrive = resolve;
+  });
+  await page.route(/assets\/chat-menu/, async request => {
+    await late;
+    await request.continue();
+  });
+  await page.reload();
+  await ana.online();
+  await page.locator('#list-body .row').click({ button: 'right' });
+  await page.click('#list-search-toggle');
+  await page.keyboard.type('cho');
+  const arrived = page.waitForResponse(/assets\/chat-menu/);
+  arrive();
+  await (await arrived).finished();
+  await page.evaluate(() => new Promise(done => requestAnimationFrame(() => setTimeout(done))));
+  await page.keyboard.type('rale');
+  expect([await page.getByRole('menu').count(), await page.inputValue('#search-input')]).toEqual([0, 'chorale']);
+});
+
 test('a page that finds its account under another id names both', async () => {
   const lab = await Lab.open(server);
   onTestFinished(() => lab.close());

@@ -107,6 +107,14 @@ export function menuPlace(event: unknown): MenuPlace {
   };
 }
 
+/** Ends with the next press or key: what was asked for before it and comes only then would be in its way. */
+export function untilNextPress(): AbortSignal {
+  const next = new AbortController();
+  const { signal } = next;
+  for (const type of ['pointerdown', 'keydown']) addEventListener(type, () => next.abort(), { signal, capture: true });
+  return signal;
+}
+
 /** A person's words: each in the direction of its own script. */
 export const words = (...content: Child[]) => el('span', { dir: 'auto' }, ...content);
 

@@ -10,7 +10,7 @@ import * as appearance from './appearance.ts';
 import * as badges from './badges.ts';
 import * as compose from './compose.ts';
 import { renderList } from './list.ts';
-import { menuPlace } from './list-rows.ts';
+import { menuPlace, untilNextPress } from './list-rows.ts';
 import * as navigation from './navigation.ts';
 import * as selection from './selection.ts';
 import type { ContactsTab, Pane, Tab } from './types.ts';
@@ -240,8 +240,9 @@ export class Ui {
   async chatContextMenu(event: unknown, chat: Chat): Promise<void> {
     const place = menuPlace(event);
     const { nav, pane } = this;
+    const next = untilNextPress();
     const { openChatMenu } = await import('./chat-menu.ts');
-    if (this.nav === nav && this.pane === pane && !this.app.isLocked) openChatMenu(this, place, chat);
+    if (!next.aborted && this.nav === nav && this.pane === pane && !this.app.isLocked) openChatMenu(this, place, chat);
   }
 
   /** Lets the user choose how long messages live. */
