@@ -21,8 +21,9 @@ export async function activerEtatV2(app: App, chatId: ChatId): Promise<GroupStat
   await thumbprintsOf(app, chat.members);
   const founded = await inTurn(app, chatId, async () => {
     if (chat.state) return null;
-    const keys = await thumbprintsOf(app, chat.members); // someone may have come in meanwhile
-    const { members, avatar } = chat;
+    const members = [...new Set([self, ...chat.members])]; // in former groups any member can have left their founder out
+    const keys = await thumbprintsOf(app, members); // someone may have come in meanwhile
+    const { avatar } = chat;
     const first = creerEtatGenesis({ groupId: chat.groupId!, owner: self, members, keys, name: chat.name, avatar });
     const state = await signerEtat(first, identity.sign.private, self);
     const details = validerEtat(state);

@@ -270,6 +270,19 @@ test('before the creator does, nobody switches the roles on', async () => {
   expect(groupOn(victim, groupId).state?.owner).toBe(idOf(founder));
 });
 
+test('no member keeps the roles off by leaving the founder out of the lists of a former group', async () => {
+  const { people, village } = await Village.of(4);
+  const [founder, attacker] = people as [App, App];
+  const lists = { groupId: 'g_1', name: 'Classe', members: ids(people), admins: [idOf(founder)] };
+  for (const app of people) app._ensureGroupChat(lists);
+  const members = ids(people.slice(1));
+  await founder._receiveGroupUpdate(idOf(attacker), { kind: 'group-update', action: 'update', ...lists, members });
+  const { owner } = await founder.activerEtatV2('grp_g_1');
+  await village.quiet();
+  expect(owner).toBe(idOf(founder));
+  for (const app of people) expect(groupOn(app, 'g_1').state?.members.toSorted()).toEqual(ids(people));
+});
+
 test('whom nobody can reach keeps the roles off, and the founder is told who it is', async () => {
   const { people, groupId } = await Village.of(2);
   const [founder] = people as [App];
