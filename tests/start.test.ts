@@ -78,6 +78,7 @@ test('whom the line fails at the first press of a tab, a search or a menu is tol
   await page.locator('.toast--error, #version-banner').first().waitFor();
   expect(await menu.count()).toBe(0);
   await page.click('.rail [data-nav=groups]');
+  await page.getByRole('button', { name: 'Réessayer' }).waitFor();
   await page.click('#list-search-toggle');
   const missed = page.waitForEvent('requestfailed', request => request.url().includes('search-results'));
   await page.fill('#search-input', 'chor');

@@ -2,7 +2,7 @@
 import type { App } from '../../core/store/store.ts';
 import type { Chat } from '../../core/store/types.ts';
 import { t } from '../../i18n/first.ts';
-import { $ } from '../kit/dom.ts';
+import { $, el, icon } from '../kit/dom.ts';
 import { chatPiece } from './chat-row.ts';
 import { type Piece, pageShown, showPage, showPieces } from './list-drawing.ts';
 import { homePiece } from './list-empty.ts';
@@ -86,10 +86,28 @@ async function renderPage(ui: Ui, body: HTMLElement): Promise<void> {
   let draw = loaded.get(nav);
   if (!draw) {
     if (pageShown(body) !== nav) showPage(body, nav, () => {});
-    draw = await loadPage(nav);
+    try {
+      draw = await loadPage(nav);
+    } catch (error) {
+      if (drawing === ui._rechercheJeton) showPage(body, `${nav} missing`, () => body.append(againButton(ui)));
+      throw error;
+    }
   }
   if (drawing === ui._rechercheJeton) draw(ui, body);
 }
+
+/** Stands where a page could not be loaded; the reason is told beside it. */
+const againButton = (ui: Ui) =>
+  el(
+    'div',
+    { className: 'page-empty' },
+    el(
+      'button',
+      { type: 'button', className: 'btn btn--ghost', on: { click: () => ui.renderList() } },
+      icon('refresh'),
+      t('list.again'),
+    ),
+  );
 
 const count = (one: string, many: string, n: number) => t(n === 1 ? one : many, { n });
 
