@@ -286,8 +286,8 @@ export function contactRow(app: App, ui: Ui, contact: Contact, query = ''): HTML
 }
 
 function requestPiece(ui: Ui, contact: Contact): Piece {
-  const { id, name, avatar: picture, requestMessage } = contact;
-  return { key: `request ${id}`, view: [name, picture, requestMessage], draw: () => requestRow(ui.app, ui, contact) };
+  const { id, name, avatar: picture } = contact;
+  return { key: `request ${id}`, view: [name, picture, wishOf(ui.app, contact)], draw: () => requestRow(ui.app, ui, contact) };
 }
 
 type Answer = [label: string, run: () => Promise<unknown>];
@@ -347,15 +347,23 @@ function requestWords(text: string): HTMLElement {
   );
 }
 
+/** What came with a request. Who follows a group's link knows its id alone, which tells nobody anything. */
+function wishOf(app: App, { requestMessage }: Contact): string {
+  const text = requestMessage || t('contacts.received');
+  const group = groupsOf(app).find(({ groupId, name }) => name && groupId && text.endsWith(` ${groupId}`));
+  return group ? `${text.slice(0, -group.groupId!.length)}« ${group.name} »` : text;
+}
+
 /** A received contact request with its two answers. */
-export function requestRow(_app: App, ui: Ui, { id, name, avatar: picture, requestMessage }: Contact): HTMLElement {
+export function requestRow(app: App, ui: Ui, contact: Contact): HTMLElement {
+  const { id, name, avatar: picture } = contact;
   const actions = answers(['contacts.accept', () => ui.acceptContact(id)], ['contacts.reject', () => ui.rejectContact(id)]);
   return listRow({
     className: 'row--request',
     dataset: { contactId: id },
     picture: avatar({ id, name, avatar: picture }),
     title: words(name || id),
-    line: el('div', { className: 'row__line' }, requestWords(requestMessage || t('contacts.received'))),
+    line: el('div', { className: 'row__line' }, requestWords(wishOf(app, contact))),
     actions,
   });
 }
