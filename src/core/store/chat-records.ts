@@ -14,7 +14,19 @@ const KEY = 'bibliotheque:';
 const DRAFT = 'brouillon:';
 /** In memory only: the draft that a conversation's own record holds, as far as this page knows; null where a write has failed. */
 const KEPT = Symbol('kept draft');
-type Drafted = Chat & { [KEPT]?: string | null };
+/** What the user does to a conversation: each page writes of it what it has changed itself. */
+const CHOICES = ['archived', 'archivedAt', 'etiquette', 'unread'] as const;
+/** In memory only: the same as this page last read or wrote it. */
+const KNOWN = Symbol('known choices');
+type Choices = Pick<Chat, (typeof CHOICES)[number]>;
+type Drafted = Chat & { [KEPT]?: string | null; [KNOWN]?: Choices };
+
+const choicesOf = ({ archived, archivedAt, etiquette, unread }: Choices): Choices => ({
+  archived,
+  archivedAt,
+  etiquette,
+  unread,
+});
 
 interface Library {
   library?: LibraryManifest;
@@ -38,7 +50,7 @@ function join(record: Chat & Library, kept: Library | null | undefined): Chat {
 /** Former versions keep the draft in the conversation's record, where a page of theirs may still write: this one leaves none there. */
 function withDraft({ draft, ...chat }: Chat, kept: string | undefined): Drafted {
   const held = draft ?? kept;
-  return { ...chat, ...(held && { draft: held }), [KEPT]: kept };
+  return { ...chat, ...(held && { draft: held }), [KEPT]: kept, [KNOWN]: choicesOf(chat) };
 }
 
 const under = (key: string) => IDBKeyRange.bound(key, `${key}\uffff`);
@@ -60,9 +72,17 @@ export async function readChat(id: ChatId): Promise<Chat | undefined> {
 export async function writeChat(written: Drafted): Promise<void> {
   const { draft = '', ...chat } = written;
   const { library, ...record } = chat;
-  const { id, [KEPT]: kept = '' } = written;
+  const { id, [KEPT]: kept = '', [KNOWN]: known } = written;
   const notes = draft === kept ? [] : [{ k: DRAFT + id, v: draft || undefined }];
   if (notes.length) written[KEPT] = draft;
+  written[KNOWN] = choicesOf(chat);
+  const others = CHOICES.filter(choice => known && known[choice] === chat[choice]);
+  const write = (record: Chat) => {
+    // A page that is closing would not hear what is stored
+    if (notes.length || !others.length) return db.put(STORES.CHATS, record, notes);
+    const theirs = (stored: Chat) => Object.fromEntries(others.map(choice => [choice, stored[choice]]));
+    return db.change(STORES.CHATS, record, stored => ({ ...record, ...(stored && theirs(stored)) }));
+  };
   try {
     if (library && !apart.has(library)) {
       const setApart = db.kvSet(KEY + id, { library } satisfies Library);
@@ -70,10 +90,11 @@ export async function writeChat(written: Drafted): Promise<void> {
         () => apart.add(library),
         () => {}, // the conversation's record goes on holding it
       );
-      await db.put(STORES.CHATS, chat, notes);
-    } else await db.put(STORES.CHATS, record, notes);
+      await write(chat);
+    } else await write(record);
   } catch (error) {
     if (notes.length) written[KEPT] = null;
+    written[KNOWN] = known;
     throw error;
   }
 }

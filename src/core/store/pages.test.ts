@@ -162,6 +162,17 @@ test('what is being written in one page stays though another one writes the conv
   expect(await db.count(STORES.KV)).toBe(records);
 });
 
+test('of what the user does to a conversation in two pages at the same moment nothing is lost', async () => {
+  const [first, second] = [await emptyDevice(), reloadedDevice()];
+  const chat = Object.assign(first._ensureDmChat(BEN), { unread: 2 });
+  await first._persistChat(chat);
+  await second._loadChats();
+  await Promise.all([first.archiveChat(chat.id), second.markRead(chat.id)]);
+  expect(await db.get(STORES.CHATS, chat.id)).toMatchObject({ archived: true, unread: 0 });
+  await Promise.all([first.etiqueterChat(chat.id, 'etudes'), second.archiveChat(chat.id, false)]);
+  expect(await db.get(STORES.CHATS, chat.id)).toMatchObject({ archived: false, unread: 0, etiquette: 'etudes' });
+});
+
 test('what is being written stays though an archive with the same words was restored in another page', async () => {
   const app = await emptyDevice();
   followPages(app, Promise.resolve());
