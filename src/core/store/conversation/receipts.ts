@@ -127,7 +127,9 @@ export function _receiveTyping(app: App, fromId: UserId, body: Received<TypingBo
 
 export function typingIn(app: App, chatId: ChatId): UserId[] {
   const now = Date.now();
-  return [...(app.typing.get(chatId) ?? [])].filter(([, end]) => end > now).map(([id]) => id);
+  const { groupId, members } = app.chats.get(chatId) ?? {};
+  const isHere = (id: UserId) => !groupId || !!members?.includes(id); // who was removed no longer tells that he has stopped
+  return [...(app.typing.get(chatId) ?? [])].filter(([id, end]) => end > now && isHere(id)).map(([id]) => id);
 }
 
 export async function markRead(app: App, chatId: ChatId): Promise<void> {
