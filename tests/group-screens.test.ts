@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { eventually } from './support/eventually.ts';
 import { browser, server } from './support/stage.ts';
-import { introduce, PHONE, Visitor } from './support/visitor.ts';
+import { introduce, linkDevice, PHONE, Visitor } from './support/visitor.ts';
 
 test('a group gets its roles, a friend follows its link and is let in, and is removed again', async () => {
   const camille = await Visitor.arrive(browser, server);
@@ -67,4 +67,24 @@ test('a group gets its roles, a friend follows its link and is let in, and is re
   await eventually(async () => expect(await page.locator('.group-row').count()).toBe(1));
   await eventually(async () => expect(await page.locator('.group-safety').count()).toBe(0)); // no number of somebody who is not there
   expect([...camille.complaints, ...dominique.complaints]).toEqual([]);
+});
+
+test('who has left a group on the phone is told so on the laptop, and cannot write there to nobody', async () => {
+  const [ana, bo] = await Promise.all([Visitor.arrive(browser, server), Visitor.arrive(browser, server)]);
+  const [, boId] = await Promise.all([ana.signUp('Ana'), bo.signUp('Bo')]);
+  await introduce(ana, bo);
+  const group = await ana.page.evaluate(async id => {
+    const chat = kelvo.app.createGroupChat({ name: 'Classe', memberIds: [id] });
+    await kelvo.app.activerEtatV2(chat.id);
+    return chat.id;
+  }, boId);
+  await bo.page.waitForFunction(id => kelvo.app.chats.get(id)?.state, group);
+  const { page } = await linkDevice(browser, server, bo.page);
+  await page.evaluate(id => kelvo.ui!.openChat(id), group);
+  await page.waitForSelector('.composer');
+  await bo.page.evaluate(id => kelvo.app.leaveGroup(id), group);
+  await page.getByText('Vous ne faites plus partie de ce groupe.').waitFor();
+  expect(await page.isVisible('.composer')).toBe(false);
+  await page.evaluate(id => kelvo.ui!.openChatWithContact(id), await ana.online());
+  await page.waitForSelector('.composer');
 });

@@ -51,6 +51,9 @@ export function _peindreEntete(view: ChatView, chat: Chat): void {
   writeSubtitle(view, chat);
   view._renderBanner(chat);
   view._renderPinned(chat);
+  // What is written there would reach nobody
+  const hasLeft = !!chat.state && !chat.members.includes(view.app.me!.id);
+  if (nodes.left) write(nodes.left, hasLeft ? t('chat.left') : '');
 }
 
 /** Who is there, and in what state the conversation is. */

@@ -20,6 +20,7 @@ const IDS = {
   replyCancel: 'reply-cancel',
   banner: 'chat-banner',
   pinned: 'pinned-banner',
+  left: 'chat-left',
   statutSlot: 'statut-bandeau-slot',
   scrollDown: 'scroll-down',
   scrollDownCount: 'scroll-down-count',
