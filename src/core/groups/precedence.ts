@@ -364,7 +364,12 @@ function unsetTogether(one: Amends['unset'] = {}, other: Amends['unset'] = {}): 
 
 export function together(one: Amends, other: Amends): Amends {
   const lowered = { ...one.lowered };
-  for (const [id, entry] of Object.entries(other.lowered)) if (entry.reign > (own(lowered, id)?.reign ?? 0)) lowered[id] = entry;
+  for (const [id, entry] of Object.entries(other.lowered)) {
+    const before = own(lowered, id);
+    if (entry.reign <= (before?.reign ?? 0)) continue;
+    // Whom an admin has put lower may say that he has left, with numbers of his own, so that an old version has him back
+    lowered[id] = before && !before.left ? { ...entry, left: undefined } : entry;
+  }
   return {
     lowered,
     admitted: { ...one.admitted, ...other.admitted },

@@ -102,6 +102,30 @@ test('an admin who leaves on one device is no member on the other either, which 
   await eventually(() => expect([...rest, laptop].map(membersOn)).toEqual(Array(4).fill(ids(rest))));
 });
 
+test('whom an admin has removed while the founder changed the group does not stay by writing that he had left long ago', async () => {
+  const group = await signedGroup(5);
+  const { people, village, chatId, groupId, founder, moderator, stateOn, membersOn } = group;
+  const [, , admin, , removed] = people as [App, App, App, App, App];
+  await founder.setRole(chatId, idOf(admin), 'admin');
+  await village.quiet();
+  await moderator.setSlowMode(chatId, 10);
+  await village.quiet();
+  const old = stateOn(moderator);
+  village.leave(founder);
+  await admin.removeGroupMember(chatId, idOf(removed));
+  await village.quiet();
+  for (const name of ['A', 'B']) await founder.renameGroup(chatId, name);
+  await village.comeBack(founder);
+  const held = stateOn(founder);
+  const etat = await forge(removed, held, { ...removing(idOf(removed))(held), reign: 0 }, 1);
+  for (const app of [founder, admin]) {
+    for (const one of [etat, old])
+      await app._receiveGroupSync(idOf(removed), { kind: 'group-sync', action: 'state', groupId, etat: one });
+  }
+  const rest = people.slice(0, 4);
+  await eventually(() => expect(rest.map(membersOn)).toEqual(rest.map(() => ids(rest))));
+});
+
 test.each<[string, (group: Group, leaver: App) => Promise<unknown>]>([
   ['the founder adds him', ({ founder, chatId }, leaver) => founder.addGroupMembers(chatId, [idOf(leaver)])],
   [
