@@ -6,8 +6,8 @@ import { type IdentityKeys, keyThumbprint, type PublicJwk, sign, verify } from '
 import { canonicalId, type UserId } from '../transport/protocol.ts';
 import { isInstant, isRecord, isText } from '../transport/reading.ts';
 import { hasCharter } from './charter.ts';
-import { adminsDe, canonicalJson } from './groupe.ts';
-import { isBehindLater, isMember, loweredAt } from './precedence.ts';
+import { adminsDe, canonicalJson, differing } from './groupe.ts';
+import { baseAmong, isBehindLater, isMember, loweredAt } from './precedence.ts';
 import type { Departure, GroupKeys, GroupState, Standing } from './types.ts';
 
 type Departures = Record<UserId, Departure>;
@@ -127,6 +127,21 @@ const changesBy = ({ reign = 0, version }: Standing): number => version - reign;
  */
 export const knowsOf = (state: GroupState, id: UserId, departure: Required<Standing>, others: readonly UserId[]): boolean =>
   loweredAt(state, id) > departure.reign || (changesBy(state) > changesBy(departure) && hasNewPlace(state, id, others));
+
+/** What tells a version that lets somebody in from the one on which it was made. */
+const ADMISSION = ['members', 'roles', 'keys', 'reign', 'lowered', 'charters'];
+
+/** Whether `state` lets in somebody who had left by then, and nobody else: it was made on one of these versions, where he is missing. */
+export const isLetInAgain = (state: GroupState, id: UserId, left: Required<Standing>, versions: readonly GroupState[]): boolean =>
+  isMember(state, id) &&
+  versions.some(
+    base =>
+      !isMember(base, id) &&
+      base.members.length === state.members.length - 1 &&
+      base.version >= left.version &&
+      baseAmong([base], state) !== undefined &&
+      differing(base, state).every(field => ADMISSION.includes(field)),
+  );
 
 /** Whoever is let in comes behind all others: where some of them, in the order that they had, follow him, he has his old place. */
 function hasNewPlace({ members }: GroupState, id: UserId, others: readonly UserId[]): boolean {

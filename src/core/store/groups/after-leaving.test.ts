@@ -102,6 +102,25 @@ test('an admin who leaves on one device is no member on the other either, which 
   await eventually(() => expect([...rest, laptop].map(membersOn)).toEqual(Array(4).fill(ids(rest))));
 });
 
+test('who left and was let in again stays where an admin hears of his return before his departure', async () => {
+  const { people, village, chatId, groupId, moderator, founder, stateOn } = await signedGroup(4);
+  const leaver = people[2]!;
+  village.leave(founder);
+  await leaver.leaveGroup(chatId);
+  await village.quiet();
+  const left = stateOn(moderator);
+  await moderator._ajouterMembres(moderator.chats.get(chatId)!, [idOf(leaver)], { capacite: 'approve' });
+  await village.quiet();
+  await founder.renameGroup(chatId, 'Examens');
+  for (const [from, etat] of [
+    [moderator, stateOn(moderator)],
+    [leaver, left],
+  ] as const) {
+    await founder._receiveGroupSync(idOf(from), { kind: 'group-sync', action: 'state', groupId, etat });
+  }
+  expect(founder.chats.get(chatId)!.amends?.lowered ?? {}).toEqual({});
+});
+
 test('whom an admin has removed while the founder changed the group does not stay by writing that he had left long ago', async () => {
   const group = await signedGroup(5);
   const { people, village, chatId, groupId, founder, moderator, stateOn, membersOn } = group;

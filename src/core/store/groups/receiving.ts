@@ -9,6 +9,7 @@ import {
   departuresAfter,
   genuineDepartures,
   hasLeftSince,
+  isLetInAgain,
   knowsOf,
   lastDepartures,
   openDepartures,
@@ -226,7 +227,12 @@ const isStanding = (value: unknown): value is Required<Standing> =>
 
 /** Does on an admin's device what a member's own departure could not: his version was built on an old one. */
 function letLeave(app: App, chat: Chat, id: UserId, { reign = 0, version }: Standing): void {
-  noteLoss(app, chat, leaving(chat.state!, id, { reign, version }), '');
+  const left = { reign, version };
+  const held = chat.state!;
+  const versions = [held, ...(app._groups.recent.get(chat.id) ?? [])];
+  // Letters of several people come in any order
+  const isBack = versions.some(one => mayAdd(held, one.signer) && isLetInAgain(one, id, left, versions));
+  if (!isBack) noteLoss(app, chat, leaving(held, id, left), '');
 }
 
 /** Whom a version that is not taken over has let in again since he left, or was removed, stays. */
@@ -837,7 +843,10 @@ async function reconcile(
   // Whoever has been put lower without this device's knowledge may have been removed: what he decides is for those who know
   if (!isMember(held, signer) || !isWithinReach(held, etat) || isSelfPardoned(held, etat)) return false;
   if (!isMember(etat, signer)) {
-    if (fromId === signer && !hasLeftBefore(chat, signer, etat.updatedAt)) letLeave(app, chat, signer, etat);
+    if (fromId === signer && !hasLeftBefore(chat, signer, etat.updatedAt)) {
+      app._groups.noteVersion(chat.id, etat);
+      letLeave(app, chat, signer, etat);
+    }
     return fromId === signer;
   }
   if (isSentenced(app, chat, signer)) return false;
