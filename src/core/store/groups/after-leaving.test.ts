@@ -102,6 +102,18 @@ test('an admin who leaves on one device is no member on the other either, which 
   await eventually(() => expect([...rest, laptop].map(membersOn)).toEqual(Array(4).fill(ids(rest))));
 });
 
+test('who leaves as soon as he was let in says it again to whoever has not heard of it', async () => {
+  const { people, village, chatId, groupId, moderator, stateOn } = await signedGroup(3, { outsiders: 1 });
+  const leaver = people[3]!;
+  await moderator._ajouterMembres(moderator.chats.get(chatId)!, [idOf(leaver)], { capacite: 'approve' });
+  await village.quiet();
+  const etat = stateOn(leaver);
+  await leaver.leaveGroup(chatId);
+  await leaver._receiveGroupSync(idOf(moderator), { kind: 'group-sync', action: 'state', groupId, etat });
+  const isSaid = ({ from, body }: (typeof village.sent)[number]) => from === idOf(leaver) && body.action === 'member-left';
+  await eventually(() => expect(village.sent.some(isSaid)).toBe(true));
+});
+
 test('who left and was let in again stays where an admin hears of his return before his departure', async () => {
   const { people, village, chatId, groupId, moderator, founder, stateOn } = await signedGroup(4);
   const leaver = people[2]!;

@@ -124,10 +124,10 @@ function leftGroup(app: App, groupId: string): DeletedGroup | undefined {
 
 /** What waits in the mailbox comes first. */
 function sayAgain(app: App, id: ChatId, groupId: string, authors: UserId[]): void {
-  const { telling } = app._groups;
-  if (telling.has(id)) return;
+  const { farewells } = app._groups;
+  if (farewells.has(id)) return;
   const say = () => {
-    telling.delete(id);
+    farewells.delete(id);
     const departure = ownDeparture(app, id);
     if (!departure) return;
     if (!app._mail.upToDate) return sayAgain(app, id, groupId, authors);
@@ -139,5 +139,5 @@ function sayAgain(app: App, id: ChatId, groupId: string, authors: UserId[]): voi
       if (app._groups.mayAnswer({ id }, to)) void app._emit(to, T.GROUP_UPDATE, body);
     }
   };
-  telling.set(id, setTimeout(say, PAUSE));
+  farewells.set(id, setTimeout(say, PAUSE));
 }

@@ -85,6 +85,8 @@ export class GroupRoom {
   unclear = new Map<string, ReturnType<typeof setTimeout>>();
   /** When this device tells an admin of the version that it holds, if nobody else has. */
   telling = new Map<ChatId, ReturnType<typeof setTimeout>>();
+  /** When this device says once more that its user has left. */
+  farewells = new Map<ChatId, ReturnType<typeof setTimeout>>();
   /** The version that an admin was told of: former applications do not ask for it. */
   told = new Map<ChatId, string>();
   /** Who wrote last on another version of a group than this device holds, and when that is looked at. */
@@ -176,7 +178,7 @@ export class GroupRoom {
     this.pursuits.clear();
     for (const { timer } of this.writers.values()) clearTimeout(timer);
     this.writers.clear();
-    for (const timers of [this.amending, this.telling, this.pardons, this.unclear]) {
+    for (const timers of [this.amending, this.telling, this.farewells, this.pardons, this.unclear]) {
       for (const timer of timers.values()) clearTimeout(timer);
       timers.clear();
     }
