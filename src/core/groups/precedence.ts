@@ -410,7 +410,7 @@ export const puttingRight =
       left !== undefined && loweredAt(state, id) > left.reign! && (state.members.at(-1) === id || isBehindLater(state, id));
     const down = Object.entries(lowered).filter(
       ([id, { role, reign, left }]) =>
-        leads && loweredAt(state, id) < reign && rankIn(state, id) > rankOf(role) && !isBack(id, left),
+        (leads || (left && id === self)) && loweredAt(state, id) < reign && rankIn(state, id) > rankOf(role) && !isBack(id, left),
     );
     const isMissing = (id: UserId) =>
       isUnknown(state, id) || (!isMember(state, id) && loweredAt(state, id) === own(returned, id));

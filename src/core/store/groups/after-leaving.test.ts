@@ -83,24 +83,31 @@ test('a second device of his does not take itself for a member’s again either'
   expect([leaver.chats.size, membersOn(laptop)]).toEqual([0, ids(rest)]);
 });
 
-test('an admin who leaves on one device is no member on the other either, which has renamed the group offline', async () => {
-  const group = await signedGroup(4);
-  const { people, village, chatId, groupId, founder, stateOn, membersOn } = group;
-  const leaver = people[2]!;
-  await founder.setRole(chatId, idOf(leaver), 'admin');
-  await village.quiet();
-  const laptop = village.otherDevice(leaver);
-  laptop._ensureGroupChat({ groupId, name: 'Classe', members: ids(people) });
-  await leaver._envoyerEtat(leaver.chats.get(chatId)!, idOf(leaver), stateOn(leaver));
-  await village.quiet();
-  village.leave(laptop);
-  await leaver.leaveGroup(chatId);
-  await village.quiet();
-  await laptop.renameGroup(chatId, 'Examens');
-  await village.comeBack(laptop);
-  const rest = people.filter(app => app !== leaver);
-  await eventually(() => expect([...rest, laptop].map(membersOn)).toEqual(Array(4).fill(ids(rest))));
-});
+test.each([
+  ['an admin', 'admin', (laptop: App, chatId: string, n: number) => laptop.renameGroup(chatId, `${n}`)],
+  ['a moderator', 'moderator', (laptop: App, chatId: string, n: number) => laptop.setSlowMode(chatId, n)],
+] as const)(
+  '%s who leaves on one device is no member on the other either, which has changed the group offline',
+  async (...given) => {
+    const [, role, change] = given;
+    const group = await signedGroup(4);
+    const { people, village, chatId, groupId, founder, stateOn, membersOn } = group;
+    const leaver = people[2]!;
+    await founder.setRole(chatId, idOf(leaver), role);
+    await village.quiet();
+    const laptop = village.otherDevice(leaver);
+    laptop._ensureGroupChat({ groupId, name: 'Classe', members: ids(people) });
+    await leaver._envoyerEtat(leaver.chats.get(chatId)!, idOf(leaver), stateOn(leaver));
+    await village.quiet();
+    village.leave(laptop);
+    await leaver.leaveGroup(chatId);
+    await village.quiet();
+    for (const n of [10, 20]) await change(laptop, chatId, n);
+    await village.comeBack(laptop);
+    const rest = people.filter(app => app !== leaver);
+    await eventually(() => expect([...rest, laptop].map(membersOn)).toEqual(Array(4).fill(ids(rest))));
+  },
+);
 
 test('who leaves as soon as he was let in says it again to whoever has not heard of it', async () => {
   const { people, village, chatId, groupId, moderator, stateOn } = await signedGroup(3, { outsiders: 1 });
