@@ -41,7 +41,7 @@ export function renderContactsPage(app: App, ui: Ui, body: Piece[]): void {
   const current = tabOf(ui);
   body.push({
     key: 'tabs',
-    view: [current, Object.values(tabCounts(app))],
+    view: [current, Object.values(tabCounts(app)), app.pendingJoinRequestsCount() > 0],
     draw: () => renderContactsTabs(ui, current),
   });
   PAGES[current](app, ui, body);
@@ -82,6 +82,10 @@ export function renderContactsTabs(ui: Ui, current: ContactsTab): HTMLElement {
       },
       t(TAB_LABELS[tab]),
       counts[tab] > 0 && el('span', { className: 'contacts-tab__count', text: counts[tab] }),
+      // What the badge of the page counts stands behind this tab
+      tab === 'groupes' &&
+        ui.app.pendingJoinRequestsCount() > 0 &&
+        el('span', { className: 'contacts-tab__news', role: 'img', 'aria-label': t('groups.pending') }),
     ),
   );
   return el(
