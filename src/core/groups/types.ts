@@ -150,8 +150,8 @@ export interface Returned {
   learnt?: GroupState;
   /** People whom its author did not choose have nothing newer. */
   isConfirmed?: true;
-  /** Who has listed each document of the library since: he may not be a member any more. */
-  listed?: Record<string, UserId | undefined>;
+  /** Who has listed each document of the library since: he may not be a member any more. Former versions kept one person. */
+  listed?: Record<string, UserId[] | UserId | undefined>;
 }
 /** Changes that can be made once more on another version. */
 export interface Decisions {

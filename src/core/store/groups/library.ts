@@ -15,7 +15,7 @@ import {
 import { canonicalJson, peut, signerBibliotheque, verifierBibliotheque } from '../../groups/groupe.ts';
 import { founderAmong } from '../../groups/names.ts';
 import { isTeller } from '../../groups/precedence.ts';
-import type { GroupSyncBody, LibraryEntry, LibraryManifest } from '../../groups/types.ts';
+import type { GroupSyncBody, LibraryEntry, LibraryManifest, Returned } from '../../groups/types.ts';
 import { db } from '../../transport/db.ts';
 import { type ChatId, canonicalId, chatIdForGroup, T, type UserId } from '../../transport/protocol.ts';
 import { isRecord } from '../../transport/reading.ts';
@@ -23,6 +23,7 @@ import { ID_MAX } from '../limits.ts';
 import { nomDe } from '../people/contacts.ts';
 import type { App } from '../store.ts';
 import type { Chat } from '../types.ts';
+import { isUnconfirmed } from './confirmation.ts';
 
 /** How far one list may raise the number: it must not use up those that are left. */
 const AHEAD_MAX = 10_000;
@@ -47,13 +48,22 @@ export function bibliothequeDe(app: App, chatId: ChatId): LibraryManifest {
 }
 
 /**
+ * Whether a document was listed since this device was away for long, and by nobody who is surely a member. Until its lists are confirmed, that
+ * is nobody.
+ */
+function isForeign({ members, returned }: Chat, { id }: LibraryEntry, isSure = true): boolean {
+  const listers = [returned?.listed?.[id] ?? []].flat();
+  return listers.length > 0 && !(isSure && listers.some(lister => members.includes(lister)));
+}
+
+/**
  * Leaves out what may be of somebody removed: the others have what a member has listed. Without a number of its own, such a list keeps
  * nobody from taking theirs.
  */
 export function _signerManifeste(app: App, manifest: LibraryManifest): Promise<LibraryManifest> {
   const { id, identity } = app.me!;
-  const { listed = {} } = app.chats.get(chatIdForGroup(manifest.groupId))?.returned ?? {};
-  const entries = manifest.entries.filter(entry => !listed[entry.id]);
+  const chat = app.chats.get(chatIdForGroup(manifest.groupId));
+  const entries = manifest.entries.filter(entry => !chat || !isForeign(chat, entry, !isUnconfirmed(chat)));
   const version = entries.length < manifest.entries.length ? 0 : manifest.version;
   return signerBibliotheque({ ...manifest, version, entries }, identity.sign.private, id);
 }
@@ -63,9 +73,8 @@ export function _signerManifeste(app: App, manifest: LibraryManifest): Promise<L
  * may have some of it from before, and bring it under their number.
  */
 export function dropForeign(app: App, chat: Chat): boolean {
-  const { library, members, returned } = chat;
-  const { listed = {} } = returned ?? {};
-  const entries = library?.entries.filter(({ id }) => !listed[id] || members.includes(listed[id]!)) ?? [];
+  const { library } = chat;
+  const entries = library?.entries.filter(entry => !isForeign(chat, entry)) ?? [];
   if (!library || entries.length === library.entries.length) return false;
   chat.library = { ...library, entries, version: 1 };
   app._announce('library', { chatId: chat.id });
@@ -147,11 +156,9 @@ async function takeOver(app: App, chat: Chat, fromId: UserId, received: LibraryM
   // A member may have given this device alone a list that counts far ahead, before others hand it the group's
   const documents = reunir(held, received, { newer: applique || isTrusted, leads, isTrusted });
   const next = { ...manifeste, ...documents, version: Math.min(manifeste.version, held.version + AHEAD_MAX) };
+  if (chat.returned) chat.returned.listed = listersOf(next, held, received, chat.returned.listed);
   if (applique || canonicalJson(next) !== canonicalJson(held)) {
     chat.library = next;
-    const { returned } = chat;
-    const lister = (entry: LibraryEntry) => (held.entries.includes(entry) ? returned?.listed?.[entry.id] : fromId);
-    if (returned) returned.listed = Object.fromEntries(next.entries.map(entry => [entry.id, lister(entry)]));
     try {
       await app._persistChat(chat);
     } catch (error) {
@@ -174,6 +181,25 @@ async function takeOver(app: App, chat: Chat, fromId: UserId, received: LibraryM
   if (isFull && isTeller(others, received.signature!, app.me!.id)) {
     if (app._groups.fullLibraries.take(`${chat.id} ${fromId}`)) sendLibrary(app, chat, fromId, next.version + 1);
   } else if (raison === 'perimee' && next.signer === app.me!.id) sendLibrary(app, chat, fromId);
+}
+
+/** The last two who have listed each document alike since this device was away for long: one of them may be removed already. */
+function listersOf(
+  next: LibraryManifest,
+  held: LibraryManifest,
+  { entries, signer }: LibraryManifest,
+  listed: Returned['listed'] = {},
+) {
+  const [before, told] = [held.entries, entries].map(list => new Map(list.map(entry => [entry.id, entry])));
+  const isAlike = (entry: LibraryEntry, other?: LibraryEntry) =>
+    entry === other || (other !== undefined && contentOf(entry) === contentOf(other));
+  const listers = (entry: LibraryEntry): UserId[] | UserId | undefined => {
+    if (!isAlike(entry, before!.get(entry.id))) return [signer!];
+    const former = listed[entry.id];
+    if (!former || !isAlike(entry, told!.get(entry.id))) return former;
+    return [...[former].flat().filter(id => id !== signer), signer!].slice(-2);
+  };
+  return Object.fromEntries(next.entries.map(entry => [entry.id, listers(entry)]));
 }
 
 /** Where people say different things of a document, and none of them is sure to know, its author does. */

@@ -263,6 +263,46 @@ test('who is not sure yet what he has missed keeps no document from somebody who
   ).toEqual(Array(4).fill(['cours', 'notes']));
 });
 
+test('whom somebody back from a long absence lets in gets what others have listed meanwhile, though not all are awake', async () => {
+  const group = await signedGroup(7, { outsiders: 1 });
+  const { village, people, chatId, founder } = group;
+  const [pupil, newcomer] = [people[2]!, people[7]!];
+  await missing(group, founder, async () => {
+    const next = await changeLibrary(pupil, chatId, held => ajouterEntree(held, entry(pupil, 'notes'), { par: idOf(pupil) }));
+    spread(pupil, libraryChat(pupil, chatId), next);
+  });
+  Object.assign(libraryChat(pupil, chatId), { listedAt: 1, listedOffline: 1 }); // he sends it no more
+  for (const one of people.slice(5, 7)) village.leave(one);
+  await founder._catchUpGroups(8 * 86_400_000);
+  await eventually(() => expect(founder.bibliothequeDe(chatId).entries).toHaveLength(1));
+  await eventually(() => expect(founder.chats.get(chatId)!.returned?.isConfirmed).toBe(true));
+  await founder.addGroupMembers(chatId, [idOf(newcomer)]);
+  await eventually(() => expect(newcomer.bibliothequeDe(chatId).entries.map(({ name }) => name)).toEqual(['notes']));
+});
+
+test('a document stays with somebody back from a long absence who has had it from one removed meanwhile and from a member', async () => {
+  const group = await signedGroup(5);
+  const { village, people, groupId, chatId, founder, membersOn } = group;
+  const [, , removed, away, pupil] = people as [App, App, App, App, App];
+  await missing(group, away, async () => {
+    const next = await changeLibrary(removed, chatId, held =>
+      ajouterEntree(held, entry(removed, 'notes'), { par: idOf(removed) }),
+    );
+    spread(removed, libraryChat(removed, chatId), next);
+    await village.quiet();
+    await founder.removeGroupMember(chatId, idOf(removed));
+  });
+  away._noteReturn(true);
+  for (const by of [removed, pupil, removed]) {
+    const manifest = await by._signerManifeste(by.bibliothequeDe(chatId));
+    await away._receiveGroupSync(idOf(by), { kind: 'group-sync', action: 'library-update', groupId, manifest });
+  }
+  for (const one of people) vi.spyOn(one, '_diffuserAuxMembres').mockResolvedValue(undefined as never); // nobody sends it once more
+  await away._catchUpGroups(8 * 86_400_000);
+  await eventually(() => expect([membersOn(away).length, libraryChat(away, chatId).returned]).toEqual([4, undefined]));
+  expect(away.bibliothequeDe(chatId).entries.map(({ name }) => name)).toEqual(['notes']);
+});
+
 test('where one member names another file under a document than the next one, its author tells which is right', async () => {
   const { village, people, add, forge, listed } = await class5();
   const [founder, author, rogue, pupil] = people as [App, App, App, App];
