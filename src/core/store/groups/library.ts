@@ -177,8 +177,11 @@ async function takeOver(app: App, chat: Chat, fromId: UserId, received: LibraryM
   const isGone = isAmong(next.removed);
   // He believes it is listed, and may know nothing of what takes its place.
   const isFull = received.entries.some(entry => entry.author === fromId && !kept.has(entry.id) && !isGone(entry));
+  // Who has removed its author at the same moment took it from him no more, and nobody lists it again.
+  const listed = new Set(received.entries.map(({ id }) => id));
+  const isLeftOut = next.entries.some(({ id, author }) => !listed.has(id) && !chat.members.includes(author));
   const others = chat.members.filter(id => id !== fromId);
-  if (isFull && isTeller(others, received.signature!, app.me!.id)) {
+  if ((isFull || isLeftOut) && isTeller(others, received.signature!, app.me!.id)) {
     if (app._groups.fullLibraries.take(`${chat.id} ${fromId}`)) sendLibrary(app, chat, fromId, next.version + 1);
   } else if (raison === 'perimee' && next.signer === app.me!.id) sendLibrary(app, chat, fromId);
 }

@@ -303,6 +303,28 @@ test('a document stays with somebody back from a long absence who has had it fro
   expect(away.bibliothequeDe(chatId).entries.map(({ name }) => name)).toEqual(['notes']);
 });
 
+test('who removes somebody in the moment when he lists a document gets it with his own next change', async () => {
+  const { village, people, chatId, founder } = await signedGroup(5);
+  const pupil = people[2]!;
+  const add = async (by: App, name: string) => {
+    const next = await changeLibrary(by, chatId, held => ajouterEntree(held, entry(by, name), { par: idOf(by) }));
+    spread(by, libraryChat(by, chatId), next);
+    await village.quiet();
+  };
+  await missing({ village }, founder, () => add(pupil, 'notes'));
+  await founder.removeGroupMember(chatId, idOf(pupil));
+  await village.quiet();
+  await add(founder, 'cours');
+  await eventually(() =>
+    expect(
+      founder
+        .bibliothequeDe(chatId)
+        .entries.map(({ name }) => name)
+        .sort(),
+    ).toEqual(['cours', 'notes']),
+  );
+});
+
 test('where one member names another file under a document than the next one, its author tells which is right', async () => {
   const { village, people, add, forge, listed } = await class5();
   const [founder, author, rogue, pupil] = people as [App, App, App, App];
