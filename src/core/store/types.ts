@@ -763,7 +763,8 @@ export type DeletedGroup = Pick<
   | 'library'
   | 'changedAt'
   | 'departures'
->;
+> &
+  Partial<Pick<Chat, 'name'>>;
 export interface GroupSeed {
   groupId: string;
   name?: string;

@@ -65,10 +65,10 @@ export async function _purgerConversation(app: App, chatId: ChatId): Promise<voi
  * without roles only when that was.
  */
 function rememberGroup(app: App, chat: Chat): void {
-  const { id, avatar, members, admins, owner, genesis, genesisHash, mandate, caps, helloEnvoyes } = chat;
+  const { id, name, avatar, members, admins, owner, genesis, genesisHash, mandate, caps, helloEnvoyes } = chat;
   const state = chat.isUnproven ? undefined : chat.state;
   const knownSince = chat.knownSince ?? chat.createdAt;
-  const kept = { avatar, members, admins, owner, state, genesis, genesisHash, mandate, caps, helloEnvoyes, knownSince };
+  const kept = { name, avatar, members, admins, owner, state, genesis, genesisHash, mandate, caps, helloEnvoyes, knownSince };
   const self = app.me!.id;
   const { [self]: departure } = chat.departures ?? {};
   const { [self]: goneAt } = chat.changedAt ?? {};

@@ -36,7 +36,11 @@ export async function requireInvitation(app: App, chat: Chat, request: JoinReque
 }
 
 /** An invitation counts when it was good as the request came, has not been taken back since, and its author may still invite. */
-async function requireGood(app: App, { state, groupId, members }: Chat, { jeton, at }: Brought): Promise<void> {
+async function requireGood(
+  app: App,
+  { state, groupId, members }: Pick<Chat, 'state' | 'groupId' | 'members'>,
+  { jeton, at }: Brought,
+): Promise<void> {
   const token = parserJetonInvitation(jeton);
   const verdict = await verifierJetonInvitation(jeton, {
     groupId: groupId!,
@@ -55,8 +59,23 @@ const mayApprove = ({ state }: Pick<Chat, 'state'>, id: UserId) =>
 export const approvers = (app: App, chat: Chat): UserId[] =>
   app._recipients(chat).filter(id => chat.state && mayApprove(chat, id));
 
+/**
+ * The user has deleted the conversation only, and whoever has a link of his may know nobody else in the group: a good one brings it back, as
+ * the group's next message would.
+ */
+async function broughtBack(app: App, { groupId, jeton }: Received<GroupUpdateBody>): Promise<Chat | undefined> {
+  const kept = app._deletedGroups.get(chatIdForGroup(groupId));
+  if (!kept?.members.includes(app.me!.id) || typeof jeton !== 'string') return;
+  if (!(await holds(requireGood(app, { ...kept, groupId }, { jeton, at: Date.now() })))) return;
+  const { name, members, admins } = kept;
+  const chat = app._ensureGroupChat({ groupId, name, members, admins });
+  if (!chat.state) app._demanderEtat(chat); // others may have changed it since
+  return chat;
+}
+
 export async function _receiveJoinRequest(app: App, fromId: UserId, body: Received<GroupUpdateBody>): Promise<void> {
-  const chat = groupIdValide(body.groupId) ? app.chats.get(chatIdForGroup(body.groupId)) : undefined;
+  if (!groupIdValide(body.groupId)) return;
+  const chat = app.chats.get(chatIdForGroup(body.groupId)) ?? (await broughtBack(app, body));
   if (!chat) return;
   const passedOn = body.who !== undefined;
   const requester = passedOn ? canonicalId(body.who) : fromId;

@@ -375,6 +375,32 @@ test('a link that was taken back lets nobody in; one that ran out while its requ
   expect(moderator.pendingJoinRequests().map(({ fromId }) => fromId)).toEqual([idOf(late)]);
 });
 
+test.each([
+  ['with roles', true],
+  ['without roles', false],
+])(
+  'a request reaches whoever has deleted the conversation only, of a group %s, by a good link and no other',
+  async (_kind, isSigned) => {
+    const { people, village, groupId } = await Village.of(3, { outsiders: 1 });
+    const [founder, , , asker] = people as [App, App, App, App];
+    const chatId = chatIdForGroup(groupId);
+    if (isSigned) await founder.activerEtatV2(chatId);
+    const link = await founder.creerJetonInvitation(chatId, {});
+    await village.quiet();
+    await founder.deleteChat(chatId);
+    const request = { kind: 'group-update', action: 'join-request', groupId } as const;
+    for (const jeton of [undefined, `${link.slice(0, -4)}AAAA`])
+      await founder._receiveJoinRequest(idOf(asker), { ...request, jeton });
+    expect(founder.chats.size).toBe(0);
+    await founder._receiveJoinRequest(idOf(asker), { ...request, jeton: link });
+    await founder.approuverAdhesion(chatId, founder.pendingJoinRequests()[0]!.requestId);
+    await eventually(() =>
+      expect(people.map(app => groupOn(app, groupId)?.members.toSorted())).toEqual(people.map(() => ids(people))),
+    );
+    expect(groupOn(founder, groupId).name).toBe('Classe');
+  },
+);
+
 test('whoever asks again is heard again: his first request was lost, or its link is taken back', async () => {
   const { people, village, chatId, groupId, founder, moderator, membersOn } = await signedGroup(4, { outsiders: 2 });
   const [, , inviter, other, guest, pupil] = people as [App, App, App, App, App, App];
