@@ -254,12 +254,19 @@ const isFormers = ({ charters, signer, version }: GroupState): boolean => own(ch
 
 /**
  * The last version of somebody who led the group, when `state` is of another one: the founder, whom nobody can tell which version holds,
- * believes what admins have decided in their own hand only. `former`: the same of the version that `state` took the place of.
+ * believes what admins have decided in their own hand only. `former`: the same of the version that `state` took the place of. `base`: the one
+ * before that. Who led the group until then may write of himself that he does no more.
  */
-export function decreeOf(state: GroupState, replaced: GroupState | undefined, former: GroupState | undefined) {
-  const isDecree = (one: GroupState) => isAdmin(one, one.signer) || !isFormers(one);
-  if (!replaced || isDecree(state)) return undefined;
-  const last = isDecree(replaced) ? replaced : former;
+export function decreeOf(
+  state: GroupState,
+  replaced: GroupState | undefined,
+  former: GroupState | undefined,
+  base: GroupState | undefined,
+) {
+  const isDecree = (one: GroupState, before?: GroupState) =>
+    isAdmin(one, one.signer) || !isFormers(one) || (before !== undefined && isAdmin(before, one.signer));
+  if (!replaced || isDecree(state, replaced)) return undefined;
+  const last = isDecree(replaced, base) ? replaced : former;
   return (last?.reign ?? 0) === (state.reign ?? 0) ? last : undefined;
 }
 

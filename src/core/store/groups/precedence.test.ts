@@ -749,6 +749,28 @@ test('a removed admin who makes one member alone believe that he has only lost h
   await agreed(group, rest, ({ members }) => expect(members).not.toContain(idOf(rogue)));
 });
 
+test('a removed admin does not stay on the device of a moderator who has changed what he had shown him alone', async () => {
+  const group = await signedGroup(7);
+  const { people, village, chatId, groupId, founder, moderator, stateOn } = group;
+  const [, , rogue, admin] = people as [App, App, App, App];
+  for (const one of [rogue, admin]) {
+    await founder.setRole(chatId, idOf(one), 'admin');
+    await village.quiet();
+  }
+  const held = stateOn(rogue);
+  const { [idOf(rogue)]: _, ...roles } = held.roles;
+  const reign = held.reign! + 500;
+  const etat = await forge(rogue, held, { roles, reign, lowered: { [idOf(rogue)]: reign } }, held.version + 500);
+  await moderator._receiveGroupSync(idOf(rogue), { kind: 'group-sync', action: 'state', groupId, etat });
+  hideFrom(rogue, ...people);
+  await admin.removeGroupMember(chatId, idOf(rogue));
+  await village.quiet();
+  expect(stateOn(moderator).signature).toBe(etat.signature);
+  await moderator.setSlowMode(chatId, 30);
+  const rest = people.filter(app => app !== rogue);
+  await agreed(group, rest, ({ members }) => expect(members).not.toContain(idOf(rogue)));
+});
+
 test.each<[string, GroupRole, boolean, boolean?]>([
   ['an admin who is no member any more', 'member', false],
   ['an admin who is no member any more, though the founder has renamed the group meanwhile,', 'member', false, true],

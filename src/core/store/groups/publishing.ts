@@ -244,7 +244,7 @@ export async function adopt(
   chat.departures = lastDepartures(state, chat.departures);
   chat.forgotten = forgottenIn(state, replaced, chat.forgotten);
   chat.mandate = mandateOf(app.me!.id, state, chat.mandate);
-  chat.decree = decreeOf(state, replaced, chat.decree);
+  chat.decree = decreeOf(state, replaced, chat.decree, app._groups.predecessors.get(chat.id));
   chat.former = replaced && keptBefore(state, replaced, chat.former);
   const { predecessors } = app._groups;
   if (!replaced) app._groups.recent.delete(chat.id); // they may be another group's
