@@ -445,7 +445,7 @@ async function beginAnew(
     const isOther = app.chats.get(chat.id) !== chat || chat.state !== state; // another version was quicker
     if (isOther || !(await isGenuine({ ...chat, ...anew }, etat, key))) return;
     await adopt(app, chat, etat, { silent: true, anew });
-    afterAdoption(app, chat, undefined);
+    afterAdoption(app, chat, fromId, undefined);
   });
 }
 
@@ -684,7 +684,7 @@ export async function _recevoirEtat(
       if (isFollowed) publishBehind(app, chat, correcting(chat.amends!, self, chat.restored?.decisions));
       bringAnswers(app, chat, joinRequests);
       bringRequests(app, chat, held);
-      afterAdoption(app, chat, held);
+      afterAdoption(app, chat, fromId, held);
       if (isInvented) survey(app, chat);
       if (last && isHigher) showLoss(app, chat, last);
       if (isCorrect) lookAnew(app, chat);
@@ -806,13 +806,24 @@ export function passDocumentsOn(app: App, chat: Chat, added: UserId[], former?: 
   if (missed.length && isUnheard) void handOverLibrary(app, chat, missed);
 }
 
+/**
+ * Whether a first version comes from somebody else than whoever told this device of the group: that one may never answer, and nobody else
+ * was asked for the documents.
+ */
+function isToldByOther(app: App, { id, listed, library }: Chat, fromId: UserId): boolean {
+  if (library?.version) return false;
+  const asked = app._groups.pursuits.get(id)?.asked;
+  return asked ? !asked.has(fromId) : listed?.isRumour === true && listed.by !== fromId;
+}
+
 /** What a new version makes possible or necessary. */
-function afterAdoption(app: App, chat: Chat, former: GroupState | undefined): void {
+function afterAdoption(app: App, chat: Chat, fromId: UserId, former: GroupState | undefined): void {
   // Only they send updates to whom they have not heard: if all greeted each other, 200 people would send 40,000 letters
   const leading = app._recipients(chat).filter(id => roleDe(chat.state, id) !== 'member');
   app._annoncerCapacite(chat, leading).catch((error: Error) => console.warn('[kelvo] groupe non salué', chat.id, error.message));
   // An admin's new device may have been given only what the last admin decided
-  if (!former && (isUnheard(chat) || isAdmin(chat.state!, app.me!.id))) survey(app, chat);
+  const isLacking = isUnheard(chat) || isAdmin(chat.state!, app.me!.id) || isToldByOther(app, chat, fromId);
+  if (!former && isLacking) survey(app, chat);
   void welcome(app).catch(error => console.warn('[kelvo] nouveaux membres non accueillis', error));
   planAmends(app, chat);
 }

@@ -111,6 +111,31 @@ test('who tells a new device of the founder of a group first has nobody lose a d
   await eventually(() => expect(listed().slice(1)).toEqual(Array(4).fill(['cours a', 'examen a', 'notes a'])));
 });
 
+test.each(['writes to', 'lists the group for'])(
+  'a new phone gets the documents though somebody who never answers %s it before the founder changes the group',
+  async how => {
+    const { village, people, groupId, chatId, founder } = await signedGroup(5);
+    const [, pupil, , silent] = people as [App, App, App, App];
+    const next = await changeLibrary(founder, chatId, held =>
+      ajouterEntree(held, entry(founder, 'cours'), { par: idOf(founder) }),
+    );
+    spread(founder, libraryChat(founder, chatId), next);
+    await village.quiet();
+    village.leave(pupil);
+    village.leave(silent);
+    const phone = village.otherDevice(pupil);
+    if (how === 'writes to') {
+      const chat = phone._ensureGroupChat({ groupId, name: 'Classe', members: [idOf(pupil), idOf(silent)] });
+      phone._demanderEtat(chat, idOf(silent));
+    } else {
+      const members = people.slice(1).map(idOf);
+      await phone._receiveGroupUpdate(idOf(silent), { kind: 'group-update', action: 'create', groupId, members });
+    }
+    await founder.renameGroup(chatId, 'Terminale');
+    await eventually(() => expect(phone.bibliothequeDe(chatId).entries.map(({ name }) => name)).toEqual(['cours']));
+  },
+);
+
 test('a newcomer reads whose the documents are from whoever leads the group, not from a member who was quicker', async () => {
   const { village, people, groupId, chatId, founder, moderator } = await signedGroup(4, { outsiders: 2 });
   const [, , , pupil, early, late] = people as [App, App, App, App, App, App];
