@@ -129,24 +129,13 @@ async function changeListBelow(ui: Ui): Promise<void> {
   if (ui.pane === 'chat') bringChatsForward(ui);
 }
 
-/** Shows that what a press asked for is on its way. */
-export async function showWaiting<T>(loading: Promise<T>): Promise<T> {
-  const { classList } = $('#app')!;
-  classList.add('is-fetching');
-  try {
-    return await loading;
-  } finally {
-    classList.remove('is-fetching');
-  }
-}
-
 /** Opens a conversation, at a message when one is named. Of two that overlap, the one asked for last stays. */
 export async function openChat(ui: Ui, chatId: string, highlightId: string | null = null): Promise<void> {
   const opening = Symbol(chatId);
   ui._opening = opening;
   try {
     ui.exitSelection();
-    const view = ui.chat ?? (await showWaiting(ui._assurerChat()));
+    const view = await ui._assurerChat();
     if (ui._opening !== opening) return;
     await view.open(chatId, highlightId);
     if (ui._opening && ui._opening !== opening) return;

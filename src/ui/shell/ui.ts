@@ -241,7 +241,7 @@ export class Ui {
     const place = menuPlace(event);
     const { nav, pane } = this;
     const next = untilNextPress();
-    const { openChatMenu } = await navigation.showWaiting(import('./chat-menu.ts'));
+    const { openChatMenu } = await import('./chat-menu.ts');
     if (!next.aborted && this.nav === nav && this.pane === pane && !this.app.isLocked) openChatMenu(this, place, chat);
   }
 

@@ -13,6 +13,7 @@ import { openOwnSheet } from './sheets.ts';
 import { ONGLETS_LISTE } from './tabs.ts';
 import type { Tab } from './types.ts';
 import type { Ui } from './ui.ts';
+import { showDownloads } from './waiting.ts';
 
 const NOTICE_PAUSE = 1000;
 /** Characters of a notice that takes longer to read, and how long that stands. */
@@ -53,6 +54,7 @@ export function bind(ui: Ui): void {
   window.addEventListener('online', () => ui.app.connect().catch(() => {})); // the link tries again by itself
   window.addEventListener('offline', () => ui.renderConn());
   followViewport();
+  showDownloads();
 }
 
 /** By delegation: these controls may be drawn anew with the list. */
