@@ -88,8 +88,10 @@ const markedFor = (start: string, author: string) => start + markOf(start + auth
 /** The id of a new document. It tells its author: others could list theirs under it where his has not been heard of. */
 export const newEntryId = (author: UserId): string => markedFor(randomId('lib').slice(0, -MARK), author);
 
+type Named = Pick<LibraryEntry, 'id' | 'author'>;
+
 /** Those that former versions have made tell nobody. */
-const isNamedFor = ({ id, author }: LibraryEntry): boolean => id === markedFor(id.slice(0, -MARK), author);
+const isNamedFor = ({ id, author }: Named): boolean => id === markedFor(id.slice(0, -MARK), author);
 
 /** The form in which an entry is kept and sent, or null. It corrects no more than blanks, lengths and case: check it afterwards. */
 export function normaliserEntree(brut: unknown): LibraryEntry | null {
@@ -180,7 +182,7 @@ export function retirerEntree(doc: LibraryManifest, entreeId: string, authorship
  * A removal that concerns one author's document alone: somebody else may have listed his own under its id, to have both removed. Former
  * versions know only ids, and keep this among them without effect.
  */
-export const exactly = ({ id, author }: LibraryEntry): string => `${id} ${author}`;
+export const exactly = ({ id, author }: Named): string => `${id} ${author}`;
 
 /** Whether a document is among these removals. */
 export function isAmong(removed: readonly string[]): (entry: LibraryEntry) => boolean {
@@ -239,7 +241,10 @@ export function reunir(
   const held = new Map(local.entries.map(entry => [entry.id, entry]));
   const isOwn = (entry?: LibraryEntry) => entry?.author === recu.signer;
   const isDropped = isAmong(recu.removed);
-  const dropped = leads ? recu.removed : local.entries.filter(entry => isOwn(entry) && isDropped(entry)).map(exactly);
+  // The list that has added it may come later, from his other device
+  const named = recu.removed.map(one => ({ id: one.split(' ')[0]!, author: recu.signer! })).filter(isNamedFor);
+  const own = [...local.entries.filter(entry => isOwn(entry) && isDropped(entry)), ...named];
+  const dropped = leads ? recu.removed : own.map(exactly);
   const gone = precise(union(local.removed, dropped));
   const isGone = isAmong(gone);
   const listed = recu.entries

@@ -492,6 +492,19 @@ test('documents go when their author or an admin removes them, also by an old li
   expect(listed()[0]).toEqual(['c a', 'd a', 'e a', 'f a']);
 });
 
+test('a document that its author has removed on another device does not show where its list comes after that', async () => {
+  const { people, forge, listed } = await class5();
+  const [, author, away] = people as [App, App, App];
+  const notes = { ...entry(author, 'notes'), id: newEntryId(idOf(author)) };
+  await forge(author, { entries: [], removed: [notes.id], version: 2 }, [away]);
+  await forge(author, { entries: [notes], version: 1 }, [away]);
+  expect(listed()[2]).toEqual([]);
+  const others = { ...entry(author, 'cours'), id: newEntryId(idOf(away)) };
+  await forge(author, { entries: [], removed: [others.id], version: 3 }, [people[3]!]);
+  await forge(away, { entries: [{ ...others, author: idOf(away) }], version: 4 }, [people[3]!]);
+  expect(listed()[3]).toEqual(['cours a']); // he removes nobody else’s
+});
+
 test('after the holidays nobody is sent a library that he has, also where its founder has removed a document', async () => {
   const { village, people, chatId, founder, moderator } = await signedGroup(3);
   const pupil = people[2]!;
