@@ -99,7 +99,7 @@ test.each<[string, string, Partial<GroupUpdateBody>]>([
   app._ensureGroupChat({ groupId: 'g_1', name: 'À nous', members: [ANA, BEN, CLEO], admins: [BEN] });
   const before = structuredClone(app.chats.get(GROUP));
   await receive(from, body);
-  expect(app.chats.get(GROUP)).toEqual(before);
+  expect(structuredClone(app.chats.get(GROUP))).toEqual(before);
   expect(await notes(GROUP)).toEqual([]);
 });
 
