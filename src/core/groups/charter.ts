@@ -108,7 +108,7 @@ export async function loweredByThen(
 /**
  * The author of `held` where `refused` has put him lower and nobody else who leads the group there, or whom one of them has made an admin
  * since, says that he stands as high: he may write that he knows of it, but nobody gives himself back what he has lost. Moderators, who may
- * have let him in again, say so in no charter, but in their own versions: `versions` are those that this device knows.
+ * have let him in again, and admins with a former application say so in their versions alone: `versions` are those that this device knows.
  */
 export async function raisedAlone(
   held: GroupState,
@@ -119,9 +119,10 @@ export async function raisedAlone(
   const { signer } = held;
   const at = loweredAt(refused, signer);
   if (!at || rankIn(held, signer) <= rankIn(refused, signer)) return {};
-  const letsIn = (one: GroupState) => holdsOver(held, one) && one.signer !== signer && mayAdd(refused, one.signer);
-  const isBack = (one: GroupState) => isMember(one, signer) && loweredAt(one, signer) >= at;
-  if (roleDe(held, signer) === 'member' && versions.some(one => letsIn(one) && isBack(one))) return {};
+  const letsIn = (one: GroupState) =>
+    one.signer !== signer && (roleDe(held, signer) === 'member' ? mayAdd(refused, one.signer) : isAdmin(refused, one.signer));
+  const isBack = (one: GroupState) => loweredAt(one, signer) >= at && rankIn(one, signer) >= rankIn(held, signer);
+  if (versions.some(one => holdsOver(held, one) && letsIn(one) && isBack(one))) return {};
   const leading = new Set(adminsDe(refused));
   for (const admin of leading) {
     if (admin === signer || charteredAt(held, admin) <= at) continue;

@@ -816,7 +816,10 @@ test.each<[string, GroupRole, boolean, boolean?]>([
   await agreed(group, rest, ({ members }) => expect(members.toSorted()).toEqual(ids(rest)));
 });
 
-test('whom a moderator has let in again stays though he has pinned something and his old removal is sent once more', async () => {
+test.each([
+  ['a moderator', false],
+  ['an admin with a former application', true],
+])('whom %s has let in again stays though he has pinned something and his old removal comes again', async (_, isFormer) => {
   const group = await signedGroup(5);
   const { people, village, chatId, groupId, founder, moderator, stateOn } = group;
   const [, , admin, former, other] = people as [App, App, App, App, App];
@@ -827,7 +830,12 @@ test('whom a moderator has let in again stays though he has pinned something and
   await admin.removeGroupMember(chatId, idOf(former));
   await village.quiet();
   const removal = stateOn(other);
-  await moderator._ajouterMembres(moderator.chats.get(chatId)!, [idOf(former)], { capacite: 'approve' });
+  if (isFormer) {
+    const { members, roles } = removal;
+    const changes = { members: [...members, idOf(former)], roles: { ...roles, [idOf(former)]: 'moderator' as const } };
+    const etat = await forge(admin, removal, changes);
+    for (const one of people) await one._receiveGroupSync(idOf(admin), { kind: 'group-sync', action: 'state', groupId, etat });
+  } else await moderator._ajouterMembres(moderator.chats.get(chatId)!, [idOf(former)], { capacite: 'approve' });
   await agreed(group, people, ({ members }) => expect(members).toContain(idOf(former)));
   await former._publierEtat(former.chats.get(chatId)!, { pins: [{ msgId: 'm', by: idOf(former), ts: 1 }] });
   await village.quiet();
