@@ -131,17 +131,17 @@ export const knowsOf = (state: GroupState, id: UserId, departure: Required<Stand
 /** What tells a version that lets somebody in from the one on which it was made. */
 const ADMISSION = ['members', 'roles', 'keys', 'reign', 'lowered', 'charters'];
 
-/** Whether `state` lets in somebody who had left by then, and nobody else: it was made on one of these versions, where he is missing. */
-export const isLetInAgain = (state: GroupState, id: UserId, left: Required<Standing>, versions: readonly GroupState[]): boolean =>
-  isMember(state, id) &&
-  versions.some(
-    base =>
-      !isMember(base, id) &&
-      base.members.length === state.members.length - 1 &&
-      base.version >= left.version &&
-      baseAmong([base], state) !== undefined &&
-      differing(base, state).every(field => ADMISSION.includes(field)),
+/** Whether `state` lets in somebody who had left by then, and nobody else: that of these versions on which it was made lacks him. */
+export function isLetInAgain(state: GroupState, id: UserId, left: Standing, versions: readonly GroupState[]): boolean {
+  const base = isMember(state, id) ? baseAmong(versions, state) : undefined;
+  return (
+    base !== undefined &&
+    !isMember(base, id) &&
+    base.members.length === state.members.length - 1 &&
+    base.version >= left.version &&
+    differing(base, state).every(field => ADMISSION.includes(field))
   );
+}
 
 /** Whoever is let in comes behind all others: where some of them, in the order that they had, follow him, he has his old place. */
 function hasNewPlace({ members }: GroupState, id: UserId, others: readonly UserId[]): boolean {

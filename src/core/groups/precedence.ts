@@ -342,6 +342,9 @@ export function lostIn(refused: GroupState, state: GroupState, base?: GroupState
   const lost = { ...NOTHING, ...admittedIn(refused, state, made), ...unsetIn(refused, state, made), above };
   if (!isAdmin(state, signer)) return lost;
   const lowered = { ...loweredSince(made, refused, state), ...loweredIn(refused, state, base) };
+  // Whose departure it only notes may be back since
+  const gone = made && isGoneIn(made, refused, made.signer) ? own(lowered, made.signer) : undefined;
+  if (gone) lowered[made!.signer] = { ...gone, left: highest(made!, made!) };
   return { ...lost, lowered, inviteEpoch: countedEpoch(refused) };
 }
 
@@ -373,9 +376,10 @@ export function together(one: Amends, other: Amends): Amends {
   const lowered = { ...one.lowered };
   for (const [id, entry] of Object.entries(other.lowered)) {
     const before = own(lowered, id);
-    if (entry.reign <= (before?.reign ?? 0)) continue;
+    const last = entry.reign > (before?.reign ?? 0) ? entry : before!;
     // Whom an admin has put lower may say that he has left, with numbers of his own, so that an old version has him back
-    lowered[id] = before && !before.left ? { ...entry, left: undefined } : entry;
+    const left = before ? before.left && entry.left && highest(before.left, entry.left) : entry.left;
+    lowered[id] = { ...last, left };
   }
   return {
     lowered,

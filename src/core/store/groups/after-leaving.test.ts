@@ -121,20 +121,26 @@ test('who leaves as soon as he was let in says it again to whoever has not heard
   await eventually(() => expect(village.sent.some(isSaid)).toBe(true));
 });
 
-test('who left and was let in again stays where an admin hears of his return before his departure', async () => {
-  const { people, village, chatId, groupId, moderator, founder, stateOn } = await signedGroup(4);
-  const leaver = people[2]!;
+test.each([
+  ['of his return before his departure', false],
+  ['last what another one has noted of his departure', true],
+])('who left and was let in again stays where an admin hears %s', async (_, isNoted) => {
+  const { people, village, chatId, groupId, moderator, founder, stateOn } = await signedGroup(5);
+  const [, , leaver, admin] = people as [App, App, App, App];
+  await founder.setRole(chatId, idOf(admin), 'admin');
+  await village.quiet();
   village.leave(founder);
   await leaver.leaveGroup(chatId);
   await village.quiet();
-  const left = stateOn(moderator);
+  const left = [leaver, stateOn(moderator)] as const;
+  if (isNoted) await admin.renameGroup(chatId, 'Examens');
+  await village.quiet();
+  const noted = [admin, stateOn(admin)] as const;
   await moderator._ajouterMembres(moderator.chats.get(chatId)!, [idOf(leaver)], { capacite: 'approve' });
   await village.quiet();
-  await founder.renameGroup(chatId, 'Examens');
-  for (const [from, etat] of [
-    [moderator, stateOn(moderator)],
-    [leaver, left],
-  ] as const) {
+  const back = [moderator, stateOn(moderator)] as const;
+  for (const name of ['A', 'B']) await founder.renameGroup(chatId, name);
+  for (const [from, etat] of isNoted ? [left, back, noted] : [back, left]) {
     await founder._receiveGroupSync(idOf(from), { kind: 'group-sync', action: 'state', groupId, etat });
   }
   expect(founder.chats.get(chatId)!.amends?.lowered ?? {}).toEqual({});

@@ -225,14 +225,16 @@ export function correctUnsigned(
 const isStanding = (value: unknown): value is Required<Standing> =>
   isRecord(value) && [value.reign, value.version].every(Number.isSafeInteger);
 
+/** Whether somebody has been let in again since he left, by what is known here: letters of several people come in any order. */
+function isBackSince(app: App, { id: chatId, state }: Chat, id: UserId, left: Required<Standing>): boolean {
+  const versions = [...(app._groups.recent.get(chatId) ?? []), state!];
+  return versions.some(one => mayAdd(state!, one.signer) && isLetInAgain(one, id, left, versions));
+}
+
 /** Does on an admin's device what a member's own departure could not: his version was built on an old one. */
 function letLeave(app: App, chat: Chat, id: UserId, { reign = 0, version }: Standing): void {
   const left = { reign, version };
-  const held = chat.state!;
-  const versions = [held, ...(app._groups.recent.get(chat.id) ?? [])];
-  // Letters of several people come in any order
-  const isBack = versions.some(one => mayAdd(held, one.signer) && isLetInAgain(one, id, left, versions));
-  if (!isBack) noteLoss(app, chat, leaving(held, id, left), '');
+  if (!isBackSince(app, chat, id, left)) noteLoss(app, chat, leaving(chat.state!, id, left), '');
 }
 
 /** Whom a version that is not taken over has let in again since he left, or was removed, stays. */
@@ -882,6 +884,9 @@ async function reconcile(
   // Others, the user too, may have changed the group since on what somebody had shown them
   for (const one of isAdmin(held, signer) ? [held, ...versions.toReversed()] : []) {
     lost.lowered = { ...(await raisedAlone(one, etat, versions, id => keyOf(app, chat, id, fromId))), ...lost.lowered };
+  }
+  for (const [id, { left }] of Object.entries(lost.lowered)) {
+    if (left && isBackSince(app, chat, id, left)) delete lost.lowered[id];
   }
   if (lost.above && !mayReassert(app, chat)) lost.above = null;
   return noteLoss(app, chat, lost, signer);
