@@ -1,9 +1,10 @@
 import { expect, test, vi } from 'vitest';
-import { agreed, forge, hideFrom, idOf, signedGroup } from '../../../../tests/support/village.ts';
+import { agreed, forge, hideFrom, idOf, ids, signedGroup } from '../../../../tests/support/village.ts';
 import { nameOf } from '../../groups/precedence.ts';
 import { type Envelope, randomId, T } from '../../transport/protocol.ts';
 import type { App } from '../store.ts';
 import { settleVersions } from './overheard.ts';
+import { removing } from './publishing.ts';
 
 vi.spyOn(console, 'warn').mockImplementation(() => {});
 
@@ -148,4 +149,27 @@ test('what was written before a change that its reader has missed as well makes 
   settleVersions(founder, chatId);
   await village.quiet();
   expect(village.sent).toEqual([]);
+});
+
+test.each([
+  ['left once more', true],
+  ['stayed', false],
+])('whom a moderator who leaves has shown alone that he %s is with the others again once he writes', async (_, leaves) => {
+  const group = await signedGroup(5);
+  const { people, groupId, moderator, stateOn } = group;
+  const rest = people.filter(app => app !== moderator);
+  const pupil = people[3]!;
+  const held = stateOn(moderator);
+  const gone = removing(idOf(moderator))(held)!;
+  const permissions = { ...held.permissions!, slowModeSeconds: 3600 };
+  const departure = await forge(moderator, held, gone);
+  let other = departure;
+  while (other.signature! <= departure.signature!) other = await forge(moderator, held, { ...(leaves && gone), permissions });
+  for (const app of rest) {
+    const etat = app === pupil ? other : departure;
+    await app._receiveGroupSync(idOf(moderator), { kind: 'group-sync', action: 'state', groupId, etat });
+  }
+  expect(stateOn(pupil).signature).toBe(other.signature);
+  await write(group, pupil);
+  await agreed(group, rest, state => expect([state.members, state.permissions!.slowModeSeconds]).toEqual([ids(rest), 0]));
 });

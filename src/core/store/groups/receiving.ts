@@ -24,6 +24,7 @@ import {
   highest,
   holdsOver,
   isAdmin,
+  isBesideDeparture,
   isContested,
   isDeposed,
   isMember,
@@ -617,9 +618,12 @@ export async function _recevoirEtat(
       : witnesses.includes(self) || (!isLedByOthers(chat, etat) && witnesses.some(id => answersFor(app, chat, id))));
   const vouched = () => answered() || informed();
   const listed = fromId === self || chat.members.includes(fromId);
-  /** Somebody whom this account's state has deposed goes on ruling elsewhere. */
+  /** Somebody whom this account's state has deposed, or who has left in it, goes on ruling elsewhere. */
   const usurps = () =>
-    !!chat.state && isAdmin(chat.state, self) && isDeposed(chat.state, etat) && (listed || isRival(app, chat, fromId, etat));
+    !!chat.state &&
+    isAdmin(chat.state, self) &&
+    (isDeposed(chat.state, etat) || isBesideDeparture(chat.state, etat)) &&
+    (listed || isRival(app, chat, fromId, etat));
   if (!vouched() && !usurps()) object(app, chat, fromId, etat, findings);
   // Nobody is looked up for a stranger's sake, nor asked.
   if (!vouched() && !usurps() && !(chat.state && isMember(chat.state, etat.signer))) {
