@@ -299,17 +299,22 @@ test('without room for it a file waits for a tap and leaves its blocks behind', 
   expect(await attachmentOf(message)).toMatchObject({ pending: false });
 });
 
-test('who is blocked while a file is uploaded for him gets no more of it', async () => {
+test.each([
+  ['between its blocks', 2 * TAILLE_BLOC],
+  ['while its only block is on its way', TAILLE_BLOC],
+])('who is blocked %s gets nothing more of a file that is uploaded for him', async (_when, size) => {
   const { brut } = app._net();
   const uploaded: string[] = [];
   app._net().brut = async (path, options = {}) => {
     if (options.method === 'PUT') {
       uploaded.push(path.split('/').at(-1)!);
       app.contacts.set(ben.id, { id: ben.id, added: true, blocked: true } as Contact);
+      app._announce('contacts');
+      await new Promise(resolve => setTimeout(resolve, 200)); // the block takes a while
     }
     return brut.call(app.net, path, options);
   };
-  const message = await app.sendAttachment(chatId, new Blob([new Uint8Array(2 * TAILLE_BLOC)]), { forcerDepot: true });
+  const message = await app.sendAttachment(chatId, new Blob([new Uint8Array(size)]), { forcerDepot: true });
   await idle();
   await app.reprendreDepots();
   await idle();

@@ -199,6 +199,12 @@ function _deposerEnArrierePlan(app: App, job: DepositJob): void {
       announceProgress(app, job, part);
       if (part < 1) await requireRecipient(app, job);
     };
+    // Also while the last block is on its way, and most files have one: the server then takes it no more
+    const onEnd = async () => {
+      const chat = app.chats.get(job.chatId);
+      if (chat && (await isOverWith(app, chat))) await oublierDepot(app, job.id);
+    };
+    app.addEventListener('contacts', onEnd);
     try {
       await requireRecipient(app, job);
       await deposerBlocs(app, job, { onProgress });
@@ -208,6 +214,8 @@ function _deposerEnArrierePlan(app: App, job: DepositJob): void {
       console.warn('[kelvo] dépôt non terminé', erreur);
       await _reporterDepot(app, job, error as ApiError);
       app._announce('depot-erreur', { chatId: job.chatId, msgId: job.msgId, erreur });
+    } finally {
+      app.removeEventListener('contacts', onEnd);
     }
   });
 }
