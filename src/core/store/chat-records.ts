@@ -15,18 +15,13 @@ const DRAFT = 'brouillon:';
 /** In memory only: the draft that a conversation's own record holds, as far as this page knows; null where a write has failed. */
 const KEPT = Symbol('kept draft');
 /** What the user does to a conversation: each page writes of it what it has changed itself. */
-const CHOICES = ['archived', 'archivedAt', 'etiquette', 'unread'] as const;
+const CHOICES = ['archived', 'archivedAt', 'etiquette', 'muted', 'pinned', 'unread'] as const;
 /** In memory only: the same as this page last read or wrote it. */
 const KNOWN = Symbol('known choices');
 type Choices = Pick<Chat, (typeof CHOICES)[number]>;
 type Drafted = Chat & { [KEPT]?: string | null; [KNOWN]?: Choices };
 
-const choicesOf = ({ archived, archivedAt, etiquette, unread }: Choices): Choices => ({
-  archived,
-  archivedAt,
-  etiquette,
-  unread,
-});
+const choicesOf = (chat: Choices) => Object.fromEntries(CHOICES.map(choice => [choice, chat[choice]])) as Choices;
 
 interface Library {
   library?: LibraryManifest;

@@ -171,6 +171,10 @@ test('of what the user does to a conversation in two pages at the same moment no
   expect(await db.get(STORES.CHATS, chat.id)).toMatchObject({ archived: true, unread: 0 });
   await Promise.all([first.etiqueterChat(chat.id, 'etudes'), second.archiveChat(chat.id, false)]);
   expect(await db.get(STORES.CHATS, chat.id)).toMatchObject({ archived: false, unread: 0, etiquette: 'etudes' });
+  Object.assign(first.chats.get(chat.id)!, { pinned: true });
+  Object.assign(second.chats.get(chat.id)!, { muted: true });
+  await Promise.all([first, second].map(app => app._persistChat(app.chats.get(chat.id)!)));
+  expect(await db.get(STORES.CHATS, chat.id)).toMatchObject({ pinned: true, muted: true });
 });
 
 test('what is being written stays though an archive with the same words was restored in another page', async () => {
