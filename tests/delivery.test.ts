@@ -126,6 +126,7 @@ test('what is written about a message never reaches its reader before it', async
 
 test('a text that a dying link swallowed leaves by the server, even after the page was closed', async () => {
   const [ana, noe] = await pair();
+  await ana.page.waitForFunction(id => app.peers!.isConnected(id), noe.id);
   await ana.page.evaluate(() => {
     app.peers!.send = () => true;
   });
