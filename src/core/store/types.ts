@@ -598,6 +598,8 @@ export interface AppEvents {
   'envelope-in': { from: UserId; type: EnvelopeType; via: string };
   'call-signal': object;
   mailbox: { count: number };
+  /** All that waited there is taken in. */
+  'mailbox-read': undefined;
   ephemere: { chatId: ChatId; duree: number };
   'messages-purges': { chatId: ChatId; n: number };
   'depot-erreur': { chatId: ChatId; msgId: string | null; erreur: string };

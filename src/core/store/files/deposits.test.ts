@@ -321,3 +321,32 @@ test.each([
   app.contacts.delete(ben.id);
   expect([uploaded, (await attachmentOf(message)).depot]).toMatchObject([['0'], { echec: true }]);
 });
+
+test.each([
+  ['ends when it says that he was blocked', true],
+  ['then goes on at once', false],
+])('an upload begun before the mailbox could be read waits for that, and %s', async (_end, blocked) => {
+  const { brut, pullMailbox } = app._net();
+  app._net().brut = () => Promise.reject(new Error('serveur injoignable'));
+  const message = await app.sendAttachment(chatId, new Blob([new Uint8Array(TAILLE_BLOC)]), { forcerDepot: true });
+  await idle();
+  const uploaded: string[] = [];
+  app._net().brut = (path, options = {}) => {
+    if (options.method === 'PUT') uploaded.push(path);
+    return brut.call(app.net, path, options);
+  };
+  app._net().pullMailbox = () => Promise.reject(new Error('serveur injoignable'));
+  await app.pullMailbox();
+  await app.reprendreDepots();
+  await new Promise(resolve => setTimeout(resolve, 200));
+  expect([uploaded, (await attachmentOf(message)).depot?.echec]).toEqual([[], undefined]);
+
+  app.contacts.set(ben.id, { id: ben.id, added: true, blocked } as Contact);
+  app._net().pullMailbox = pullMailbox;
+  await app.pullMailbox();
+  await idle();
+  app.contacts.delete(ben.id);
+  expect([uploaded.length, (await attachmentOf(message)).depot]).toMatchObject(
+    blocked ? [0, { echec: true }] : [1, { pret: true }],
+  );
+});

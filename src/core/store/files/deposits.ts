@@ -186,8 +186,12 @@ function announceProgress(app: App, job: DepositJob, part: number): void {
   app._announce('transfer', { phase: 'progress', id, sent: Math.round(part * total), total });
 }
 
-/** Whoever is blocked or removed while a file is on its way gets no more of it. */
+/**
+ * Whoever is blocked or removed while a file is on its way gets no more of it. The mailbox may tell that another device has done so: as
+ * long as it can't be read, the server would take no block either.
+ */
 async function requireRecipient(app: App, { chatId }: DepositJob): Promise<void> {
+  if (!app._mail.upToDate) await new Promise(resolve => app.addEventListener('mailbox-read', resolve, { once: true }));
   const chat = app.chats.get(chatId);
   if (!chat || !(await isOverWith(app, chat))) return;
   throw Object.assign(new Error('destinataire bloqué ou retiré'), { definitive: true as const });

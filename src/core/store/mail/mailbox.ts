@@ -109,6 +109,7 @@ async function pullAll(app: App): Promise<void> {
       if (begun - last > MAILBOX_KEPT) await endParted(app).catch(() => {});
       mail.behindSince = null;
       openGate(app);
+      app._announce('mailbox-read');
       app._purgerEphemeres().catch(() => {}); // what stays now is met again by the next purge
       await advancePlaces(app);
       await note(PULL_COMPLETE, begun);
