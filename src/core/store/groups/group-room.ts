@@ -1,5 +1,5 @@
 /** What the modules of signed groups remember between two changes; one for each `App`. */
-import { baseAmong, type Signed, versionsBefore } from '../../groups/precedence.ts';
+import { type Signed, versionsBefore } from '../../groups/precedence.ts';
 import type { GroupState, LibraryManifest, Standing } from '../../groups/types.ts';
 import type { ChatId, UserId } from '../../transport/protocol.ts';
 import { Allowance } from '../limits.ts';
@@ -129,7 +129,7 @@ export class GroupRoom {
   recall({ id, state, former }: Pick<Chat, 'id' | 'state' | 'former'>): void {
     if (!state || !former?.length || this.recent.has(id)) return;
     const versions = versionsBefore(state, former);
-    const base = baseAmong(versions, state);
+    const base = versions.findLast(({ version }) => version !== state.version);
     this.recent.set(id, versions);
     if (base) this.predecessors.set(id, base);
   }

@@ -749,7 +749,10 @@ test('a removed admin who makes one member alone believe that he has only lost h
   await agreed(group, rest, ({ members }) => expect(members).not.toContain(idOf(rogue)));
 });
 
-test('a removed admin does not stay on the device of a moderator who has changed what he had shown him alone', async () => {
+test.each([
+  ['', false],
+  [' after a restart', true],
+])('a removed admin does not stay with a moderator who has changed%s what he had shown him alone', async (_, isRestarted) => {
   const group = await signedGroup(7);
   const { people, village, chatId, groupId, founder, moderator, stateOn } = group;
   const [, , rogue, admin] = people as [App, App, App, App];
@@ -758,7 +761,7 @@ test('a removed admin does not stay on the device of a moderator who has changed
     await village.quiet();
   }
   const held = stateOn(rogue);
-  const { [idOf(rogue)]: _, ...roles } = held.roles;
+  const { [idOf(rogue)]: former, ...roles } = held.roles;
   const reign = held.reign! + 500;
   const etat = await forge(rogue, held, { roles, reign, lowered: { [idOf(rogue)]: reign } }, held.version + 500);
   await moderator._receiveGroupSync(idOf(rogue), { kind: 'group-sync', action: 'state', groupId, etat });
@@ -766,6 +769,7 @@ test('a removed admin does not stay on the device of a moderator who has changed
   await admin.removeGroupMember(chatId, idOf(rogue));
   await village.quiet();
   expect(stateOn(moderator).signature).toBe(etat.signature);
+  if (isRestarted) for (const known of ['predecessors', 'recent'] as const) moderator._groups[known].clear();
   await moderator.setSlowMode(chatId, 30);
   const rest = people.filter(app => app !== rogue);
   await agreed(group, rest, ({ members }) => expect(members).not.toContain(idOf(rogue)));
