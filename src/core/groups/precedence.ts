@@ -347,8 +347,9 @@ export function lostIn(refused: GroupState, state: GroupState, base?: GroupState
   if (!isAdmin(state, signer)) return lost;
   const lowered = { ...loweredSince(made, refused, state), ...loweredIn(refused, state, base) };
   // Whose departure it only notes may be back since
-  const gone = made && isGoneIn(made, refused, made.signer) ? own(lowered, made.signer) : undefined;
-  if (gone) lowered[made!.signer] = { ...gone, left: highest(made!, made!) };
+  const isNoted = (id: UserId) => !isMember(made!, id) && loweredAt(refused, id) > loweredAt(made!, id);
+  const noted = made ? Object.keys(lowered).filter(isNoted) : [];
+  for (const id of noted) lowered[id] = { ...lowered[id]!, left: highest(made!, made!) };
   return { ...lost, lowered, inviteEpoch: countedEpoch(refused) };
 }
 

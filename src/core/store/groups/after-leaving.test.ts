@@ -133,6 +133,9 @@ test.each([
   await leaver.leaveGroup(chatId);
   await village.quiet();
   const left = [leaver, stateOn(moderator)] as const;
+  if (isNoted) await moderator.setSlowMode(chatId, 30);
+  await village.quiet();
+  const since = [moderator, stateOn(moderator)] as const;
   if (isNoted) await admin.renameGroup(chatId, 'Examens');
   await village.quiet();
   const noted = [admin, stateOn(admin)] as const;
@@ -140,7 +143,7 @@ test.each([
   await village.quiet();
   const back = [moderator, stateOn(moderator)] as const;
   for (const name of ['A', 'B']) await founder.renameGroup(chatId, name);
-  for (const [from, etat] of isNoted ? [left, back, noted] : [back, left]) {
+  for (const [from, etat] of isNoted ? [left, since, back, noted] : [back, left]) {
     await founder._receiveGroupSync(idOf(from), { kind: 'group-sync', action: 'state', groupId, etat });
   }
   expect(founder.chats.get(chatId)!.amends?.lowered ?? {}).toEqual({});
