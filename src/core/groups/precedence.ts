@@ -109,9 +109,9 @@ const isOverstepping = (held: GroupState, etat: GroupState): boolean => {
 export const isDeposed = (held: GroupState, etat: GroupState): boolean =>
   (!isAdmin(held, etat.signer) && loweredAt(held, etat.signer) > loweredAt(etat, etat.signer)) || isOverstepping(held, etat);
 
-/** Whether somebody who left in the version held had signed another one in its place: only an admin's next one brings both together. */
+/** Whether somebody who has left by the version held signed another one in its place, or later: an admin's next one ends that. */
 export const isBesideDeparture = (held: GroupState, { signer, version, reign }: GroupState): boolean =>
-  signer === held.signer && !isMember(held, signer) && version === held.version && reign === held.reign;
+  !isMember(held, signer) && Object.hasOwn(held.keys, signer) && version >= held.version && reign === held.reign;
 
 /** Whether an admin says of himself that he was lowered since `held`, and rules again: only another one can know that. */
 export const isSelfPardoned = (held: GroupState, etat: GroupState): boolean =>

@@ -152,24 +152,33 @@ test('what was written before a change that its reader has missed as well makes 
 });
 
 test.each([
-  ['left once more', true],
-  ['stayed', false],
-])('whom a moderator who leaves has shown alone that he %s is with the others again once he writes', async (_, leaves) => {
-  const group = await signedGroup(5);
-  const { people, groupId, moderator, stateOn } = group;
-  const rest = people.filter(app => app !== moderator);
-  const pupil = people[3]!;
-  const held = stateOn(moderator);
-  const gone = removing(idOf(moderator))(held)!;
-  const permissions = { ...held.permissions!, slowModeSeconds: 3600 };
-  const departure = await forge(moderator, held, gone);
-  let other = departure;
-  while (other.signature! <= departure.signature!) other = await forge(moderator, held, { ...(leaves && gone), permissions });
-  for (const app of rest) {
-    const etat = app === pupil ? other : departure;
-    await app._receiveGroupSync(idOf(moderator), { kind: 'group-sync', action: 'state', groupId, etat });
-  }
-  expect(stateOn(pupil).signature).toBe(other.signature);
-  await write(group, pupil);
-  await agreed(group, rest, state => expect([state.members, state.permissions!.slowModeSeconds]).toEqual([ids(rest), 0]));
-});
+  ['left once more', true, 0],
+  ['stayed', false, 0],
+  ['left two changes later (somebody else has left since)', true, 2],
+])(
+  'whom a moderator who leaves has shown alone that he %s is with the others again once he writes',
+  async (_, leaves, before) => {
+    const group = await signedGroup(5);
+    const { people, village, groupId, chatId, moderator, stateOn } = group;
+    people.splice(1, 1);
+    const pupil = people[2]!;
+    const held = stateOn(moderator);
+    const gone = removing(idOf(moderator))(held)!;
+    const slowed = (slowModeSeconds: number) => ({ permissions: { ...held.permissions!, slowModeSeconds } });
+    const departure = await forge(moderator, held, gone);
+    const shown = [held];
+    for (let n = 0; n < before; n++) shown.push(await forge(moderator, shown[n]!, slowed(n + 1)));
+    let other = departure;
+    while (other.signature! <= departure.signature!)
+      other = await forge(moderator, shown.at(-1)!, { ...(leaves && gone), ...slowed(3600) });
+    for (const app of people) {
+      for (const etat of app === pupil ? [...shown.slice(1), other] : [departure])
+        await app._receiveGroupSync(idOf(moderator), { kind: 'group-sync', action: 'state', groupId, etat });
+    }
+    if (before) await people.pop()!.leaveGroup(chatId);
+    await village.quiet();
+    expect(stateOn(pupil).signature).toBe(other.signature);
+    await write(group, pupil);
+    await agreed(group, people, state => expect([state.members, state.permissions!.slowModeSeconds]).toEqual([ids(people), 0]));
+  },
+);
