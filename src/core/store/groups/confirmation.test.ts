@@ -11,18 +11,33 @@ import { isHearsay } from './confirmation.ts';
 
 vi.spyOn(console, 'warn').mockImplementation(() => {});
 
+/** A group which these people lead beside the founder, by their places in it. */
+async function ledBy(admins: number[], count: number, options = {}) {
+  const group = await signedGroup(count, options);
+  const { people, village, chatId, founder } = group;
+  for (const at of admins) {
+    await founder.setRole(chatId, idOf(people[at]!), 'admin');
+    await village.quiet();
+  }
+  return group;
+}
+
+/** None of these people hears of what happens meanwhile. */
+const missedBy = (group: Awaited<ReturnType<typeof signedGroup>>, absent: App[], what: () => Promise<unknown>) =>
+  absent.reduce((before, one) => () => missing(group, one, before), what)();
+
+/** Somebody shows a version to one person alone. */
+const show = (from: App, to: App, etat: GroupState) =>
+  to._receiveGroupSync(idOf(from), { kind: 'group-sync', action: 'state', groupId: etat.groupId, etat: structuredClone(etat) });
+
 test.each([
   ['a removed member of a group of four, by himself', 4, 0],
   ['a removed moderator, with two accounts that he had let in,', 6, 2],
 ])('%s does not give the group to an admin who was away for long', async (_who, count, letIn) => {
-  const group = await signedGroup(count, { outsiders: letIn + 1 });
+  const group = await ledBy([2, 3], count, { outsiders: letIn + 1 });
   const { people, village, chatId, groupId, founder, moderator: removed, stateOn } = group;
   const [, , absent, admin] = people as [App, App, App, App];
   const [invented, ...puppets] = people.slice(count) as [App, ...App[]];
-  for (const one of [absent, admin]) {
-    await founder.setRole(chatId, idOf(one), 'admin');
-    await village.quiet();
-  }
   await removed._ajouterMembres(groupOn(removed, groupId), puppets.map(idOf), { capacite: 'approve' });
   await village.quiet();
   for (const one of [invented, ...puppets]) absent.contacts.get(idOf(one))!.added = false;
@@ -33,9 +48,7 @@ test.each([
   village.leave(founder);
   const truth = stateOn(admin);
   absent._noteReturn();
-  const tell = (from: App, etat: object) =>
-    absent._receiveGroupSync(idOf(from), { kind: 'group-sync', action: 'state', groupId, etat: structuredClone(etat) } as never);
-  await tell(admin, truth);
+  await show(admin, absent, truth);
   expect(stateOn(absent)).toEqual(truth);
   const members = [...old.members.filter(id => id !== idOf(admin)), idOf(invented)];
   const etat = await forge(invented, old, {
@@ -44,7 +57,7 @@ test.each([
     keys: { [idOf(invented)]: (await removed._empreinteDe(idOf(invented)))! },
     reign: old.reign! + 50,
   });
-  for (const one of [removed, ...puppets]) await tell(one, etat);
+  for (const one of [removed, ...puppets]) await show(one, absent, etat);
   expect(stateOn(absent)).toEqual(truth);
 });
 
@@ -53,14 +66,10 @@ test.each([
   ['the founder', 0, false],
   ['a founder with an old archive', 0, true],
 ])('nobody is let in by a removed moderator through %s who is back when all others are offline', async (_who, at, isRestored) => {
-  const group = await signedGroup(6, { outsiders: 5 });
-  const { people, village, chatId, groupId, founder, moderator: removed, stateOn } = group;
+  const group = await ledBy([2, 3], 6, { outsiders: 5 });
+  const { people, village, chatId, groupId, moderator: removed, stateOn } = group;
   const [absent, admin] = [people[at]!, people[3]!];
   const invented = people.slice(6);
-  for (const one of people.slice(2, 4)) {
-    await founder.setRole(chatId, idOf(one), 'admin');
-    await village.quiet();
-  }
   let etat = stateOn(removed);
   await missing(group, absent, () => admin.removeGroupMember(chatId, idOf(removed)));
   const rest = people.slice(0, 6).filter(app => app !== removed);
@@ -80,7 +89,7 @@ test.each([
     };
     const [members, roles] = [[...etat.members, id], { ...etat.roles, [id]: 'member' as const }];
     etat = await forge(removed, etat, { members, roles, keys: { [id]: (await removed._empreinteDe(id))! } });
-    await absent._receiveGroupSync(idOf(removed), { kind: 'group-sync', action: 'state', groupId, etat });
+    await show(removed, absent, etat);
   }
   await absent._catchUpGroups(8 * 86_400_000);
   const confirmed = () => new Set(village.sent.filter(({ body }) => body.current).map(({ from }) => from)).size;
@@ -94,18 +103,13 @@ test.each([
 });
 
 test('others who were away as long do not bear out what a removed moderator has sent an admin', async () => {
-  const group = await signedGroup(7, { outsiders: 1 });
+  const group = await ledBy([2], 7, { outsiders: 1 });
   const { people, village, chatId, groupId, founder, moderator: removed, stateOn } = group;
   const [, , absent, ...others] = people as [App, App, App, ...App[]];
   const invented = others.pop()!;
-  await founder.setRole(chatId, idOf(absent), 'admin');
-  await village.quiet();
   const old = stateOn(removed);
   const away = [absent, ...others];
-  await away.reduce<() => Promise<unknown>>(
-    (what, one) => () => missing(group, one, what),
-    () => founder.removeGroupMember(chatId, idOf(removed)),
-  )();
+  await missedBy(group, away, () => founder.removeGroupMember(chatId, idOf(removed)));
   village.leave(founder);
   for (const one of away) one._noteReturn();
   for (const one of others) await one._catchUpGroups(8 * 86_400_000);
@@ -117,7 +121,7 @@ test('others who were away as long do not bear out what a removed moderator has 
     keys,
   });
   absent._groups.isBehind = true;
-  await absent._receiveGroupSync(idOf(removed), { kind: 'group-sync', action: 'state', groupId, etat });
+  await show(removed, absent, etat);
   await absent._catchUpGroups(8 * 86_400_000);
   const renamed = absent.renameGroup(chatId, 'Examens');
   await new Promise(resolve => setTimeout(resolve, 10_000)); // by then three of them have been asked
@@ -128,11 +132,9 @@ test('others who were away as long do not bear out what a removed moderator has 
 });
 
 test('nobody is let in by a removed moderator through an admin’s new device, which has the group from one that was away for long', async () => {
-  const group = await signedGroup(5, { outsiders: 1 });
+  const group = await ledBy([2], 5, { outsiders: 1 });
   const { people, village, chatId, groupId, founder, moderator: removed, stateOn } = group;
   const [admin, invented] = [people[2]!, people[5]!];
-  await founder.setRole(chatId, idOf(admin), 'admin');
-  await village.quiet();
   const old = stateOn(removed);
   await missing(group, admin, () => founder.removeGroupMember(chatId, idOf(removed)));
   const rest = people.slice(0, 5).filter(app => app !== removed);
@@ -148,7 +150,7 @@ test('nobody is let in by a removed moderator through an admin’s new device, w
     roles: { ...old.roles, [idOf(invented)]: 'member' },
     keys: { [idOf(invented)]: (await removed._empreinteDe(idOf(invented)))! },
   });
-  await laptop._receiveGroupSync(idOf(removed), { kind: 'group-sync', action: 'state', groupId, etat });
+  await show(removed, laptop, etat);
   const renamed = laptop.renameGroup(chatId, 'Examens');
   await village.quiet();
   await Promise.all(offline.map(one => village.comeBack(one)));
@@ -157,11 +159,9 @@ test('nobody is let in by a removed moderator through an admin’s new device, w
 });
 
 test('the founder of a group of two changes it after a long absence in which the other one has', async () => {
-  const group = await signedGroup(2);
-  const { people, village, chatId, founder, stateOn } = group;
+  const group = await ledBy([1], 2);
+  const { people, chatId, founder, stateOn } = group;
   const admin = people[1]!;
-  await founder.setRole(chatId, idOf(admin), 'admin');
-  await village.quiet();
   await missing(group, founder, () => admin.renameGroup(chatId, 'Vacances'));
   founder._noteReturn();
   await founder._catchUpGroups(8 * 86_400_000);
@@ -171,11 +171,9 @@ test('the founder of a group of two changes it after a long absence in which the
 });
 
 test('who has just brought a founder back after a week the last version need not say so once more for him to change the group', async () => {
-  const group = await signedGroup(5);
+  const group = await ledBy([2], 5);
   const { people, village, chatId, groupId, founder, moderator: removed } = group;
   const admin = people[2]!;
-  await founder.setRole(chatId, idOf(admin), 'admin');
-  await village.quiet();
   await missing(group, founder, () => admin.removeGroupMember(chatId, idOf(removed)));
   village.leave(removed);
   founder._noteReturn();
@@ -194,16 +192,11 @@ test.each([
 ])(
   'the founder of a group of %s changes it after a long absence in which an admin has removed somebody',
   async (_size, count) => {
-    const group = await signedGroup(count);
+    const group = await ledBy([2], count);
     const { people, village, chatId, founder, moderator: removed, stateOn } = group;
     const admin = people[2]!;
     const back = [founder, ...people.slice(4)];
-    await founder.setRole(chatId, idOf(admin), 'admin');
-    await village.quiet();
-    await back.reduce<() => Promise<unknown>>(
-      (what, one) => () => missing(group, one, what),
-      () => admin.removeGroupMember(chatId, idOf(removed)),
-    )();
+    await missedBy(group, back, () => admin.removeGroupMember(chatId, idOf(removed)));
     village.leave(removed);
     for (const one of back) one._noteReturn();
     for (const one of back) await one._catchUpGroups(8 * 86_400_000);
@@ -213,14 +206,11 @@ test.each([
     await agreed(group, rest, ({ name, members }) => expect([name, members.toSorted()]).toEqual(['Examens', ids(rest)]));
   },
 );
+
 test('an admin who is back after a long absence changes the group while the founder and all whom he knows are asleep', async () => {
-  const group = await signedGroup(12);
+  const group = await ledBy([2, 3], 12);
   const { people, village, chatId, founder, stateOn } = group;
   const [, , absent, admin, ...others] = people as [App, App, App, App, ...App[]];
-  for (const one of [absent, admin]) {
-    await founder.setRole(chatId, idOf(one), 'admin');
-    await village.quiet();
-  }
   await missing(group, absent, () => admin.renameGroup(chatId, 'Vacances'));
   const known = others.slice(0, 3);
   for (const { id } of absent.contacts.values()) absent.contacts.get(id)!.added = ids(known).includes(id);
@@ -237,14 +227,10 @@ test('an admin who is back after a long absence changes the group while the foun
 test.each([true, false])(
   'accounts that a removed admin had let in do not bear out a class without its members (others are contacts: %s)',
   async areKnown => {
-    const group = await signedGroup(5, { outsiders: 6 });
-    const { people, village, chatId, groupId, founder, moderator: removed, stateOn } = group;
+    const group = await ledBy([1, 2], 5, { outsiders: 6 });
+    const { people, village, groupId, founder, moderator: removed, stateOn } = group;
     const [, , absent, pupil, other] = people as [App, App, App, App, App];
     const invented = people.slice(5);
-    for (const one of [removed, absent]) {
-      await founder.setRole(chatId, idOf(one), 'admin');
-      await village.quiet();
-    }
     await removed._ajouterMembres(groupOn(removed, groupId), invented.map(idOf), { capacite: 'approve' });
     await village.quiet();
     const old = stateOn(removed);
@@ -261,7 +247,7 @@ test.each([true, false])(
     const members = old.members.filter(id => id !== idOf(pupil));
     const { [idOf(pupil)]: _, ...roles } = old.roles;
     const etat = await forge(removed, old, { members, roles, reign, lowered: { ...old.lowered, [idOf(pupil)]: reign } });
-    await absent._receiveGroupSync(idOf(removed), { kind: 'group-sync', action: 'state', groupId, etat });
+    await show(removed, absent, etat);
     await absent._catchUpGroups(8 * 86_400_000);
     const heard = () => new Set(village.sent.filter(({ body }) => body.current).map(({ from }) => from));
     await vi.waitFor(() => expect(heard()).toEqual(new Set(ids([removed, ...invented]))), 20_000);
@@ -272,20 +258,16 @@ test.each([true, false])(
 );
 
 test('an admin who knows none of the members by himself is not left with what a removed one has told him after a long absence', async () => {
-  const group = await signedGroup(6);
-  const { people, village, chatId, groupId, founder, moderator: removed, stateOn } = group;
+  const group = await ledBy([1, 2, 3], 6);
+  const { people, village, chatId, founder, moderator: removed, stateOn } = group;
   const [, , absent, admin] = people as [App, App, App, App];
-  for (const one of [removed, absent, admin]) {
-    await founder.setRole(chatId, idOf(one), 'admin');
-    await village.quiet();
-  }
   for (const contact of absent.contacts.values()) contact.added = false;
   const old = stateOn(removed);
   await missing(group, absent, () => admin.removeGroupMember(chatId, idOf(removed)));
   village.leave(founder);
   absent._noteReturn();
   const etat = await forge(removed, old, { reign: old.reign! + 50 });
-  await absent._receiveGroupSync(idOf(removed), { kind: 'group-sync', action: 'state', groupId, etat });
+  await show(removed, absent, etat);
   expect(stateOn(absent)).toEqual(etat);
   await absent._catchUpGroups(8 * 86_400_000);
   await eventually(() => expect(stateOn(absent)).toEqual(stateOn(admin)));
@@ -295,15 +277,13 @@ test.each([
   ['the founder', 0, 3],
   ['another admin', 2, 5],
 ])('a moderator stops no change of %s, who was away for long, by a version for him alone', async (_who, at, count) => {
-  const group = await signedGroup(count);
-  const { people, village, chatId, groupId, founder, moderator, stateOn } = group;
+  const group = await ledBy(at ? [at] : [], count);
+  const { people, chatId, moderator, stateOn } = group;
   const absent = people[at]!;
-  if (at) await founder.setRole(chatId, idOf(absent), 'admin');
-  await village.quiet();
   absent._noteReturn();
   const held = stateOn(moderator);
   const etat = await forge(moderator, held, { permissions: { ...held.permissions, slowModeSeconds: 30 } });
-  await absent._receiveGroupSync(idOf(moderator), { kind: 'group-sync', action: 'state', groupId, etat });
+  await show(moderator, absent, etat);
   expect(stateOn(absent)).toEqual(etat);
   void absent._catchUpGroups(8 * 86_400_000);
   await absent.renameGroup(chatId, 'Examens');
@@ -311,19 +291,15 @@ test.each([
 });
 
 test('a founder back after a week finds out in a group of four whom another admin has removed', async () => {
-  const group = await signedGroup(4);
-  const { people, village, chatId, groupId, founder, stateOn } = group;
+  const group = await ledBy([1, 2], 4);
+  const { people, chatId, founder, stateOn } = group;
   const [, removed, admin] = people as [App, App, App];
-  for (const one of [removed, admin]) {
-    await founder.setRole(chatId, idOf(one), 'admin');
-    await village.quiet();
-  }
   const held = stateOn(removed);
   await missing(group, founder, () => admin.removeGroupMember(chatId, idOf(removed)));
   removed._receiveGroupSync = async () => {};
   founder._noteReturn();
   const etat = await forge(removed, held, { reign: held.reign! + 500, name: 'Pris' });
-  await founder._receiveGroupSync(idOf(removed), { kind: 'group-sync', action: 'state', groupId, etat });
+  await show(removed, founder, etat);
   expect(stateOn(founder)).toEqual(etat);
   void founder._catchUpGroups(8 * 86_400_000);
   await founder.renameGroup(chatId, 'Examens');
@@ -337,26 +313,19 @@ test.each([
 ])(
   'several who are back on the same day do not go on with what a removed admin has told each: %s',
   async (_how, isAdminLeftOut) => {
-    const group = await signedGroup(5);
-    const { people, village, chatId, groupId, founder, moderator: removed, stateOn } = group;
+    const group = await ledBy([1, 2], 5);
+    const { people, village, chatId, founder, moderator: removed, stateOn } = group;
     const [, , admin, pupil, other] = people as [App, App, App, App, App];
-    for (const one of [removed, admin]) {
-      await founder.setRole(chatId, idOf(one), 'admin');
-      await village.quiet();
-    }
     const old = stateOn(removed);
     const back = isAdminLeftOut ? [founder, other] : [founder, other, pupil];
-    await back.reduce<() => Promise<unknown>>(
-      (what, one) => () => missing(group, one, what),
-      () => admin.removeGroupMember(chatId, idOf(removed)),
-    )();
+    await missedBy(group, back, () => admin.removeGroupMember(chatId, idOf(removed)));
     const tell = async (one: App, isLeftOut: boolean) => {
       const reign = old.reign! + 500;
       const members = old.members.filter(id => !isLeftOut || id !== idOf(admin));
       const roles = Object.fromEntries(members.map(id => [id, old.roles[id]!]));
       const lowered = isLeftOut ? { ...old.lowered, [idOf(admin)]: reign } : old.lowered;
       const etat = await forge(removed, old, { name: 'Pris', reign, members, roles, lowered });
-      await one._receiveGroupSync(idOf(removed), { kind: 'group-sync', action: 'state', groupId, etat });
+      await show(removed, one, etat);
       return etat;
     };
     for (const one of back) {
@@ -374,13 +343,9 @@ test.each([
 );
 
 test('who brings a founder back after a week the true class does not bear out the false one that he holds', async () => {
-  const group = await signedGroup(4);
-  const { people, village, chatId, groupId, founder, moderator: removed, stateOn } = group;
+  const group = await ledBy([1, 2], 4);
+  const { people, village, chatId, founder, moderator: removed, stateOn } = group;
   const [, , admin, pupil] = people as [App, App, App, App];
-  for (const one of [removed, admin]) {
-    await founder.setRole(chatId, idOf(one), 'admin');
-    await village.quiet();
-  }
   const old = stateOn(removed);
   await missing(group, founder, async () => {
     await admin.removeGroupMember(chatId, idOf(removed));
@@ -392,7 +357,7 @@ test('who brings a founder back after a week the true class does not bear out th
   const members = old.members.filter(id => id !== idOf(admin));
   const roles = Object.fromEntries(members.map(id => [id, old.roles[id]!]));
   const etat = await forge(removed, old, { reign, members, roles, lowered: { ...old.lowered, [idOf(admin)]: reign } });
-  await founder._receiveGroupSync(idOf(removed), { kind: 'group-sync', action: 'state', groupId, etat });
+  await show(removed, founder, etat);
   await founder._catchUpGroups(8 * 86_400_000);
   await vi.waitFor(() => expect(founder._groups.pursuits.get(chatId)?.asked).toContain(idOf(admin)), 20_000);
   await village.quiet();
@@ -402,11 +367,9 @@ test('who brings a founder back after a week the true class does not bear out th
 });
 
 test('a founder back after a week who removes somebody at once does not wait for his word to change the group again', async () => {
-  const group = await signedGroup(5);
+  const group = await ledBy([2], 5);
   const { people, village, chatId, founder, stateOn } = group;
   const [, , admin, removed, other] = people as [App, App, App, App, App];
-  await founder.setRole(chatId, idOf(admin), 'admin');
-  await village.quiet();
   await missing(group, founder, async () => {
     await admin.removeGroupMember(chatId, idOf(removed));
     await admin.renameGroup(chatId, 'Vacances');
@@ -425,17 +388,15 @@ test('a founder back after a week who removes somebody at once does not wait for
 });
 
 test('a founder back after a week changes the group though somebody removed has set him searching for a later version', async () => {
-  const group = await signedGroup(5);
-  const { people, village, chatId, groupId, founder, moderator: removed, stateOn } = group;
+  const group = await ledBy([2], 5);
+  const { people, chatId, groupId, founder, moderator: removed, stateOn } = group;
   const admin = people[2]!;
-  await founder.setRole(chatId, idOf(admin), 'admin');
-  await village.quiet();
   await missing(group, founder, () => admin.removeGroupMember(chatId, idOf(removed)));
   removed._receiveGroupSync = async () => {};
   founder._noteReturn();
   const held = stateOn(founder);
   const etat = await forge(removed, held, { roles: { ...held.roles, [idOf(removed)]: 'admin' }, reign: held.reign! + 5 }, 50);
-  await founder._receiveGroupSync(idOf(removed), { kind: 'group-sync', action: 'state', groupId, etat });
+  await show(removed, founder, etat);
   bringUpToDate(admin, groupOn(admin, groupId), idOf(founder));
   await eventually(() => expect(stateOn(founder)).toEqual(stateOn(admin)));
   await founder.renameGroup(chatId, 'Examens');
@@ -449,13 +410,9 @@ test.each([
 ])(
   'who has just answered a founder back after a week is asked again when a removed admin tells him of a class %s',
   async (_what, isOfTwo) => {
-    const group = await signedGroup(6);
+    const group = await ledBy([1, 2], 6);
     const { people, village, chatId, groupId, founder, moderator: removed, stateOn } = group;
     const admin = people[2]!;
-    for (const one of [removed, admin]) {
-      await founder.setRole(chatId, idOf(one), 'admin');
-      await village.quiet();
-    }
     const old = stateOn(removed);
     await missing(group, founder, () => admin.removeGroupMember(chatId, idOf(removed)));
     removed._receiveGroupSync = async () => {};
@@ -484,7 +441,7 @@ test.each([
       roles,
       lowered: { ...old.lowered, ...Object.fromEntries(gone) },
     });
-    await founder._receiveGroupSync(idOf(removed), { kind: 'group-sync', action: 'state', groupId, etat });
+    await show(removed, founder, etat);
     void founder._catchUpGroups(8 * 86_400_000);
     await village.comeBack(founder);
     await agreed(group, rest, state => expect([state.name, state.members.toSorted()]).toEqual(['Rentrée', ids(rest)]));
@@ -492,18 +449,11 @@ test.each([
 );
 
 test('a founder back after a week does not go on with what a removed admin says because two who are back on the same day have it from both', async () => {
-  const group = await signedGroup(8);
+  const group = await ledBy([2, 3], 8);
   const { people, village, chatId, groupId, founder, stateOn } = group;
   const [, , admin, removed, , , pupil, other] = people as App[] as [App, App, App, App, App, App, App, App];
-  for (const one of [admin, removed]) {
-    await founder.setRole(chatId, idOf(one), 'admin');
-    await village.quiet();
-  }
   const back = [founder, pupil, other];
-  await back.reduce<() => Promise<unknown>>(
-    (what, one) => () => missing(group, one, what),
-    () => admin.removeGroupMember(chatId, idOf(removed)),
-  )();
+  await missedBy(group, back, () => admin.removeGroupMember(chatId, idOf(removed)));
   removed._receiveGroupSync = async () => {};
   const rest = people.filter(one => one !== removed);
   const asleep = rest.filter(one => !back.includes(one));
@@ -539,17 +489,15 @@ const reduced = (removed: App, old: GroupState, people: App[], reign: number) =>
 };
 
 test('a removed admin does not make a pupil back after a week believe that he is no member any more', async () => {
-  const group = await signedGroup(5);
-  const { people, village, chatId, groupId, founder, moderator: removed, stateOn } = group;
+  const group = await ledBy([1], 5);
+  const { people, chatId, founder, moderator: removed, stateOn } = group;
   const pupil = people[4]!;
-  await founder.setRole(chatId, idOf(removed), 'admin');
-  await village.quiet();
   const old = stateOn(removed);
   await missing(group, pupil, () => founder.removeGroupMember(chatId, idOf(removed)));
   removed._receiveGroupSync = async () => {};
   pupil._noteReturn(true);
   const etat = await reduced(removed, old, [founder, removed], old.reign! + 500);
-  await pupil._receiveGroupSync(idOf(removed), { kind: 'group-sync', action: 'state', groupId, etat });
+  await show(removed, pupil, etat);
   expect(stateOn(pupil)).toEqual(etat);
   await pupil._catchUpGroups(8 * 86_400_000);
   const rest = people.filter(app => app !== removed);
@@ -557,13 +505,9 @@ test('a removed admin does not make a pupil back after a week believe that he is
 });
 
 test('a founder who is back after a week and has renamed the group offline removes nobody because a removed admin had done so', async () => {
-  const group = await signedGroup(6);
+  const group = await ledBy([1, 2], 6);
   const { people, village, chatId, groupId, founder, moderator: removed, stateOn } = group;
   const admin = people[2]!;
-  for (const one of [removed, admin]) {
-    await founder.setRole(chatId, idOf(one), 'admin');
-    await village.quiet();
-  }
   const old = stateOn(removed);
   await missing(group, founder, () => admin.removeGroupMember(chatId, idOf(removed)));
   removed._receiveGroupSync = async (from, { action, held }) => {
@@ -578,7 +522,7 @@ test('a founder who is back after a week and has renamed the group offline remov
   await founder.renameGroup(chatId, 'Rentrée');
   const tell = async (reign: number) => {
     const etat = await reduced(removed, old, [founder, removed], reign);
-    await founder._receiveGroupSync(idOf(removed), { kind: 'group-sync', action: 'state', groupId, etat });
+    await show(removed, founder, etat);
   };
   await tell(old.reign! + 1);
   await village.comeBack(founder);
@@ -591,26 +535,19 @@ test('a founder who is back after a week and has renamed the group offline remov
 });
 
 test('a founder who is back on the same day bears out nothing that a removed admin says then', async () => {
-  const group = await signedGroup(6);
+  const group = await ledBy([1, 2, 3], 6);
   const { people, village, chatId, groupId, founder, moderator: removed, stateOn } = group;
   const [, , admin, other] = people as [App, App, App, App];
-  for (const one of [removed, admin, other]) {
-    await founder.setRole(chatId, idOf(one), 'admin');
-    await village.quiet();
-  }
   const back = [founder, other];
-  await back.reduce<() => Promise<unknown>>(
-    (what, one) => () => missing(group, one, what),
-    () => admin.removeGroupMember(chatId, idOf(removed)),
-  )();
+  await missedBy(group, back, () => admin.removeGroupMember(chatId, idOf(removed)));
   removed._receiveGroupSync = async () => {};
   for (const one of [founder, other]) one._noteReturn(true);
   village.leave(founder);
   await founder.renameGroup(chatId, 'Rentrée');
   const first = stateOn(founder);
-  await other._receiveGroupSync(idOf(founder), { kind: 'group-sync', action: 'state', groupId, etat: first });
+  await show(founder, other, first);
   const etat = await reduced(removed, first, [founder, removed], first.reign! + 500);
-  await other._receiveGroupSync(idOf(removed), { kind: 'group-sync', action: 'state', groupId, etat });
+  await show(removed, other, etat);
   expect(stateOn(other)).toEqual(etat);
   expect(isHearsay(groupOn(other, groupId))).toBe(true);
   for (const one of back) void one._catchUpGroups(8 * 86_400_000);
@@ -620,13 +557,9 @@ test('a founder who is back on the same day bears out nothing that a removed adm
 });
 
 test('an admin demoted by a founder who is back after a week does not undo it with a version that removes who had told him the news', async () => {
-  const group = await signedGroup(5);
+  const group = await ledBy([1, 2], 5);
   const { people, village, chatId, groupId, founder, moderator: demoted, stateOn } = group;
   const admin = people[2]!;
-  for (const one of [demoted, admin]) {
-    await founder.setRole(chatId, idOf(one), 'admin');
-    await village.quiet();
-  }
   await missing(group, founder, () => admin.renameGroup(chatId, 'Vacances'));
   demoted._receiveGroupSync = async () => {};
   founder._noteReturn(true);
@@ -637,30 +570,26 @@ test('an admin demoted by a founder who is back after a week does not undo it wi
   await village.quiet();
   const held = stateOn(founder);
   const etat = await reduced(demoted, old, [founder, demoted, people[3]!, people[4]!], old.reign! + 3);
-  await founder._receiveGroupSync(idOf(demoted), { kind: 'group-sync', action: 'state', groupId, etat });
+  await show(demoted, founder, etat);
   expect(stateOn(founder)).toEqual(held);
 });
 
 test('a pupil back after a week who has heard of a removal goes by no founder who is back later and has renamed the group offline', async () => {
-  const group = await signedGroup(4);
-  const { people, village, chatId, groupId, founder, moderator: removed, stateOn } = group;
+  const group = await ledBy([1, 2], 4);
+  const { people, village, chatId, founder, moderator: removed, stateOn } = group;
   const [, , admin, pupil] = people as [App, App, App, App];
-  for (const one of [removed, admin]) {
-    await founder.setRole(chatId, idOf(one), 'admin');
-    await village.quiet();
-  }
   const change = async () => {
     await admin.removeGroupMember(chatId, idOf(removed));
     await admin.renameGroup(chatId, 'Vacances');
   };
-  await missing(group, founder, () => missing(group, pupil, change));
+  await missedBy(group, [founder, pupil], change);
   removed._receiveGroupSync = async () => {};
   for (const one of [founder, pupil]) one._noteReturn(true);
   village.leave(founder);
   await founder.renameGroup(chatId, 'Rentrée');
-  await pupil._receiveGroupSync(idOf(admin), { kind: 'group-sync', action: 'state', groupId, etat: stateOn(admin) });
+  await show(admin, pupil, stateOn(admin));
   expect(stateOn(pupil)).toEqual(stateOn(admin));
-  await pupil._receiveGroupSync(idOf(founder), { kind: 'group-sync', action: 'state', groupId, etat: stateOn(founder) });
+  await show(founder, pupil, stateOn(founder));
   expect(stateOn(pupil)).toEqual(stateOn(admin));
 });
 
@@ -669,14 +598,10 @@ test.each([
   ['a founder back after a week demotes', 0, 'setRole', 1],
   ['another admin removes, when a founder is back after a week', 2, 'removeGroupMember', 1],
 ] as const)('whom %s does not undo it through members who bring his version too', async (_who, at, change, helpers) => {
-  const group = await signedGroup(7);
+  const group = await ledBy([1, 2], 7);
   const { people, village, chatId, groupId, founder, moderator: lowered, stateOn } = group;
   const admin = people[2]!;
   const accomplices = people.slice(3, 3 + helpers);
-  for (const one of [lowered, admin]) {
-    await founder.setRole(chatId, idOf(one), 'admin');
-    await village.quiet();
-  }
   await missing(group, founder, () => admin.renameGroup(chatId, 'Vacances'));
   for (const one of [lowered, ...accomplices]) one._receiveGroupSync = async () => {};
   founder._noteReturn(true);
@@ -687,7 +612,6 @@ test.each([
   await village.quiet();
   const held = stateOn(founder);
   const etat = await reduced(lowered, old, [founder, lowered, ...accomplices], old.reign! + 3);
-  for (const one of [...accomplices, lowered])
-    await founder._receiveGroupSync(idOf(one), { kind: 'group-sync', action: 'state', groupId, etat });
+  for (const one of [...accomplices, lowered]) await show(one, founder, etat);
   expect(stateOn(founder)).toEqual(held);
 });
