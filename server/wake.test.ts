@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createEnvelope, type EnvelopeType } from '../src/core/transport/protocol.ts';
-import { join as befriend, part } from './acquaintance.ts';
+import { ask, join as befriend, part } from './acquaintance.ts';
 import { Database } from './database.ts';
 import type { Notice } from './push.ts';
 import { Wake } from './wake.ts';
@@ -141,6 +141,22 @@ test('whom one has written to is known, unless the two have parted since, whatev
   db.run('INSERT INTO requests (sender, recipient) VALUES (?, ?)', EVE, BOB);
   befriend(db, BOB, EVE);
   part(db, EVE, BOB); // nor by leaving first
+  call(EVE, BOB, 'c3');
+  expect(await after(1)).toEqual([]);
+});
+
+test('who has only asked to be a contact rings no phone, nor does he once he has withdrawn that', async () => {
+  let seq = 0;
+  const keep = (type: string) =>
+    db.run('INSERT INTO mailbox VALUES (?, ?, ?, ?, ?, ?)', ++seq, EVE, BOB, `e${seq}`, 1, JSON.stringify({ type }));
+  ask(db, EVE, BOB);
+  for (const type of ['receipt', 'profile']) keep(type); // as Bob's devices do by themselves
+  call(EVE, BOB, 'c1');
+  expect(await after(1)).toEqual([]);
+  keep('message'); // to a group that both are in
+  call(EVE, BOB, 'c2');
+  expect(await after(1)).toEqual(['phone: Appel entrant c2']);
+  part(db, EVE, BOB);
   call(EVE, BOB, 'c3');
   expect(await after(1)).toEqual([]);
 });

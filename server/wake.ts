@@ -31,6 +31,8 @@ const STANDBY_KEPT = 120_000;
 const STANDBY_MAX = 20;
 /** Each device that an account names is looked at with every message it gets. */
 const BELLS_MAX = 50;
+/** How many of the last letters to somebody are looked through for one that was written to him. */
+const LETTERS_MAX = 100;
 
 type News = Omit<StandbyAnswer, 'heldMs'>;
 
@@ -230,11 +232,17 @@ export class Wake {
     }
   }
 
-  /** In the contact list, or written to in the last week and not parted with. Members of a group get receipts. */
+  /**
+   * In the contact list, or written to in the last week and not parted with. Members of a group get receipts; but so does whoever asks to be
+   * a contact, from a device that is on: until he is one he has to have got more than what devices send by themselves.
+   */
   private knows(account: UserId, other: UserId): boolean {
     if (this.db.get('SELECT 1 FROM contacts WHERE account = ? AND contact = ?', account, other)) return true;
     if (this.db.get('SELECT 1 FROM partings WHERE account = ? AND other = ?', account, other)) return false;
-    return !!this.db.get('SELECT 1 FROM mailbox WHERE account = ? AND sender = ?', other, account);
+    const hasAsked = this.db.get('SELECT 1 FROM requests WHERE sender = ? AND recipient = ?', other, account);
+    const letters = `SELECT envelope FROM mailbox WHERE account = ? AND sender = ? ORDER BY seq DESC LIMIT ${LETTERS_MAX}`;
+    const written = hasAsked ? `WHERE json_extract(envelope, '$.type') NOT IN ('${T.RECEIPT}', '${T.PROFILE}')` : '';
+    return !!this.db.get(`SELECT 1 FROM (${letters}) ${written}`, other, account);
   }
 
   /** Tells a device what it has to be told by now, and comes back when the next thing is due. */
