@@ -8,7 +8,7 @@ import { APP_BUILD } from './core/transport/protocol.ts';
 import { applyI18n, languageReady, setLanguage, t } from './i18n/first.ts';
 import { context } from './ui/account/context.ts';
 import { verifierConditions } from './ui/account/terms.ts';
-import { holdPage, onVisible, toast } from './ui/kit/dom.ts';
+import { holdPage, ignoreEchoes, onVisible, toast } from './ui/kit/dom.ts';
 import { loadPages } from './ui/shell/list.ts';
 import { followNotices, silenceDevice } from './ui/shell/notices.ts';
 import { setPublicOrigin } from './ui/shell/origin.ts';
@@ -42,6 +42,7 @@ const BEGUN = Date.now();
 const app = new App();
 context.app = app;
 context.boot = boot;
+ignoreEchoes();
 
 // A screen that was not needed until now can't be fetched. Each redraw asks for it again; the person hears of it now and then.
 let toldAt = Number.NEGATIVE_INFINITY;

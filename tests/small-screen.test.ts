@@ -131,3 +131,27 @@ test('a text being written stays whole when the phone is turned, and a thread sh
   await page.keyboard.press('Escape');
   await page.setViewportSize(PHONE.viewport);
 });
+
+test('the second tap of a double one does nothing to what the first has brought under the finger', async () => {
+  const { page } = ana;
+  const tapTwice = async (selector: string) => {
+    const { x, y, width, height } = (await page.locator(selector).boundingBox())!;
+    for (let tap = 0; tap < 2; tap++) await page.touchscreen.tap(x + width / 2, y + height / 2);
+  };
+  await page.evaluate(id => kelvo.ui!.openChatWithContact(id), await ben.online());
+  await page.fill('#composer-input', 'Deux fois');
+  await tapTwice('#btn-send');
+  await page.locator('.msg', { hasText: 'Deux fois' }).waitFor();
+  await page.evaluate(() => new Promise(done => setTimeout(done, 300)));
+  expect(await page.getByText('Maintenir pour enregistrer').count()).toBe(0);
+
+  await page.click('#btn-back');
+  await page.click('.tabbar [data-nav=contacts]');
+  await page.click('#btn-compose'); // loads the dialog, which then opens at once
+  await page.click('.modal__foot >> text=Annuler');
+  await page.waitForSelector('.modal-overlay', { state: 'detached' });
+  await tapTwice('#btn-compose');
+  await page.getByRole('dialog', { name: 'Ajouter un contact' }).waitFor();
+  await page.evaluate(() => new Promise(done => setTimeout(done, 300)));
+  expect(await page.getByRole('dialog').count()).toBe(1);
+});

@@ -28,8 +28,10 @@ export function bind(view: ChatView): void {
   const { nodes, ui } = view;
   nodes.back?.addEventListener('click', () => ui.showPane('list'));
   nodes.more?.addEventListener('click', () => view.openChatOptions());
-  nodes.call?.addEventListener('click', () => view.chatId && ui.calls.start(view.chatId));
-  nodes.video?.addEventListener('click', () => view.chatId && ui.calls.start(view.chatId, true));
+  // The second press of a double one would only hear that a call is under way
+  const call = (video: boolean) => (event: MouseEvent) => event.detail < 2 && view.chatId && ui.calls.start(view.chatId, video);
+  nodes.call?.addEventListener('click', call(false));
+  nodes.video?.addEventListener('click', call(true));
   nodes.info?.addEventListener('click', () => view.chatId && openChatSheet(ui, view.chatId));
   if (pagehideLie) return;
   pagehideLie = true;

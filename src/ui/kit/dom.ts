@@ -1,6 +1,7 @@
 // The view kit: the one file of it that screens import.
 export * from './card.ts';
 export * from './dialogs.ts';
+export { ignoreEchoes } from './double-press.ts';
 export * from './element.ts';
 export { closeLightbox } from './enlarged.ts';
 export { coverPage, focusSoon, holdFocus, isOnTop } from './focus.ts';

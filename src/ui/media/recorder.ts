@@ -9,6 +9,8 @@ import { arreterVocal } from './voix.ts';
 const BITS = 32_000;
 const CHUNK = 250;
 const CLOCK = 200;
+/** Milliseconds between the presses of a double one. On a phone the second one on the send button meets this one, which has taken its place. */
+const ECHO = 300;
 /** Seconds. */
 const LONGEST = 180;
 const SHORTEST = 0.6;
@@ -134,7 +136,7 @@ async function send(view: ChatView, chatId: ChatId, clip: Blob, seconds: number,
 
 /** A held pointer records, and so does a held key. */
 export function bindRecorder(view: ChatView): void {
-  const { voice } = view.nodes;
+  const { voice, send } = view.nodes;
   if (!recordingType()) return;
   delete voice.dataset.awaits;
   /** The pointer that holds the button; null when a key does. */
@@ -148,10 +150,14 @@ export function bindRecorder(view: ChatView): void {
   const stop = () => view.stopRecording(false);
   const onRelease = ({ pointerId }: PointerEvent) => pointerId === holder && stop();
 
+  let sentAt = Number.NEGATIVE_INFINITY;
+  send.addEventListener('click', ({ timeStamp }) => {
+    sentAt = timeStamp;
+  });
   voice.addEventListener('pointerdown', event => {
     if (event.button !== 0) return;
     event.preventDefault();
-    start(event.pointerId);
+    if (event.timeStamp - sentAt > ECHO) start(event.pointerId);
   });
   voice.addEventListener('keydown', event => {
     if (!isPress(event)) return;
