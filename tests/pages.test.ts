@@ -103,6 +103,15 @@ test('on screen, too: looks and deletions reach the other page, and what is bein
   await page.click('.row');
   await expect.poll(() => page.inputValue('#composer-input')).toBe('Not sent yet');
 
+  // What was begun in one page and sent in the other does not wait there to be sent again
+  await page.fill('#composer-input', 'Shared');
+  await page.evaluate(() => kelvo.ui!.chat!._persisterBrouillon());
+  await other.evaluate(() => kelvo.ui!.chat!.close());
+  await other.click('.row');
+  await expect.poll(() => other.inputValue('#composer-input')).toBe('Shared');
+  await page.press('#composer-input', 'Enter');
+  await expect.poll(() => other.inputValue('#composer-input')).toBe('');
+
   const look = () => other.evaluate(() => [{ ...document.documentElement.dataset }, document.documentElement.style.cssText]);
   const former = await look();
   await page.evaluate(async () => {

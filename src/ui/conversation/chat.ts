@@ -73,6 +73,8 @@ export class ChatView {
   _brouillonTimer: number | null = null;
   /** What stands in the text field was written in this page. */
   _isBusy = false;
+  /** The draft that was put there last. */
+  shownDraft = '';
   /** The suggestions under the text field's "@"; null where the page has no composer. */
   _mentionPanel: HTMLElement | null = null;
   _mentionListe: { id: string; nom: string }[] = [];
@@ -168,10 +170,12 @@ export class ChatView {
     list.renderMessages(this, force);
   }
 
-  /** Redraws the header only. */
+  /** Redraws what stands around the messages: the header, and a draft that another page of the browser has sent or changed. */
   updateEntete(): void {
     const chat = this.chatId && this.app.chats.get(this.chatId);
-    if (chat) this._peindreEntete(chat);
+    if (!chat) return;
+    this._peindreEntete(chat);
+    composer.followDraft(this, chat);
   }
 
   /** Replaces one message's element. */

@@ -1,6 +1,6 @@
 // The text field: what is written, quoted, kept as a draft and sent.
 import { TEXT_MAX } from '../../core/store/limits.ts';
-import type { Message, StoreError } from '../../core/store/types.ts';
+import type { Chat, Message, StoreError } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';
 import { holdPage, toast, toldToWait } from '../kit/dom.ts';
 import type { ChatView } from './chat.ts';
@@ -80,6 +80,21 @@ function sendTray(view: ChatView): void {
   if (pause > 0) toast(t('chat.slowMode', { s: pause }));
   else if (view.nodes.input.value.trim().length > TEXT_MAX) toast(t('chat.tooLong'), 'error');
   else view.piecesJointes.envoyerTout();
+}
+
+/** Puts the conversation's draft into the field. */
+export function showDraft(view: ChatView, { draft = '' }: Chat): void {
+  view.nodes.input.value = draft;
+  view.shownDraft = draft;
+  view._isBusy = false;
+  view._autoGrow();
+}
+
+/** What another page has sent does not stay here to be sent again. */
+export function followDraft(view: ChatView, chat: Chat): void {
+  const { value } = view.nodes.input;
+  const isUntouched = !!value && !view._isBusy && value === view.shownDraft;
+  if (isUntouched && value !== (chat.draft ?? '')) showDraft(view, chat);
 }
 
 /** Takes the text out of the field, and out of the draft. */

@@ -4,6 +4,7 @@ import { leaveEnded } from '../../core/store/answers.ts';
 import type { Message } from '../../core/store/types.ts';
 import { creerBandeRecap } from '../extras/recap.ts';
 import type { ChatView } from './chat.ts';
+import { showDraft } from './composer.ts';
 import { isListed } from './list.ts';
 import { leaveTray, returnToTray } from './send-attachments.ts';
 
@@ -42,9 +43,7 @@ export async function open(view: ChatView, chatId: string, highlightId: string |
   view.updateEntete();
   view.updateTyping();
 
-  nodes.input.value = chat.draft ?? '';
-  view._isBusy = false;
-  view._autoGrow();
+  showDraft(view, chat);
   view._cacherMentions();
   view.setReply(null);
   view.closeSearch();
