@@ -5,6 +5,7 @@ import { $, type SheetItem } from '../kit/dom.ts';
 import { floatingMenu } from './floating-menu.ts';
 import type { Tab } from './types.ts';
 import type { Ui } from './ui.ts';
+import { showWaiting } from './waiting.ts';
 
 /** The menu keeps this distance from the pane's edge and from the button below it. */
 const EDGE = 10;
@@ -24,7 +25,7 @@ const ACTIONS: Partial<Record<Tab, CreateAction>> = {
   groups: { icon: 'group', label: 'compose.groupMenu', popup: 'menu', run: groupComposeMenu },
 };
 
-const dialogs = () => import('../profiles/nouveau.ts');
+const dialogs = () => showWaiting(import('../profiles/nouveau.ts'));
 
 /** Opens the dialog that begins a conversation. */
 export async function newConversation(ui: Ui): Promise<void> {

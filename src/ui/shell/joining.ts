@@ -5,6 +5,7 @@ import type { ApiError } from '../../core/transport/net.ts';
 import { t } from '../../i18n/index.ts';
 import { confirmDialog, toast } from '../kit/dom.ts';
 import type { Ui } from './ui.ts';
+import { showWaiting } from './waiting.ts';
 
 /** Follows the invitation to a group: to its conversation, for who is a member. */
 export async function joinGroupFromLink(ui: Ui, groupId: string, inviterId: string, jeton: string | null = null): Promise<void> {
@@ -23,7 +24,7 @@ export async function joinGroupFromLink(ui: Ui, groupId: string, inviterId: stri
   // Any page can open such a link: a stranger learns nothing of who follows it without a yes
   if (!isKnown && !(await confirmInviter(inviter))) return;
   try {
-    const { state } = await app.requestJoinGroup(groupId, inviter, jeton);
+    const { state } = await showWaiting(app.requestJoinGroup(groupId, inviter, jeton));
     toast(...OUTCOMES[state]());
   } catch (error) {
     console.warn('[kelva] invitation non suivie', (error as Error).message);

@@ -6,6 +6,7 @@ import { isThere } from './presence.ts';
 import { CONTACTS_TABS } from './tabs.ts';
 import type { ContactsTab, Pane, Tab } from './types.ts';
 import type { Ui } from './ui.ts';
+import { showWaiting } from './waiting.ts';
 
 /** At these widths the list and the conversation take turns. */
 export const onePane = matchMedia('(width <= 900px)');
@@ -135,7 +136,7 @@ export async function openChat(ui: Ui, chatId: string, highlightId: string | nul
   ui._opening = opening;
   try {
     ui.exitSelection();
-    const view = await ui._assurerChat();
+    const view = ui.chat ?? (await showWaiting(ui._assurerChat()));
     if (ui._opening !== opening) return;
     await view.open(chatId, highlightId);
     if (ui._opening && ui._opening !== opening) return;

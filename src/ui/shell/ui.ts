@@ -14,6 +14,7 @@ import { menuPlace, untilNextPress } from './list-rows.ts';
 import * as navigation from './navigation.ts';
 import * as selection from './selection.ts';
 import type { ContactsTab, Pane, Tab } from './types.ts';
+import { showWaiting } from './waiting.ts';
 import { bind, bindApp } from './wiring.ts';
 
 const messageActions = () => import('./message-actions.ts');
@@ -190,7 +191,7 @@ export class Ui {
 
   /** Asks to join a group from its invitation. */
   async joinGroupFromLink(groupId: string, inviterId: string, jeton: string | null = null): Promise<void> {
-    const { joinGroupFromLink } = await import('./joining.ts');
+    const { joinGroupFromLink } = await showWaiting(import('./joining.ts'));
     await joinGroupFromLink(this, groupId, inviterId, jeton);
   }
 
@@ -241,7 +242,7 @@ export class Ui {
     const place = menuPlace(event);
     const { nav, pane } = this;
     const next = untilNextPress();
-    const { openChatMenu } = await import('./chat-menu.ts');
+    const { openChatMenu } = await showWaiting(import('./chat-menu.ts'));
     if (!next.aborted && this.nav === nav && this.pane === pane && !this.app.isLocked) openChatMenu(this, place, chat);
   }
 
