@@ -5,7 +5,7 @@ import { nomDe } from '../../core/store/people/contacts.ts';
 import type { App } from '../../core/store/store.ts';
 import type { Contact } from '../../core/store/types.ts';
 import { alerteCles } from '../../core/transport/trust.ts';
-import { t } from '../../i18n/index.ts';
+import { t, unbroken } from '../../i18n/index.ts';
 import { changeGroup, settled } from '../groups/errors.ts';
 import { avatar, breakable, el, moveThroughTabs, surligne, whileBusy } from '../kit/dom.ts';
 import { chatPiece } from './chat-row.ts';
@@ -355,7 +355,7 @@ function requestWords(text: string): HTMLElement {
 function wishOf(app: App, { requestMessage }: Contact): string {
   const text = requestMessage || t('contacts.received');
   const group = groupsOf(app).find(({ groupId, name }) => name && groupId && text.endsWith(` ${groupId}`));
-  return group ? `${text.slice(0, -group.groupId!.length)}« ${group.name} »` : text;
+  return group ? `${text.slice(0, -group.groupId!.length)}${unbroken(`« ${group.name} »`)}` : text;
 }
 
 /** A received contact request with its two answers. */

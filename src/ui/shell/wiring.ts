@@ -213,6 +213,7 @@ export function bindApp(ui: Ui): void {
     presence: redrawPresence,
     'group-join-request'({ name }) {
       toast(t('group.joinRequestQueued', { name }), 'info', 7000);
+      $('#toasts')?.lastElementChild?.setAttribute('data-answered', ''); // the next success may be the answer
       ui.renderAll();
     },
     'group-join-denied': () => toast(t('group.joinRefused'), 'warning', 7000),
