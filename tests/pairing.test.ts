@@ -203,7 +203,7 @@ test('whoever opens a stranger’s pairing link is told whose account it is, and
   const victim = await arrive(new URL(link).pathname + new URL(link).hash);
   await authorize(thief.page, victim.page);
   await victim.page.waitForSelector('.modal:has-text("Est-ce bien votre compte")');
-  expect(await victim.page.innerText('.pair-account')).toMatch(new RegExp(`Ève\\s+${id}`));
+  expect(await victim.page.innerText('.pair-account')).toMatch(new RegExp(`Ève\\s+${id.toUpperCase()}`));
   expect(await victim.flaws()).toEqual([]);
   await thief.page.waitForSelector('.suivi__line:has-text("pas encore lié")');
   await victim.page.keyboard.press('Escape');

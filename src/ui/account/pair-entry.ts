@@ -56,7 +56,12 @@ const reconnaitre = (account: AccountFace): Promise<boolean> =>
         'div',
         { className: 'pair-account' },
         avatar(account, 'avatar--lg'),
-        el('span', {}, el('strong', { dir: 'auto', text: account.name }), el('small', { className: 'soft', text: account.id })),
+        el(
+          'span',
+          {},
+          el('strong', { dir: 'auto', text: account.name }),
+          el('small', { className: 'soft', text: account.id.toUpperCase() }),
+        ),
       ),
       el('p', { text: t('onboarding.ownAccountText') }),
     ),

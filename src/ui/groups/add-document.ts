@@ -54,6 +54,10 @@ export function openAddResourceModal(
     chosen.textContent = file ? `${file.name} · ${fmtBytes(file.size)}` : t('library.noFile');
     if (file && !name.value) name.value = file.name.replace(/\.[^.]*$/, '').slice(0, LIB_NOM_MAX);
   };
+  const pick = () => {
+    picker.value = ''; // or the same file, saved anew meanwhile, would be no choice
+    picker.click();
+  };
   const show = (ratio: number) => {
     const p = Math.round(ratio * 100);
     bar.value = p;
@@ -69,7 +73,7 @@ export function openAddResourceModal(
         'div',
         { className: 'document-form__file' },
         picker,
-        el('button', { type: 'button', className: 'btn', text: t('library.chooseFile'), on: { click: () => picker.click() } }),
+        el('button', { type: 'button', className: 'btn', text: t('library.chooseFile'), on: { click: pick } }),
         chosen,
       ),
       field(t('library.name'), name),
