@@ -120,8 +120,10 @@ export class MailRoom {
    * Closed while the mailbox is read: what arrives live comes after what waited. `read`: all of it. `judged`: it is known who has parted
    * with the account; calls wait for that alone, and not for long.
    */
-  gate: (Record<'opened' | 'read' | 'judged', Promise<void>> & Record<'open' | 'judge', () => void> & { timer: Timer }) | null =
-    null;
+  gate:
+    | (Record<'opened' | 'read' | 'judged', Promise<void>> &
+        Record<'open' | 'judge', () => void> & { isJudged: boolean; timer: Timer })
+    | null = null;
   /** After an absence that the mailbox does not bridge: resolves when the server has said who has parted with the account meanwhile. */
   partings: Promise<void> | null = null;
 

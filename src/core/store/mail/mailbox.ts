@@ -77,7 +77,8 @@ async function pullAll(app: App): Promise<void> {
     const begun = Date.now();
     const unread = begun - (await db.kvGet<number>(PULL_COMPLETE, begun));
     const wasBehind = app._groups.isBehind;
-    app._groups.isBehind = unread > MAILBOX_KEPT || (await db.kvGet<boolean>(ARCHIVE_READ, false));
+    const isRestored = await db.kvGet<boolean>(ARCHIVE_READ, false);
+    app._groups.isBehind = unread > MAILBOX_KEPT || isRestored;
     if (app._groups.isBehind) app._noteReturn(!wasBehind);
     if (!wasBehind) mail.partings = null;
     // Their parting is no longer in the mailbox, and all that they have written there came after it
@@ -88,7 +89,7 @@ async function pullAll(app: App): Promise<void> {
       });
       await mail.partings;
     }
-    mail.gate?.judge();
+    if (!isRestored) mail.gate?.judge(); // an archive may name somebody whose parting is still in the mailbox
     const { envelopes, seq, count, pending } = answered(await inTime(net.pullMailbox(app.mailboxSeq)));
     const arrival = Date.now();
     askWithoutPause(app);
@@ -125,8 +126,7 @@ async function pullAll(app: App): Promise<void> {
     }
   } catch (error) {
     console.warn('[kelvo] relève de la boîte aux lettres impossible', (error as Error).message);
-    // What arrives live need not wait for a server that does not answer, unless nobody knows yet who has parted with the account
-    if (mail.partings || !app._groups.isBehind) openGate(app);
+    openUnread(app);
     if (current()) resumePull(app);
   }
 }
@@ -180,7 +180,7 @@ function resumeLater(app: App, delay: number): void {
   clearTimeout(mail.pullTimer);
   mail.pullTimer = setTimeout(() => {
     if (app.me && app.net?.isOnline) void pullMailbox(app);
-    else openGate(app); // the next connection goes on
+    else openUnread(app); // the next connection goes on
   }, delay);
 }
 
@@ -193,7 +193,7 @@ const isOfGroup = ({ type }: Envelope): boolean => type === T.GROUP_SYNC || type
  */
 function closeGate(app: App): void {
   if (app._mail.gate) return;
-  let [open, openAll, judge] = [() => {}, () => {}, () => {}];
+  let [open, openAll, settle] = [() => {}, () => {}, () => {}];
   const opened = new Promise<void>(resolve => {
     open = resolve;
   });
@@ -201,10 +201,20 @@ function closeGate(app: App): void {
     openAll = resolve;
   });
   const judged = new Promise<void>(resolve => {
-    judge = resolve;
+    settle = resolve;
   });
-  app._mail.gate = { opened, read, judged, open: openAll, judge, timer: setTimeout(open, GATE_CLOSED_MAX) };
+  const judge = () => {
+    gate.isJudged = true;
+    settle();
+  };
+  const gate = { opened, read, judged, isJudged: false, open: openAll, judge, timer: setTimeout(open, GATE_CLOSED_MAX) };
+  app._mail.gate = gate;
   void read.then(open);
+}
+
+/** What arrives live need not wait for a server that does not answer, unless nobody knows yet who has parted with the account. */
+function openUnread(app: App): void {
+  if (app._mail.gate?.isJudged) openGate(app);
 }
 
 function openGate(app: App): void {

@@ -8,7 +8,8 @@ import type { LibraryEntry } from '../../groups/types.ts';
 import { generateIdentity } from '../../transport/crypto.ts';
 import { db, STORES } from '../../transport/db.ts';
 import { type Envelope, type EnvelopeType, randomId, T } from '../../transport/protocol.ts';
-import { PULL_COMPLETE } from '../clocks.ts';
+import { ARCHIVE_READ, PULL_COMPLETE } from '../clocks.ts';
+import { receiveEnd } from '../people/contact-requests.ts';
 import { App } from '../store.ts';
 import type { Contact } from '../types.ts';
 import { MailRoom } from './mail-room.ts';
@@ -361,6 +362,22 @@ test('what is said live of a group is heard after all that waited, however long 
   expect([conversation(noe).at(-1), app._mail.upToDate]).toEqual(['not held up', false]);
   await Promise.all([reading, live]);
   expect(heard.mock.calls.map(([from]) => from)).toEqual([noe.id, lou.id]);
+});
+
+test('on a device just restored from an archive nobody is heard who was removed since, though the mailbox can’t be read at first', async () => {
+  await app._putContact({ id: lou.id, name: 'Lou', added: true, addedAt: 1, ecdhPub: lou.keys.ecdh.public } as Contact);
+  await db.kvSet(ARCHIVE_READ, true);
+  const answer = vi.spyOn(app._net(), 'pullMailbox').mockRejectedValueOnce(new Error('serveur injoignable'));
+  await app.pullMailbox();
+  const live = app._onEnvelope(await lou.seal(T.MESSAGE, text('still here')));
+  answer.mockImplementation(async () => {
+    await new Promise(resolve => setTimeout(resolve, 200));
+    await receiveEnd(app, app.me!.id, { kind: 'contact-remove', who: lou.id });
+    return { envelopes: [], seq: 0, count: 0, pending: 0 };
+  });
+  await app.pullMailbox();
+  await live;
+  expect(conversation(lou)).not.toContain('still here');
 });
 
 test('what waits for its message is still there on the next page', async () => {
