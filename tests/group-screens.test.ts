@@ -61,9 +61,14 @@ test('a group gets its roles, a friend follows its link and is let in, and is re
   await dominique.page.waitForSelector('.pinned-banner__main:has-text("Examen lundi")');
   expect(await (await choices(dominique)).count()).toBe(0);
 
+  // While he writes
+  await dominique.page.keyboard.press('Escape');
+  await dominique.page.locator('#composer-input').pressSequentially('Je');
+  await page.waitForSelector('.typing-line:has-text("Dominique")');
   await page.click('#btn-chat-info');
   await page.click('.group-row >> [title="Retirer du groupe"]');
   await page.click('.modal__foot >> text=Retirer du groupe');
+  await page.waitForSelector('.typing-line:empty', { state: 'attached', timeout: 6000 });
   await eventually(async () => expect(await page.locator('.group-row').count()).toBe(1));
   await eventually(async () => expect(await page.locator('.group-safety').count()).toBe(0)); // no number of somebody who is not there
   expect([...camille.complaints, ...dominique.complaints]).toEqual([]);

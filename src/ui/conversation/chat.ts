@@ -175,6 +175,7 @@ export class ChatView {
     const chat = this.chatId && this.app.chats.get(this.chatId);
     if (!chat) return;
     this._peindreEntete(chat);
+    this.updateTyping(); // whoever was writing may have been removed
     composer.followDraft(this, chat);
   }
 

@@ -41,7 +41,6 @@ export async function open(view: ChatView, chatId: string, highlightId: string |
   ui.activeChatId = chatId;
   ui.highlightId = highlightId;
   view.updateEntete();
-  view.updateTyping();
 
   showDraft(view, chat);
   view._cacherMentions();
