@@ -81,6 +81,7 @@ test('who has left a group on the phone is told so on the laptop, and cannot wri
   const group = await ana.page.evaluate(async id => {
     const chat = kelvo.app.createGroupChat({ name: 'Classe', memberIds: [id] });
     await kelvo.app.activerEtatV2(chat.id);
+    await kelvo.app.sendText(chat.id, 'Qui vient ?');
     return chat.id;
   }, boId);
   await bo.page.waitForFunction(id => kelvo.app.chats.get(id)?.state, group);
@@ -90,6 +91,11 @@ test('who has left a group on the phone is told so on the laptop, and cannot wri
   await bo.page.evaluate(id => kelvo.app.leaveGroup(id), group);
   await page.getByText('Vous ne faites plus partie de ce groupe.').waitFor();
   expect(await page.isVisible('.composer')).toBe(false);
+  await page.locator('.msg').click({ button: 'right' });
+  await page.click('.sheet-item >> text=Répondre dans un fil');
+  await page.locator('.fil', { hasText: 'Vous ne faites plus partie de ce groupe.' }).waitFor();
+  expect(await page.locator('.fil textarea').count()).toBe(0);
+  await page.keyboard.press('Escape');
   await page.evaluate(id => kelvo.ui!.openChatWithContact(id), await ana.online());
   await page.waitForSelector('.composer');
 });

@@ -26,7 +26,11 @@ export function focusComposer({ nodes: { input } }: ChatView): void {
 
 /** Quotes a message in the next one, or none. */
 export function setReply(view: ChatView, msg: Message | null): void {
-  const { replyPreview, replyName, replyText, input } = view.nodes;
+  const { replyPreview, replyName, replyText, input, left } = view.nodes;
+  if (msg && left?.textContent) {
+    toast(left.textContent); // there is no field to answer in
+    return;
+  }
   view.replyTo = msg;
   view._releaseReply?.();
   view._releaseReply = msg && holdPage();

@@ -16,6 +16,7 @@ import {
   toast,
   toldToWait,
 } from '../kit/dom.ts';
+import { hasLeft } from '../shell/presence.ts';
 import type { Ui } from '../shell/ui.ts';
 
 /** Replies drawn at first, and added at once: so many, or fewer where they are long. */
@@ -104,9 +105,14 @@ export function ouvrirFil(ui: Ui, chatId: string, racineId: string): ModalHandle
     icon('send'),
     t('fil.envoyer'),
   );
+  const chat = app.chats.get(chatId);
+  const form =
+    chat && hasLeft(app, chat)
+      ? el('p', { className: 'soft', text: t('chat.left') })
+      : el('div', { className: 'fil__form field' }, field, button);
   const dialog = openModal({
     title: t('fil.titre'),
-    body: el('div', { className: 'fil' }, list, el('div', { className: 'fil__form field' }, field, button)),
+    body: el('div', { className: 'fil' }, list, form),
     actions: [{ label: t('modal.close'), className: 'btn--primary' }],
     onClose: () => {
       clearTimeout(ending);

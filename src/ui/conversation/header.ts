@@ -6,7 +6,7 @@ import { bandeauStatut } from '../extras/statuts.ts';
 import { avatar, button, el, icon, openActionSheet, redraw, setChildren, toast, whileBusy } from '../kit/dom.ts';
 import { chatActions } from '../shell/chat-actions.ts';
 import { chatName, faceOf } from '../shell/list-rows.ts';
-import { isThere } from '../shell/presence.ts';
+import { hasLeft, isThere } from '../shell/presence.ts';
 import { hasSheet } from '../shell/sheets.ts';
 import type { ChatView } from './chat.ts';
 import { nameOf } from './message.ts';
@@ -51,9 +51,7 @@ export function _peindreEntete(view: ChatView, chat: Chat): void {
   writeSubtitle(view, chat);
   view._renderBanner(chat);
   view._renderPinned(chat);
-  // What is written there would reach nobody
-  const hasLeft = !!chat.state && !chat.members.includes(view.app.me!.id);
-  if (nodes.left) write(nodes.left, hasLeft ? t('chat.left') : '');
+  if (nodes.left) write(nodes.left, hasLeft(view.app, chat) ? t('chat.left') : '');
 }
 
 /** Who is there, and in what state the conversation is. */
