@@ -115,9 +115,12 @@ test('what a page has shown says nothing of what comes after it', async () => {
   expect(await after(1, false)).toEqual(['laptop: Nouvelle demande de contact']);
 });
 
-test('one friend rings a phone thirty times a minute at most', async () => {
+test('one friend rings a phone thirty times a minute at most, and keeps nobody else’s call from ringing', async () => {
   for (let n = 0; n < 100; n++) call(ADA, BOB, `c${n}`);
   expect(await after(1)).toHaveLength(30);
+  db.run('INSERT INTO contacts (account, contact) VALUES (?, ?)', BOB, EVE);
+  call(EVE, BOB, 'c99'); // a group's, which Ada has heard of before
+  expect(await after(1)).toEqual(['phone: Appel entrant c99']);
 });
 
 test('an account that names a thousand devices has fifty looked at', async () => {

@@ -215,9 +215,8 @@ export class Wake {
       this.endCall(to, callId);
       return;
     }
-    if (Date.now() - ts > CALL_AGE_MAX || met(to) || !this.knows(to, sender)) return;
-    note(to, sender);
-    if (this.callers.take(`${to} ${sender}`)) return;
+    if (Date.now() - ts > CALL_AGE_MAX || met(to) || !this.knows(to, sender) || this.callers.take(`${to} ${sender}`)) return;
+    note(to, sender); // what does not ring for him still does for the next one of the same call
     for (const bell of this.reachable(to)) {
       bell.calls.set(callId, { at: performance.now(), video: video === true });
       this.look(bell);
