@@ -132,7 +132,7 @@ test.each([false, true])(
     const received = leads
       ? manifest({ removed })
       : manifest({ entries: entries.map(one => ({ ...one, name, tags })), signer: 'kl-AAAA-AAAA' });
-    const next = { ...received, ...reunir(held, received, { newer: true, leads, isTrusted: leads }) };
+    const next = { ...received, ...reunir(held, received, { newer: true, leads, isTrusted: leads, isUnsure: false }) };
     expect(manifesteValide(next)).toEqual([]);
     expect(next.entries).toHaveLength(held.entries.length);
   },
@@ -149,10 +149,34 @@ test.each([
     const other = entry({ ...(id === 'his own id' && { id: newEntryId(author) }), author, sha256: 'ef'.repeat(32) });
     const mine = entry({ id: other.id });
     const received = manifest({ entries: [mine], signer: mine.author });
-    const { entries } = reunir(manifest({ entries: [other] }), received, { newer: true, leads: false, isTrusted });
+    const { entries } = reunir(manifest({ entries: [other] }), received, {
+      newer: true,
+      leads: false,
+      isTrusted,
+      isUnsure: false,
+    });
     expect(entries).toEqual([givesWay ? mine : other]);
   },
 );
+
+const [AUTHOR, ROGUE, ADMIN] = ['kl-AAAA-AAAA', 'kl-BBBB-BBBB', 'kl-CCCC-CCCC'];
+const claimed = true;
+test.each<[string, Partial<LibraryEntry>, string, Partial<LibraryEntry>, string]>([
+  ['an admin settles whose a claimed one is', { author: ROGUE, claimed }, ADMIN, { author: AUTHOR }, `${AUTHOR} cours`],
+  ['not where he was told so himself', { author: ROGUE, claimed }, ADMIN, { author: AUTHOR, claimed }, `${ROGUE} cours ?`],
+  ['nor against who was there', { author: AUTHOR }, ADMIN, { author: ROGUE }, `${AUTHOR} cours`],
+  ['a member settles nothing', { author: AUTHOR, claimed }, ROGUE, { author: ADMIN }, `${AUTHOR} cours ?`],
+  ['nor by claiming it', { author: AUTHOR, claimed }, ROGUE, { author: ROGUE }, `${AUTHOR} cours ?`],
+  ['nor by saying it again', { author: ROGUE, claimed }, ROGUE, { author: ROGUE }, `${ROGUE} cours ?`],
+  ['who else knows it from its author bears it out', { author: AUTHOR, claimed }, ROGUE, { author: AUTHOR }, `${AUTHOR} cours`],
+  ['its author changes it', { author: AUTHOR }, AUTHOR, { author: AUTHOR, name: 'td' }, `${AUTHOR} td`],
+  ['an old list undoes no change', { author: AUTHOR, claimed }, ADMIN, { author: AUTHOR, name: 'td' }, `${AUTHOR} cours ?`],
+])('of documents under an id that tells nobody: %s', (_, before, signer, told, after) => {
+  const [local, received] = [before, told].map(fields => manifest({ entries: [entry({ name: 'cours', ...fields })], signer }));
+  const leads = signer === ADMIN;
+  const { entries } = reunir(local!, received!, { newer: true, leads, isTrusted: leads, isUnsure: false });
+  expect(entries.map(one => `${one.author} ${one.name}${one.claimed ? ' ?' : ''}`)).toEqual([after]);
+});
 
 test('search finds accents, tags and subjects, in the order asked for', () => {
   const library = manifest({

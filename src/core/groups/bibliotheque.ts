@@ -93,6 +93,9 @@ type Named = Pick<LibraryEntry, 'id' | 'author'>;
 /** Those that former versions have made tell nobody. */
 const isNamedFor = ({ id, author }: Named): boolean => id === markedFor(id.slice(0, -MARK), author);
 
+/** Whether nobody who knows has said yet whose a document is. */
+const isDisputable = ({ hearsay, claimed }: LibraryEntry): boolean => Boolean(hearsay || claimed);
+
 /** The form in which an entry is kept and sent, or null. It corrects no more than blanks, lengths and case: check it afterwards. */
 export function normaliserEntree(brut: unknown): LibraryEntry | null {
   if (!isRecord(brut)) return null;
@@ -113,13 +116,15 @@ export function normaliserEntree(brut: unknown): LibraryEntry | null {
     tags: [...new Set(tags)].slice(0, LIB_TAGS_MAX),
     author: text(brut.author, ID_MAX),
     ...(brut.hearsay === true && { hearsay: true }),
+    ...(brut.claimed === true && { claimed: true }),
     ts: isTime(brut.ts) ? brut.ts : Date.now(),
     pinned: brut.pinned === true,
   };
 }
 
 /** What a list says of a document, whoever says it. Where the date is missing, each device has set its own. */
-export const contentOf = (entry: LibraryEntry): string => canonicalJson({ ...entry, ts: undefined, hearsay: undefined });
+export const contentOf = (entry: LibraryEntry): string =>
+  canonicalJson({ ...entry, ts: undefined, hearsay: undefined, claimed: undefined });
 
 // Manifests
 
@@ -231,12 +236,13 @@ export function fusionner(local: LibraryManifest | null | undefined, recu: Libra
 /**
  * The documents and removals that hold once a manifest has come. Documents add up, as every member gets every manifest: only their
  * author changes them, and only he or whoever leads the group removes them. `newer`: the manifest also tells of what others have
- * added; an old one may not know that it is gone. `isTrusted`: its signer is believed whose documents they are.
+ * added; an old one may not know that it is gone. `isTrusted`: its signer is believed whose documents they are. `isUnsure`: this device may
+ * not have heard of some of them yet.
  */
 export function reunir(
   local: LibraryManifest,
   recu: LibraryManifest,
-  { newer, leads, isTrusted }: { newer: boolean; leads: boolean; isTrusted: boolean },
+  { newer, leads, isTrusted, isUnsure }: { newer: boolean; leads: boolean; isTrusted: boolean; isUnsure: boolean },
 ): Pick<LibraryManifest, 'entries' | 'removed'> {
   const held = new Map(local.entries.map(entry => [entry.id, entry]));
   const isOwn = (entry?: LibraryEntry) => entry?.author === recu.signer;
@@ -247,18 +253,35 @@ export function reunir(
   const dropped = leads ? recu.removed : own.map(exactly);
   const gone = precise(union(local.removed, dropped));
   const isGone = isAmong(gone);
-  const listed = recu.entries
-    .filter(entry => !isGone(entry))
-    .map((entry): LibraryEntry => (isTrusted || isOwn(entry) ? entry : { ...entry, hearsay: true }));
-  /** Whether a document takes the place of the one under its id. His device may pass on what somebody else has listed under his name. */
-  const renews = (entry: LibraryEntry, former?: LibraryEntry) => {
-    if (entry.hearsay || !former) return false;
-    if (former.hearsay && former.author === entry.author) return true;
-    if (isOwn(entry) && (leads || isOwn(former))) return true;
-    // A member may have been quicker than the author to use an id: he whom it tells gets it back, and where it tells nobody, this user.
-    return !isNamedFor(former) && (isNamedFor(entry) || (isOwn(entry) && isTrusted));
+  const listed = recu.entries.filter(entry => !isGone(entry));
+  /** In which form a document of this list is kept. */
+  const judged = (entry: LibraryEntry): LibraryEntry => {
+    if (isTrusted) return entry;
+    const { claimed: _, ...given } = entry;
+    if (!isOwn(entry)) return { ...given, hearsay: true };
+    const former = held.get(entry.id);
+    const isOpen = former?.author === entry.author ? isDisputable(former) : isUnsure;
+    return isOpen && !isNamedFor(entry) ? { ...given, claimed: true } : given;
   };
-  const renewed = new Map(listed.filter(entry => renews(entry, held.get(entry.id))).map(entry => [entry.id, entry]));
+  /** Whether a document takes the place of the one under its id. His device may pass on what somebody else has listed under his name. */
+  const renews = (entry: LibraryEntry, former: LibraryEntry) => {
+    if (entry.hearsay || !(isTrusted || isOwn(entry))) return false;
+    if (former.author === entry.author) return former.hearsay || isOwn(entry);
+    if (isOwn(entry) && leads) return true;
+    // A member may have been quicker than the author to use an id: he whom it tells gets it back, and where it tells nobody, this user.
+    if (isNamedFor(former)) return false;
+    return isNamedFor(entry) || (isTrusted && (isOwn(entry) || (isDisputable(former) && !entry.claimed)));
+  };
+  /** Somebody else knows it from its author as well. */
+  const isBorneOut = (former: LibraryEntry, entry: LibraryEntry) =>
+    former.claimed && !isOwn(entry) && !isDisputable(entry) && contentOf(entry) === contentOf(former);
+  const renewed = new Map<string, LibraryEntry>();
+  for (const entry of listed) {
+    const former = held.get(entry.id);
+    if (!former) continue;
+    if (renews(entry, former)) renewed.set(entry.id, judged(entry));
+    else if (isBorneOut(former, entry)) renewed.set(entry.id, { ...former, claimed: undefined });
+  }
   const kept = local.entries.filter(entry => !isGone(entry));
   let room = roomIn({ ...recu, entries: kept, removed: gone });
   const removed = room < 0 ? union(gone, [], canonicalJson(gone).length + room) : gone;
@@ -271,7 +294,7 @@ export function reunir(
   });
   const present = new Set(entries.map(({ id }) => id));
   const added = listed.filter(entry => !present.has(entry.id) && (newer || (isOwn(entry) && !entry.hearsay)));
-  return { entries: [...entries, ...fitting({ ...recu, entries, removed }, added)], removed };
+  return { entries: [...entries, ...fitting({ ...recu, entries, removed }, added.map(judged))], removed };
 }
 
 /** Characters that a manifest can still take: with more, nobody would take it. */

@@ -253,6 +253,8 @@ export interface LibraryEntry {
   author: UserId;
   /** Only others have said so of `author`: he may know nothing of it. */
   hearsay?: true;
+  /** Only `author` has said so, to a device that had been away or was new, and the id does not tell: whoever leads the group knows better. */
+  claimed?: true;
   ts: number;
   pinned: boolean;
 }

@@ -154,7 +154,8 @@ async function takeOver(app: App, chat: Chat, fromId: UserId, received: LibraryM
   const leads = Boolean(isKnown && !isDoubtful && chat.admins?.includes(fromId));
   const isTrusted = leads || fromId === app.me!.id;
   // A member may have given this device alone a list that counts far ahead, before others hand it the group's
-  const documents = reunir(held, received, { newer: applique || isTrusted, leads, isTrusted });
+  const isUnsure = Boolean(chat.returned || chat.isUnproven) || app._groups.mayLackNews(chat.id);
+  const documents = reunir(held, received, { newer: applique || isTrusted, leads, isTrusted, isUnsure });
   const next = { ...manifeste, ...documents, version: Math.min(manifeste.version, held.version + AHEAD_MAX) };
   if (chat.returned) chat.returned.listed = listersOf(next, held, received, chat.returned.listed);
   if (applique || canonicalJson(next) !== canonicalJson(held)) {

@@ -264,6 +264,48 @@ test.each([
   },
 );
 
+test.each(['a member who comes back', 'the founder who comes back', 'a new phone'])(
+  'who lists another’s document of a former version as his own to %s gives way to what an admin says who was there',
+  async who => {
+    const group = await signedGroup(8);
+    const { village, people, groupId, chatId, founder } = group;
+    const [, , author, rogue, admin, pupil] = people as App[] as [App, App, App, App, App, App];
+    await founder.setRole(chatId, idOf(admin), 'admin');
+    await village.quiet();
+    const add = async (by: App, name: string) => {
+      const next = await changeLibrary(by, chatId, held => ajouterEntree(held, entry(by, name), { par: idOf(by) }));
+      spread(by, libraryChat(by, chatId), next);
+      await village.quiet();
+    };
+    const isNew = who === 'a new phone';
+    const away = who.startsWith('the founder') ? founder : pupil;
+    if (isNew) await add(author, 'sujet');
+    else await missing(group, away, () => add(author, 'sujet'));
+    for (const one of isNew ? [founder, admin, pupil] : []) village.leave(one);
+    const device = isNew ? village.otherDevice(pupil) : away;
+    const claim = async () => {
+      const made = { ...rogue.bibliothequeDe(chatId), version: 9, entries: [entry(rogue, 'sujet', 'b'.repeat(64))] };
+      const manifest = await signerBibliotheque(made, rogue.me!.identity.sign.private, idOf(rogue));
+      await device._receiveGroupSync(idOf(rogue), { kind: 'group-sync', action: 'library-update', groupId, manifest });
+    };
+    const files = () => device.bibliothequeDe(chatId).entries.map(({ name, sha256 }) => `${name} ${sha256[0]}`);
+    if (isNew) {
+      const { state } = libraryChat(rogue, chatId);
+      await device._receiveGroupUpdate(idOf(rogue), { ...rogue._etatLegacy(libraryChat(rogue, chatId)), isSigned: true });
+      await device._receiveGroupSync(idOf(rogue), { kind: 'group-sync', action: 'state', groupId, etat: state });
+    } else device._noteReturn(true);
+    await claim();
+    expect(files()).toEqual(['sujet b']);
+    if (isNew) await eventually(() => expect(libraryChat(device, chatId).isUnproven).toBeUndefined());
+    else await device._catchUpGroups(8 * 86_400_000);
+    await village.quiet();
+    await claim();
+    if (isNew) await village.comeBack(admin);
+    await add(admin, 'cours');
+    await eventually(() => expect(files()).toEqual(['sujet a', 'cours a']));
+  },
+);
+
 test('who is not sure yet what he has missed keeps no document from somebody who has missed it as well', async () => {
   const group = await signedGroup(4);
   const { village, people, groupId, chatId, founder, moderator } = group;
