@@ -198,10 +198,11 @@ function listersOf(
   const isAlike = (entry: LibraryEntry, other?: LibraryEntry) =>
     entry === other || (other !== undefined && contentOf(entry) === contentOf(other));
   const listers = (entry: LibraryEntry): UserId[] | UserId | undefined => {
-    if (!isAlike(entry, before!.get(entry.id))) return [signer!];
+    if (!isAlike(entry, before!.get(entry.id))) return signer!;
     const former = listed[entry.id];
     if (!former || !isAlike(entry, told!.get(entry.id))) return former;
-    return [...[former].flat().filter(id => id !== signer), signer!].slice(-2);
+    const other = [former].flat().findLast(id => id !== signer);
+    return other ? [other, signer!] : signer!; // former versions know one person only
   };
   return Object.fromEntries(next.entries.map(entry => [entry.id, listers(entry)]));
 }
