@@ -296,7 +296,8 @@ function unsetIn(other: GroupState, state: GroupState, base: GroupState | undefi
   const by = other.signer;
   if (!base || other.version !== base.version + 1 || !isAdmin(state, by) || !isUnheard(other, state)) return {};
   const [changed, known] = [differing(base, other), differing(base, state)];
-  const fields = SETTINGS.filter(field => changed.includes(field) && !known.includes(field));
+  const isLost = (field: (typeof SETTINGS)[number]) => other[field] === FORMER_PHOTO;
+  const fields = SETTINGS.filter(field => changed.includes(field) && !known.includes(field) && !isLost(field));
   const { reign = 0 } = other;
   const unset = Object.fromEntries(fields.map(field => [field, { was: base[field], set: other[field], by, reign }]));
   return { unset, raised: raisedIn(other, state, base) };
@@ -475,8 +476,10 @@ export const puttingRight =
 
 /** So many former versions stand in a conversation's record. */
 const KEPT = 8;
-/** And so many characters of them, as it is written with each message: a photo that has been replaced is mostly longer. */
+/** And so many characters of them, as it is written with each message. */
 const KEPT_LENGTH = 40_000;
+/** Stands for a photo that would take the place of other versions. */
+const FORMER_PHOTO = 'former';
 
 /** What a conversation's record keeps of the versions before `state`, the last one first, when it takes the place of `replaced`. */
 export function keptBefore(state: GroupState, replaced: GroupState, before: FormerVersion[] = []): FormerVersion[] {
@@ -484,7 +487,8 @@ export function keptBefore(state: GroupState, replaced: GroupState, before: Form
     const next = state[field as keyof GroupState];
     return value !== next && JSON.stringify(value) !== JSON.stringify(next); // photos are long
   };
-  const set = Object.fromEntries(Object.entries(replaced).filter(differs));
+  const set: Partial<GroupState> = Object.fromEntries(Object.entries(replaced).filter(differs));
+  if (set.avatar && set.avatar.length > KEPT_LENGTH / KEPT) set.avatar = FORMER_PHOTO;
   const lacks = Object.keys(state).filter(field => !Object.hasOwn(replaced, field));
   const kept = [{ set, lacks }, ...before].slice(0, KEPT);
   while (JSON.stringify(kept).length > KEPT_LENGTH) kept.pop();

@@ -760,10 +760,12 @@ test.each([
     await founder.setRole(chatId, idOf(one), 'admin');
     await village.quiet();
   }
+  await founder._publierEtat(founder.chats.get(chatId)!, { avatar: `data:image/png;base64,${'A'.repeat(50_000)}` });
+  await village.quiet();
   const held = stateOn(rogue);
   const { [idOf(rogue)]: former, ...roles } = held.roles;
   const reign = held.reign! + 500;
-  const etat = await forge(rogue, held, { roles, reign, lowered: { [idOf(rogue)]: reign } }, held.version + 500);
+  const etat = await forge(rogue, held, { avatar: null, roles, reign, lowered: { [idOf(rogue)]: reign } }, held.version + 500);
   await moderator._receiveGroupSync(idOf(rogue), { kind: 'group-sync', action: 'state', groupId, etat });
   hideFrom(rogue, ...people);
   await admin.removeGroupMember(chatId, idOf(rogue));
