@@ -73,6 +73,23 @@ test('a server that did not hear of an unblocking hears of it at the next connec
   expect(app.contacts.get(id)).toMatchObject({ blocked: false });
 });
 
+test('an unblocking that got lost on its way to the server is repeated while the connection lasts', async () => {
+  const id = 'kl-ABCD-2345';
+  await app.connect();
+  await online();
+  await app._putContact({ id, name: 'Dominique', avatar: null, bio: '', added: true, blocked: true });
+  const { api } = app._net();
+  let isLost = true;
+  vi.spyOn(app._net(), 'api').mockImplementation(async (path, request) => {
+    if (path !== '/api/block' || !isLost) return api.call(app.net, path, request);
+    isLost = false;
+    throw Object.assign(new Error('serveur injoignable'), { offline: true });
+  });
+  await app.blockContact(id, false);
+  expect([isLost, app.contacts.get(id)]).toMatchObject([false, { blockUnsent: true }]);
+  await eventually(async () => expect(await db.get(STORES.CONTACTS, id)).not.toHaveProperty('blockUnsent'));
+});
+
 test('a closing socket says nothing about the account that comes next', async () => {
   await app.connect();
   await online();

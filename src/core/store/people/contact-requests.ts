@@ -3,8 +3,11 @@
  * it decides who may ring and whose presence is shown, and so are the account's other devices.
  */
 import { db, STORES } from '../../transport/db.ts';
+import type { ApiError } from '../../transport/net.ts';
+import { answered } from '../../transport/net-traffic.ts';
 import { dmChatId, type EnvelopeType, T, type UserId } from '../../transport/protocol.ts';
 import { AHEAD_MAX, SKEW_MAX } from '../clocks.ts';
+import { insist } from '../insist.ts';
 import type { App } from '../store.ts';
 import type {
   Chat,
@@ -33,13 +36,10 @@ export const PARTED_MAX = 100;
  * Tells the server what became of a contact, and resolves with its answer; null when it has not heard it. What this device holds counts
  * all the same, and the server also goes by the answers that people send each other.
  */
-function tellServer(app: App, path: '/api/contacts' | '/api/block', body: object): Promise<{ blocked?: boolean } | null> {
-  const request = { method: 'POST', body, answerWithin: ANSWER_AWAITED };
-  return app
-    ._net()
-    .api<{ blocked?: boolean } | null>(path, request)
-    .catch(() => null);
-}
+const tellServer = (app: App, path: '/api/contacts' | '/api/block', body: object) => askServer(app, path, body).catch(() => null);
+
+const askServer = (app: App, path: string, body: object): Promise<{ blocked?: boolean } | null> =>
+  app._net().api(path, { method: 'POST', body, answerWithin: ANSWER_AWAITED });
 
 /** Has the account's other devices follow what was done here about a relation. */
 export function tellOwnDevices(app: App, done: Omit<OwnContactBody, 'kind'>): Promise<unknown> {
@@ -294,11 +294,21 @@ export async function blockContact(app: App, id: UserId, blocked = true): Promis
 
 async function tellBlock(app: App, contact: Contact): Promise<void> {
   const { id, blocked = false, blockedAt } = contact;
-  const [heard] = await Promise.all([
-    tellServer(app, '/api/block', { id, blocked, at: blockedAt }),
-    tellOwnDevices(app, { who: id, blocked, sentAt: blockedAt }),
-  ]);
-  if (!heard || app.contacts.get(id) !== contact || contact.blocked !== blocked) return;
+  const net = app._net();
+  const { ws } = net;
+  const tell = async () => {
+    const heard = answered(await askServer(app, '/api/block', { id, blocked, at: blockedAt }));
+    await hearBlock(app, contact, blocked, heard);
+  };
+  // Until it hears that somebody is blocked no more, the server drops what he writes, and this connection may last for days
+  const isNeeded = () => net.isOnline && net.ws === ws && !!contact.blockUnsent && contact.blockedAt === blockedAt;
+  const repeat = ({ offline }: ApiError) => void (offline && insist(tell, isNeeded));
+  await Promise.all([tell().catch(repeat), tellOwnDevices(app, { who: id, blocked, sentAt: blockedAt })]);
+}
+
+async function hearBlock(app: App, contact: Contact, blocked: boolean, heard: { blocked?: boolean }): Promise<void> {
+  const { id } = contact;
+  if (app.contacts.get(id) !== contact || contact.blocked !== blocked) return;
   delete contact.blockUnsent;
   if (heard.blocked && !blocked) {
     contact.blocked = true; // later, on another device that has not told this one yet
