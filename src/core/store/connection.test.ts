@@ -75,6 +75,7 @@ test('a server that did not hear of an unblocking hears of it at the next connec
 
 test('an unblocking that got lost on its way to the server is repeated while the connection lasts', async () => {
   const id = 'kl-ABCD-2345';
+  vi.spyOn(app, '_repeatBlocks').mockResolvedValue(); // this connection has begun already
   await app.connect();
   await online();
   await app._putContact({ id, name: 'Dominique', avatar: null, bio: '', added: true, blocked: true });
