@@ -513,7 +513,7 @@ test('a founder who is back after a week and has renamed the group offline remov
   removed._receiveGroupSync = async (from, { action, held }) => {
     const hello = { kind: 'group-sync', action: 'hello', groupId, current: true } as const;
     if (action === 'state-request')
-      await removed._emit(from, T.GROUP_SYNC, { ...hello, signature: (held as GroupState).signature });
+      await removed._emit(from, T.GROUP_SYNC, { ...hello, signature: (held as GroupState | undefined)?.signature });
   };
   const random = vi.spyOn(Math, 'random').mockReturnValue(0.99); // the admin repeats his removal as late as he ever does
   onTestFinished(() => random.mockRestore());
@@ -596,7 +596,7 @@ test('a pupil back after a week who has heard of a removal goes by no founder wh
 test.each([
   ['a founder back after a week removes', 0, 'removeGroupMember', 2],
   ['a founder back after a week demotes', 0, 'setRole', 1],
-  ['another admin removes, when a founder is back after a week', 2, 'removeGroupMember', 1],
+  ['another admin removes, when a founder is back after a week', 2, 'removeGroupMember', 2],
 ] as const)('whom %s does not undo it through members who bring his version too', async (_who, at, change, helpers) => {
   const group = await ledBy([1, 2], 7);
   const { people, village, chatId, groupId, founder, moderator: lowered, stateOn } = group;
@@ -614,4 +614,32 @@ test.each([
   const etat = await reduced(lowered, old, [founder, lowered, ...accomplices], old.reign! + 3);
   for (const one of [...accomplices, lowered]) await show(one, founder, etat);
   expect(stateOn(founder)).toEqual(held);
+});
+
+test('a founder back after a week who was misled by a removed admin and two others goes by the rest of the class once it is awake', async () => {
+  const group = await ledBy([1, 2], 8);
+  const { people, village, chatId, groupId, founder, moderator: removed, stateOn } = group;
+  const [, , admin, ...others] = people as [App, App, App, ...App[]];
+  const accomplices = others.splice(0, 2);
+  const old = stateOn(removed);
+  await missing(group, founder, () => admin.removeGroupMember(chatId, idOf(removed)));
+  const asleep = [admin, ...others];
+  for (const one of asleep) village.leave(one);
+  const etat = await forge(removed, old, { reign: old.reign! + 10 });
+  for (const one of [removed, ...accomplices]) {
+    const hello = { kind: 'group-sync', action: 'hello', groupId, current: true, signature: etat.signature! } as const;
+    one._receiveGroupSync = async (from, { action }) => {
+      if (action === 'state-request') await one._emit(from, T.GROUP_SYNC, hello);
+    };
+  }
+  founder._noteReturn(true);
+  await show(removed, founder, etat);
+  await founder._catchUpGroups(8 * 86_400_000);
+  await vi.waitFor(() => expect(groupOn(founder, groupId).returned?.isConfirmed).toBe(true), 20_000);
+  const later = await reduced(removed, etat, [founder, removed, ...accomplices, ...others], etat.reign! + 1);
+  await show(removed, founder, later);
+  expect(stateOn(founder)).toEqual(later);
+  await Promise.all(asleep.map(one => village.comeBack(one)));
+  const rest = people.filter(one => one !== removed);
+  await agreed(group, [founder, ...asleep], state => expect(state.members.toSorted()).toEqual(ids(rest)));
 });

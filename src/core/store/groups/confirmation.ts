@@ -102,8 +102,10 @@ export function disprovedBy(app: App, chat: Chat, etat: GroupState): Correction 
   const others = held.members.filter(id => isKnown(id) && ![self, signer, learnt?.signer].includes(id));
   const says = (id: UserId) => brought?.get(id) === signature;
   const heard = others.filter(says).length;
-  // Nobody stands above the founder who could tell him, and in a group of four there is only one other
-  const enough = held.owner === self && others.length === 1 ? 1 : ENOUGH;
+  // Nobody stands above the founder who could tell him. In a small group more than half of them are enough, and what others have borne out
+  // gives way to one more: two may be friends of somebody who was removed since
+  const most = ENOUGH + Number(chat.returned!.isConfirmed ?? false);
+  const enough = held.owner === self ? Math.min(most, Math.floor(others.length / 2) + 1) : ENOUGH;
   if (heard >= enough) return { learnt, isConfirmed: true };
   // He may be back as well, and know nothing of what others have changed: he is right about somebody whom he knows to stand lower
   const isNews = !learnt || [held, learnt].some(one => rankIn(etat, learnt.signer) < rankIn(one, learnt.signer));
