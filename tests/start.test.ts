@@ -93,7 +93,7 @@ test('whom the line fails at the first press of a tab, a search or a menu is tol
   await menu.waitFor();
 });
 
-test('a menu that comes late shows that it is on its way, and does not come between someone and what he has gone on with', async () => {
+test('a menu or a sheet that comes late shows that it is on its way, and does not come between someone and what he has gone on with', async () => {
   const ana = await Visitor.arrive(browser, server);
   const { page } = ana;
   await ana.signUp('Ana');
@@ -102,23 +102,25 @@ test('a menu that comes late shows that it is on its way, and does not come betw
   const late = new Promise<void>(resolve => {
     arrive = resolve;
   });
-  await page.route(/assets\/chat-menu/, async request => {
+  await page.route(/assets\/(chat-menu|own-profile)/, async request => {
     await late;
     await request.continue();
   });
   await page.reload();
   await ana.online();
+  await page.click('#btn-me');
   await page.locator('#list-body .row').click({ button: 'right' });
   await page.waitForSelector('.is-fetching');
   await page.click('#list-search-toggle');
   await page.keyboard.type('cho');
-  const arrived = page.waitForResponse(/assets\/chat-menu/);
+  const arrived = [/assets\/chat-menu.*js/, /assets\/own-profile.*js/].map(file => page.waitForResponse(file));
   arrive();
-  await (await arrived).finished();
+  for (const file of arrived) await (await file).finished();
   await page.evaluate(() => new Promise(done => requestAnimationFrame(() => setTimeout(done))));
   await page.keyboard.type('rale');
   expect([await page.getByRole('menu').count(), await page.inputValue('#search-input')]).toEqual([0, 'chorale']);
   await page.waitForSelector('.is-fetching', { state: 'detached' });
+  expect(await page.getByRole('dialog').count()).toBe(0);
 });
 
 test('a page that finds its account under another id names both', async () => {

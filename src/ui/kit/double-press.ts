@@ -1,5 +1,5 @@
 /** What opens over something else, or takes its place. */
-const SURFACES = '.modal-overlay, .list-pane, .chat-pane, .onboarding, .call-root';
+const SURFACES = '.modal-overlay, .fab-menu, .list-pane, .chat-pane, .onboarding, .call-root';
 
 /**
  * Many press everything twice. Where the first press has brought another surface under the finger, the second one was not meant for it,

@@ -5,7 +5,7 @@ import { $, type SheetItem } from '../kit/dom.ts';
 import { floatingMenu } from './floating-menu.ts';
 import type { Tab } from './types.ts';
 import type { Ui } from './ui.ts';
-import { showWaiting } from './waiting.ts';
+import { openLoaded, showWaiting } from './waiting.ts';
 
 /** The menu keeps this distance from the pane's edge and from the button below it. */
 const EDGE = 10;
@@ -28,10 +28,8 @@ const ACTIONS: Partial<Record<Tab, CreateAction>> = {
 const dialogs = () => showWaiting(import('../profiles/nouveau.ts'));
 
 /** Opens the dialog that begins a conversation. */
-export async function newConversation(ui: Ui): Promise<void> {
-  const { openNewConversationModal } = await dialogs();
-  openNewConversationModal(ui);
-}
+export const newConversation = (ui: Ui): Promise<void> =>
+  openLoaded(dialogs(), ({ openNewConversationModal }) => openNewConversationModal(ui));
 
 async function addContact(ui: Ui, id: string): Promise<void> {
   const { openNewChatModal } = await dialogs();
@@ -39,22 +37,14 @@ async function addContact(ui: Ui, id: string): Promise<void> {
 }
 
 /** Opens the dialog that creates a group. */
-export async function newGroup(ui: Ui): Promise<void> {
-  const { openNewGroupModal } = await dialogs();
-  openNewGroupModal(ui);
-}
+export const newGroup = (ui: Ui): Promise<void> => openLoaded(dialogs(), ({ openNewGroupModal }) => openNewGroupModal(ui));
 
 /** Opens the scanner of invitations. */
-export async function scan(ui: Ui): Promise<void> {
-  const { openScanModal } = await import('../account/scan.ts');
-  openScanModal(ui);
-}
+export const scan = (ui: Ui): Promise<void> => openLoaded(import('../account/scan.ts'), ({ openScanModal }) => openScanModal(ui));
 
 /** Shows the code by which others add this account. */
-export async function showOwnCode(ui: Ui): Promise<void> {
-  const { openInviteModal } = await import('../profiles/invitations.ts');
-  openInviteModal(ui);
-}
+export const showOwnCode = (ui: Ui): Promise<void> =>
+  openLoaded(import('../profiles/invitations.ts'), ({ openInviteModal }) => openInviteModal(ui));
 
 const groupItem = (ui: Ui, iconName: string): SheetItem => ({
   icon: iconName,

@@ -20,6 +20,24 @@ export async function showWaiting<T>(answer: Promise<T>): Promise<T> {
   }
 }
 
+/** Ends with the next press or key, but neither with the end of a long press nor with the second of a double one, which comes to no click. */
+function untilGoneOn(): AbortSignal {
+  const next = new AbortController();
+  const { signal } = next;
+  const abort = () => next.abort();
+  const onDown = () => addEventListener('click', abort, { signal, capture: true });
+  addEventListener('pointerdown', onDown, { signal, capture: true, once: true });
+  addEventListener('keydown', abort, { signal, capture: true });
+  return signal;
+}
+
+/** Over a slow line the person may have gone on before a sheet or dialog is there: it does not open over something else. */
+export async function openLoaded<M>(loading: Promise<M>, open: (module: M) => unknown): Promise<void> {
+  const next = untilGoneOn();
+  const module = await showWaiting(loading);
+  if (!next.aborted) await open(module);
+}
+
 /** Watches the files that screens are loaded from: the build announces each in the page's head as it is asked for. */
 export function showDownloads(): void {
   let pressedAt = Number.NEGATIVE_INFINITY;
