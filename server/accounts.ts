@@ -393,13 +393,19 @@ export function accountRoutes(app: FastifyInstance, house: House): void {
   });
 }
 
-/** Tells everyone who has this person among their contacts, and its own devices, how it now appears. */
-export function tellProfile({ db, links }: House, account: UserId): Profile {
+/**
+ * Tells everyone who has this person among their contacts, and its own devices, how it now appears. Whoever has blocked it hears that once it
+ * is free again: a name can say anything.
+ */
+export function tellProfile({ db, links }: House, account: UserId, only?: UserId): Profile {
   const { createdAt: _, ...profile } = profileOf(db, account);
   const frame = JSON.stringify({ t: 'profile', profile });
-  links.send(account, frame);
-  for (const { contact } of db.all<{ contact: UserId }>('SELECT contact FROM contacts WHERE account = ?', account)) {
-    links.send(contact, frame);
-  }
+  if (!only) links.send(account, frame);
+  const contacts = db.all<{ contact: UserId }>(
+    `SELECT contact FROM contacts WHERE account = ? AND NOT EXISTS
+     (SELECT 1 FROM blocks WHERE blocks.account = contact AND blocked = contacts.account)`,
+    account,
+  );
+  for (const { contact } of contacts) if (!only || contact === only) links.send(contact, frame);
   return profile;
 }

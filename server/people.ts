@@ -108,6 +108,8 @@ export function peopleRoutes(app: FastifyInstance, house: House): void {
     if (!other || other === account || typeof blocked !== 'boolean') throw new Refusal(400, 'bad_request');
     (blocked ? block : unblock)(db, account, other, typeof at === 'number' ? at : Date.now());
     links.announceBetween(account, other);
+    const areContacts = db.get('SELECT 1 FROM contacts WHERE account = ? AND contact = ?', other, account);
+    if (areContacts) tellProfile(house, other, account);
     return { blocked: isBlocked(db, account, other) };
   });
 

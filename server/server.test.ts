@@ -506,7 +506,7 @@ test('a connection that reads nothing is cut off before what waits for it fills 
   expect(await device.next('presence')).toMatchObject({ id: bob.id, online: false });
 });
 
-test('contacts see a changed profile and handle; nobody becomes a contact unasked', async () => {
+test('contacts see a changed profile and handle, but for those who have blocked the person; nobody becomes a contact unasked', async () => {
   const [ada, bob] = [await Person.create(server), await Person.create(server)];
   const contacts = async (person: Person) => (await person.request('GET', '/api/keys')).body.contacts;
   await ada.request('POST', '/api/contacts', { id: bob.id, action: 'accept' });
@@ -525,6 +525,12 @@ test('contacts see a changed profile and handle; nobody becomes a contact unaske
   expect((await ada.request('GET', '/api/handles/bob.99')).body.id).toBe(bob.id);
   expect(error(await ada.request('POST', '/api/handles', { handle: 'bob.99' }))).toBe('409 handle_pris');
   expect(error(await ada.request('POST', '/api/handles', { handle: 'admin' }))).toBe('400 handle_invalide');
+
+  await ada.request('POST', '/api/block', { id: bob.id, blocked: true });
+  await bob.request('PATCH', '/api/me', { name: 'You will be sorry' });
+  await bob.request('PATCH', '/api/me', { name: 'Bob' });
+  await ada.request('POST', '/api/block', { id: bob.id, blocked: false });
+  expect((await device.next('profile')).profile.name).toBe('Bob');
 
   await ada.request('POST', '/api/contacts', { id: bob.id, action: 'remove' });
   expect(await contacts(bob)).toEqual([]);
