@@ -131,9 +131,12 @@ export const knowsOf = (state: GroupState, id: UserId, departure: Required<Stand
 /** What tells a version that lets somebody in from the one on which it was made. */
 const ADMISSION = ['members', 'roles', 'keys', 'reign', 'lowered', 'charters'];
 
-/** Whether `state` lets in somebody who had left by then, and nobody else: that of these versions on which it was made lacks him. */
+/**
+ * Whether `state` lets in somebody who had left by then, and nobody else: that of these versions on which it was made lacks him. Nobody does
+ * so himself.
+ */
 export function isLetInAgain(state: GroupState, id: UserId, left: Standing, versions: readonly GroupState[]): boolean {
-  const base = isMember(state, id) ? baseAmong(versions, state) : undefined;
+  const base = isMember(state, id) && state.signer !== id ? baseAmong(versions, state) : undefined;
   return (
     base !== undefined &&
     !isMember(base, id) &&

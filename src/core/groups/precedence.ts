@@ -348,9 +348,9 @@ export function lostIn(refused: GroupState, state: GroupState, base?: GroupState
   if (!isAdmin(state, signer)) return lost;
   const lowered = { ...loweredSince(made, refused, state), ...loweredIn(refused, state, base) };
   // Whose departure it only notes may be back since
-  const isNoted = (id: UserId) => !isMember(made!, id) && loweredAt(refused, id) > loweredAt(made!, id);
-  const noted = made ? Object.keys(lowered).filter(isNoted) : [];
-  for (const id of noted) lowered[id] = { ...lowered[id]!, left: highest(made!, made!) };
+  for (const [id, entry] of Object.entries(lowered)) {
+    if (made && isGoneIn(made, refused, id) && loweredAt(refused, id) > loweredAt(made, id)) entry.left = highest(made, made);
+  }
   return { ...lost, lowered, inviteEpoch: countedEpoch(refused) };
 }
 

@@ -173,6 +173,25 @@ test('whom an admin has removed while the founder changed the group does not sta
   await eventually(() => expect(rest.map(membersOn)).toEqual(rest.map(() => ids(rest))));
 });
 
+test('a moderator does not undo his removal for a founder who was away by writing that he had left, and is in again', async () => {
+  const { people, village, chatId, groupId, founder, moderator: rogue, stateOn } = await signedGroup(4);
+  const admin = people[2]!;
+  await founder.setRole(chatId, idOf(admin), 'admin');
+  await village.quiet();
+  village.leave(founder);
+  await rogue.setSlowMode(chatId, 10); // the founder does not get it
+  await village.quiet();
+  const held = stateOn(rogue);
+  const left = await forge(rogue, held, removing(idOf(rogue))(held)!, held.version);
+  const back = await forge(rogue, left, { members: [...left.members, idOf(rogue)] });
+  await admin.removeGroupMember(chatId, idOf(rogue));
+  await village.quiet();
+  for (const name of ['A', 'B', 'C']) await founder.renameGroup(chatId, name);
+  for (const [from, etat] of [[rogue, left] as const, [rogue, back] as const, [admin, stateOn(admin)] as const])
+    await founder._receiveGroupSync(idOf(from), { kind: 'group-sync', action: 'state', groupId, etat });
+  expect(founder.chats.get(chatId)!.amends?.lowered[idOf(rogue)]?.role).toBeNull();
+});
+
 test.each<[string, (group: Group, leaver: App) => Promise<unknown>]>([
   ['the founder adds him', ({ founder, chatId }, leaver) => founder.addGroupMembers(chatId, [idOf(leaver)])],
   [

@@ -246,7 +246,7 @@ function keepReturned(app: App, chat: Chat, etat: GroupState): void {
     const isKnown = left
       ? knowsOf(etat, id, left, chat.members)
       : isAdmin(chat.state!, etat.signer) && loweredAt(etat, id) > reign;
-    return isMember(etat, id) && isKnown;
+    return isMember(etat, id) && etat.signer !== id && isKnown;
   });
   for (const id of back) delete lowered[id];
   if (back.length) void keepChat(app, chat);
