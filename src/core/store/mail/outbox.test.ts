@@ -190,7 +190,7 @@ test('what waits for a group goes to nobody who is removed while the mailbox is 
   relay.mockClear().mockResolvedValue('mailbox');
   app._mail.behindSince = 0;
   await app._flushOutbox(null, { force: true });
-  expect(relay.mock.calls.filter(([{ to }]) => to !== app.me!.id)).toEqual([]);
+  expect(relay.mock.calls).toEqual([]); // nor to the account's other devices, where it would count as sent
 
   for (const one of [chat, pair]) one.members = one.members.filter(id => id !== lou.id);
   app._mail.behindSince = null;

@@ -122,15 +122,16 @@ async function attempt(app: App, id: string, flushing: Flush): Promise<boolean> 
   if (app._mail.left.has(id)) return settleSent(app, entry);
   const chat = await chatOf(app, entry);
   const group = chat?.type === 'group' ? chat : null;
-  if (group && !knowsMembers(app)) return false;
+  const isAcceptance = entry.type === T.CONTACT_ACCEPT;
+  // Another device may have removed or blocked who gets it. What nobody gets then must not count as sent on the other devices
+  const isOwnCopy = entry.type === T.MESSAGE && entry.peerId === app.me?.id;
+  if ((chat || isAcceptance || isOwnCopy) && !knowsMembers(app)) return false;
   // Who has left meanwhile gets no more of it. Where nobody else is there, nobody lacks it
   if (group && !isRecipient(app, group, entry.peerId)) {
     return app._recipients(group).length ? giveUp(app, entry) : settleSent(app, entry);
   }
   if (group && app._groups.awaitsNews(group)) return false;
-  const isAcceptance = entry.type === T.CONTACT_ACCEPT;
   if (chat?.type === 'dm' || isAcceptance) {
-    if (!knowsMembers(app)) return false; // another device may have blocked or removed him
     const { added, blocked } = app.findContact(entry.peerId) ?? {};
     const isOver = isAcceptance ? !added || blocked : await hasParted(app, entry.peerId, true);
     if (isOver) return giveUp(app, entry);
