@@ -148,12 +148,15 @@ test('whom one has written to is known, unless the two have parted since, whatev
   expect(await after(1)).toEqual([]);
 });
 
-test('who has only asked to be a contact rings no phone, nor does he once he has withdrawn that', async () => {
+test('whom a device has answered by itself rings no phone: he has named a group, or asked to be a contact, or withdrawn that', async () => {
   let seq = 0;
   const keep = (type: string) =>
     db.run('INSERT INTO mailbox VALUES (?, ?, ?, ?, ?, ?)', ++seq, EVE, BOB, `e${seq}`, 1, JSON.stringify({ type }));
+  keep('group-sync');
+  call(EVE, BOB, 'c0');
+  expect(await after(1)).toEqual([]);
   ask(db, EVE, BOB);
-  for (const type of ['receipt', 'profile']) keep(type); // as Bob's devices do by themselves
+  for (const type of ['receipt', 'profile']) keep(type);
   call(EVE, BOB, 'c1');
   expect(await after(1)).toEqual([]);
   keep('message'); // to a group that both are in

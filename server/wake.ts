@@ -33,6 +33,8 @@ const STANDBY_MAX = 20;
 const BELLS_MAX = 50;
 /** How many of the last letters to somebody are looked through for one that was written to him. */
 const LETTERS_MAX = 100;
+/** Every client writes the type before the body: reading 2 MB for each message that someone gets would hold everybody up. */
+const HEAD = 300;
 
 type News = Omit<StandbyAnswer, 'heldMs'>;
 
@@ -232,16 +234,19 @@ export class Wake {
   }
 
   /**
-   * In the contact list, or written to in the last week and not parted with. Members of a group get receipts; but so does whoever asks to be
-   * a contact, from a device that is on: until he is one he has to have got more than what devices send by themselves.
+   * In the contact list, or written to in the last week and not parted with. A receipt will do: members of a group get them. But devices also
+   * write by themselves, to whoever names a group of theirs, or asks to be a contact: that makes nobody known.
    */
   private knows(account: UserId, other: UserId): boolean {
     if (this.db.get('SELECT 1 FROM contacts WHERE account = ? AND contact = ?', account, other)) return true;
     if (this.db.get('SELECT 1 FROM partings WHERE account = ? AND other = ?', account, other)) return false;
     const hasAsked = this.db.get('SELECT 1 FROM requests WHERE sender = ? AND recipient = ?', other, account);
-    const letters = `SELECT envelope FROM mailbox WHERE account = ? AND sender = ? ORDER BY seq DESC LIMIT ${LETTERS_MAX}`;
-    const written = hasAsked ? `WHERE json_extract(envelope, '$.type') NOT IN ('${T.RECEIPT}', '${T.PROFILE}')` : '';
-    return !!this.db.get(`SELECT 1 FROM (${letters}) ${written}`, other, account);
+    const automatic = hasAsked ? [T.GROUP_SYNC, T.RECEIPT, T.PROFILE] : [T.GROUP_SYNC];
+    return !!this.db.get(
+      `SELECT 1 FROM (SELECT substr(envelope, 1, ${HEAD}) AS head FROM mailbox WHERE account = ? AND sender = ?
+       ORDER BY seq DESC LIMIT ${LETTERS_MAX}) WHERE ${automatic.map(type => `instr(head, '"type":"${type}"') = 0`).join(' AND ')}`,
+      ...[other, account],
+    );
   }
 
   /** Tells a device what it has to be told by now, and comes back when the next thing is due. */
