@@ -159,15 +159,16 @@ test.each([
   },
 );
 
-const [AUTHOR, ROGUE, ADMIN] = ['kl-AAAA-AAAA', 'kl-BBBB-BBBB', 'kl-CCCC-CCCC'];
+const [AUTHOR, ROGUE, ADMIN, OTHER] = ['kl-AAAA-AAAA', 'kl-BBBB-BBBB', 'kl-CCCC-CCCC', 'kl-DDDD-DDDD'];
 const claimed = true;
 test.each<[string, Partial<LibraryEntry>, string, Partial<LibraryEntry>, string]>([
   ['an admin settles whose a claimed one is', { author: ROGUE, claimed }, ADMIN, { author: AUTHOR }, `${AUTHOR} cours`],
   ['not where he was told so himself', { author: ROGUE, claimed }, ADMIN, { author: AUTHOR, claimed }, `${ROGUE} cours ?`],
   ['nor against who was there', { author: AUTHOR }, ADMIN, { author: ROGUE }, `${AUTHOR} cours`],
-  ['a member settles nothing', { author: AUTHOR, claimed }, ROGUE, { author: ADMIN }, `${AUTHOR} cours ?`],
-  ['nor by claiming it', { author: AUTHOR, claimed }, ROGUE, { author: ROGUE }, `${AUTHOR} cours ?`],
-  ['nor by saying it again', { author: ROGUE, claimed }, ROGUE, { author: ROGUE }, `${ROGUE} cours ?`],
+  ['a member settles nothing', { author: AUTHOR, claimed }, ROGUE, { author: ADMIN }, `${AUTHOR} cours ? !`],
+  ['nor by claiming it', { author: AUTHOR, claimed, deniedBy: ROGUE }, ROGUE, { author: ROGUE }, `${AUTHOR} cours ? !`],
+  ['nor by saying it again', { author: ROGUE, claimed, deniedBy: OTHER }, ROGUE, { author: ROGUE }, `${ROGUE} cours ? !`],
+  ['two settle it', { author: ROGUE, claimed, deniedBy: OTHER }, AUTHOR, { author: AUTHOR }, `${AUTHOR} cours`],
   ['who else knows it from its author bears it out', { author: AUTHOR, claimed }, ROGUE, { author: AUTHOR }, `${AUTHOR} cours`],
   ['its author changes it', { author: AUTHOR }, AUTHOR, { author: AUTHOR, name: 'td' }, `${AUTHOR} td`],
   ['an old list undoes no change', { author: AUTHOR, claimed }, ADMIN, { author: AUTHOR, name: 'td' }, `${AUTHOR} cours ?`],
@@ -175,7 +176,7 @@ test.each<[string, Partial<LibraryEntry>, string, Partial<LibraryEntry>, string]
   const [local, received] = [before, told].map(fields => manifest({ entries: [entry({ name: 'cours', ...fields })], signer }));
   const leads = signer === ADMIN;
   const { entries } = reunir(local!, received!, { newer: true, leads, isTrusted: leads, isUnsure: false });
-  expect(entries.map(one => `${one.author} ${one.name}${one.claimed ? ' ?' : ''}`)).toEqual([after]);
+  expect(entries.map(one => `${one.author} ${one.name}${one.claimed ? ' ?' : ''}${one.deniedBy ? ' !' : ''}`)).toEqual([after]);
 });
 
 test('search finds accents, tags and subjects, in the order asked for', () => {

@@ -124,7 +124,7 @@ export function normaliserEntree(brut: unknown): LibraryEntry | null {
 
 /** What a list says of a document, whoever says it. Where the date is missing, each device has set its own. */
 export const contentOf = (entry: LibraryEntry): string =>
-  canonicalJson({ ...entry, ts: undefined, hearsay: undefined, claimed: undefined });
+  canonicalJson({ ...entry, ts: undefined, hearsay: undefined, claimed: undefined, deniedBy: undefined });
 
 // Manifests
 
@@ -260,8 +260,10 @@ export function reunir(
     const { claimed: _, ...given } = entry;
     if (!isOwn(entry)) return { ...given, hearsay: true };
     const former = held.get(entry.id);
-    const isOpen = former?.author === entry.author ? isDisputable(former) : isUnsure;
-    return isOpen && !isNamedFor(entry) ? { ...given, claimed: true } : given;
+    const isSame = former?.author === entry.author;
+    const isOpen = isSame ? isDisputable(former) : isUnsure;
+    if (!isOpen || isNamedFor(entry)) return given;
+    return { ...given, claimed: true, deniedBy: isSame ? former.deniedBy : undefined };
   };
   /** Whether a document takes the place of the one under its id. His device may pass on what somebody else has listed under his name. */
   const renews = (entry: LibraryEntry, former: LibraryEntry) => {
@@ -275,12 +277,19 @@ export function reunir(
   /** Somebody else knows it from its author as well. */
   const isBorneOut = (former: LibraryEntry, entry: LibraryEntry) =>
     former.claimed && !isOwn(entry) && !isDisputable(entry) && contentOf(entry) === contentOf(former);
+  /** Another author is named, and not by the one held. */
+  const isDenied = (former: LibraryEntry, entry: LibraryEntry) =>
+    isDisputable(former) && !isDisputable(entry) && !isNamedFor(former) && ![entry.author, recu.signer].includes(former.author);
   const renewed = new Map<string, LibraryEntry>();
   for (const entry of listed) {
     const former = held.get(entry.id);
     if (!former) continue;
     if (renews(entry, former)) renewed.set(entry.id, judged(entry));
     else if (isBorneOut(former, entry)) renewed.set(entry.id, { ...former, claimed: undefined });
+    else if (isDenied(former, entry)) {
+      const isSecond = former.deniedBy && former.deniedBy !== recu.signer; // the first may want it for himself
+      renewed.set(entry.id, isSecond ? judged(entry) : { ...former, deniedBy: recu.signer! });
+    }
   }
   const kept = local.entries.filter(entry => !isGone(entry));
   let room = roomIn({ ...recu, entries: kept, removed: gone });

@@ -255,6 +255,8 @@ export interface LibraryEntry {
   hearsay?: true;
   /** Only `author` has said so, to a device that had been away or was new, and the id does not tell: whoever leads the group knows better. */
   claimed?: true;
+  /** The member who has told this device of another author since: it takes two. */
+  deniedBy?: UserId;
   ts: number;
   pinned: boolean;
 }

@@ -264,13 +264,13 @@ test.each([
   },
 );
 
-test.each(['a member who comes back', 'the founder who comes back', 'a new phone'])(
-  'who lists another’s document of a former version as his own to %s gives way to what an admin says who was there',
+test.each(['a member who comes back', 'the founder who comes back', 'the founder who leads alone', 'a new phone'])(
+  'who lists another’s document of a former version as his own to %s gives way to what others say who were there',
   async who => {
     const group = await signedGroup(8);
     const { village, people, groupId, chatId, founder } = group;
     const [, , author, rogue, admin, pupil] = people as App[] as [App, App, App, App, App, App];
-    await founder.setRole(chatId, idOf(admin), 'admin');
+    if (who !== 'the founder who leads alone') await founder.setRole(chatId, idOf(admin), 'admin');
     await village.quiet();
     const add = async (by: App, name: string) => {
       const next = await changeLibrary(by, chatId, held => ajouterEntree(held, entry(by, name), { par: idOf(by) }));
