@@ -83,7 +83,7 @@ export class GroupRoom {
   pardons = new Map<ChatId, ReturnType<typeof setTimeout>>();
   /** When this device judges the last version of somebody for which the directory has not answered, by group and person. */
   unclear = new Map<string, ReturnType<typeof setTimeout>>();
-  /** When this device tells an admin of the version that it holds, if nobody else has. */
+  /** When this device tells others what it holds of a group, or asks them, if that has not come about by itself. */
   telling = new Map<ChatId, ReturnType<typeof setTimeout>>();
   /** When this device says once more that its user has left. */
   farewells = new Map<ChatId, ReturnType<typeof setTimeout>>();
