@@ -146,6 +146,13 @@ export function isLetInAgain(state: GroupState, id: UserId, left: Standing, vers
   );
 }
 
+/** Whether the admin's version that put somebody lower at `reign` only notes that he had left: the one on which it was made lacks him. */
+export const isOnlyNoted = (id: UserId, reign: number, versions: readonly GroupState[]): boolean =>
+  versions.some(one => {
+    const base = loweredAt(one, id) === reign ? baseAmong(versions, one) : undefined;
+    return base !== undefined && loweredAt(base, id) < reign && !isMember(base, id);
+  });
+
 /** Whoever is let in comes behind all others: where some of them, in the order that they had, follow him, he has his old place. */
 function hasNewPlace({ members }: GroupState, id: UserId, others: readonly UserId[]): boolean {
   const known = new Set(others);

@@ -121,10 +121,11 @@ test('who leaves as soon as he was let in says it again to whoever has not heard
   await eventually(() => expect(village.sent.some(isSaid)).toBe(true));
 });
 
-test.each([
-  ['of his return before his departure', false],
-  ['last what another one has noted of his departure', true],
-])('who left and was let in again stays where an admin hears %s', async (_, isNoted) => {
+test.each<[string, ('left' | 'since' | 'noted' | 'back')[]]>([
+  ['of his return before his departure', ['back', 'left']],
+  ['last what another one has noted of his departure', ['left', 'since', 'back', 'noted']],
+  ['first what another one has noted of his departure', ['noted', 'left', 'back']],
+])('who left and was let in again stays where an admin hears %s', async (_, order) => {
   const { people, village, chatId, groupId, moderator, founder, stateOn } = await signedGroup(5);
   const [, , leaver, admin] = people as [App, App, App, App];
   await founder.setRole(chatId, idOf(admin), 'admin');
@@ -133,17 +134,18 @@ test.each([
   await leaver.leaveGroup(chatId);
   await village.quiet();
   const left = [leaver, stateOn(moderator)] as const;
-  if (isNoted) await moderator.setSlowMode(chatId, 30);
+  if (order.includes('since')) await moderator.setSlowMode(chatId, 30);
   await village.quiet();
   const since = [moderator, stateOn(moderator)] as const;
-  if (isNoted) await admin.renameGroup(chatId, 'Examens');
+  if (order.includes('noted')) await admin.renameGroup(chatId, 'Examens');
   await village.quiet();
   const noted = [admin, stateOn(admin)] as const;
   await moderator._ajouterMembres(moderator.chats.get(chatId)!, [idOf(leaver)], { capacite: 'approve' });
   await village.quiet();
   const back = [moderator, stateOn(moderator)] as const;
   for (const name of ['A', 'B']) await founder.renameGroup(chatId, name);
-  for (const [from, etat] of isNoted ? [left, since, back, noted] : [back, left]) {
+  const letters = { left, since, noted, back };
+  for (const [from, etat] of order.map(one => letters[one])) {
     await founder._receiveGroupSync(idOf(from), { kind: 'group-sync', action: 'state', groupId, etat });
   }
   expect(founder.chats.get(chatId)!.amends?.lowered ?? {}).toEqual({});
@@ -173,24 +175,32 @@ test('whom an admin has removed while the founder changed the group does not sta
   await eventually(() => expect(rest.map(membersOn)).toEqual(rest.map(() => ids(rest))));
 });
 
-test('a moderator does not undo his removal for a founder who was away by writing that he had left, and is in again', async () => {
-  const { people, village, chatId, groupId, founder, moderator: rogue, stateOn } = await signedGroup(4);
-  const admin = people[2]!;
-  await founder.setRole(chatId, idOf(admin), 'admin');
-  await village.quiet();
-  village.leave(founder);
-  await rogue.setSlowMode(chatId, 10); // the founder does not get it
-  await village.quiet();
-  const held = stateOn(rogue);
-  const left = await forge(rogue, held, removing(idOf(rogue))(held)!, held.version);
-  const back = await forge(rogue, left, { members: [...left.members, idOf(rogue)] });
-  await admin.removeGroupMember(chatId, idOf(rogue));
-  await village.quiet();
-  for (const name of ['A', 'B', 'C']) await founder.renameGroup(chatId, name);
-  for (const [from, etat] of [[rogue, left] as const, [rogue, back] as const, [admin, stateOn(admin)] as const])
-    await founder._receiveGroupSync(idOf(from), { kind: 'group-sync', action: 'state', groupId, etat });
-  expect(founder.chats.get(chatId)!.amends?.lowered[idOf(rogue)]?.role).toBeNull();
-});
+test.each([
+  ['', false],
+  [' afterwards', true],
+])(
+  'a moderator does not undo his removal for a founder who was away by writing%s that he had left, and is in again',
+  async (_, isLate) => {
+    const { people, village, chatId, groupId, founder, moderator: rogue, stateOn } = await signedGroup(4);
+    const admin = people[2]!;
+    await founder.setRole(chatId, idOf(admin), 'admin');
+    await village.quiet();
+    village.leave(founder);
+    await rogue.setSlowMode(chatId, 10); // the founder does not get it
+    await village.quiet();
+    const held = stateOn(rogue);
+    const left = await forge(rogue, held, removing(idOf(rogue))(held)!, held.version);
+    const back = await forge(rogue, left, { members: [...left.members, idOf(rogue)] });
+    await admin.removeGroupMember(chatId, idOf(rogue));
+    await village.quiet();
+    for (const name of ['A', 'B', 'C']) await founder.renameGroup(chatId, name);
+    const letters = [[rogue, left] as const, [rogue, back] as const];
+    const removal = [admin, stateOn(admin)] as const;
+    for (const [from, etat] of isLate ? [removal, ...letters] : [...letters, removal])
+      await founder._receiveGroupSync(idOf(from), { kind: 'group-sync', action: 'state', groupId, etat });
+    expect(founder.chats.get(chatId)!.amends?.lowered[idOf(rogue)]?.role).toBeNull();
+  },
+);
 
 test.each<[string, (group: Group, leaver: App) => Promise<unknown>]>([
   ['the founder adds him', ({ founder, chatId }, leaver) => founder.addGroupMembers(chatId, [idOf(leaver)])],

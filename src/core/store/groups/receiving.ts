@@ -10,6 +10,7 @@ import {
   genuineDepartures,
   hasLeftSince,
   isLetInAgain,
+  isOnlyNoted,
   knowsOf,
   lastDepartures,
   openDepartures,
@@ -235,6 +236,9 @@ function isBackSince(app: App, { id: chatId, state }: Chat, id: UserId, left: Re
 /** Does on an admin's device what a member's own departure could not: his version was built on an old one. */
 function letLeave(app: App, chat: Chat, id: UserId, { reign = 0, version }: Standing): void {
   const left = { reign, version };
+  const { lowered = {} } = chat.amends ?? {};
+  // An admin who had noted it may have been quicker: that looked like a removal
+  if (isOnlyNoted(id, own(lowered, id)?.reign ?? 0, app._groups.recent.get(chat.id) ?? [])) delete lowered[id];
   if (!isBackSince(app, chat, id, left)) noteLoss(app, chat, leaving(chat.state!, id, left), '');
 }
 
