@@ -146,6 +146,24 @@ export function isLetInAgain(state: GroupState, id: UserId, left: Standing, vers
   );
 }
 
+/**
+ * Whether a version names somebody as a member by mistake: its author had not heard that he has left, or made it on such a version. With a few
+ * changes he has made more than others by then, and who came last has the place of somebody let in again.
+ */
+export function isUnawareOf(
+  state: GroupState,
+  id: UserId,
+  departure: Required<Standing>,
+  others: readonly UserId[],
+  versions: readonly GroupState[],
+): boolean {
+  if (!knowsOf(state, id, departure, others)) return true;
+  const inside = versions.filter(one => isMember(one, id));
+  const outside = versions.filter(one => !isMember(one, id));
+  const base = isLetInAgain(state, id, departure, outside) ? undefined : baseAmong(inside, state);
+  return base !== undefined && isUnawareOf(base, id, departure, others, versions);
+}
+
 /** Whether the admin's version that put somebody lower at `reign` only notes that he had left: the one on which it was made lacks him. */
 export const isOnlyNoted = (id: UserId, reign: number, versions: readonly GroupState[]): boolean =>
   versions.some(one => {

@@ -459,17 +459,19 @@ test.each([
   await eventually(() => expect(people.map(membersOn)).toEqual(people.map(() => ids(people))));
 });
 
-test('who came last and left does not return by two changes that a moderator made before he heard of it', async () => {
-  const group = await signedGroup(4);
-  const { people, village, chatId, founder, moderator, membersOn } = group;
+test.each([
+  ['', false],
+  [', and an admin has noted it', true],
+])('who came last and left does not return by two changes that a moderator made before he heard of it%s', async (_, isNoted) => {
+  const { people, village, chatId, founder, moderator, membersOn } = await signedGroup(4);
   village.leave(moderator);
   await people[3]!.leaveGroup(chatId);
   await village.quiet();
-  await founder.renameGroup(chatId, 'Examens');
+  if (isNoted) await founder.renameGroup(chatId, 'Examens');
   for (const seconds of [10, 20]) await moderator.setSlowMode(chatId, seconds);
   await village.comeBack(moderator);
   const rest = people.slice(0, 3);
-  expect(rest.map(membersOn)).toEqual(rest.map(() => ids(rest)));
+  await eventually(() => expect(people.map(membersOn)).toEqual([...rest.map(() => ids(rest)), []]));
 });
 
 test.each([

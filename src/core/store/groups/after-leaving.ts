@@ -2,7 +2,7 @@
  * What the user's devices still do for a group that he has left: an admin who was away for longer than the mailbox keeps anything has not
  * heard of it, and his next version names the user as a member for everybody.
  */
-import { knowsOf } from '../../groups/departure.ts';
+import { isUnawareOf } from '../../groups/departure.ts';
 import { adminsDe, appliquerEtat, empreinteGenesis, isState } from '../../groups/groupe.ts';
 import { isFoundedBy } from '../../groups/names.ts';
 import { holdsOver, isMember, mayAdd } from '../../groups/precedence.ts';
@@ -33,7 +33,9 @@ export async function isMistaken(app: App, fromId: UserId, { groupId, etat }: Re
   const kept = app._deletedGroups.get(id);
   const left = (app.chats.get(id) ?? kept)!;
   const isOther = await isAnother(app, left, fromId, etat);
-  if (!isOther && !knowsOf(etat, self, departure, left.members)) {
+  const known = [...(left.state ? [left.state] : []), ...(app._groups.recent.get(id) ?? [])];
+  if (!isOther && isUnawareOf(etat, self, departure, left.members, known)) {
+    await noteMistake(app, id, left, fromId, etat);
     sayAgain(app, id, groupId, [fromId, etat.signer]);
     return true;
   }
@@ -46,6 +48,13 @@ export async function isMistaken(app: App, fromId: UserId, { groupId, etat }: Re
   await app._receiveGroupUpdate(fromId, update);
   if (!app.chats.has(id)) app._deletedGroups.set(id, kept);
   return false;
+}
+
+/** The next version of the same people may be made on it. */
+async function noteMistake(app: App, id: ChatId, left: DeletedGroup, fromId: UserId, etat: GroupState): Promise<void> {
+  const isLeaders = left.state && mayAdd(left.state, etat.signer);
+  const key = isLeaders ? await app._clePubliqueDe(etat.signer, fromId) : null;
+  if (await isGenuine(left, etat, key)) app._groups.noteVersion(id, etat);
 }
 
 /** Whether the user has left a false group under this id: it tells the founder, or else nobody, and he is let in by who leads the other one. */

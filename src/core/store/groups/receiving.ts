@@ -11,6 +11,7 @@ import {
   hasLeftSince,
   isLetInAgain,
   isOnlyNoted,
+  isUnawareOf,
   knowsOf,
   lastDepartures,
   openDepartures,
@@ -217,7 +218,8 @@ export function correctUnsigned(
     // He may have been let in again since. A former application does not tell when he left: not after this version.
     const departure = isStanding(left) ? left : undefined;
     const others = Array.isArray(members) ? members.slice(0, MEMBERS_MAX) : chat.members;
-    const isOver = departure ? knowsOf(state, fromId, departure, others) : hasLeftBefore(chat, fromId, sentAt);
+    const versions = app._groups.recent.get(chat.id) ?? [];
+    const isOver = departure ? !isUnawareOf(state, fromId, departure, others, versions) : hasLeftBefore(chat, fromId, sentAt);
     if (!isOver) letLeave(app, chat, fromId, departure ?? state);
     return;
   }
