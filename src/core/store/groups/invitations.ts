@@ -110,7 +110,10 @@ export async function _receiveJoinRequest(app: App, fromId: UserId, body: Receiv
   void keepChat(app, chat);
   if (!mayApprove(chat, app.me!.id)) {
     const isFirst = !waiting || broughtOf(waiting).every(({ via }) => via); // others may have spoken for him
-    if (!passedOn && (isFirst || app._groups.repeatedRequests.take(requester))) passOn(app, chat, request);
+    // Where all that was passed on is taken back, nobody could accept him
+    const isAnew = async () =>
+      app._groups.repeatedRequests.take(requester) || !(await holds(requireInvitation(app, chat, waiting!)));
+    if (!passedOn && (isFirst || (await isAnew()))) passOn(app, chat, request);
   } else if (!waiting && app._groups.shownRequests.take(fromId)) {
     const { id: chatId, groupId = '' } = chat;
     app._announce('group-join-request', { chatId, groupId, fromId: requester, name: nomDe(app, requester) });

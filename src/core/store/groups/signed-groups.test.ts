@@ -444,6 +444,18 @@ test('whoever asks again is heard again: his first request was lost, or its link
   await eventually(() => expect(people.map(membersOn)).toEqual(people.map(() => ids(people))));
 });
 
+test('three links within a minute, the middle one taken back: whoever answers gets the last one', async () => {
+  const { people, village, groupId, chatId, founder } = await signedGroup(4, { outsiders: 1 });
+  const [, , inviter, , guest] = people as [App, App, App, App, App];
+  for (const isRevoked of [false, true, false]) {
+    await guest.requestJoinGroup(groupId, idOf(inviter), await inviter.creerJetonInvitation(chatId, { duree: '30min' }));
+    await village.quiet();
+    if (isRevoked) await founder.revoquerInvitations(chatId);
+    await village.quiet();
+  }
+  expect(await founder.approuverAdhesion(chatId, founder.pendingJoinRequests()[0]!.requestId)).toBe(true);
+});
+
 test('whoever asks again with a new link is heard though a member has brought his request before', async () => {
   const { people, village, groupId, chatId, founder } = await signedGroup(4, { outsiders: 1 });
   const [, , inviter, rogue, guest] = people as [App, App, App, App, App];
