@@ -75,9 +75,14 @@ async function broughtBack(app: App, { groupId, jeton }: Received<GroupUpdateBod
 
 export async function _receiveJoinRequest(app: App, fromId: UserId, body: Received<GroupUpdateBody>): Promise<void> {
   if (!groupIdValide(body.groupId)) return;
-  const chat = app.chats.get(chatIdForGroup(body.groupId)) ?? (await broughtBack(app, body));
-  if (!chat) return;
+  const id = chatIdForGroup(body.groupId);
+  const chat = app.chats.get(id) ?? (await broughtBack(app, body));
   const passedOn = body.who !== undefined;
+  const known = chat ?? app._deletedGroups.get(id);
+  // By a link of somebody who has left, nobody may let him in
+  if (!passedOn && known && !known.members.includes(app.me!.id) && app._groups.mayAnswer({ ...known, id }, fromId))
+    return deny(app, body, fromId, [fromId]);
+  if (!chat) return;
   const requester = passedOn ? canonicalId(body.who) : fromId;
   if (!requester || requester === app.me!.id || (passedOn && !(chat.state && chat.members.includes(fromId)))) return;
   const isLeaving = own(chat.amends?.lowered ?? {}, requester)?.role === null;
@@ -175,8 +180,13 @@ export function bringRequests(app: App, chat: Chat, former: GroupState | undefin
 }
 
 /** Tells these people that `who` is not let in. */
-export async function deny(app: App, chat: Chat, who: UserId, recipients: Iterable<UserId>): Promise<void> {
-  const body: GroupSyncBody = { kind: 'group-sync', action: 'join-denied', groupId: chat.groupId!, who };
+export async function deny(
+  app: App,
+  { groupId = '' }: Pick<Chat, 'groupId'>,
+  who: UserId,
+  recipients: Iterable<UserId>,
+): Promise<void> {
+  const body: GroupSyncBody = { kind: 'group-sync', action: 'join-denied', groupId, who };
   await Promise.all([...new Set(recipients)].map(id => app._emit(id, T.GROUP_SYNC, body)));
 }
 

@@ -456,6 +456,23 @@ test('three links within a minute, the middle one taken back: whoever answers ge
   expect(await founder.approuverAdhesion(chatId, founder.pendingJoinRequests()[0]!.requestId)).toBe(true);
 });
 
+test.each([
+  ['with roles', true],
+  ['without roles', false],
+])('whoever follows a link of somebody who has left a group %s does not wait for an answer', async (_kind, isSigned) => {
+  const { people, village, groupId } = await Village.of(3, { outsiders: 1 });
+  const [founder, , leaver, guest] = people as [App, App, App, App];
+  const chatId = chatIdForGroup(groupId);
+  if (isSigned) await founder.activerEtatV2(chatId);
+  await village.quiet();
+  const link = await leaver.creerJetonInvitation(chatId, {});
+  await leaver.leaveGroup(chatId);
+  const refused = vi.fn();
+  guest.addEventListener('group-join-denied', refused);
+  expect(await guest.requestJoinGroup(groupId, idOf(leaver), link)).toEqual({ state: 'sent' });
+  await eventually(() => expect(refused).toHaveBeenCalledTimes(1));
+});
+
 test('whoever asks again with a new link is heard though a member has brought his request before', async () => {
   const { people, village, groupId, chatId, founder } = await signedGroup(4, { outsiders: 1 });
   const [, , inviter, rogue, guest] = people as [App, App, App, App, App];
