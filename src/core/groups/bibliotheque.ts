@@ -247,11 +247,11 @@ export function reunir(
   const held = new Map(local.entries.map(entry => [entry.id, entry]));
   const isOwn = (entry?: LibraryEntry) => entry?.author === recu.signer;
   const isDropped = isAmong(recu.removed);
-  // The list that has added it may come later, from his other device
+  const dropped = leads ? recu.removed : local.entries.filter(entry => isOwn(entry) && isDropped(entry)).map(exactly);
+  // The list that has added it may come later, from his other device. He can invent any number of them: where there is no room, they go first
   const named = recu.removed.map(one => ({ id: one.split(' ')[0]!, author: recu.signer! })).filter(isNamedFor);
-  const own = [...local.entries.filter(entry => isOwn(entry) && isDropped(entry)), ...named];
-  const dropped = leads ? recu.removed : own.map(exactly);
-  const gone = precise(union(local.removed, dropped));
+  const unheard = named.slice(-LIB_ENTREES_MAX).map(exactly);
+  const gone = precise(union(union(unheard, local.removed), dropped));
   const isGone = isAmong(gone);
   const listed = recu.entries.filter(entry => !isGone(entry));
   /** In which form a document of this list is kept. */

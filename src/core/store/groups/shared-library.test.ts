@@ -545,6 +545,10 @@ test('a document that its author has removed on another device does not show whe
   await forge(author, { entries: [], removed: [others.id], version: 3 }, [people[3]!]);
   await forge(away, { entries: [{ ...others, author: idOf(away) }], version: 4 }, [people[3]!]);
   expect(listed()[3]).toEqual(['cours a']); // he removes nobody else’s
+  const invented = Array.from({ length: 3000 }, () => newEntryId(idOf(author)));
+  await forge(author, { entries: [], removed: invented, version: 5 }, [away]);
+  await forge(author, { entries: [notes], version: 6 }, [away]);
+  expect(listed()[2]).toEqual([]); // nor are removals forgotten for removals of what nobody knows
 });
 
 test('after the holidays nobody is sent a library that he has, also where its founder has removed a document', async () => {
