@@ -141,6 +141,33 @@ test('a stranger who accepts himself has only asked, and learns no network addre
   expect([await relation(camille, stranger), links, await notices()]).toEqual(['asks', {}, []]);
 });
 
+test('who has withdrawn his request is a stranger again, also where he has named a group and was asked about it', async () => {
+  const [camille, stranger] = [await Someone.join(lab, 'Camille'), await Someone.join(lab, 'Inconnu')];
+  const groupId = await camille.page.evaluate(async () => {
+    const { id, groupId } = app.createGroupChat({ name: 'Classe', memberIds: [] });
+    await app.activerEtatV2(id);
+    return groupId!;
+  });
+  const say = (text: string, fields: object = {}) =>
+    stranger.page.evaluate(([id, body]) => void app._emit(id, 'message', body), [
+      camille.id,
+      { kind: 'text', msgId: `m_${text}`, text, ...fields },
+    ] as const);
+  await stranger.page.evaluate(id => app.requestContact(id), camille.id);
+  await becomes(camille, stranger, 'asks');
+  await say('un');
+  await eventually(async () => expect(await camille.conversation(stranger)).toEqual(['un']));
+  await stranger.page.evaluate(id => app.cancelContactRequest(id), camille.id);
+  await becomes(camille, stranger, 'none');
+  await say('deux', { groupId, chatName: 'Classe' });
+  await camille.page.waitForFunction(id => app.contacts.has(id), stranger.id);
+  const dropped = () => camille.page.evaluate(() => app.envelopeDrops.length);
+  const before = await dropped();
+  await say('trois');
+  await eventually(async () => expect(await dropped()).toBeGreaterThan(before));
+  expect(await camille.conversation(stranger)).toEqual(['un']);
+});
+
 test('an acceptance of what another device of the account asked counts here too', async () => {
   const phone = await Someone.join(lab, 'Camille');
   const laptop = await phone.otherDevice();

@@ -136,11 +136,17 @@ export function _ensureDmChat(app: App, peerId: UserId): Chat {
   return app.chats.get(id) ?? beginChat(app, { id, type: 'dm', peerId, name: name || peerId, avatar, members: [self, peerId] });
 }
 
-/** Whether the user has a conversation with somebody, or has or had a group in common; one that he has only cleared away counts too. */
-export const isMet = (app: App, id: UserId): boolean =>
-  [...app.chats.values(), ...app._deletedGroups.values()].some(
-    ({ members, formerMembers }: Partial<Chat>) => members?.includes(id) || formerMembers?.includes(id),
+/**
+ * Whether the user has a conversation with somebody, or has or had a group in common; one that he has only cleared away counts too. Not one
+ * that the other has begun while he asked to be a contact, which he does no more.
+ */
+export function isMet(app: App, id: UserId): boolean {
+  const { parted } = app._mail.serverList;
+  return [...app.chats.values(), ...app._deletedGroups.values()].some(
+    ({ type, members, formerMembers }: Partial<Chat>) =>
+      (members?.includes(id) || formerMembers?.includes(id)) && (type !== 'dm' || (!!parted && !parted.has(id))),
   );
+}
 
 /**
  * Whether somebody is a stranger though his keys are here: this device has only asked him about a group, since he wrote to it, and he was never
