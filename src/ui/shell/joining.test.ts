@@ -43,6 +43,15 @@ test('an invitation leads a member to the group, and tells a stranger nothing wi
   );
 });
 
+test('whoever is blocked learns nothing without a yes either of who follows his link', async () => {
+  ui.app.contacts.set('kl-BBBB-2222', { id: 'kl-BBBB-2222', added: true, blocked: true } as Contact);
+  const ask = vi.spyOn(ui.app, 'requestJoinGroup').mockResolvedValue({ state: 'sent' });
+  const followed = joinGroupFromLink(ui, 'g1', 'KL-BBBB-2222', 'jeton');
+  $('.modal__foot > .btn--ghost')?.click();
+  await followed;
+  expect(ask).not.toHaveBeenCalled();
+});
+
 test('a link of a friend to a group that one believes to be in asks for it again: nobody is told that he was removed', async () => {
   ui.app.chats.set('grp_g1', { id: 'grp_g1', groupId: 'g1', members: ['kl-AAAA-2222'] } as Chat);
   ui.app.contacts.set('kl-BBBB-2222', { id: 'kl-BBBB-2222', added: true } as Contact);

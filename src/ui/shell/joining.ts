@@ -12,7 +12,8 @@ export async function joinGroupFromLink(ui: Ui, groupId: string, inviterId: stri
   const { app } = ui;
   const { chats, me } = app;
   const inviter = canonicalUserId(inviterId);
-  const isKnown = inviter === me!.id || app.findContact(inviter)?.added;
+  const { added, blocked } = app.findContact(inviter) ?? {};
+  const isKnown = inviter === me!.id || (added && !blocked);
   const joined = [...chats.values()].find(chat => chat.groupId === groupId && chat.members.includes(me!.id));
   if (joined) {
     toast(t('group.alreadyMember'));
