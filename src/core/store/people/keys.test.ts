@@ -82,6 +82,12 @@ test('someone removed while his keys are checked does not come back', async () =
   expect([app.contacts.size, await stored(), toasts]).toEqual([0, undefined, []]);
 });
 
+test('many people whose letters nobody can open leave the directory open for the user', async () => {
+  const asked = vi.spyOn(app, '_verifyKeys').mockResolvedValue(true);
+  for (let n = 0; n < 16; n++) app._declencherVerificationCles(`kl-ABCD-${2345 + n}`);
+  expect(asked.mock.calls.length).toBeLessThan(15); // as many a minute as it answers
+});
+
 test('a request brings the first keys, a better proof, or a change for quarantine', async () => {
   const ask = (keys: Partial<KeySet>) =>
     app._adopterClesDuMessage(app.findContact(id), id, { kind: 'contact-request', ...keys } as ContactRequestBody);

@@ -135,6 +135,7 @@ export async function _verifyKeys(app: App, peerId: UserId): Promise<boolean> {
 export function _declencherVerificationCles(app: App, peerId: UserId): void {
   const now = Date.now();
   if (now - (app._verifications.get(peerId) ?? 0) < RESPITE) return;
+  if (!app._mail.questions.take('')) return; // or strangers could use up what the user himself may ask
   app._verifications.set(peerId, now);
   void app._verifyKeys(peerId);
 }
