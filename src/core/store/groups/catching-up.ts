@@ -428,6 +428,7 @@ export function isInDoubt(app: App, chat: Chat): boolean {
 /** The version that this device was given first, by whomever, is the group's. */
 export function believe(app: App, chat: Chat): void {
   delete chat.isUnproven;
+  app._groups.brought.delete(chat.id);
   void keepChat(app, chat);
 }
 
@@ -442,7 +443,7 @@ function confirming({ groupId, state, members }: Chat, self: UserId): number {
 }
 
 /** Whether so many have it, and not only one person with accounts of which the user knows nothing. */
-function isConfirmed(app: App, chat: Chat, agreed: ReadonlySet<UserId>): boolean {
+export function isConfirmed(app: App, chat: Chat, agreed: ReadonlySet<UserId>): boolean {
   const self = app.me!.id;
   // To a new device of the founder nobody confirms a version whom he has removed by his own word in it
   const { roles = {} } = hasCharter(chat.state!, self) ? chat.state!.charters![self]! : {};

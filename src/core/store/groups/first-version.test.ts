@@ -86,6 +86,23 @@ test('a new device that a removed admin gives a class of his own takes that of t
   expect(stateOn(pupil)).toEqual(truth);
 });
 
+test('somebody removed who is the first to show a new device the group as it was stays out while those who lead it are away', async () => {
+  const { people, village, founder, moderator, chatId, stateOn } = await signedGroup(9);
+  const [, , admin, removed, pupil] = people as [App, App, App, App, App];
+  await founder.setRole(chatId, idOf(admin), 'admin');
+  await village.quiet();
+  const old = stateOn(removed);
+  await admin.removeGroupMember(chatId, idOf(removed));
+  await village.quiet();
+  await moderator.setSlowMode(chatId, 30);
+  await village.quiet();
+  for (const away of [founder, admin, pupil]) village.leave(away);
+  const laptop = village.otherDevice(pupil);
+  await tellFirst(removed, laptop, [old]);
+  expect(stateOn(laptop)).toEqual(old);
+  await eventually(() => expect(stateOn(laptop)).toEqual(stateOn(moderator)));
+});
+
 test('a new device of the founder, whom a removed admin and a friend of his tell of a class of their own, finds the right one', async () => {
   const { village, founder, removed, admin, outsider, old, stateOn, chatId } = await withAdminRemoved();
   const truth = stateOn(admin);

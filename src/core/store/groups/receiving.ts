@@ -65,6 +65,7 @@ import {
   bringUpToDate,
   endPursuit,
   hearOfLater,
+  isConfirmed,
   isDisproved,
   isDoubtful,
   isInDoubt,
@@ -454,6 +455,7 @@ async function beginAnew(
     const isOther = app.chats.get(chat.id) !== chat || chat.state !== state; // another version was quicker
     if (isOther || !(await isGenuine({ ...chat, ...anew }, etat, key))) return;
     await adopt(app, chat, etat, { silent: true, anew });
+    app._groups.brought.delete(chat.id);
     afterAdoption(app, chat, fromId, undefined);
   });
 }
@@ -487,17 +489,30 @@ async function settleFounder(app: App, chat: Chat, fromId: UserId, etat: unknown
 
 /**
  * Of two versions of which nobody is sure, that in which the founder has spoken last is likelier: a removed admin's brings what he said
- * before. Returns whether that has settled it.
+ * before. Whoever was removed may also have shown an old one that was the group's: it gives way to what so many others bring that they would
+ * have confirmed it. Returns whether that has settled it.
  */
 async function settleUnproven(app: App, chat: Chat, fromId: UserId, etat: GroupState): Promise<boolean> {
   const held = chat.state!;
   if (etat.signature === chat.decree?.signature) return true; // the one held was made on it
   const [later, earlier] = [await spokenIn(app, chat, etat, fromId), await spokenIn(app, chat, held, fromId)];
   if (later < earlier || !isAttainable(etat)) return true;
+  const brought = app._groups.brought.get(chat.id) ?? new Map();
+  app._groups.brought.set(chat.id, brought.set(fromId, etat.signature));
+  const holders = [...brought.keys()].filter(id => brought.get(id) === etat.signature);
+  if (isConfirmed(app, { ...chat, state: etat, members: etat.members }, new Set(holders))) {
+    await beginAnew(app, chat, etat, fromId);
+    survey(app, chat); // for the documents
+    return false;
+  }
   const isLikelier = later > earlier || !(await isLikely(app, held.signer, held));
   const isOwn = later > earlier && etat.owner === app.me!.id; // his own word tells him enough to ask others about it
-  if (isLikelier && (isOwn || (await isLikely(app, fromId, etat))))
+  if (isLikelier && (isOwn || (await isLikely(app, fromId, etat)))) {
     await beginAnew(app, chat, etat, fromId, { isUnproven: true });
+  } else if (holders.length === 1 && app._groups.searches.take(fromId)) {
+    const others = etat.members.filter(id => ![app.me!.id, fromId].includes(id));
+    for (const id of anyOf(others, WITNESSES)) ask(app, chat, id);
+  }
   return false;
 }
 
