@@ -73,6 +73,22 @@ test('with data saving on, a download above 300 KiB waits for the tap', async ()
   expect(await jobs()).toEqual([]);
 });
 
+test('the files of somebody who asks to be a contact wait for a tap, or until he is one', async () => {
+  app.contacts.set(ben.id, { id: ben.id, ecdhPub: ben.keys.ecdh.public, incomingRequest: true } as Contact);
+  const [tapped, other] = [await announced(await deposit(9)), await announced(await deposit(9))];
+  for (const message of [tapped, other]) await app._preparerReception(chatId, message, message.attachment!.depot!);
+  await app.reprendreDepots();
+  await idle();
+  expect(await db.count(STORES.FILES)).toBe(0);
+  expect(await attachmentOf(tapped)).toMatchObject({ pending: true, depot: { economie: true } });
+  await app.demanderTelechargement(tapped);
+  await idle();
+  expect([(await attachmentOf(tapped)).pending, (await attachmentOf(other)).pending]).toEqual([false, true]);
+  await app.acceptContact(ben.id);
+  await eventually(async () => expect(await attachmentOf(other)).toMatchObject({ pending: false, depot: { economie: false } }));
+  app.contacts.delete(ben.id);
+});
+
 test('a flood of files in one conversation leaves room for those of the others', async () => {
   const depot = await deposit(9);
   const other = app._ensureDmChat('kl-ABCD-2345').id;

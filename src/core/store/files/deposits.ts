@@ -98,7 +98,8 @@ export async function _preparerReception(
   const id = isTaken ? secondJob(manifest.id, message.id) : manifest.id;
   const former = isTaken ? await db.get(STORES.DEPOTS, id).catch(() => undefined) : held;
   const { id: attachmentId, name: nom, mime } = message.attachment;
-  const economie = doitDifferer(manifest.taille, { actif: app.economieActif() });
+  const isUnasked = message.senderId !== app.me?.id && isWithAsker(app, chatId);
+  const economie = isUnasked || doitDifferer(manifest.taille, { actif: app.economieActif() });
   const job: DepositJob = {
     ...manifest,
     id,
@@ -131,8 +132,15 @@ export async function demanderTelechargement(app: App, message: Message): Promis
   return true;
 }
 
+/** Whoever has only asked to be a contact could fill the room that friends' files need. */
+function isWithAsker(app: App, chatId: ChatId): boolean {
+  const { type, peerId } = app.chats.get(chatId) ?? {};
+  const { added, incomingRequest, outgoingRequest } = (type === 'dm' && app.findContact(peerId ?? '')) || {};
+  return !!incomingRequest && !added && !outgoingRequest;
+}
+
 const waitsForGesture = (app: App, job: DepositJob) =>
-  isDownload(job) && job.economie && (app.economieActif() || job.erreur === NO_ROOM);
+  isDownload(job) && job.economie && (app.economieActif() || job.erreur === NO_ROOM || isWithAsker(app, job.chatId));
 
 /** The conversation of each download that runs. */
 const active: ChatId[] = [];
@@ -251,7 +259,7 @@ async function store(app: App, job: DepositJob, blob: Blob): Promise<void> {
     if (!(await expected(app, job)) || (!msgId && (await db.getFile(attachmentId)))) return;
     const place = await keepFile(app, attachmentId, blob, { name: nom || 'fichier', mime, sha256 });
     if (!msgId) app._announce('library', { chatId });
-    await mark(app, job, { recu: true }, { id: place, pending: false });
+    await mark(app, job, { recu: true, economie: false }, { id: place, pending: false });
   });
   await forgetOneWork(id).catch(() => {}); // the next connection meets it again
 }

@@ -102,6 +102,7 @@ export async function acceptContact(app: App, id: UserId): Promise<Contact> {
   app._announce('chats');
   if (!added) {
     app._toast('success', 'contact-accepted');
+    app.reprendreDepots().catch(() => {}); // his files have waited for this; the next connection does it too
     void tellOwnDevices(app, { hasAccepted: true, who: id, blocked: false, sentAt: addedAt }); // he may be blocked since
   }
   return contact;
