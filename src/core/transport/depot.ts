@@ -151,13 +151,22 @@ function definitive(message: string): ApiError {
   return Object.assign(new Error(message), { definitive: true as const });
 }
 
+/**
+ * Enters a deposit at the server as the account's own; once more changes nothing. Whoever knows its id before could enter it as his, and the
+ * server would take no block of it.
+ */
+export async function enterDeposit(app: Depositor, job: DepositJob, answerWithin = ANSWER_AWAITED): Promise<void> {
+  const { id, taille, nbBlocs, classe } = job;
+  const body = { id, taille, nbBlocs, ...(classe === CLASSE_BIBLIOTHEQUE && { classe }) };
+  answered(await app._net().api('/api/blobs', { method: 'POST', body, token: app.token, answerWithin }));
+}
+
 /** Uploads the blocks that the server does not hold yet. */
 export async function deposerBlocs(app: Depositor, job: DepositJob, { onProgress }: Progress = {}): Promise<DepositJob> {
   const net = app._net();
-  const { id, taille, nbBlocs, cle } = job;
+  const { id, nbBlocs, cle } = job;
   const path = `/api/blobs/${id}`;
-  const body = job.classe === CLASSE_BIBLIOTHEQUE ? { id, taille, nbBlocs, classe: job.classe } : { id, taille, nbBlocs };
-  answered(await net.api('/api/blobs', { method: 'POST', body, token: app.token, answerWithin: ANSWER_AWAITED }));
+  await enterDeposit(app, job);
   const blocs = (await blocsDeposes(app, path)) ?? job.blocs ?? [];
   Object.assign(job, { blocs, etat: 'envoi', erreur: null });
   await db.put(STORES.DEPOTS, job);

@@ -257,6 +257,19 @@ test('whoever names somebody’s deposit first, with a key that opens nothing, k
   expect([await isPending(forged), await isPending(message), await isPending(late)]).toEqual([true, false, false]);
 });
 
+test('who gets a message cannot enter its deposit as his own before its author', async () => {
+  const claims: string[] = [];
+  app._dispatchMessage = async (_chat, _message, { attachment }) => {
+    const { id, taille, nbBlocs } = attachment!.depot!;
+    const claim = { method: 'POST', body: { id, taille, nbBlocs }, token: Reflect.get(ben, 'token') } as const;
+    const entered = app._net().api('/api/blobs', claim);
+    claims.push(await entered.then(() => 'entered', String));
+  };
+  const sent = await app.sendAttachment(chatId, new Blob([new Uint8Array(614_401)]));
+  await idle();
+  expect([claims, await attachmentOf(sent)]).toMatchObject([['Error: blob_taken'], { pending: false, depot: { pret: true } }]);
+});
+
 test('a second page of the browser leaves to the first what that one uploads', async () => {
   const uploads: string[] = [];
   const { brut } = app._net();

@@ -11,6 +11,7 @@ import {
   deposerBlocs,
   depositOf,
   depotValide,
+  enterDeposit,
   forgetOneWork,
   manifeste,
   oublierDepot,
@@ -31,6 +32,7 @@ import { arrivals, keepFile, makeRoom } from './storage.ts';
 /** The waits after the first failures in a row; later ones wait for the next connection. */
 const RETRIES = [10_000, 30_000, 60_000, 120_000, 300_000];
 const FORGOTTEN_SCANNED = 1000;
+const ENTERED_WITHIN = 3000;
 const LIBRARY_UPLOAD_MAX = 24 * 3_600_000;
 /** The `erreur` of a download that only a tap begins again. */
 const NO_ROOM = 'espace de stockage saturé';
@@ -52,7 +54,18 @@ const mark = (
   file: Partial<Pick<Attachment, 'id' | 'pending'>> = {},
 ) => changeAttachment(app, job, ({ depot }) => ({ ...file, depot: { ...manifeste(job), ...depot, ...marks } }));
 
-/** The message leaves first; the blocks follow in the background. */
+/**
+ * Enters the uploads that have yet to begin, of one message or of all, before the messages that name them leave. On a line too slow for an
+ * answer these do not wait for longer.
+ */
+export async function enterDeposits(app: App, msgId?: string): Promise<void> {
+  if (!app.token) return;
+  const jobs = await db.getAll(STORES.DEPOTS).catch(() => []);
+  const fresh = jobs.filter(job => !isDownload(job) && job.etat === 'attente' && (!msgId || job.msgId === msgId));
+  await Promise.allSettled(fresh.map(job => enterDeposit(app, job, ENTERED_WITHIN)));
+}
+
+/** The message leaves once its deposit is entered; the blocks follow in the background. */
 export async function _deposerPieceJointe(app: App, chat: Chat, message: Message, blob: Blob): Promise<Message> {
   const attachment = message.attachment!;
   let depot = await isDepositAlive(app, attachment);
@@ -62,6 +75,7 @@ export async function _deposerPieceJointe(app: App, chat: Chat, message: Message
     depot = manifeste(job);
     await changeAttachment(app, job, () => ({ pending: true, depot: manifeste(job) }));
   }
+  await enterDeposits(app, message.id);
   await announceFile(app, chat, message, { ...attachment, pending: true, depot: manifeste(depot) });
   await takeUp(app, depot.id);
   return message;
@@ -198,10 +212,11 @@ function announceProgress(app: App, job: DepositJob, part: number): void {
  * Whoever is blocked or removed while a file is on its way gets no more of it. The mailbox may tell that another device has done so: as
  * long as it can't be read, the server would take no block either.
  */
-async function requireRecipient(app: App, { chatId }: DepositJob): Promise<void> {
+async function requireRecipient(app: App, { id, chatId }: DepositJob): Promise<void> {
   if (!app._mail.upToDate) await new Promise(resolve => app.addEventListener('mailbox-read', resolve, { once: true }));
   const chat = app.chats.get(chatId);
   if (!chat || !(await isOverWith(app, chat))) return;
+  await oublierDepot(app, id); // it would take up the account's room there for two weeks
   throw Object.assign(new Error('destinataire bloqué ou retiré'), { definitive: true as const });
 }
 

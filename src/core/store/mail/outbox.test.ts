@@ -4,7 +4,7 @@ import { eventually } from '../../../../tests/support/eventually.ts';
 import { refuseWrites } from '../../../../tests/support/refuse-writes.ts';
 import { manifesteVide } from '../../groups/bibliotheque.ts';
 import { db, STORES } from '../../transport/db.ts';
-import { randomId, T } from '../../transport/protocol.ts';
+import { INLINE_ATTACHMENT_MAX, randomId, T } from '../../transport/protocol.ts';
 import { PULL_COMPLETE } from '../clocks.ts';
 import { receiveEnd } from '../people/contact-requests.ts';
 import { App } from '../store.ts';
@@ -330,6 +330,21 @@ test('a photo deleted for everyone while its file is read never leaves; deleted 
   };
   expect(await sendAndDelete(true)).toEqual(['delete']);
   expect(await sendAndDelete(false)).toEqual(['image']);
+});
+
+test('a file sent offline has its place on the server before anybody hears of it', async () => {
+  const away = Object.assign(new Error('serveur injoignable'), { offline: true });
+  const offline = vi.spyOn(app._net(), 'api').mockRejectedValue(away);
+  const { id } = app._ensureDmChat(noe.id);
+  const sent = await app.sendAttachment(id, new Blob([new Uint8Array(INLINE_ATTACHMENT_MAX + 1)]));
+  await Promise.all(app._depotsEnCours.values());
+  expect(sent.state).toBe('queued');
+  offline.mockRestore();
+  const requests = vi.spyOn(app._net(), 'api');
+  await app._flushOutbox(null, { force: true });
+  expect(sent.state).toBe('sent');
+  const paths = requests.mock.calls.map(([path]) => path).filter(path => path === '/api/blobs' || path === '/api/relay');
+  expect(paths.slice(0, 2)).toEqual(['/api/blobs', '/api/relay']);
 });
 
 test('what leaves by a direct link that nobody answers on is given to the server', async () => {

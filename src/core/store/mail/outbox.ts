@@ -4,6 +4,7 @@ import type { ApiError } from '../../transport/net.ts';
 import { type Envelope, T, type UserId } from '../../transport/protocol.ts';
 import { isMet } from '../chats.ts';
 import { MAILBOX_KEPT } from '../clocks.ts';
+import { enterDeposits } from '../files/deposits.ts';
 import { changeMessage, findMessage } from '../messages.ts';
 import { hasParted } from '../people/contact-requests.ts';
 import { type ContactWithKeys, contactWithKeys } from '../people/directory.ts';
@@ -91,6 +92,7 @@ async function flushOnce(app: App, onlyPeer: UserId | null, flushing: Flush): Pr
   for (const id of known) if (!held.has(id)) await leaveToOtherPage(app, id).catch(remains);
   if (!entries.length && !app.outboxCount) return;
 
+  await enterDeposits(app);
   const heldBack = new Set<string>();
   for (const { id, peerId, refId, nextAttemptAt = 0, isForAbsent } of entries) {
     if (onlyPeer && peerId !== onlyPeer) continue;
