@@ -334,7 +334,12 @@ export function accountRoutes(app: FastifyInstance, house: House): void {
 
   app.get('/me', async ({ session: { account } }): Promise<OwnAccount> => {
     const { createdAt: _, ...profile } = profileOf(db, account);
-    const vault = db.get<{ updated: number; size: number }>('SELECT updated, size FROM vaults WHERE account = ?', account);
+    // Whoever has found a device may have sealed it under a password, or given it a code, that its owner does not know
+    const vault = db.get<{ updated: number; size: number }>(
+      `SELECT updated, size FROM vaults WHERE account = ? AND NOT EXISTS
+       (SELECT 1 FROM removed_devices WHERE removed_devices.account = vaults.account AND id IN (device, sealer))`,
+      account,
+    );
     return { ...profile, legal, terms: termsOf(db, account), vault: vault && { updatedAt: vault.updated, size: vault.size } };
   });
 

@@ -78,6 +78,8 @@ const ADDITIONS: string[] = [
   'ALTER TABLE vaults ADD COLUMN device TEXT',
   // NULL for a parting from before this column
   'ALTER TABLE partings ADD COLUMN at INTEGER',
+  // Which device has sealed the vault
+  'ALTER TABLE vaults ADD COLUMN sealer TEXT',
 ];
 
 /** What has been committed survives a power cut too; envelopes are committed in batches, so this costs little. */

@@ -852,6 +852,21 @@ test('a recovery code that a device has set which was removed since does not ope
   expect((await save(removal.body.token, {})).status).toBe(200);
 });
 
+test('a vault whose contents or code come from a device that was removed since counts as none until another one leaves its own', async () => {
+  const ada = await Person.create(server);
+  const [phone, laptop] = [await ada.login({ deviceId: 'phone' }), await ada.login({ deviceId: 'laptop' })];
+  let { token } = laptop.body;
+  const save = (token: string, fields: object) => ada.request('PUT', '/api/vault', { blob: { data: '1' }, ...fields }, token);
+  const shown = async () => (await ada.request('GET', '/api/me', undefined, token)).body.vault;
+  await save(token, { recoveryHash: `${ada.id} sealed` });
+  await save(phone.body.token, {}); // under a password that nobody else knows
+  expect(await shown()).toMatchObject({ size: 12 });
+  ({ token } = (await ada.request('POST', '/api/me/devices/remove', { deviceId: 'phone' }, token)).body);
+  expect(await shown()).toBeUndefined();
+  await save(token, { recoveryHash: `${ada.id} sealed anew` });
+  expect(await shown()).toMatchObject({ size: 12 });
+});
+
 test('a report counts only as signed by its reporter', async () => {
   const [ada, bob] = [await Person.create(server), await Person.create(server)];
   const message = { id: 'm_1', senderId: bob.id, ts: 1, kind: 'text', text: 'hey' };

@@ -33,8 +33,8 @@ export function vaultRoutes(app: FastifyInstance, { db, turns }: House): void {
     const sealed = json(blob);
     const updatedAt = Date.now();
     db.run(
-      'INSERT OR REPLACE INTO vaults (account, recovery, device, updated, size, blob) VALUES (?, ?, ?, ?, ?, ?)',
-      ...[account, recovery, device, updatedAt, sealed.length, sealed],
+      'INSERT OR REPLACE INTO vaults (account, recovery, device, sealer, updated, size, blob) VALUES (?, ?, ?, ?, ?, ?, ?)',
+      ...[account, recovery, device, session.device, updatedAt, sealed.length, sealed],
     );
     return { updatedAt, size: sealed.length };
   });
