@@ -54,15 +54,15 @@ const mark = (
   file: Partial<Pick<Attachment, 'id' | 'pending'>> = {},
 ) => changeAttachment(app, job, ({ depot }) => ({ ...file, depot: { ...manifeste(job), ...depot, ...marks } }));
 
-/**
- * Enters the uploads that have yet to begin, of one message or of all, before the messages that name them leave. On a line too slow for an
- * answer these do not wait for longer.
- */
-export async function enterDeposits(app: App, msgId?: string): Promise<void> {
-  if (!app.token) return;
+/** The uploads that have yet to begin, by their messages. */
+export async function unbegunUploads(): Promise<Map<string | null, DepositJob>> {
   const jobs = await db.getAll(STORES.DEPOTS).catch(() => []);
-  const fresh = jobs.filter(job => !isDownload(job) && job.etat === 'attente' && (!msgId || job.msgId === msgId));
-  await Promise.allSettled(fresh.map(job => enterDeposit(app, job, ENTERED_WITHIN)));
+  return new Map(jobs.filter(job => !isDownload(job) && job.etat === 'attente').map(job => [job.msgId, job]));
+}
+
+/** Enters an upload before the message that names it leaves; on a line too slow for an answer that does not wait for longer. */
+export async function enterUpload(app: App, job?: DepositJob): Promise<void> {
+  if (job && app.token) await enterDeposit(app, job, ENTERED_WITHIN).catch(() => {}); // its worker does
 }
 
 /** The message leaves once its deposit is entered; the blocks follow in the background. */
@@ -75,7 +75,7 @@ export async function _deposerPieceJointe(app: App, chat: Chat, message: Message
     depot = manifeste(job);
     await changeAttachment(app, job, () => ({ pending: true, depot: manifeste(job) }));
   }
-  await enterDeposits(app, message.id);
+  await enterUpload(app, (await unbegunUploads()).get(message.id));
   await announceFile(app, chat, message, { ...attachment, pending: true, depot: manifeste(depot) });
   await takeUp(app, depot.id);
   return message;

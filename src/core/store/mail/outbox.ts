@@ -4,7 +4,7 @@ import type { ApiError } from '../../transport/net.ts';
 import { type Envelope, T, type UserId } from '../../transport/protocol.ts';
 import { isMet } from '../chats.ts';
 import { MAILBOX_KEPT } from '../clocks.ts';
-import { enterDeposits } from '../files/deposits.ts';
+import { enterUpload, unbegunUploads } from '../files/deposits.ts';
 import { changeMessage, findMessage } from '../messages.ts';
 import { hasParted } from '../people/contact-requests.ts';
 import { type ContactWithKeys, contactWithKeys } from '../people/directory.ts';
@@ -92,7 +92,7 @@ async function flushOnce(app: App, onlyPeer: UserId | null, flushing: Flush): Pr
   for (const id of known) if (!held.has(id)) await leaveToOtherPage(app, id).catch(remains);
   if (!entries.length && !app.outboxCount) return;
 
-  await enterDeposits(app);
+  const uploads = await unbegunUploads();
   const heldBack = new Set<string>();
   for (const { id, peerId, refId, nextAttemptAt = 0, isForAbsent } of entries) {
     if (onlyPeer && peerId !== onlyPeer) continue;
@@ -100,6 +100,10 @@ async function flushOnce(app: App, onlyPeer: UserId | null, flushing: Flush): Pr
     if (heldBack.has(lane) || heldBack.has(peerId)) continue;
     const isBack = isForAbsent && !!app.findContact(peerId)?.ecdhPub;
     const isDue = flushing.force || isBack || nextAttemptAt <= Date.now();
+    if (isDue && refId && uploads.has(refId)) {
+      await enterUpload(app, uploads.get(refId));
+      uploads.delete(refId);
+    }
     const gone = isDue && (await lanes.inOrder(lane, () => attempt(app, id, flushing)).catch(remains));
     if (!gone) heldBack.add(isForAbsent ? peerId : lane); // one question to the directory is enough
     if (!app.me || app.me.id !== account) return;
