@@ -3,6 +3,7 @@
  * kept or sent.
  */
 import { categoriePieceJointe } from '../../core/media/attachment-kinds.ts';
+import { Queues } from '../../core/store/queues.ts';
 import type { Message } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';
 import { el, fmtTime, openActionSheet, startOfDay } from '../kit/dom.ts';
@@ -20,6 +21,9 @@ const ALBUM_MAX = 100;
 const TILES_MAX = 4;
 
 type Album = readonly Message[];
+
+/** Reactions to one album: whoever takes one back may do so before all its pieces have it. */
+const presses = new Queues();
 
 /** Whether a message can stand with others. Only the first of them may bring words: they are the album's. */
 const mayJoin = ({ attachment, deleted, replyTo, threadId, text }: Message, premier: boolean) =>
@@ -156,7 +160,8 @@ function _actionsAlbum(view: ChatView, messages: Album): MessageAction[] {
 }
 
 function _reagirAlbum(view: ChatView, messages: Album): void {
-  const items = QUICK_REACTIONS.map(emoji => ({ label: emoji, onSelect: () => reactToAll(view, messages, emoji) }));
+  const react = (emoji: string) => presses.inOrder(messages[0]!.id, () => reactToAll(view, messages, emoji));
+  const items = QUICK_REACTIONS.map(emoji => ({ label: emoji, onSelect: () => react(emoji) }));
   openActionSheet({ title: t('chat.react'), items });
 }
 
@@ -172,5 +177,6 @@ function _reactionsAlbum(view: ChatView, messages: Album, now: () => Album): HTM
     const own = now().filter(({ reactions }) => reactions?.[emoji]?.includes(self));
     return reactToAll(view, own.length ? own : now(), emoji);
   };
-  return reactionRow(view, [...all], toggle);
+  const press = (emoji: string) => presses.inOrder(messages[0]!.id, () => toggle(emoji));
+  return reactionRow(view, [...all], press);
 }

@@ -150,17 +150,16 @@ test('a like on an album is given once and taken back at once, whoever else like
     const msg = messages.find(message => message.id === id)!;
     const people = msg.reactions![emoji] ?? [];
     msg.reactions = { [emoji]: people.includes(ME) ? people.filter(person => person !== ME) : [...people, ME] };
+    draw();
+    await new Promise(resolve => setTimeout(resolve, 20));
   });
   draw();
   const chip = () => $('.reaction')!;
   expect([chip().textContent, chip().ariaPressed]).toEqual(['👍 1', 'false']);
   chip().click();
-  await eventually(() => expect(react).toHaveBeenCalledTimes(3));
-  draw();
-  expect([chip().textContent, chip().ariaPressed]).toEqual(['👍 2', 'true']);
-  chip().click();
+  await eventually(() => expect([chip().textContent, chip().ariaPressed]).toEqual(['👍 2', 'true']));
+  chip().click(); // not all pieces have it yet
   await eventually(() => expect(react).toHaveBeenCalledTimes(6));
-  draw();
   expect([chip().textContent, chip().ariaPressed]).toEqual(['👍 1', 'false']);
 });
 
