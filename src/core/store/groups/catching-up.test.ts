@@ -133,6 +133,22 @@ test('who was away learns of a removal though a moderator has driven the numbers
   await eventually(() => expect(membersOn(absent)).toEqual(membersOn(admin)));
 });
 
+test('who was away learns of a removal while all who lead the group are, though somebody else was the last to change it', async () => {
+  const group = await signedGroup(7);
+  const { people, village, chatId, founder, moderator, stateOn } = group;
+  const [, , admin, absent, removed] = people as [App, App, App, App, App];
+  await founder.setRole(chatId, idOf(admin), 'admin');
+  await village.quiet();
+  await missing(group, absent, async () => {
+    await admin.removeGroupMember(chatId, idOf(removed));
+    await village.quiet();
+    await moderator.setSlowMode(chatId, 30);
+  });
+  for (const leading of [founder, admin]) village.leave(leading);
+  await absent._catchUpGroups(10 * 86_400_000);
+  await eventually(() => expect(stateOn(absent)).toEqual(stateOn(moderator)));
+});
+
 test.each([
   ['', false],
   [', and does not mislead him, though the founder is away now', true],

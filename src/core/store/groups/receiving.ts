@@ -336,12 +336,17 @@ const spokenIn = async (...given: Parameters<typeof foundersCharter>): Promise<n
  * The version that this device was given after a long absence, when the founder has put its author lower in `etat`: this takes its place,
  * however far it counts. So does what several others hold.
  */
-async function correctedBy(app: App, chat: Chat, fromId: UserId, etat: GroupState): Promise<Correction | null> {
+async function correctedBy(app: App, chat: Chat, fromId: UserId, etat: GroupState, isLed: boolean): Promise<Correction | null> {
   if (!chat.returned || chat.restored) return null; // a founder with an old archive goes by what he is reminded of
   const { learnt, held } = chat.returned;
+  /** Others have changed the group since an admin last did: that shows by his word, and who leads it may be asleep. */
+  const isDecided = async () =>
+    !isLed &&
+    !isDeposed(chat.state!, etat) &&
+    (await leadership(app, fromId, etat, chat.state, adminsDe(chat.state))).last !== null;
   // The user may have put its author lower, who led the group until then: so he does once more, on what several others hold
-  const isMissed =
-    isOnlyOwn(chat) && prevailsOver(etat, chat.state!) && (await isLedBy(app, { ...chat, state: held }, fromId, etat));
+  const isOverruled = async () => isOnlyOwn(chat) && isLedBy(app, { ...chat, state: held }, fromId, etat);
+  const isMissed = prevailsOver(etat, chat.state!) && ((await isOverruled()) || (await isDecided()));
   // What bore out the group may have been of a founder who was away himself
   const isContradicted = learnt !== undefined && isDeposed(etat, learnt);
   const correction = isMissed || isContradicted || isHearsay(chat) ? disprovedBy(app, chat, etat) : null;
@@ -613,7 +618,7 @@ export async function _recevoirEtat(
   const judgedOn = chat.state;
   const witnesses = [fromId, etat.signer];
   const findings = await examine(app, chat, fromId, etat);
-  const isLed = chat.state && (await isLedBy(app, chat, fromId, etat));
+  const isLed = chat.state !== undefined && (await isLedBy(app, chat, fromId, etat));
   // Whoever has found a device of the user tells the others what he likes. What counts nothing gives way to the next change by an admin.
   const isOwn = witnesses.includes(self) && (isLed || !etat.reign || (await isLikely(app, fromId, etat)));
   const isSure = !chat.state && (isOwn || fromId !== self) && isProven(app, fromId, etat);
@@ -624,7 +629,7 @@ export async function _recevoirEtat(
     (isSure || (await isLikely(app, fromId, etat)));
   // An old id does not tell the founder, and somebody removed may have been the first to write to this device
   const isAgreed = !chat.state && !isNamed && isDisproved(app, chat, fromId, etat);
-  const corrected = await correctedBy(app, chat, fromId, etat);
+  const corrected = await correctedBy(app, chat, fromId, etat, isLed);
   if (!corrected && isHearsay(chat)) askFurther(app, chat, fromId);
   const informed = () => witnesses.some(id => informsAdmin(app, chat, id, etat, goneBy(chat, etat, departures), departures));
   const pardoned = () => !!chat.state && etat.signer !== self && isSelfPardoned(chat.state, etat);
