@@ -150,11 +150,14 @@ test('whom one has written to is known, unless the two have parted since, whatev
 
 test('whom a device has answered by itself rings no phone: he has named a group, or asked to be a contact, or withdrawn that', async () => {
   let seq = 0;
-  const keep = (type: string) =>
-    db.run('INSERT INTO mailbox VALUES (?, ?, ?, ?, ?, ?)', ++seq, EVE, BOB, `e${seq}`, 1, JSON.stringify({ type }));
-  keep('group-sync');
+  const keep = (type: string, fields: object = {}) =>
+    db.run('INSERT INTO mailbox VALUES (?, ?, ?, ?, ?, ?)', ++seq, EVE, BOB, `e${seq}`, 1, JSON.stringify({ type, ...fields }));
+  keep('group-sync', { again: true });
   call(EVE, BOB, 'c0');
   expect(await after(1)).toEqual([]);
+  keep('group-sync'); // between members, where nobody has written yet
+  call(EVE, BOB, 'c00');
+  expect(await after(1)).toEqual(['phone: Appel entrant c00']);
   ask(db, EVE, BOB);
   for (const type of ['receipt', 'profile']) keep(type);
   call(EVE, BOB, 'c1');

@@ -33,7 +33,7 @@ const STANDBY_MAX = 20;
 const BELLS_MAX = 50;
 /** How many of the last letters to somebody are looked through for one that was written to him. */
 const LETTERS_MAX = 100;
-/** Every client writes the type before the body: reading 2 MB for each message that someone gets would hold everybody up. */
+/** Every client writes this before the body: reading 2 MB for each message that someone gets would hold everybody up. */
 const HEAD = 300;
 
 type News = Omit<StandbyAnswer, 'heldMs'>;
@@ -234,17 +234,17 @@ export class Wake {
   }
 
   /**
-   * In the contact list, or written to in the last week and not parted with. A receipt will do: members of a group get them. But devices also
-   * write by themselves, to whoever names a group of theirs, or asks to be a contact: that makes nobody known.
+   * In the contact list, or written to in the last week and not parted with. What devices say to each other will do: members of a group get
+   * that before anybody writes there. But it makes nobody known who has only named a group, or asked to be a contact.
    */
   private knows(account: UserId, other: UserId): boolean {
     if (this.db.get('SELECT 1 FROM contacts WHERE account = ? AND contact = ?', account, other)) return true;
     if (this.db.get('SELECT 1 FROM partings WHERE account = ? AND other = ?', account, other)) return false;
     const hasAsked = this.db.get('SELECT 1 FROM requests WHERE sender = ? AND recipient = ?', other, account);
-    const automatic = hasAsked ? [T.GROUP_SYNC, T.RECEIPT, T.PROFILE] : [T.GROUP_SYNC];
+    const automatic = ['"again":true', ...(hasAsked ? [T.GROUP_SYNC, T.RECEIPT, T.PROFILE].map(type => `"type":"${type}"`) : [])];
     return !!this.db.get(
       `SELECT 1 FROM (SELECT substr(envelope, 1, ${HEAD}) AS head FROM mailbox WHERE account = ? AND sender = ?
-       ORDER BY seq DESC LIMIT ${LETTERS_MAX}) WHERE ${automatic.map(type => `instr(head, '"type":"${type}"') = 0`).join(' AND ')}`,
+       ORDER BY seq DESC LIMIT ${LETTERS_MAX}) WHERE ${automatic.map(mark => `instr(head, '${mark}') = 0`).join(' AND ')}`,
       ...[other, account],
     );
   }

@@ -168,6 +168,32 @@ test('who has withdrawn his request is a stranger again, also where he has named
   expect(await camille.conversation(stranger)).toEqual(['un']);
 });
 
+test('what a device says by itself makes the leader of a group known, though he is no contact, and no stranger who names it', async () => {
+  const names = ['Camille', 'Dominique', 'Elsa', 'Inconnu'];
+  const people = await Promise.all(names.map(name => Someone.join(lab, name)));
+  const [camille, dominique, elsa, stranger] = people as [Someone, Someone, Someone, Someone];
+  await befriend(camille, dominique);
+  await befriend(camille, elsa);
+  const { id, groupId } = await camille.page.evaluate(
+    async ids => {
+      const { id, groupId } = app.createGroupChat({ name: 'Classe', memberIds: ids });
+      await app.activerEtatV2(id);
+      await app.setRole(id, ids[0]!, 'moderator');
+      return { id, groupId };
+    },
+    [dominique.id, elsa.id],
+  );
+  await elsa.page.waitForFunction(id => app.chats.get(id)?.state, id);
+  const body = { kind: 'text', msgId: 'm_1', text: 'salut', groupId, chatName: 'Classe' };
+  await stranger.page.evaluate(([id, body]) => void app._emit(id, 'message', body), [elsa.id, body] as const);
+  const heard = ({ page }: Someone) =>
+    page.evaluate(async from => {
+      const { envelopes } = await app._net().pullMailbox(0);
+      return envelopes.filter(one => one.from === from && one.type === 'group-sync').map(({ again = false }) => again);
+    }, elsa.id);
+  await eventually(async () => expect([await heard(dominique), await heard(stranger)]).toEqual([[false], [true]]));
+});
+
 test('an acceptance of what another device of the account asked counts here too', async () => {
   const phone = await Someone.join(lab, 'Camille');
   const laptop = await phone.otherDevice();

@@ -19,7 +19,7 @@ export interface Envelope {
   pub?: PublicJwk; // on every envelope the store sends
   callId?: string;
   video?: true; // type "call" only, in clear
-  again?: true; // type "contact-accept" only: a device answers by itself, which changes neither lists nor blocks
+  again?: true; // a device writes by itself: to accept once more, or to a stranger who names a group. It changes no list, and makes nobody known
   via?: string; // only if the server adds it on delivery
 }
 export type VideoPath = 'local' | 'nat' | 'relais' | 'inconnu';
@@ -112,10 +112,11 @@ export const VIDEO_MAX_BITRATE_NAT = 1_800_000;
 /** Never part of an id's body, so that an id read aloud or copied by hand cannot be misread. */
 export const AMBIGUOUS_ID_CHARS = '0O1IlL';
 
-type EnvelopeDraft = Pick<Envelope, 'from' | 'to' | 'type' | 'body'> & Partial<Pick<Envelope, 'id' | 'ts'>>;
+type EnvelopeDraft = Pick<Envelope, 'from' | 'to' | 'type' | 'body'> & Partial<Pick<Envelope, 'id' | 'ts' | 'again'>>;
 
-export function createEnvelope({ from, to, type, body, id, ts }: EnvelopeDraft): Envelope {
-  return { v: PROTOCOL_VERSION, id: id || randomId('env'), from, to, type, ts: ts || Date.now(), body };
+export function createEnvelope({ from, to, type, body, id, ts, again }: EnvelopeDraft): Envelope {
+  // The server reads no further than the body's beginning
+  return { v: PROTOCOL_VERSION, id: id || randomId('env'), from, to, type, ts: ts || Date.now(), ...(again && { again }), body };
 }
 
 /** Structure only: whether the type is known, the sender allowed and the id new is for reception to judge. */

@@ -1,6 +1,7 @@
 /** Puts a body into an envelope that one person alone can open, and opens those that come. */
 import { decryptJson, encryptJson, type PublicJwk, sharedKey } from '../../transport/crypto.ts';
 import { createEnvelope, type Envelope, type EnvelopeType, T, type UserId } from '../../transport/protocol.ts';
+import { isMet } from '../chats.ts';
 import type { App } from '../store.ts';
 import type { Contact, EnvelopeDrop } from '../types.ts';
 
@@ -18,11 +19,12 @@ export async function seal(
   const { callId, video, again, sentAt } = corps as { callId?: unknown; video?: unknown; again?: true; sentAt?: number };
   const key = await sharedKey(identity.ecdh.private, recipient.ecdhPub, id, recipient.id);
   const body = await encryptJson(key, { ...corps, from: id, sentAt: sentAt || Date.now() });
-  const envelope = createEnvelope({ from: id, to: recipient.id, type, body, id: envId });
+  const isStranger = type === T.GROUP_SYNC && !app.findContact(recipient.id)?.added && !isMet(app, recipient.id);
+  const isByItself = isStranger || (type === T.CONTACT_ACCEPT && again);
+  const envelope = createEnvelope({ from: id, to: recipient.id, type, body, id: envId, ...(isByItself && { again: true }) });
   envelope.pub = identity.ecdh.public;
   if (type === T.CALL && callId) envelope.callId = String(callId).slice(0, CALL_ID_MAX);
   if (type === T.CALL && video && recipient.id !== id) envelope.video = true;
-  if (type === T.CONTACT_ACCEPT && again) envelope.again = true;
   return envelope;
 }
 
