@@ -6,9 +6,9 @@ import { type IdentityKeys, keyThumbprint, type PublicJwk, sign, verify } from '
 import { canonicalId, type UserId } from '../transport/protocol.ts';
 import { isInstant, isRecord, isText } from '../transport/reading.ts';
 import { hasCharter } from './charter.ts';
-import { adminsDe, canonicalJson, differing } from './groupe.ts';
+import { adminsDe, canonicalJson, differing, own } from './groupe.ts';
 import { baseAmong, isBehindLater, isMember, loweredAt } from './precedence.ts';
-import type { Departure, GroupKeys, GroupState, Standing } from './types.ts';
+import type { Amends, Departure, GroupKeys, GroupState, Standing } from './types.ts';
 
 type Departures = Record<UserId, Departure>;
 
@@ -89,11 +89,21 @@ export const possibleDepartures = (held: GroupState | undefined, heard: Departur
     Object.entries(heard).filter(([id, departure]) => !held || !isMember(held, id) || changesBy(departure) >= changesBy(held)),
   );
 
-/** The same once the user's own version `state`, made on `former`, notes some of them. */
-export function departuresNoted(state: GroupState, former: GroupState, heard: Departures = {}): Departures {
+/**
+ * The same once the user's own version `state`, made on `former`, notes some of them. Who was a member there had left only where that is why he
+ * goes (`lowered`): he may have come back since, and is removed now.
+ */
+export function departuresNoted(
+  state: GroupState,
+  former: GroupState,
+  heard: Departures = {},
+  lowered: Amends['lowered'] = {},
+): Departures {
   const isNoted = (id: UserId) => loweredAt(state, id) > loweredAt(former, id);
   return Object.fromEntries(
-    Object.entries(heard).map(([id, one]) => [id, isNoted(id) ? { ...one, was: loweredAt(former, id) } : one]),
+    Object.entries(heard)
+      .filter(([id]) => !isMember(former, id) || own(lowered, id)?.left)
+      .map(([id, one]) => [id, isNoted(id) ? { ...one, was: loweredAt(former, id) } : one]),
   );
 }
 

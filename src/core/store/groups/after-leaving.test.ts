@@ -460,6 +460,32 @@ test.each([
 });
 
 test.each([
+  ['stays, though an admin who was away has taken him out before he hears of that', false],
+  ['and is removed then does not return by the version that let him in', true],
+])('who has left and was let in again %s', async (_, isRemoved) => {
+  const { people, village, chatId, groupId, founder, moderator, stateOn, membersOn } = await signedGroup(4);
+  const leaver = people[2]!;
+  village.leave(founder);
+  await leaver.leaveGroup(chatId);
+  await village.quiet();
+  const departure = village.sent.findLast(({ from, body }) => from === idOf(leaver) && body.action === 'state')!.body;
+  await moderator._ajouterMembres(moderator.chats.get(chatId)!, [idOf(leaver)], { capacite: 'approve' });
+  await village.quiet();
+  const back = { kind: 'group-sync', action: 'state', groupId, etat: stateOn(moderator) } as const;
+  for (const name of ['A', 'B', 'C']) await founder.renameGroup(chatId, name);
+  await founder._receiveGroupSync(idOf(leaver), departure);
+  if (isRemoved) {
+    await founder._receiveGroupSync(idOf(moderator), back);
+    await founder.removeGroupMember(chatId, idOf(leaver));
+  }
+  await eventually(() => expect(membersOn(founder)).not.toContain(idOf(leaver)));
+  await founder._receiveGroupSync(idOf(moderator), back);
+  await village.comeBack(founder);
+  const inside = people.filter(app => !isRemoved || app !== leaver);
+  await eventually(() => expect(inside.map(membersOn)).toEqual(inside.map(() => ids(inside))));
+});
+
+test.each([
   ['', false],
   [', and an admin has noted it', true],
 ])('who came last and left does not return by two changes that a moderator made before he heard of it%s', async (_, isNoted) => {

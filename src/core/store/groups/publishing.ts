@@ -365,7 +365,7 @@ export async function publish(app: App, { id }: Chat, changes: Change, options: 
     const { restored } = chat;
     const isDecision = restored && options.capacite;
     const anew = {
-      departures: departuresNoted(state, chat.state!, chat.departures),
+      departures: departuresNoted(state, chat.state!, chat.departures, chat.amends?.lowered),
       ...(isDecision && { restored: { ...restored, decisions: decidedIn(chat.state!, state, restored.decisions) } }),
     };
     const changements = await adopt(app, chat, state, { ...options, anew });

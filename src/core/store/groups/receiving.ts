@@ -729,7 +729,7 @@ export async function _recevoirEtat(
     }
     const settled =
       held !== undefined &&
-      (await reconcile(app, chat, fromId, etat, key, (isLater || isRival(app, chat, fromId, etat)) && usurps()));
+      (await reconcile(app, chat, fromId, etat, key, (isLater || isRival(app, chat, fromId, etat)) && usurps(), departures));
     if (held && !isLater) {
       if (fromId === self) noteSpoken(chat, etat);
       if (!settled && tells(held, self, fromId, etat)) bringUpToDate(app, chat, fromId);
@@ -872,6 +872,7 @@ async function reconcile(
   etat: GroupState,
   key: PublicJwk | null,
   usurped: boolean,
+  departures: Chat['departures'] = {},
 ): Promise<boolean> {
   const held = chat.state!;
   const { signer } = etat;
@@ -888,6 +889,8 @@ async function reconcile(
   if (!isMember(etat, signer)) {
     if (fromId === signer && !hasLeftBefore(chat, signer, etat.updatedAt)) {
       app._groups.noteVersion(chat.id, etat);
+      // Somebody may have let him in again: this device may hear of that when it has taken him out
+      chat.departures = { ...chat.departures, ...possibleDepartures(held, departures) };
       letLeave(app, chat, signer, etat);
     }
     return fromId === signer;
