@@ -109,6 +109,13 @@ const isOverstepping = (held: GroupState, etat: GroupState): boolean => {
 export const isDeposed = (held: GroupState, etat: GroupState): boolean =>
   (!isAdmin(held, etat.signer) && loweredAt(held, etat.signer) > loweredAt(etat, etat.signer)) || isOverstepping(held, etat);
 
+/**
+ * Whether the founder has removed whoever made the version held, who did not know of it. He may have shown it to one admin alone, with most
+ * members missing: what that one's device built on it would take them out for everybody.
+ */
+export const removesAuthor = (etat: GroupState, held: GroupState): boolean =>
+  etat.signer === held.owner && !isMember(etat, held.signer) && isDeposed(etat, held);
+
 /** Whether somebody who has left by the version held signed another one in its place, or later: an admin's next one ends that. */
 export const isBesideDeparture = (held: GroupState, { signer, version, reign }: GroupState): boolean =>
   !isMember(held, signer) && Object.hasOwn(held.keys, signer) && version >= held.version && reign === held.reign;

@@ -1234,19 +1234,20 @@ test('an admin who fills the group’s records with invented people can be remov
 });
 
 test.each([
-  ['before he is removed', false, false],
-  ['before he is removed, and writes that he has been forgiven', false, true],
-  ['once he is, and that one has not heard of it yet', true, false],
+  ['before he is removed', false, false, 40],
+  ['before he is removed, and writes that he has been forgiven', false, true, 40],
+  ['before he is removed by a version that stands above his', false, false, 1],
+  ['once he is, and that one has not heard of it yet', true, false, 40],
 ])(
   'an admin who shows another one alone, %s, a group without most of its members throws nobody out',
-  async (_when, isAway, isForgiven) => {
+  async (_when, isAway, isForgiven, ahead) => {
     const group = await signedGroup(6);
     const { people, village, chatId, groupId, founder, stateOn } = group;
     const [, , rogue, admin] = people as [App, App, App, App];
     for (const one of [rogue, admin]) await founder.setRole(chatId, idOf(one), 'admin');
     await village.quiet();
     const held = stateOn(rogue);
-    const reign = held.reign! + 40;
+    const reign = held.reign! + ahead;
     const members = [founder, rogue, admin].map(idOf);
     const lower = held.members.filter(id => !members.includes(id) || (isForgiven && id === idOf(rogue)));
     const roles = Object.fromEntries(members.map(id => [id, 'admin' as const]));
@@ -1259,7 +1260,10 @@ test.each([
     }
     await admin._receiveGroupSync(idOf(rogue), { kind: 'group-sync', action: 'state', groupId, etat });
     if (isAway) await village.comeBack(admin);
-    else await founder.removeGroupMember(chatId, idOf(rogue));
+    else {
+      await founder.renameGroup(chatId, 'Examens');
+      await founder.removeGroupMember(chatId, idOf(rogue));
+    }
     await new Promise(resolve => setTimeout(resolve, 13_000)); // by then he would have put it right
     const rest = people.filter(app => app !== rogue);
     await agreed(group, rest, state => expect(state.members.toSorted()).toEqual(ids(rest)));

@@ -34,6 +34,7 @@ import {
   loweredAt,
   mandateOf,
   reigning,
+  removesAuthor,
   together,
   upheldOf,
 } from '../../groups/precedence.ts';
@@ -254,8 +255,11 @@ export async function adopt(
   else if (state.version !== replaced.version) predecessors.set(chat.id, replaced);
   // Whoever gave this device its first version may have invented what is lost with it, unless an admin signed one since
   if (replaced && !isUnproven && (decree || isAdmin(replaced, replaced.signer))) {
-    const all = lostWith(replaced, state, base);
-    const { unset, raised } = together(upheldOf(recent, state), all);
+    const upheld = upheldOf(recent, state);
+    const said = lostWith(replaced, state, base);
+    // Whom the founder has removed may have shown this device alone a group without most of its members
+    const all = removesAuthor(state, replaced) ? { ...said, lowered: upheld.lowered } : said;
+    const { unset, raised } = together(upheld, all);
     const lost = returned?.learnt ? decidedSince(returned.learnt, replaced, all) : { ...all, unset, raised };
     chat.amends = amendsOn(state, app.me!.id, amends, lost, replaced.signer);
     const judgeOf = (id: UserId, reign: number) => (recent.find(one => loweredAt(one, id) === reign) ?? replaced).signer;

@@ -39,6 +39,7 @@ import {
   prevailsOver,
   rankIn,
   reassertion,
+  removesAuthor,
   together,
   upheldOf,
 } from '../../groups/precedence.ts';
@@ -794,13 +795,6 @@ function hearFormer(app: App, chat: Chat, fromId: UserId, etat: GroupState): voi
   const isFormer = owner !== app.me!.id && Object.hasOwn(keys, fromId) && Object.hasOwn(keys, etat.signer);
   if (isFormer && holdsOver(etat, chat.state!) && app._groups.claims.take(fromId)) tellLater(app, chat, owner, etat);
 }
-
-/**
- * Whether the founder has removed whoever made the version held, who did not know of it. He may have shown it to one admin alone, with most
- * members missing: what that one's device built on it would take them out for everybody.
- */
-const removesAuthor = (etat: GroupState, held: GroupState): boolean =>
-  etat.signer === held.owner && !isMember(etat, held.signer) && isDeposed(etat, held);
 
 /** What stays of the version held when the founder has removed its author: all that others have decided who lead the group. */
 async function upheldBeside(app: App, chat: Chat, fromId: UserId, etat: GroupState): Promise<Amends> {
