@@ -73,7 +73,18 @@ test('with data saving on, a download above 300 KiB waits for the tap', async ()
   expect(await jobs()).toEqual([]);
 });
 
-test('the files of somebody who asks to be a contact wait for a tap, or until he is one', async () => {
+test.each([
+  ['here', () => app.acceptContact(ben.id)],
+  [
+    'on another device',
+    async () => {
+      await ben.relay('contact-request', {});
+      await app._net().api('/api/contacts', { method: 'POST', body: { id: ben.id, action: 'accept' } });
+      await app._recogniseAccepted();
+      expect(app.contacts.get(ben.id)?.added).toBe(true);
+    },
+  ],
+])('the files of somebody who asks to be a contact wait for a tap, or until he is accepted %s', async (_where, accept) => {
   app.contacts.set(ben.id, { id: ben.id, ecdhPub: ben.keys.ecdh.public, incomingRequest: true } as Contact);
   const [tapped, other] = [await announced(await deposit(9)), await announced(await deposit(9))];
   for (const message of [tapped, other]) await app._preparerReception(chatId, message, message.attachment!.depot!);
@@ -84,7 +95,7 @@ test('the files of somebody who asks to be a contact wait for a tap, or until he
   await app.demanderTelechargement(tapped);
   await idle();
   expect([(await attachmentOf(tapped)).pending, (await attachmentOf(other)).pending]).toEqual([false, true]);
-  await app.acceptContact(ben.id);
+  await accept();
   await eventually(async () => expect(await attachmentOf(other)).toMatchObject({ pending: false, depot: { economie: false } }));
   app.contacts.delete(ben.id);
 });

@@ -65,6 +65,7 @@ export function pair(app: App, id: UserId): void {
   app.peers?.warmup(id);
   app._ensureDmChat(id);
   void bringPhoto(app, app.contacts.get(id));
+  app.reprendreDepots().catch(() => {}); // his files have waited for this; the next connection does it too
 }
 
 /** A request may have been kept without its photo. Where the directory does not answer, the next connection asks again. */
@@ -102,7 +103,6 @@ export async function acceptContact(app: App, id: UserId): Promise<Contact> {
   app._announce('chats');
   if (!added) {
     app._toast('success', 'contact-accepted');
-    app.reprendreDepots().catch(() => {}); // his files have waited for this; the next connection does it too
     void tellOwnDevices(app, { hasAccepted: true, who: id, blocked: false, sentAt: addedAt }); // he may be blocked since
   }
   return contact;
