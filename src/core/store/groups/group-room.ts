@@ -121,8 +121,12 @@ export class GroupRoom {
   denials = new Allowance(1, 60_000);
 
   isFounding(chatId: ChatId, id: UserId): boolean {
-    const founder = this.founders.get(chatId);
-    return founder?.id === id && Date.now() - founder.at < FOUNDING;
+    return this.founders.get(chatId)?.id === id && this.isNew(chatId);
+  }
+
+  /** Whether somebody has just told this device of a group. */
+  isNew(chatId: ChatId): boolean {
+    return Date.now() - (this.founders.get(chatId)?.at ?? 0) < FOUNDING;
   }
 
   /** Takes up what the record has kept of the versions before the one held, once after a restart. */

@@ -14,7 +14,7 @@ import {
 } from '../../groups/bibliotheque.ts';
 import { canonicalJson, peut, signerBibliotheque, verifierBibliotheque } from '../../groups/groupe.ts';
 import { founderAmong } from '../../groups/names.ts';
-import { isTeller } from '../../groups/precedence.ts';
+import { isTeller, loweredAt } from '../../groups/precedence.ts';
 import type { GroupSyncBody, LibraryEntry, LibraryManifest, Returned } from '../../groups/types.ts';
 import { db } from '../../transport/db.ts';
 import { type ChatId, canonicalId, chatIdForGroup, T, type UserId } from '../../transport/protocol.ts';
@@ -125,6 +125,13 @@ function mayHaveLost(app: App, { id, state, owner, admins }: Chat, fromId: UserI
   return !app._mail.upToDate || app._groups.mayLackNews(id);
 }
 
+/** Whether the user was away, or not in the group all the time, so that a member may be quicker to list a document than whoever has it. */
+function mayLackDocuments(app: App, { id, state, returned, isUnproven }: Chat): boolean {
+  const self = app.me!.id;
+  const isLate = state ? !state.genesis.members.includes(self) || loweredAt(state, self) > 0 : app._groups.isNew(id);
+  return isLate || Boolean(returned || isUnproven) || app._groups.mayLackNews(id);
+}
+
 /** A valid list with what is used of it. Its ids name files here, so that none may be that of anything but a document. */
 function keptForm({ v, groupId, version, signer, signature, ...given }: LibraryManifest): LibraryManifest {
   const documents = given.entries
@@ -154,7 +161,7 @@ async function takeOver(app: App, chat: Chat, fromId: UserId, received: LibraryM
   const leads = Boolean(isKnown && !isDoubtful && chat.admins?.includes(fromId));
   const isTrusted = leads || fromId === app.me!.id;
   // A member may have given this device alone a list that counts far ahead, before others hand it the group's
-  const isUnsure = Boolean(chat.returned || chat.isUnproven) || app._groups.mayLackNews(chat.id);
+  const isUnsure = mayLackDocuments(app, chat);
   const documents = reunir(held, received, { newer: applique || isTrusted, leads, isTrusted, isUnsure });
   const next = { ...manifeste, ...documents, version: Math.min(manifeste.version, held.version + AHEAD_MAX) };
   if (chat.returned) chat.returned.listed = listersOf(next, held, received, chat.returned.listed);

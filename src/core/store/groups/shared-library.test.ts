@@ -15,8 +15,8 @@ vi.spyOn(console, 'warn').mockImplementation(() => {});
 const idOf = (app: App) => app.me!.id;
 
 /** Five people who share their documents; the first leads the group. */
-async function class5() {
-  const made = await Village.of(5);
+async function class5(options = {}) {
+  const made = await Village.of(5, options);
   const { village, people, groupId } = made;
   const chatId = chatIdForGroup(groupId);
   const change = async (app: App, next: (held: LibraryManifest) => LibraryManifest) => {
@@ -303,6 +303,36 @@ test.each(['a member who comes back', 'the founder who comes back', 'the founder
     if (isNew) await village.comeBack(admin);
     await add(admin, 'cours');
     await eventually(() => expect(files()).toEqual(['sujet a', 'cours a']));
+  },
+);
+
+test.each([
+  ['a newcomer', 5, true],
+  ['a newcomer to a group without roles', 5, false],
+  ['somebody let in again', 4, true],
+])(
+  'who lists another’s document of a former version as his own to %s is not quicker than those who let him in',
+  async (_, at, isSigned) => {
+    const { village, people, groupId, founder, add, forge, listed } = await class5({ outsiders: 1 });
+    const chatId = chatIdForGroup(groupId);
+    const [author, rogue, device] = [people[1]!, people[2]!, people[at]!];
+    if (isSigned) await founder.activerEtatV2(chatId);
+    await village.quiet();
+    if (at < 5) await founder.removeGroupMember(chatId, idOf(device));
+    await village.quiet();
+    await add(author, 'sujet');
+    await village.quiet();
+    const late: Parameters<App['_receiveGroupSync']>[] = [];
+    const { _receiveGroupSync: hear } = device;
+    device._receiveGroupSync = async (...given) =>
+      given[1].action === 'library-update' ? void late.push(given) : hear.apply(device, given);
+    await founder.addGroupMembers(chatId, [idOf(device)]);
+    await village.quiet();
+    device._receiveGroupSync = hear;
+    await forge(rogue, { entries: [entry(rogue, 'sujet', 'b'.repeat(64))] }, [device]);
+    expect(listed()[at]).toEqual(['sujet b']);
+    for (const given of late) await device._receiveGroupSync(...given);
+    expect(listed()[at]).toEqual(['sujet a']);
   },
 );
 
