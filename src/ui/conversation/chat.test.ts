@@ -295,6 +295,19 @@ test('a shared contact offers the way on from what the two people are to each ot
   app.contacts.delete(id);
 });
 
+test('a text that began as a draft and is called back after it was sent stays in the field', async () => {
+  const chat = app.chats.get('dm')!;
+  chat.draft = 'J’arrive';
+  await view.open('dm');
+  vi.spyOn(app, 'sendText').mockImplementation(async (_chat, text) => say({ senderId: ME, text }));
+  await view.sendCurrent();
+  const { input } = view.nodes;
+  input.dispatchEvent(new KeyboardEvent('keydown', { key: 'ArrowUp', cancelable: true }));
+  view.updateEntete(); // as when his message is read
+  expect(input.value).toBe('J’arrive');
+  input.value = '';
+});
+
 test('the members of a group are offered after an "@", and the keys are theirs while they are', async () => {
   const people = { 'kl-CCCC-CCCC': 'Nora Vidal', 'kl-DDDD-DDDD': 'Nora', 'kl-EEEE-EEEE': 'Élie' };
   for (const [id, name] of Object.entries(people)) app.contacts.set(id, { id, name } as Contact);

@@ -87,7 +87,7 @@ function sendTray(view: ChatView): void {
 }
 
 /** Puts the conversation's draft into the field. */
-export function showDraft(view: ChatView, { draft = '' }: Chat): void {
+export function showDraft(view: ChatView, { draft = '' }: Pick<Chat, 'draft'>): void {
   view.nodes.input.value = draft;
   view.shownDraft = draft;
   view._isBusy = false;
@@ -106,9 +106,7 @@ export function takeText(view: ChatView): string {
   const { input } = view.nodes;
   const text = input.value;
   const chat = view.app.chats.get(view.chatId!);
-  input.value = '';
-  view._isBusy = false;
-  view._autoGrow();
+  showDraft(view, {});
   view._cacherMentions();
   if (chat) chat.draft = '';
   void _persisterBrouillon(view, view.chatId!);
