@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { BEN, conversationScreen, ME } from '../../../tests/support/conversation-screen.ts';
 import { eventually } from '../../../tests/support/eventually.ts';
+import type { GroupState } from '../../core/groups/types.ts';
 import type { Contact, Message } from '../../core/store/types.ts';
 import type { Kind } from '../../core/transport/protocol.ts';
 import { $, $$, card, el } from '../kit/dom.ts';
@@ -306,6 +307,24 @@ test('a text that began as a draft and is called back after it was sent stays in
   view.updateEntete(); // as when his message is read
   expect(input.value).toBe('J’arrive');
   input.value = '';
+});
+
+test('who is removed from a group while he writes in one of its threads is told so, and keeps his text', () => {
+  const chat = { ...app.chats.get('dm')!, id: 'grp', type: 'group' as const, state: {} as GroupState };
+  app.chats.set('grp', chat);
+  const sent = vi.spyOn(app, 'sendText').mockResolvedValue(say({}));
+  const thread = ouvrirFil(ui, 'grp', say({ chatId: 'grp' }).id);
+  const field = $<HTMLTextAreaElement>('textarea', thread.modal)!;
+  field.value = 'J’arrive';
+  chat.members = [BEN];
+  $('.fil .btn--primary', thread.modal)!.click();
+  expect([sent.mock.calls, field.value, $('#toasts')!.textContent]).toEqual([
+    [],
+    'J’arrive',
+    expect.stringContaining('Vous ne faites plus partie de ce groupe.'),
+  ]);
+  thread.close();
+  app.chats.delete('grp');
 });
 
 test('the members of a group are offered after an "@", and the keys are theirs while they are', async () => {

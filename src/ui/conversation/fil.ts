@@ -85,9 +85,14 @@ export function ouvrirFil(ui: Ui, chatId: string, racineId: string): ModalHandle
   const onPurge = ({ detail }: { detail: AppEvents['messages-purges'] }) => {
     if (detail.chatId === chatId) redrawSoon();
   };
+  const isOver = () => {
+    const chat = app.chats.get(chatId);
+    return !!chat && hasLeft(app, chat);
+  };
   const send = async () => {
     const text = field.value.trim();
     if (!text) return;
+    if (isOver()) return toast(t('chat.left')); // since the thread was opened
     field.value = '';
     field.focus();
     try {
@@ -105,11 +110,9 @@ export function ouvrirFil(ui: Ui, chatId: string, racineId: string): ModalHandle
     icon('send'),
     t('fil.envoyer'),
   );
-  const chat = app.chats.get(chatId);
-  const form =
-    chat && hasLeft(app, chat)
-      ? el('p', { className: 'soft', text: t('chat.left') })
-      : el('div', { className: 'fil__form field' }, field, button);
+  const form = isOver()
+    ? el('p', { className: 'soft', text: t('chat.left') })
+    : el('div', { className: 'fil__form field' }, field, button);
   const dialog = openModal({
     title: t('fil.titre'),
     body: el('div', { className: 'fil' }, list, form),
