@@ -335,12 +335,18 @@ export function accountRoutes(app: FastifyInstance, house: House): void {
   app.get('/me', async ({ session: { account } }): Promise<OwnAccount> => {
     const { createdAt: _, ...profile } = profileOf(db, account);
     // Whoever has found a device may have sealed it under a password, or given it a code, that its owner does not know
-    const vault = db.get<{ updated: number; size: number }>(
-      `SELECT updated, size FROM vaults WHERE account = ? AND NOT EXISTS
-       (SELECT 1 FROM removed_devices WHERE removed_devices.account = vaults.account AND id IN (device, sealer))`,
+    const vault = db.get<{ updated: number; size: number; isFromRemoved: 0 | 1 }>(
+      `SELECT updated, size, EXISTS
+       (SELECT 1 FROM removed_devices WHERE removed_devices.account = vaults.account AND id IN (device, sealer)) AS isFromRemoved
+       FROM vaults WHERE account = ?`,
       account,
     );
-    return { ...profile, legal, terms: termsOf(db, account), vault: vault && { updatedAt: vault.updated, size: vault.size } };
+    const shown = vault && {
+      updatedAt: vault.updated,
+      size: vault.size,
+      ...(vault.isFromRemoved && { isFromRemoved: true as const }),
+    };
+    return { ...profile, legal, terms: termsOf(db, account), vault: shown };
   });
 
   app.patch('/me', { bodyLimit: PROFILE_LIMIT, config: { size: 'large' } }, async ({ body, session: { account } }) => {

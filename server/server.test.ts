@@ -852,7 +852,7 @@ test('a recovery code that a device has set which was removed since does not ope
   expect((await save(removal.body.token, {})).status).toBe(200);
 });
 
-test('a vault whose contents or code come from a device that was removed since counts as none until another one leaves its own', async () => {
+test('a vault whose contents or code come from a device that was removed since says so until another one leaves its own', async () => {
   const ada = await Person.create(server);
   const [phone, laptop] = [await ada.login({ deviceId: 'phone' }), await ada.login({ deviceId: 'laptop' })];
   let { token } = laptop.body;
@@ -860,11 +860,12 @@ test('a vault whose contents or code come from a device that was removed since c
   const shown = async () => (await ada.request('GET', '/api/me', undefined, token)).body.vault;
   await save(token, { recoveryHash: `${ada.id} sealed` });
   await save(phone.body.token, {}); // under a password that nobody else knows
-  expect(await shown()).toMatchObject({ size: 12 });
+  const sound = { updatedAt: expect.any(Number), size: 12 };
+  expect(await shown()).toEqual(sound);
   ({ token } = (await ada.request('POST', '/api/me/devices/remove', { deviceId: 'phone' }, token)).body);
-  expect(await shown()).toBeUndefined();
-  await save(token, { recoveryHash: `${ada.id} sealed anew` });
-  expect(await shown()).toMatchObject({ size: 12 });
+  expect(await shown()).toEqual({ ...sound, isFromRemoved: true });
+  await save(token, {}); // under the code that the owner has on paper
+  expect(await shown()).toEqual(sound);
 });
 
 test('a report counts only as signed by its reporter', async () => {

@@ -129,6 +129,14 @@ test('the recovery code brings back what the server keeps, however it is typed',
     await says(page, answer);
   }
   expect(await page.evaluate(() => kelvo.app.me!.id)).toBe(id);
+
+  // Its owner has changed phones: the vault is there, and he can renew it
+  const former = await ana.page.evaluate(() => kelvo.app.device!.id);
+  await page.evaluate(id => kelvo.app.removeDevice(id), former);
+  await page.click('[data-nav=settings]:visible');
+  await page.click('[data-key="settings.vault"]');
+  await page.locator('.modal', { hasText: 'lié à un appareil retiré depuis' }).waitFor();
+  expect(await page.isVisible('.modal >> text=Supprimer le coffre')).toBe(true);
 });
 
 test('another account’s records are erased only with consent, and its archive brings them back', async () => {

@@ -636,6 +636,8 @@ export interface ImportCounts {
 export interface VaultInfo {
   updatedAt: number;
   size: number;
+  /** A device that was removed since has sealed it, or set its code: perhaps whoever had found that device. */
+  isFromRemoved?: true;
 }
 export interface PasskeyEntry {
   id: string;

@@ -48,7 +48,8 @@ function showVault(app: App, answer: Promise<VaultInfo | null>): void {
   const showState = (info: VaultInfo | null) => {
     isEmpty = !info;
     const saved = info && { date: fmtRelative(info.updatedAt), size: fmtBytes(info.size) };
-    state.textContent = saved ? t('settings.vaultSavedAt', saved) : t('settings.vaultNone');
+    const words = info?.isFromRemoved ? 'settings.vaultFromRemoved' : 'settings.vaultSavedAt';
+    state.textContent = saved ? t(words, saved) : t('settings.vaultNone');
   };
   const save = async (password: string, recoveryCode: string) => {
     unsettled = recoveryCode;
