@@ -147,3 +147,23 @@ test('who has never been told of a removal hears of it by the next message of wh
   await ana.send(chatId, 'bonjour');
   await agree([ana, noe], chatId, [ana, noe]);
 });
+
+test('people whom somebody has invented and let into a group keep nobody waiting who was there before', async () => {
+  const [ana, lou, max] = (await Promise.all(['Ana', 'Lou', 'Max'].map(name => Someone.join(lab, name)))) as [
+    Someone,
+    Someone,
+    Someone,
+  ];
+  await befriend(ana, lou);
+  await befriend(ana, max);
+  const chatId = await ana.page.evaluate(ids => app.createGroupChat({ name: 'Classe', memberIds: ids }).id, [lou.id, max.id]);
+  await Promise.all([lou, max].map(({ page }) => page.waitForFunction(id => app.chats.has(id), chatId)));
+  await ana.page.evaluate(chatId => app.activerEtatV2(chatId), chatId);
+  await agree([ana, lou, max], chatId, [ana, lou, max]);
+  await lou.page.evaluate(chatId => {
+    const invented = Array.from({ length: 100 }, (_, n) => `kl-ZZZZ-${1000 + n}`);
+    app.chats.get(chatId)!.members.unshift(...invented);
+  }, chatId);
+  await lou.send(chatId, 'bonjour');
+  await eventually(async () => expect(await max.conversation(chatId)).toEqual(['bonjour']));
+});

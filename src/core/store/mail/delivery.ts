@@ -431,9 +431,16 @@ export async function deliverNoted(app: App, deliveries: readonly OutboxEntry[][
   await Promise.all(Array.from({ length: AT_ONCE }, serve));
 }
 
+/**
+ * The directory answers few questions a minute: people whom somebody has invented and let into a group keep nobody waiting who was there from
+ * the beginning, or whose keys are here.
+ */
 export function _recipients(app: App, chat: Chat): UserId[] {
   if (chat.type === 'dm') return chat.peerId ? [chat.peerId] : [];
-  return chat.members.filter(id => id !== app.me?.id);
+  const others = chat.members.filter(id => id !== app.me?.id);
+  const first = new Set(chat.state?.genesis.members);
+  const isMet = (id: UserId) => first.has(id) || app.contacts.get(id)?.ecdhPub !== undefined;
+  return [...others.filter(isMet), ...others.filter(id => !isMet(id))];
 }
 
 export function _membresNommes(app: App, chat: Chat): { id: UserId; nom: string }[] {
