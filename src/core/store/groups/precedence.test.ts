@@ -696,6 +696,27 @@ test('an admin who gave one member alone a version far ahead is gone for him too
   await agreed(group, rest, ({ members }) => expect(members).not.toContain(idOf(rogue)));
 });
 
+test('an admin is gone, too, for whom he alone had shown a group without the one who removes him', async () => {
+  const group = await signedGroup(6);
+  const { people, village, chatId, founder, stateOn } = group;
+  const [, , rogue, admin, victim] = people as [App, App, App, App, App];
+  for (const one of [rogue, admin, victim]) await founder.setRole(chatId, idOf(one), 'admin');
+  await village.quiet();
+  const held = stateOn(rogue);
+  const reign = held.reign! + 1;
+  const members = [founder, rogue, victim].map(idOf);
+  const lowered = Object.fromEntries(held.members.filter(id => !members.includes(id)).map(id => [id, reign]));
+  const roles = Object.fromEntries(members.map(id => [id, 'admin' as const]));
+  const etat = await forge(rogue, held, { members, roles, reign, lowered }, held.version + 5);
+  await rogue._envoyerEtat(rogue.chats.get(chatId)!, idOf(victim), etat);
+  await village.quiet();
+  expect(stateOn(victim).signature).toBe(etat.signature);
+  hideFrom(rogue, ...people);
+  await admin.removeGroupMember(chatId, idOf(rogue));
+  const rest = people.filter(app => app !== rogue);
+  await agreed(group, rest, state => expect(state.members.toSorted()).toEqual(ids(rest)));
+});
+
 test('an admin who goes on counting ahead for one member alone while he is removed is gone for him too', async () => {
   const group = await signedGroup(12);
   const { people, village, chatId, founder, stateOn } = group;

@@ -787,13 +787,14 @@ function tellLater(app: App, { id, state }: Chat, admin: UserId, refused: GroupS
 }
 
 /**
- * A former member has a later version. Whoever removed him may have been removed himself, without this device's knowledge: the founder
- * knows.
+ * A former member has a later version, or one in which the author of the version held has been removed. Whoever removed him may have been
+ * removed himself, without this device's knowledge: the founder knows.
  */
 function hearFormer(app: App, chat: Chat, fromId: UserId, etat: GroupState): void {
   const { keys, owner } = chat.state!;
   const isFormer = owner !== app.me!.id && Object.hasOwn(keys, fromId) && Object.hasOwn(keys, etat.signer);
-  if (isFormer && holdsOver(etat, chat.state!) && app._groups.claims.take(fromId)) tellLater(app, chat, owner, etat);
+  const isNews = holdsOver(etat, chat.state!) || isDeposed(etat, chat.state!);
+  if (isFormer && isNews && app._groups.claims.take(fromId)) tellLater(app, chat, owner, etat);
 }
 
 /** What stays of the version held when the founder has removed its author: all that others have decided who lead the group. */
