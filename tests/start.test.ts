@@ -123,6 +123,26 @@ test('a menu or a sheet that comes late shows that it is on its way, and does no
   expect(await page.getByRole('dialog').count()).toBe(0);
 });
 
+test('whoever presses again while a dialog is on its way gets one dialog', async () => {
+  const ana = await Visitor.arrive(browser, server);
+  const { page } = ana;
+  await ana.signUp('Ana');
+  let arrive = () => {};
+  const late = new Promise<void>(resolve => {
+    arrive = resolve;
+  });
+  await page.route(/assets\/lock/, async request => {
+    await late;
+    await request.continue();
+  });
+  await page.click('[data-nav=settings]:visible');
+  for (let press = 0; press < 2; press++) await page.click('[data-key="settings.lock"]');
+  arrive();
+  await page.getByRole('dialog').first().waitFor();
+  await page.evaluate(() => new Promise(done => requestAnimationFrame(() => setTimeout(done))));
+  expect(await page.getByRole('dialog').count()).toBe(1);
+});
+
 test('a page that finds its account under another id names both', async () => {
   const lab = await Lab.open(server);
   onTestFinished(() => lab.close());

@@ -13,6 +13,7 @@ import {
   setChildren,
 } from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
+import { openLoaded } from '../shell/waiting.ts';
 import { openSettingsModal } from './appearance.ts';
 import { createAvatarSlot, isPhotoAvatar, renderAvatarSlot } from './avatar.ts';
 import { profileInfoRow } from './info-row.ts';
@@ -171,19 +172,13 @@ const windowsOf = (ui: Ui) => ({
   lock: {
     icon: 'lock',
     label: t('settings.lock'),
-    onSelect: async () => {
-      const { openLockSettings } = await import('../account/lock.ts');
-      openLockSettings(ui);
-    },
+    onSelect: () => openLoaded(import('../account/lock.ts'), ({ openLockSettings }) => openLockSettings(ui)),
   },
   appearance: { icon: 'settings', label: t('settings.appearance'), onSelect: () => openSettingsModal(ui) },
   storage: {
     icon: 'file',
     label: t('settings.storage'),
-    onSelect: async () => {
-      const { openStorageModal } = await import('./storage.ts');
-      await openStorageModal(ui);
-    },
+    onSelect: () => openLoaded(import('./storage.ts'), ({ openStorageModal }) => openStorageModal(ui)),
   },
 });
 

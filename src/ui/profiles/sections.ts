@@ -9,6 +9,7 @@ import { openOwnSheet } from '../shell/sheets.ts';
 import { grilleAccents } from '../shell/themes.ts';
 import { openBookmarks, openCalendar, openCards, openQuickReplies } from '../shell/tools.ts';
 import type { Ui } from '../shell/ui.ts';
+import { openLoaded } from '../shell/waiting.ts';
 import { askPermission, deleteAccount, downloadAndroidApp, permissionLabel, revokeOtherDevices } from './account.ts';
 import { openSettingsModal } from './appearance.ts';
 import { choiceRow, row, segmentedControl, toggle } from './controls.ts';
@@ -69,10 +70,9 @@ export const SECTIONS: readonly { title: string; rows: readonly Row[] }[] = [
         ),
       ui => toggle(ui, 'albumsEntete', { icon: 'image', label: 'settings.albumsEntete', hint: t('settings.albumsEnteteHint') }),
       ui =>
-        row({ icon: 'key', label: 'settings.shortcuts' }, async () => {
-          const { ouvrirRaccourcis } = await import('../shell/raccourcis.ts');
-          ouvrirRaccourcis(ui);
-        }),
+        row({ icon: 'key', label: 'settings.shortcuts' }, () =>
+          openLoaded(import('../shell/raccourcis.ts'), ({ ouvrirRaccourcis }) => ouvrirRaccourcis(ui)),
+        ),
     ],
   },
   {
@@ -93,10 +93,9 @@ export const SECTIONS: readonly { title: string; rows: readonly Row[] }[] = [
       push,
       ui => toggle(ui, 'sounds', { icon: 'speaker', label: 'settings.sounds' }),
       ui =>
-        row({ icon: 'bell', label: 'settings.reachability', hint: t('settings.reachabilityHint') }, async () => {
-          const { openReachability } = await import('../native/reachability.ts');
-          void openReachability(ui);
-        }),
+        row({ icon: 'bell', label: 'settings.reachability', hint: t('settings.reachabilityHint') }, () =>
+          openLoaded(import('../native/reachability.ts'), ({ openReachability }) => openReachability(ui)),
+        ),
     ],
   },
   {
@@ -116,10 +115,7 @@ export const SECTIONS: readonly { title: string; rows: readonly Row[] }[] = [
             label: 'settings.lock',
             value: t(ui.app.settings.appLockHash ? 'settings.enabled' : 'settings.disabled'),
           },
-          async () => {
-            const { openLockSettings } = await import('../account/lock.ts');
-            openLockSettings(ui);
-          },
+          () => openLoaded(import('../account/lock.ts'), ({ openLockSettings }) => openLockSettings(ui)),
         ),
     ],
   },
@@ -128,20 +124,17 @@ export const SECTIONS: readonly { title: string; rows: readonly Row[] }[] = [
     rows: [
       incomingCallScreen,
       () =>
-        row({ icon: 'mic', label: 'settings.mediaTest', hint: t('settings.mediaTestHint') }, async () => {
-          const { openMediaTest } = await import('../calls/media-test.ts');
-          openMediaTest();
-        }),
+        row({ icon: 'mic', label: 'settings.mediaTest', hint: t('settings.mediaTestHint') }, () =>
+          openLoaded(import('../calls/media-test.ts'), ({ openMediaTest }) => openMediaTest()),
+        ),
       ui =>
-        row({ icon: 'phone', label: 'settings.callDiag', hint: t('settings.callDiagHint') }, async () => {
-          const { openCallDiagnostics } = await import('../native/diagnostics.ts');
-          openCallDiagnostics(ui);
-        }),
+        row({ icon: 'phone', label: 'settings.callDiag', hint: t('settings.callDiagHint') }, () =>
+          openLoaded(import('../native/diagnostics.ts'), ({ openCallDiagnostics }) => openCallDiagnostics(ui)),
+        ),
       ui =>
-        row({ icon: 'info', label: 'settings.logViewer', hint: t('settings.logViewerHint') }, async () => {
-          const { openLogViewer } = await import('../native/diagnostics.ts');
-          openLogViewer(ui);
-        }),
+        row({ icon: 'info', label: 'settings.logViewer', hint: t('settings.logViewerHint') }, () =>
+          openLoaded(import('../native/diagnostics.ts'), ({ openLogViewer }) => openLogViewer(ui)),
+        ),
     ],
   },
   {
@@ -156,31 +149,26 @@ export const SECTIONS: readonly { title: string; rows: readonly Row[] }[] = [
       dataUsage,
       storage,
       ui =>
-        row({ icon: 'download', label: 'settings.exportHistory', hint: t('settings.exportHistoryHint') }, async () => {
-          const { openHistoryExportModal } = await import('../account/history.ts');
-          openHistoryExportModal(ui);
-        }),
+        row({ icon: 'download', label: 'settings.exportHistory', hint: t('settings.exportHistoryHint') }, () =>
+          openLoaded(import('../account/history.ts'), ({ openHistoryExportModal }) => openHistoryExportModal(ui)),
+        ),
       ui =>
-        row({ icon: 'refresh', label: 'settings.importHistory', hint: t('settings.importHistoryHint') }, async () => {
-          const { openHistoryImportModal } = await import('../account/history.ts');
-          openHistoryImportModal(ui);
-        }),
+        row({ icon: 'refresh', label: 'settings.importHistory', hint: t('settings.importHistoryHint') }, () =>
+          openLoaded(import('../account/history.ts'), ({ openHistoryImportModal }) => openHistoryImportModal(ui)),
+        ),
       ui => row({ icon: 'lock', label: 'settings.exportKeys', hint: t('settings.exportKeysHint') }, () => ui.exportBackup()),
       ui =>
-        row({ icon: 'lock', label: 'settings.vault', hint: t('settings.vaultHint') }, async () => {
-          const { openVaultModal } = await import('../account/vault.ts');
-          openVaultModal(ui);
-        }),
+        row({ icon: 'lock', label: 'settings.vault', hint: t('settings.vaultHint') }, () =>
+          openLoaded(import('../account/vault.ts'), ({ openVaultModal }) => openVaultModal(ui)),
+        ),
       ui =>
-        row({ icon: 'key', label: 'settings.passkey', hint: t('settings.passkeyHint') }, async () => {
-          const { openPasskeyModal } = await import('../account/passkeys.ts');
-          openPasskeyModal(ui);
-        }),
+        row({ icon: 'key', label: 'settings.passkey', hint: t('settings.passkeyHint') }, () =>
+          openLoaded(import('../account/passkeys.ts'), ({ openPasskeyModal }) => openPasskeyModal(ui)),
+        ),
       ui =>
-        row({ icon: 'phone', label: 'settings.devices', hint: t('settings.devicesHint') }, async () => {
-          const { openDevicesModal } = await import('../account/devices.ts');
-          openDevicesModal(ui);
-        }),
+        row({ icon: 'phone', label: 'settings.devices', hint: t('settings.devicesHint') }, () =>
+          openLoaded(import('../account/devices.ts'), ({ openDevicesModal }) => openDevicesModal(ui)),
+        ),
     ],
   },
   {
@@ -280,10 +268,9 @@ let kept = '…';
 
 function storage(ui: Ui): HTMLElement {
   void readKept(ui);
-  return row({ icon: 'file', label: 'settings.storage', hint: t('settings.storageHint'), value: kept }, async () => {
-    const { openStorageModal } = await import('./storage.ts');
-    await openStorageModal(ui);
-  });
+  return row({ icon: 'file', label: 'settings.storage', hint: t('settings.storageHint'), value: kept }, () =>
+    openLoaded(import('./storage.ts'), ({ openStorageModal }) => openStorageModal(ui)),
+  );
 }
 
 async function readKept(ui: Ui): Promise<void> {

@@ -21,7 +21,7 @@ interface CreateAction {
 /** What can be created on each tab; a tab without an entry has no create button. */
 const ACTIONS: Partial<Record<Tab, CreateAction>> = {
   chats: { icon: 'edit', label: 'compose.new', popup: 'menu', run: composeMenu },
-  contacts: { icon: 'plus', label: 'compose.addContact', popup: 'dialog', run: ui => void addContact(ui, '') },
+  contacts: { icon: 'plus', label: 'compose.addContact', popup: 'dialog', run: addContact },
   groups: { icon: 'group', label: 'compose.groupMenu', popup: 'menu', run: groupComposeMenu },
 };
 
@@ -31,9 +31,8 @@ const dialogs = () => showWaiting(import('../profiles/nouveau.ts'));
 export const newConversation = (ui: Ui): Promise<void> =>
   openLoaded(dialogs(), ({ openNewConversationModal }) => openNewConversationModal(ui));
 
-async function addContact(ui: Ui, id: string): Promise<void> {
-  const { openNewChatModal } = await dialogs();
-  openNewChatModal(ui, id, { title: t('compose.addContact') });
+function addContact(ui: Ui): Promise<void> {
+  return openLoaded(dialogs(), ({ openNewChatModal }) => openNewChatModal(ui, '', { title: t('compose.addContact') }));
 }
 
 /** Opens the dialog that creates a group. */
@@ -83,7 +82,7 @@ function composeMenu(ui: Ui): void {
   toggleFabMenu(ui, [
     { icon: 'edit', label: t('compose.new'), hint: t('compose.newHint'), onSelect: () => newConversation(ui) },
     groupItem(ui, 'group'),
-    { icon: 'user-plus', label: t('compose.addContact'), hint: t('compose.addContactHint'), onSelect: () => addContact(ui, '') },
+    { icon: 'user-plus', label: t('compose.addContact'), hint: t('compose.addContactHint'), onSelect: () => addContact(ui) },
     { icon: 'qr', label: t('scan.open'), hint: t('compose.scanHint'), onSelect: () => scan(ui) },
   ]);
 }
@@ -130,12 +129,13 @@ export function closeFabMenu(ui: Ui): void {
   if (opener?.getAttribute('aria-haspopup') === 'menu') opener.setAttribute('aria-expanded', 'false');
 }
 
-/** Opens the dialog that adds a contact, with the id in the form in which it was sent. */
-export function openAddContact(ui: Ui, id: string): void {
-  void addContact(ui, normalizeKelvoId(id) ? id.trim() : id);
+/** Opens the dialog that adds a contact, with the id in the form in which it was sent. A link may have brought it, which nobody presses again. */
+export async function openAddContact(ui: Ui, id: string): Promise<void> {
+  const { openNewChatModal } = await dialogs();
+  openNewChatModal(ui, normalizeKelvoId(id) ? id.trim() : id, { title: t('compose.addContact') });
 }
 
 /** Adds the contact whose id was typed. */
 export function addContactById(ui: Ui, id: string): void {
-  openAddContact(ui, id);
+  void openAddContact(ui, id);
 }

@@ -1,12 +1,16 @@
 // The tools that pages, menus and sheets lead to. Their code comes when one is opened.
 import type { ChatId } from '../../core/transport/protocol.ts';
 import type { Ui } from './ui.ts';
+import { openLoaded } from './waiting.ts';
 
-export const openBookmarks = async (ui: Ui) => (await import('../extras/signets.ts')).ouvrirSignets(ui);
-export const openCalendar = async (ui: Ui) => (await import('../study/calendrier.ts')).ouvrirCalendrier(ui);
-export const openCards = async (ui: Ui) => (await import('../study/fiches.ts')).ouvrirFiches(ui);
-export const openQuickReplies = async (ui: Ui) => (await import('../extras/modeles.ts')).ouvrirGestionModeles(ui);
-export const openStatusAudience = async (ui: Ui) => (await import('../extras/status-form.ts')).ouvrirStatutAudience(ui);
+export const openBookmarks = (ui: Ui) => openLoaded(import('../extras/signets.ts'), ({ ouvrirSignets }) => ouvrirSignets(ui));
+export const openCalendar = (ui: Ui) =>
+  openLoaded(import('../study/calendrier.ts'), ({ ouvrirCalendrier }) => ouvrirCalendrier(ui));
+export const openCards = (ui: Ui) => openLoaded(import('../study/fiches.ts'), ({ ouvrirFiches }) => ouvrirFiches(ui));
+export const openQuickReplies = (ui: Ui) =>
+  openLoaded(import('../extras/modeles.ts'), ({ ouvrirGestionModeles }) => ouvrirGestionModeles(ui));
+export const openStatusAudience = (ui: Ui) =>
+  openLoaded(import('../extras/status-form.ts'), ({ ouvrirStatutAudience }) => ouvrirStatutAudience(ui));
 
 /** A tool of one group, as the group's own sheet and menu name it. */
 export interface GroupTool {
@@ -20,61 +24,67 @@ export const GROUP_TOOLS = {
   library: {
     icon: 'book',
     label: 'library.title',
-    open: async (ui, chatId) => (await import('../groups/bibliotheque.ts')).openLibraryModal(ui, chatId),
+    open: (ui, chatId) => openLoaded(import('../groups/bibliotheque.ts'), ({ openLibraryModal }) => openLibraryModal(ui, chatId)),
   },
   memories: {
     icon: 'image',
     label: 'profile.souvenirs',
-    open: async (ui, chatId) => (await import('../extras/souvenirs.ts')).ouvrirSouvenirs(ui, chatId),
+    open: (ui, chatId) => openLoaded(import('../extras/souvenirs.ts'), ({ ouvrirSouvenirs }) => ouvrirSouvenirs(ui, chatId)),
   },
   deadline: {
     icon: 'clock',
     label: 'echeance.menu',
-    open: async (ui, chatId) => (await import('../study/echeance.ts')).openEcheanceModal(ui, chatId),
+    open: (ui, chatId) => openLoaded(import('../study/echeance.ts'), ({ openEcheanceModal }) => openEcheanceModal(ui, chatId)),
   },
   poll: {
     icon: 'checks',
     label: 'sondage.menu',
-    open: async (ui, chatId) => (await import('../coordination/sondage.ts')).openSondageModal(ui, chatId),
+    open: (ui, chatId) =>
+      openLoaded(import('../coordination/sondage.ts'), ({ openSondageModal }) => openSondageModal(ui, chatId)),
   },
   quiz: {
     icon: 'checks',
     label: 'quiz.menu',
-    open: async (ui, chatId) => (await import('../study/quiz.ts')).ouvrirQuizModal(ui, chatId),
+    open: (ui, chatId) => openLoaded(import('../study/quiz.ts'), ({ ouvrirQuizModal }) => ouvrirQuizModal(ui, chatId)),
   },
   availability: {
     icon: 'clock',
     label: 'dispo.menu',
-    open: async (ui, chatId) => (await import('../coordination/disponibilite.ts')).ouvrirDisponibiliteModal(ui, chatId),
+    open: (ui, chatId) =>
+      openLoaded(import('../coordination/disponibilite.ts'), ({ ouvrirDisponibiliteModal }) =>
+        ouvrirDisponibiliteModal(ui, chatId),
+      ),
   },
   timetable: {
     icon: 'calendar',
     label: 'planning.menu',
-    open: async (ui, chatId) => (await import('../study/planning.ts')).ouvrirPlanningModal(ui, chatId),
+    open: (ui, chatId) =>
+      openLoaded(import('../study/planning.ts'), ({ ouvrirPlanningModal }) => ouvrirPlanningModal(ui, chatId)),
   },
   homework: {
     icon: 'flag',
     label: 'devoirs.menu',
-    open: async (ui, chatId) => (await import('../study/devoirs.ts')).ouvrirDevoirModal(ui, chatId),
+    open: (ui, chatId) => openLoaded(import('../study/devoirs.ts'), ({ ouvrirDevoirModal }) => ouvrirDevoirModal(ui, chatId)),
   },
   cards: {
     icon: 'archive',
     label: 'paquets.share',
-    open: async (ui, chatId) => (await import('../study/paquets.ts')).ouvrirPartagePaquet(ui, chatId),
+    open: (ui, chatId) => openLoaded(import('../study/paquets.ts'), ({ ouvrirPartagePaquet }) => ouvrirPartagePaquet(ui, chatId)),
   },
   tasks: {
     icon: 'check',
     label: 'taches.menu',
-    open: async (ui, chatId) => (await import('../coordination/taches.ts')).ouvrirTaches(ui, chatId),
+    open: (ui, chatId) => openLoaded(import('../coordination/taches.ts'), ({ ouvrirTaches }) => ouvrirTaches(ui, chatId)),
   },
   meeting: {
     icon: 'clock',
     label: 'reunions.menu',
-    open: async (ui, chatId) => (await import('../coordination/reunions.ts')).ouvrirReunionModal(ui, chatId),
+    open: (ui, chatId) =>
+      openLoaded(import('../coordination/reunions.ts'), ({ ouvrirReunionModal }) => ouvrirReunionModal(ui, chatId)),
   },
   announcement: {
     icon: 'bell',
     label: 'annonce.menu',
-    open: async (ui, chatId) => (await import('../groups/annonce.ts')).openAnnonceModal(ui, chatId),
+    open: (ui, chatId) => openLoaded(import('../groups/annonce.ts'), ({ openAnnonceModal }) => openAnnonceModal(ui, chatId)),
   },
 } satisfies Record<string, GroupTool>;
