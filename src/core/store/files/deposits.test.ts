@@ -126,6 +126,23 @@ test('a flood of files in one conversation leaves room for those of the others',
   expect(requested).toHaveLength(5);
 });
 
+test('many files sent at once leave one of the browser’s six connections to what their messages ask of the server', async () => {
+  const { brut } = app._net();
+  let [busy, most] = [0, 0];
+  app._net().brut = async (path, options = {}) => {
+    if (options.method !== 'PUT') return brut.call(app.net, path, options);
+    most = Math.max(most, ++busy);
+    await new Promise(resolve => setTimeout(resolve, 100));
+    busy -= 1;
+    return brut.call(app.net, path, options);
+  };
+  const files = Array.from({ length: 8 }, () => new Blob([new Uint8Array(614_401)]));
+  const sent = await Promise.all(files.map(file => app.sendAttachment(chatId, file)));
+  await idle();
+  expect(most).toBeLessThan(6);
+  for (const message of sent) expect(await attachmentOf(message)).toMatchObject({ pending: false, depot: { pret: true } });
+});
+
 test('a file takes a new id where another one stands', async () => {
   const mine = randomId('att');
   const message = await announced(await deposit(9), 'm_1', mine);

@@ -40,8 +40,8 @@ const NO_ROOM = 'espace de stockage saturé';
 /** The server takes no file of this size, or no more of this account. */
 const TOO_LARGE = 413;
 
-/** Downloads at once, in all and in one conversation: a browser opens six connections to a server, and messages need some. */
-const DOWNLOADS_MAX = 4;
+/** Downloads at once, and uploads: a browser opens six connections to a server, and messages need some. */
+const AT_ONCE = 4;
 const DOWNLOADS_OF_CHAT_MAX = 2;
 
 const isDownload = ({ sens }: DepositJob) => sens === 'reception';
@@ -156,14 +156,19 @@ function isWithAsker(app: App, chatId: ChatId): boolean {
 const waitsForGesture = (app: App, job: DepositJob) =>
   isDownload(job) && job.economie && (app.economieActif() || job.erreur === NO_ROOM || isWithAsker(app, job.chatId));
 
-/** The conversation of each download that runs. */
-const active: ChatId[] = [];
-const waiting: { chatId: ChatId; begin: () => void }[] = [];
+/** What goes in one direction. `active`: the conversation of each file that is on its way. */
+interface Road {
+  active: ChatId[];
+  waiting: { chatId: ChatId; begin: () => void }[];
+  ofChat: number;
+}
+const DOWN: Road = { active: [], waiting: [], ofChat: DOWNLOADS_OF_CHAT_MAX };
+const UP: Road = { active: [], waiting: [], ofChat: AT_ONCE };
 
-/** Lets the downloads begin whose turn it is. However many files one conversation brings, those of the others go on. */
-function beginNext(): void {
-  while (active.length < DOWNLOADS_MAX) {
-    const next = waiting.findIndex(({ chatId }) => active.filter(id => id === chatId).length < DOWNLOADS_OF_CHAT_MAX);
+/** Lets those begin whose turn it is. However many files one conversation brings, those of the others go on. */
+function beginNext({ active, waiting, ofChat }: Road): void {
+  while (active.length < AT_ONCE) {
+    const next = waiting.findIndex(({ chatId }) => active.filter(id => id === chatId).length < ofChat);
     if (next < 0) return;
     const [{ chatId, begin }] = waiting.splice(next, 1) as [(typeof waiting)[number]];
     active.push(chatId);
@@ -171,15 +176,18 @@ function beginNext(): void {
   }
 }
 
-async function inTurn({ chatId }: DepositJob, work: () => Promise<void>): Promise<void> {
+async function inTurn(job: DepositJob, work: () => Promise<void>): Promise<void> {
+  const { chatId } = job;
+  const road = isDownload(job) ? DOWN : UP;
+  const { active, waiting } = road;
   const turn = new Promise<void>(begin => waiting.push({ chatId, begin }));
-  beginNext();
+  beginNext(road);
   await turn;
   try {
     await work();
   } finally {
     active.splice(active.indexOf(chatId), 1);
-    beginNext();
+    beginNext(road);
   }
 }
 
@@ -188,7 +196,7 @@ function run(app: App, job: DepositJob, work: () => Promise<void>): void {
   const running = app._depotsEnCours;
   if (running.has(job.id)) return;
   const alone = async () => {
-    if (await db.get(STORES.DEPOTS, job.id)) await (isDownload(job) ? inTurn(job, work) : work());
+    if (await db.get(STORES.DEPOTS, job.id)) await inTurn(job, work);
   };
   const worker = navigator.locks
     .request(`kelvo-depot-${job.id}`, alone)
