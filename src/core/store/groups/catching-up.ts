@@ -92,8 +92,11 @@ export function answerRequest(app: App, chat: Chat, fromId: UserId, held?: unkno
   const isOwn = fromId === app.me!.id;
   const known = isOwn ? null : holdingsValides(held);
   const { askers } = app._groups;
-  if (known?.decided !== undefined && isUnconfirmed(chat))
+  // Whoever has just been given his first version would take an old one for the group's: from all but the founder he hears later
+  const isEarly = Boolean(known?.signature) && !known!.version && chat.state?.owner !== app.me!.id && isUnconfirmed(chat);
+  if (isEarly || (known?.decided !== undefined && isUnconfirmed(chat)))
     askers.set(chat.id, (askers.get(chat.id) ?? new Map()).set(fromId, known));
+  if (isEarly) return;
   // Another device of the user would believe what this one doubts itself, and a founder who has forgotten something cannot judge it
   if ((chat.isUnproven && (isOwn || known?.decided !== undefined)) || !app._groups.mayAnswer(chat, fromId)) return;
   const answer = known ? handOverNews(app, chat, fromId, known) : handOver(app, chat, fromId);
@@ -460,8 +463,8 @@ export function agree(app: App, chat: Chat, id: UserId): void {
   const isAsked = pursuit?.asked.has(id);
   if (isAsked) pursuit!.agreed?.add(id);
   confirm(app, chat);
-  if (!pursuit || !isAsked) return;
   answerWaiting(app, chat);
+  if (!pursuit || !isAsked) return;
   if (chat.isUnproven && isConfirmed(app, chat, pursuit.agreed!)) believe(app, chat);
   if (chat.restored && isUnheard(chat) && isEnough(pursuit, chat)) {
     chat.restored = { ...chat.restored, isHeard: true };
@@ -582,6 +585,7 @@ export function endPursuit(app: App, chat: Chat, fromId: UserId, isNews = false)
   if (!pursuit || pursuit.agreed) agree(app, chat, fromId);
   else {
     confirm(app, chat);
+    answerWaiting(app, chat);
     if (chat.state && isReached(pursuit, chat)) forgetPursuit(app, chat.id);
   }
   return false;

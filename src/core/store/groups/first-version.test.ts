@@ -5,7 +5,7 @@ import { empreinteGenesis, signerEtat } from '../../groups/groupe.ts';
 import type { GroupState } from '../../groups/types.ts';
 import { T } from '../../transport/protocol.ts';
 import type { App } from '../store.ts';
-import { answerRequest } from './catching-up.ts';
+import { answerRequest, ask } from './catching-up.ts';
 import { _ajouterMembres } from './own-changes.ts';
 
 vi.spyOn(console, 'warn').mockImplementation(() => {});
@@ -101,6 +101,37 @@ test('somebody removed who is the first to show a new device the group as it was
   await tellFirst(removed, laptop, [old]);
   expect(stateOn(laptop)).toEqual(old);
   await eventually(() => expect(stateOn(laptop)).toEqual(stateOn(moderator)));
+});
+
+test('a new device that knows of a removal does not go back on it with people who were away for long and have missed it', async () => {
+  const group = await signedGroup(12);
+  const { people, village, founder, moderator, chatId, groupId, stateOn } = group;
+  const [, , admin, removed, pupil, ...others] = people as [App, App, App, App, App, ...App[]];
+  await founder.setRole(chatId, idOf(admin), 'admin');
+  await village.quiet();
+  const back = others.slice(0, 5);
+  const hearing = back.map(({ _receiveGroupSync }) => _receiveGroupSync);
+  for (const one of back) one._receiveGroupSync = async () => {};
+  await admin.removeGroupMember(chatId, idOf(removed));
+  await village.quiet();
+  for (const [at, one] of back.entries()) one._receiveGroupSync = hearing[at]!;
+  for (const away of [founder, admin, pupil]) village.leave(away);
+  for (const one of back) one._noteReturn(true);
+  const laptop = village.otherDevice(pupil);
+  const { members, owner, ...etat } = stateOn(moderator);
+  await laptop._receiveGroupUpdate(idOf(moderator), {
+    kind: 'group-update',
+    action: 'create',
+    groupId,
+    members,
+    admins: [owner],
+  });
+  const state = { kind: 'group-sync', action: 'state', groupId, etat: { members, owner, ...etat } } as const;
+  await laptop._receiveGroupSync(idOf(moderator), state);
+  expect(groupOn(laptop, groupId).isUnproven).toBe(true);
+  for (const one of back) ask(laptop, groupOn(laptop, groupId), idOf(one));
+  await village.quiet();
+  expect(stateOn(laptop)).toEqual(stateOn(moderator));
 });
 
 test('a new device of the founder, whom a removed admin and a friend of his tell of a class of their own, finds the right one', async () => {
