@@ -41,17 +41,16 @@ export function join(db: Database, account: UserId, other: UserId): void {
 }
 
 /**
- * Takes two accounts out of each other's list and forgets what one has asked of the other. That they have parted, or that a request was
- * refused or withdrawn, is noted: in a group they go on writing to each other. `at` is when the user did it: what has waited on a device since
- * before one has asked the other anew parts them no more.
+ * Takes two accounts out of each other's list and forgets what one has asked of the other. That they have parted, or that one was refused, is
+ * noted: in a group they go on writing to each other. Who only withdraws his request has parted with nobody, but is a stranger again to whom
+ * he had asked. `at` is when the user did it: what has waited on a device since before one has asked the other anew parts them no more.
  */
 export function part(db: Database, account: UserId, other: UserId, at = Date.now()): void {
   const both = [account, other, other, account];
   const until = at + SKEW_MAX;
-  const hadAsked = db.get(
-    'SELECT 1 FROM requests WHERE (sender = ? AND recipient = ?) OR (sender = ? AND recipient = ?)',
-    ...both,
-  );
+  const hasAsked = (sender: UserId, recipient: UserId) =>
+    db.get('SELECT 1 FROM requests WHERE sender = ? AND recipient = ?', sender, recipient);
+  const [isRefused, isWithdrawn] = [hasAsked(other, account), hasAsked(account, other)];
   const wereContacts = db.run(
     'DELETE FROM contacts WHERE ((account = ? AND contact = ?) OR (account = ? AND contact = ?)) AND coalesce(at, 0) <= ?',
     ...both,
@@ -62,11 +61,10 @@ export function part(db: Database, account: UserId, other: UserId, at = Date.now
     ...both,
     until,
   );
-  const areContacts = db.get('SELECT 1 FROM contacts WHERE account = ? AND contact = ?', account, other);
   // Also of whoever has asked again since: until that is answered he is no friend
-  if ((hadAsked || wereContacts) && !areContacts)
-    db.run(
-      'INSERT OR IGNORE INTO partings (account, other, at) VALUES (?, ?, ?), (?, ?, ?)',
-      ...[account, other, Date.now(), other, account, Date.now()],
-    );
+  if (db.get('SELECT 1 FROM contacts WHERE account = ? AND contact = ?', account, other)) return;
+  const note = (one: UserId, who: UserId) =>
+    db.run('INSERT OR IGNORE INTO partings (account, other, at) VALUES (?, ?, ?)', one, who, Date.now());
+  if (isRefused || wereContacts) note(account, other);
+  if (isRefused || wereContacts || isWithdrawn) note(other, account);
 }

@@ -148,10 +148,12 @@ test('whom one has written to is known, unless the two have parted since, whatev
   expect(await after(1)).toEqual([]);
 });
 
+let seq = 0;
+/** A letter from Bob that waits in Eve's mailbox. */
+const keep = (type: string, fields: object = {}) =>
+  db.run('INSERT INTO mailbox VALUES (?, ?, ?, ?, ?, ?)', ++seq, EVE, BOB, `e${seq}`, 1, JSON.stringify({ type, ...fields }));
+
 test('whom a device has answered by itself rings no phone: he has named a group, or asked to be a contact, or withdrawn that', async () => {
-  let seq = 0;
-  const keep = (type: string, fields: object = {}) =>
-    db.run('INSERT INTO mailbox VALUES (?, ?, ?, ?, ?, ?)', ++seq, EVE, BOB, `e${seq}`, 1, JSON.stringify({ type, ...fields }));
   keep('group-sync', { again: true });
   call(EVE, BOB, 'c0');
   expect(await after(1)).toEqual([]);
@@ -168,6 +170,18 @@ test('whom a device has answered by itself rings no phone: he has named a group,
   part(db, EVE, BOB);
   call(EVE, BOB, 'c3');
   expect(await after(1)).toEqual([]);
+});
+
+test('whoever withdraws his request still hears calls of her whom he had asked where they share a group, and no stranger’s', async () => {
+  ask(db, BOB, EVE);
+  keep('contact-request');
+  part(db, BOB, EVE);
+  keep('contact-remove');
+  call(EVE, BOB, 'c1');
+  expect(await after(1)).toEqual([]);
+  keep('receipt'); // of what she has written to the group
+  call(EVE, BOB, 'c2');
+  expect(await after(1)).toEqual(['phone: Appel entrant c2']);
 });
 
 test('a call rings each account once, and not for its answers, its end or an old invitation', async () => {

@@ -241,7 +241,9 @@ export class Wake {
     if (this.db.get('SELECT 1 FROM contacts WHERE account = ? AND contact = ?', account, other)) return true;
     if (this.db.get('SELECT 1 FROM partings WHERE account = ? AND other = ?', account, other)) return false;
     const hasAsked = this.db.get('SELECT 1 FROM requests WHERE sender = ? AND recipient = ?', other, account);
-    const automatic = ['"again":true', ...(hasAsked ? [T.GROUP_SYNC, T.RECEIPT, T.PROFILE].map(type => `"type":"${type}"`) : [])];
+    const relations = [T.CONTACT_REQUEST, T.CONTACT_REJECT, T.CONTACT_REMOVE];
+    const ignored = [...relations, ...(hasAsked ? [T.GROUP_SYNC, T.RECEIPT, T.PROFILE] : [])];
+    const automatic = ['"again":true', ...ignored.map(type => `"type":"${type}"`)];
     return !!this.db.get(
       `SELECT 1 FROM (SELECT substr(envelope, 1, ${HEAD}) AS head FROM mailbox WHERE account = ? AND sender = ?
        ORDER BY seq DESC LIMIT ${LETTERS_MAX}) WHERE ${automatic.map(mark => `instr(head, '${mark}') = 0`).join(' AND ')}`,
