@@ -133,8 +133,8 @@ test('who was away learns of a removal though a moderator has driven the numbers
   await eventually(() => expect(membersOn(absent)).toEqual(membersOn(admin)));
 });
 
-test('who was away learns of a removal while all who lead the group are, though somebody else was the last to change it', async () => {
-  const group = await signedGroup(7);
+test.each([7, 5])('a moderator tells who was away of a removal while all who lead a group of %i are asleep', async count => {
+  const group = await signedGroup(count);
   const { people, village, chatId, founder, moderator, stateOn } = group;
   const [, , admin, absent, removed] = people as [App, App, App, App, App];
   await founder.setRole(chatId, idOf(admin), 'admin');

@@ -125,7 +125,7 @@ function hasMissed(chat: Chat, known: Holdings): boolean {
 
 /** After the holidays hundreds of people ask on the same morning: whoever has nothing newer says so in a few bytes. */
 async function handOverNews(app: App, chat: Chat, id: UserId, known: Holdings): Promise<void> {
-  const { state, mandate } = chat;
+  const { state, mandate, decree } = chat;
   const { setAt = 0, mark, library, documents } = holdingsOf(chat);
   // Who was given his first version asks whether it is the right one: only from the founder's own hand does he need it once more
   const isSame = !known.version && !!state && known.signature === state.signature && state.owner !== app.me!.id;
@@ -135,6 +135,8 @@ async function handOverNews(app: App, chat: Chat, id: UserId, known: Holdings): 
   const isOther = isOverruled || (known.mark !== undefined && known.mark !== mark);
   if (state && !isSame && (holdsOver(state, known) || hasMissed(chat, known))) {
     if (mandate && state.signer === app.me!.id && holdsOver(mandate, known)) await app._envoyerEtat(chat, id, mandate);
+    // In a small group nobody else may be there to bear out what has been built on an admin's own word
+    if (decree && known.version && !isAdmin(state, id) && holdsOver(decree, known)) await app._envoyerEtat(chat, id, decree);
     await app._envoyerEtat(chat, id, state);
   } else if (!state && !known.version && (!setAt || changedAt > (known.setAt ?? 0) || isOther)) {
     await app._emit(id, T.GROUP_UPDATE, app._etatLegacy(chat));
