@@ -616,7 +616,10 @@ test.each([
   expect(stateOn(founder)).toEqual(held);
 });
 
-test('a founder back after a week who was misled by a removed admin and two others goes by the rest of the class once it is awake', async () => {
+test.each([
+  ['the rest of the class once it is awake', false],
+  ['the pupils before the admin who removed him is awake', true],
+])('a founder back after a week who was misled by a removed admin and two others goes by %s', async (_who, isAdminLate) => {
   const group = await ledBy([1, 2], 8);
   const { people, village, chatId, groupId, founder, moderator: removed, stateOn } = group;
   const [, , admin, ...others] = people as [App, App, App, ...App[]];
@@ -639,7 +642,8 @@ test('a founder back after a week who was misled by a removed admin and two othe
   const later = await reduced(removed, etat, [founder, removed, ...accomplices, ...others], etat.reign! + 1);
   await show(removed, founder, later);
   expect(stateOn(founder)).toEqual(later);
-  await Promise.all(asleep.map(one => village.comeBack(one)));
+  const awake = isAdminLate ? others : asleep;
+  await Promise.all(awake.map(one => village.comeBack(one)));
   const rest = people.filter(one => one !== removed);
-  await agreed(group, [founder, ...asleep], state => expect(state.members.toSorted()).toEqual(ids(rest)));
+  await agreed(group, [founder, ...awake], state => expect(state.members.toSorted()).toEqual(ids(rest)));
 });

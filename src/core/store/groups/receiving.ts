@@ -709,6 +709,8 @@ export async function _recevoirEtat(
         ...(isCorrect && { returned: { ...chat.returned!, ...corrected } }),
         ...(!isHigher && !isCorrect && { state: undefined, amends }),
       };
+      // Others follow the founder: he may have brought them the false version while he had no doubt of it
+      const isPassedOn = isCorrect && !isHigher && held?.owner === self && !isHearsay(chat);
       const isOwnList = !held && chat.listed?.by === self && etat.owner !== self;
       const unheard = isOwnList ? chat.members.filter(id => !isMember(etat, id)) : [];
       const { ajoutes } = await adopt(app, chat, etat, { anew });
@@ -721,6 +723,7 @@ export async function _recevoirEtat(
       if (isInvented) survey(app, chat);
       if (last && isHigher) showLoss(app, chat, last);
       if (isCorrect) lookAnew(app, chat);
+      if (isPassedOn) noteLoss(app, chat, reassertion(held, held), '');
       endPursuit(app, chat, fromId, true);
       return true;
     }
