@@ -536,6 +536,18 @@ export function upheldOf(versions: readonly GroupState[], state: GroupState): Am
   return { ...lost, unset: Object.fromEntries(Object.entries(lost.unset ?? {}).filter(isLast)) };
 }
 
+/**
+ * What an admin set in `next`, made on `state`, and whom he gave a higher role, with what he had changed so before: that which is lost where
+ * another version than his comes to hold.
+ */
+export function setIn(state: GroupState, next: GroupState, before: Amends = NOTHING): Amends {
+  const { unset, raised } = unsetIn(next, state, state);
+  const all: Record<UserId, Raised> = { ...before.raised };
+  for (const [id, entry] of Object.entries(raised ?? {})) all[id] = { ...entry, ...own(all, id), role: entry.role };
+  const still = Object.entries(all).filter(([id, { role }]) => roleIn(next, id) === role);
+  return { ...NOTHING, unset: unsetTogether(before.unset, unset), raised: Object.fromEntries(still) };
+}
+
 /** What somebody changed when he made `next` of `state`, with what he had changed before. */
 export function decidedIn(state: GroupState, next: GroupState, before?: Decisions): Decisions {
   const changed = [...new Set([...state.members, ...next.members])].filter(id => roleIn(next, id) !== roleIn(state, id));

@@ -259,6 +259,8 @@ export interface Chat {
   spoken?: number;
   /** What this device has still to put right in the group's state. */
   amends?: Amends;
+  /** What the user has set here since this device lost its connection: his other ones may have changed the group without it. */
+  setOffline?: Amends;
   restored?: Restored;
   returned?: Returned;
   /** Neither the founder nor enough others have confirmed the first version given to this device: it tells and changes nothing. */

@@ -17,7 +17,7 @@ import { ARCHIVE_READ, MAILBOX_KEPT } from '../clocks.ts';
 import type { App } from '../store.ts';
 import type { Chat } from '../types.ts';
 import { recallDeparture } from './after-leaving.ts';
-import { planAmends } from './amends.ts';
+import { noteLoss, planAmends } from './amends.ts';
 import { ENOUGH, isBorneOut, isHearsay, isToldByOne, isUnconfirmed, WITHOUT_FOUNDER } from './confirmation.ts';
 import type { Pursuit, Refused } from './group-room.ts';
 import { dropForeign } from './library.ts';
@@ -240,6 +240,7 @@ export async function _catchUpGroups(app: App, unread: number): Promise<void> {
     // What this device objected to may have been settled long ago.
     if (isOld && chat.amends?.claimant) chat.amends = { ...chat.amends, above: null, claimant: undefined };
     if (isRestored && chat.state?.owner === self) await doubt(app, chat, chat.state);
+    putBack(app, chat);
     planAmends(app, chat);
     if (chat.restored && Date.now() - chat.restored.at > ANSWERED) delete chat.restored;
     const isDoubted = (isUnheard(chat) || chat.returned) && !surveyed.has(chat.id);
@@ -252,6 +253,17 @@ export async function _catchUpGroups(app: App, unread: number): Promise<void> {
   if (isRestored) await db.kvDel(ARCHIVE_READ);
   app._groups.isBehind = false;
   for (const { id } of groups) hearLibrariesAgain(app, id);
+}
+
+/**
+ * Nobody who changed the group meanwhile had heard what the user set here offline. The versions of his other devices do not show that: each
+ * of them speaks for the whole account.
+ */
+function putBack(app: App, chat: Chat): void {
+  const { setOffline, state } = chat;
+  if (!setOffline) return;
+  delete chat.setOffline;
+  if (!state || !noteLoss(app, chat, setOffline, app.me!.id)) void keepChat(app, chat);
 }
 
 /** What is still in doubt then waits again. */

@@ -277,6 +277,48 @@ test('a role and a name that two admins have given one after the other are kept 
   });
 });
 
+test('what the founder sets on his offline phone holds beside the changes on his laptop, until he undoes it there', async () => {
+  const group = await signedGroup(6);
+  const { people, village, chatId, founder: phone, stateOn } = group;
+  const [, , raised, second, removed] = people.map(idOf) as [string, string, string, string, string];
+  const laptop = village.otherDevice(phone);
+  laptop.chats.set(chatId, structuredClone(phone.chats.get(chatId)!));
+  const connect = async (isOnline: boolean) => {
+    phone.net = { isOnline } as App['net'];
+    if (!isOnline) return village.leave(phone);
+    await village.comeBack(phone);
+    await phone._catchUpGroups(0);
+  };
+  const rest = [...people.filter(app => idOf(app) !== removed), laptop];
+  const said = ({ name, roles, permissions, members }: GroupState) => [
+    name,
+    roles[raised],
+    roles[second],
+    permissions.slowModeSeconds,
+    members.includes(removed),
+  ];
+
+  await connect(false);
+  await phone.setRole(chatId, raised, 'moderator');
+  await phone.setRole(chatId, raised, 'admin');
+  await phone.renameGroup(chatId, 'Examens');
+  await phone.setSlowMode(chatId, 10);
+  await phone.removeGroupMember(chatId, removed);
+  for (const role of ['admin', 'member', 'admin', 'member', 'admin', 'moderator'] as const)
+    await laptop.setRole(chatId, second, role);
+  await village.quiet();
+  await connect(true);
+  await agreed(group, rest, state => expect(said(state)).toEqual(['Examens', 'admin', 'moderator', 10, false]));
+
+  await connect(false);
+  await laptop.setRole(chatId, raised, 'member');
+  await laptop.renameGroup(chatId, 'Classe');
+  await village.quiet();
+  await connect(true);
+  await eventually(() => expect(rest.some(app => app._groups.amending.size || app.chats.get(chatId)!.amends)).toBe(false));
+  for (const app of rest) expect(said(stateOn(app))).toEqual(['Classe', 'member', 'moderator', 10, false]);
+});
+
 test('who was made admin by another one and is demoted by the founder stays so, though he has left out the word of that other one', async () => {
   const group = await signedGroup(5);
   const { people, village, chatId, founder, stateOn } = group;

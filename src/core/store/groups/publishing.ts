@@ -35,6 +35,7 @@ import {
   mandateOf,
   reigning,
   removesAuthor,
+  setIn,
   together,
   upheldOf,
 } from '../../groups/precedence.ts';
@@ -209,6 +210,7 @@ const REPLACED = [
   'founderKey',
   'isUnproven',
   'amends',
+  'setOffline',
   'departures',
   'mandate',
   'decree',
@@ -368,9 +370,11 @@ export async function publish(app: App, { id }: Chat, changes: Change, options: 
     if (!state) return null;
     const { restored } = chat;
     const isDecision = restored && options.capacite;
+    const isOffline = chat.setOffline || app.net?.isOnline === false;
     const anew = {
       departures: departuresNoted(state, chat.state!, chat.departures, chat.amends?.lowered),
       ...(isDecision && { restored: { ...restored, decisions: decidedIn(chat.state!, state, restored.decisions) } }),
+      ...(isOffline && { setOffline: setIn(chat.state!, state, chat.setOffline) }),
     };
     const changements = await adopt(app, chat, state, { ...options, anew });
     const { id: self, identity } = app.me!;

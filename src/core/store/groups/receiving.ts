@@ -433,6 +433,7 @@ function noteSince(app: App, chat: Chat, { etat, createdAt }: Received<GroupSync
 export const nothingOf = ({ groupId }: Chat): Partial<Chat> => ({
   state: undefined,
   amends: undefined,
+  setOffline: undefined,
   departures: undefined,
   mandate: undefined,
   decree: undefined,
