@@ -150,11 +150,13 @@ test.each([true, false])(
   },
 );
 
-test('whoever comes in gets the library, signed by the one who let him in', async () => {
+test('whoever comes in gets the library, signed by the one who let him in, without what concerns his device alone', async () => {
   await receive({ version: 3, entries: [entry('lib_ben')] });
+  Object.assign(chat.library!.entries[0]!, { deniedBy: eve.id });
   await app.addGroupMembers(chat.id, [eve.id]);
   const manifests = sent.filter(([, manifest]) => manifest);
   expect(manifests).toEqual([[eve.id, expect.objectContaining({ version: 3, signer: app.me!.id, updatedBy: ben.id })]]);
+  expect(manifests[0]![1].entries[0]).not.toHaveProperty('deniedBy');
 });
 
 test('two documents added at once are both listed', async () => {

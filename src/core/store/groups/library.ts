@@ -58,14 +58,15 @@ function isForeign({ members, returned }: Chat, { id }: LibraryEntry, isSure = t
 
 /**
  * Leaves out what may be of somebody removed: the others have what a member has listed. Without a number of its own, such a list keeps
- * nobody from taking theirs.
+ * nobody from taking theirs. Who has denied whose a document is concerns this device alone.
  */
 export function _signerManifeste(app: App, manifest: LibraryManifest): Promise<LibraryManifest> {
   const { id, identity } = app.me!;
   const chat = app.chats.get(chatIdForGroup(manifest.groupId));
   const entries = manifest.entries.filter(entry => !chat || !isForeign(chat, entry, !isUnconfirmed(chat)));
   const version = entries.length < manifest.entries.length ? 0 : manifest.version;
-  return signerBibliotheque({ ...manifest, version, entries }, identity.sign.private, id);
+  const told = entries.map(({ deniedBy: _, ...entry }) => entry);
+  return signerBibliotheque({ ...manifest, version, entries: told }, identity.sign.private, id);
 }
 
 /**
