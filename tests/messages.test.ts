@@ -57,7 +57,7 @@ test('two people write, answer, react, correct and delete, and each sees what th
   await ana.page.keyboard.type('\nligne');
   await ana.page.click('.modal .btn--primary');
   await message(bo.page, 'ligne').filter({ hasText: 'Première ligne\nseconde\nligne' }).waitFor();
-  await message(ana.page, 'Première').getByText('modifié').waitFor();
+  for (const { page } of [ana, bo]) await message(page, 'Première').getByText('modifié').waitFor();
 
   await choose(ana.page, 'Première', 'Supprimer pour tout le monde');
   await ana.page.click('.modal .btn--danger');

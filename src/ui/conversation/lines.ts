@@ -37,6 +37,10 @@ export function withPath(text: string, { via }: Message): string {
   return via ? `${text} · ${t(`chat.via.${via}`)}` : text;
 }
 
+/** Says that the words are no longer those that were sent; false where they are. */
+export const editedMark = ({ kind, editedAt }: Message): string | false =>
+  kind === 'text' && !!editedAt && ` · ${t('chat.edited')}`;
+
 /** How far an own message has come, or the album that ends with it. */
 export function _statusLine(_view: ChatView, msg: Message, album: readonly Message[] = [msg]): HTMLElement {
   const { pictogram, className, label } = STATES[statutLot(album)];
@@ -49,7 +53,7 @@ export function _statusLine(_view: ChatView, msg: Message, album: readonly Messa
       icon(pictogram),
     ),
     fmtTime(msg.ts),
-    msg.kind === 'text' && !!msg.editedAt && ` · ${t('chat.edited')}`,
+    editedMark(msg),
   );
 }
 

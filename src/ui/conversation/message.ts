@@ -9,7 +9,7 @@ import { cites, words } from './bubble.ts';
 import type { ChatView } from './chat.ts';
 import { ouvrirFil } from './fil.ts';
 import { rowOf } from './kinds.ts';
-import { quotedText, withPath } from './lines.ts';
+import { editedMark, quotedText, withPath } from './lines.ts';
 import { messageElement } from './place.ts';
 import { reactToAll, selectable } from './selection.ts';
 import type { MessageAction } from './types.ts';
@@ -60,7 +60,7 @@ export function _messageNode(view: ChatView, msg: Message, options: Neighbourhoo
     msgId: id,
     isNamed: !isMe && !followUp && app.chats.get(chatId)?.type === 'group',
     parts: [bubble(view, msg), ligneTraduction(view, msg), reactions(view, msg), threadLink(view, msg, replies), control],
-    foot: isMe ? view._statusLine(msg) : lastOfGroup && view._timeLine(msg),
+    foot: isMe ? view._statusLine(msg) : (lastOfGroup || !!editedMark(msg)) && view._timeLine(msg),
     actions: () => view._actionsFor(msg),
   });
 }
@@ -325,8 +325,8 @@ export function _wireMessageGestures(view: ChatView, element: HTMLElement, msg: 
   });
 }
 
-/** The hour of a received message. */
+/** The hour of a received message, and whether its author has changed what may have been read already. */
 export function _timeLine(_view: ChatView, msg: Message): HTMLElement {
   const time = fmtTime(msg.ts);
-  return el('div', { className: 'msg__foot', title: withPath(time, msg), text: time });
+  return el('div', { className: 'msg__foot', title: withPath(time, msg) }, time, editedMark(msg));
 }

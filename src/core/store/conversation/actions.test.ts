@@ -130,6 +130,14 @@ test('an earlier edit that comes again does not undo the last', async () => {
   expect(await stored('m_ben')).toMatchObject({ text: 'deux', editedAt: 20 });
 });
 
+test('nobody changes unseen what others have read: an edit without a date shows, and a place that was sent once stays', async () => {
+  const place = { ...(await stored('m_ben')), id: 'm_place', kind: 'position', position: { lat: 1, lon: 2 } } as Message;
+  await db.put(STORES.MESSAGES, place);
+  await app._receiveEdit(BEN, about('m_ben', { text: 'non', sentAt: 0 }));
+  await app._receiveEdit(BEN, about('m_place', { position: { lat: 3, lon: 4 } }));
+  expect([(await stored('m_ben')).editedAt, await stored('m_place')]).toEqual([expect.closeTo(Date.now(), -4), place]);
+});
+
 test('only a text gets other words: a report says what a status shows', async () => {
   const statut = { texte: 'Menace', couleur: 'bleu', duree: 3_600_000, expiresAt: Date.now() + 3_600_000 };
   const posted = { ...(await stored('m_ben')), id: 'm_statut', kind: 'statut', text: 'Menace', statut } as Message;

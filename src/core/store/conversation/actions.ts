@@ -110,14 +110,14 @@ export async function editMessage(app: App, chatId: ChatId, msgId: string, text:
 /** An earlier edit that comes again does not undo the last. */
 export async function _receiveEdit(app: App, fromId: UserId, body: Received<EditBody>): Promise<void> {
   const { targetId, text, position, live, sentAt } = body;
-  const editedAt = typeof sentAt === 'number' ? sentAt : Date.now();
+  const editedAt = sentAt || Date.now(); // a 0 would pass for no edit
   await changeMessage(app, null, targetId, message => {
     const { senderId, deleted, chatId, kind } = message;
     if (senderId !== fromId || deleted) return null;
     const moves = position !== undefined || live !== undefined;
     const isReworded = typeof text === 'string' && kind === KIND.TEXT; // a card shows its own words, whatever its text says
     if (!moves && !isReworded) return null;
-    if (moves && message.live?.actif === false) return null; // a share that was stopped stays so
+    if (moves && kind === KIND.POSITION && !message.live?.actif) return null; // only a share moves, and one that was stopped stays so
     const stopped = message.live && liveValide(live)?.actif === false;
     // A stop counts whatever its date: the clock of the device that shares may be ahead of the one that says stop.
     if (stopped) {
