@@ -113,6 +113,14 @@ export function followReminders(app: App): void {
   app.addEventListener('messages-purges', renew);
   app.addEventListener('chats', ({ detail }) => detail?.supprime && renew());
   app.addEventListener('message-update', ({ detail: { message } }) => message.deleted && isDated(message) && renew());
+  // Nor what somebody has planned who is blocked since
+  const countBlocked = () => [...app.contacts.values()].filter(({ blocked }) => blocked).length;
+  let known = countBlocked();
+  app.addEventListener('contacts', () => {
+    const now = countBlocked();
+    if (now !== known) renew();
+    known = now;
+  });
   renew();
 }
 

@@ -64,3 +64,20 @@ test('what is deleted, disappears or goes with its conversation no longer rings,
   await app._purgerEphemeres(Date.now() + 25 * HOUR);
   await rings('Examen');
 });
+
+test('who is blocked makes the phone ring no more, with a class every week either, until he is free again', async () => {
+  const { senderId, chatId } = await announce(BEN, 'Je sais où tu habites');
+  const entrees = [0, 1, 2, 3, 4, 5, 6].map(jour => ({ jour, debut: '03:00', fin: '04:00', matiere: 'Moi', lieu: '' }));
+  const planning = { id: 'm_p', chatId, senderId, ts: 1, kind: 'planning', text: '', planning: { entrees }, state: 'read' };
+  await app._appendMessage(planning as unknown as Message);
+  await announce(CLEO, 'Examen');
+  await app._putContact({ id: BEN, name: 'Ben', avatar: null, bio: '', added: true });
+  followReminders(app);
+  await eventually(() => expect(held.size).toBeGreaterThan(7));
+  vi.spyOn(app._net(), 'api').mockResolvedValue({});
+  app._emit = async () => 'sent';
+  await app.blockContact(BEN);
+  await rings('Examen');
+  await app.blockContact(BEN, false);
+  await eventually(() => expect(held.size).toBeGreaterThan(7));
+});

@@ -36,9 +36,17 @@ function textsOf(rappel: Reminder): { titre: string; corps: string } {
   }
 }
 
-/** Whether nothing of a message is left at an instant: it was deleted, also with its conversation, or has disappeared by then. */
-const isGone = ({ chats }: Pick<App, 'chats'>, message: Message | undefined, instant: number) =>
-  !message || !!message.deleted || expire(message, chats.get(message.chatId)?.ephemere, instant);
+type Store = Pick<App, 'chats' | 'messages' | 'me'> & Partial<Pick<App, 'contacts'>>;
+
+/**
+ * Whether a message rings no more at an instant: it was deleted, also with its conversation, or has disappeared by then, or its author
+ * is blocked.
+ */
+const isOverAt = ({ chats, contacts }: Store, message: Message | undefined, instant: number) =>
+  !message ||
+  !!message.deleted ||
+  !!contacts?.get(message.senderId)?.blocked ||
+  expire(message, chats.get(message.chatId)?.ephemere, instant);
 
 /** What the phone has taken in the life of this page: when it rings for which item. */
 const taken = new WeakMap<object, Map<string, number>>();
@@ -48,7 +56,7 @@ const taken = new WeakMap<object, Map<string, number>>();
  * after it was first handed, and never again.
  */
 export async function programmerRappels(
-  magasin: Pick<App, 'chats' | 'messages' | 'me'>,
+  magasin: Store,
   {
     planifier = planifierRappel,
     maintenant = Date.now(),
@@ -60,19 +68,19 @@ export async function programmerRappels(
 
   const rappels: Reminder[] = [];
   const agenda = await agendas(magasin, maintenant);
-  for (const { id: chatId, updatedAt, ephemere } of magasin.chats.values()) {
+  for (const { id: chatId, updatedAt } of magasin.chats.values()) {
     if ((Number(updatedAt) || 0) < maintenant - QUIET) continue;
     const messages = agenda.get(chatId);
     const source = { chatId, messages, maintenant };
     const found = [...rappelsDepuisFil(source), ...rappelsPlanning(source)];
     // Nobody may be there to withdraw an alarm when its message disappears
     const lasts = ({ messageId, quandRappel }: (typeof found)[number]) =>
-      !isGone(
+      !isOverAt(
         magasin,
         messages?.find(({ id }) => id === messageId),
         quandRappel,
       );
-    rappels.push(...(ephemere ? found.filter(lasts) : found));
+    rappels.push(...found.filter(lasts));
   }
   const cards = magasin.me && rappelFiches({ fiches: await lireFiches(), maintenant });
   if (cards) rappels.push(cards);
@@ -129,14 +137,14 @@ async function run(app: App): Promise<void> {
   }
 }
 
-/** The alarms whose message is gone. What cannot be read now is looked for again by the next run. */
+/** The alarms that are not to ring any more. What cannot be read now is looked for again by the next run. */
 async function orphans(app: App, alarms: Readonly<Record<string, number>>): Promise<string[]> {
   const ids = Object.keys(alarms).filter(messageDuRappel);
   const messages = await db.getMany(STORES.MESSAGES, ids.map(messageDuRappel) as string[]).catch(error => {
     console.warn('[kelva] messages des rappels illisibles', error);
     return null;
   });
-  return messages ? ids.filter((id, at) => isGone(app, messages[at], alarms[id]!)) : [];
+  return messages ? ids.filter((id, at) => isOverAt(app, messages[at], alarms[id]!)) : [];
 }
 
 /** Takes every alarm from the phone: whoever uses it next is not told what its former user had to do. */
