@@ -68,24 +68,24 @@ export async function enterUpload(app: App, job?: DepositJob): Promise<void> {
 /** The message leaves once its deposit is entered; the blocks follow in the background. */
 export async function _deposerPieceJointe(app: App, chat: Chat, message: Message, blob: Blob): Promise<Message> {
   const attachment = message.attachment!;
-  let depot = await isDepositAlive(app, attachment);
+  let depot = await aliveDeposit(app, attachment);
   if (!depot) {
     const { id: attachmentId, name: nom, mime } = attachment;
     const job = await creerTravail({ attachmentId, chatId: chat.id, msgId: message.id, nom, mime, blob });
-    depot = manifeste(job);
     await changeAttachment(app, job, () => ({ pending: true, depot: manifeste(job) }));
+    depot = job;
   }
-  await enterUpload(app, (await unbegunUploads()).get(message.id));
+  if ('etat' in depot) await enterUpload(app, depot);
   await announceFile(app, chat, message, { ...attachment, pending: true, depot: manifeste(depot) });
   await takeUp(app, depot.id);
   return message;
 }
 
-/** The deposit of an earlier attempt, while it can still be completed or fetched: some recipients may know it already. */
-async function isDepositAlive(app: App, { depot }: Attachment): Promise<DepositManifest | null> {
+/** The deposit of an earlier attempt, or its job, while it can still be completed or fetched: some recipients may know it already. */
+async function aliveDeposit(app: App, { depot }: Attachment): Promise<DepositJob | DepositManifest | null> {
   if (!depot) return null;
   const job = await db.get(STORES.DEPOTS, depot.id);
-  if (job) return job.etat === 'erreur' ? null : depot;
+  if (job) return job.etat === 'erreur' ? null : job;
   return app
     ._net()
     .brut(`/api/blobs/${depot.id}`, { method: 'HEAD', token: app.token, answerWithin: ANSWER_AWAITED })
