@@ -119,27 +119,40 @@ test('a flood of files in one conversation leaves room for those of the others',
     if (at === 4) await app._appendMessage(message);
     await app._preparerReception(message.chatId, message, files[at]!);
   }
-  await eventually(() => expect(requested).toEqual(['a0', 'a1', 'b0']));
+  await eventually(() => expect(requested).toEqual(['a0', 'a1', 'a2', 'b0']));
   answer();
   await idle();
   await eventually(async () => expect(await jobs()).toEqual([]));
   expect(requested).toHaveLength(5);
 });
 
-test('many files sent at once leave one of the browser’s six connections to what their messages ask of the server', async () => {
+test('many files on their way leave room for another conversation’s, for what comes, and one of a browser’s six connections', async () => {
+  const depot = await deposit(9);
+  const moving: string[] = [];
+  let answer = () => {};
+  const answered = new Promise<void>(resolve => (answer = resolve));
   const { brut } = app._net();
-  let [busy, most] = [0, 0];
   app._net().brut = async (path, options = {}) => {
-    if (options.method !== 'PUT') return brut.call(app.net, path, options);
-    most = Math.max(most, ++busy);
-    await new Promise(resolve => setTimeout(resolve, 100));
-    busy -= 1;
+    const { method = 'GET' } = options;
+    if (method === 'PUT' || method === 'GET') {
+      moving.push(path.split('/')[3]!);
+      await answered;
+    }
     return brut.call(app.net, path, options);
   };
-  const files = Array.from({ length: 8 }, () => new Blob([new Uint8Array(614_401)]));
-  const sent = await Promise.all(files.map(file => app.sendAttachment(chatId, file)));
+  const other = app._ensureDmChat('kl-ABCD-2345').id;
+  const sent: Message[] = [];
+  for (const id of [...Array(8).fill(chatId), other])
+    sent.push(await app.sendAttachment(id, new Blob([new Uint8Array(614_401)])));
+  await eventually(() => expect(moving).toHaveLength(4));
+  expect(moving).toContain((await attachmentOf(sent.at(-1)!)).depot!.id);
+  for (const message of [await announced(depot), await announced(depot)])
+    await app._preparerReception(chatId, message, message.attachment!.depot!);
+  await eventually(() => expect(moving).toHaveLength(5));
+  await new Promise(resolve => setTimeout(resolve, 50));
+  expect(moving.slice(4)).toEqual([depot.id]);
+  answer();
   await idle();
-  expect(most).toBeLessThan(6);
   for (const message of sent) expect(await attachmentOf(message)).toMatchObject({ pending: false, depot: { pret: true } });
 });
 

@@ -40,9 +40,13 @@ const NO_ROOM = 'espace de stockage saturé';
 /** The server takes no file of this size, or no more of this account. */
 const TOO_LARGE = 413;
 
-/** Downloads at once, and uploads: a browser opens six connections to a server, and messages need some. */
-const AT_ONCE = 4;
-const DOWNLOADS_OF_CHAT_MAX = 2;
+/**
+ * Files on their way at once: in all, in one direction, and of one conversation there. A browser opens six connections to a server, and
+ * messages need one.
+ */
+const AT_ONCE = 5;
+const ONE_WAY_MAX = 4;
+const OF_CHAT_MAX = 3;
 
 const isDownload = ({ sens }: DepositJob) => sens === 'reception';
 
@@ -156,38 +160,37 @@ function isWithAsker(app: App, chatId: ChatId): boolean {
 const waitsForGesture = (app: App, job: DepositJob) =>
   isDownload(job) && job.economie && (app.economieActif() || job.erreur === NO_ROOM || isWithAsker(app, job.chatId));
 
-/** What goes in one direction. `active`: the conversation of each file that is on its way. */
-interface Road {
-  active: ChatId[];
-  waiting: { chatId: ChatId; begin: () => void }[];
-  ofChat: number;
-}
-const DOWN: Road = { active: [], waiting: [], ofChat: DOWNLOADS_OF_CHAT_MAX };
-const UP: Road = { active: [], waiting: [], ofChat: AT_ONCE };
+/** The files that are on their way. */
+const active: DepositJob[] = [];
+const waiting: { job: DepositJob; begin: () => void }[] = [];
 
-/** Lets those begin whose turn it is. However many files one conversation brings, those of the others go on. */
-function beginNext({ active, waiting, ofChat }: Road): void {
-  while (active.length < AT_ONCE) {
-    const next = waiting.findIndex(({ chatId }) => active.filter(id => id === chatId).length < ofChat);
+/** Whether a file may set out. However many one conversation brings, those of the others go on, and those of the other direction. */
+function hasRoom(job: DepositJob): boolean {
+  const sameWay = active.filter(other => isDownload(other) === isDownload(job));
+  const ofChat = sameWay.filter(({ chatId }) => chatId === job.chatId);
+  return active.length < AT_ONCE && sameWay.length < ONE_WAY_MAX && ofChat.length < OF_CHAT_MAX;
+}
+
+/** Lets those set out whose turn it is. */
+function beginNext(): void {
+  for (;;) {
+    const next = waiting.findIndex(({ job }) => hasRoom(job));
     if (next < 0) return;
-    const [{ chatId, begin }] = waiting.splice(next, 1) as [(typeof waiting)[number]];
-    active.push(chatId);
+    const [{ job, begin }] = waiting.splice(next, 1) as [(typeof waiting)[number]];
+    active.push(job);
     begin();
   }
 }
 
 async function inTurn(job: DepositJob, work: () => Promise<void>): Promise<void> {
-  const { chatId } = job;
-  const road = isDownload(job) ? DOWN : UP;
-  const { active, waiting } = road;
-  const turn = new Promise<void>(begin => waiting.push({ chatId, begin }));
-  beginNext(road);
+  const turn = new Promise<void>(begin => waiting.push({ job, begin }));
+  beginNext();
   await turn;
   try {
     await work();
   } finally {
-    active.splice(active.indexOf(chatId), 1);
-    beginNext(road);
+    active.splice(active.indexOf(job), 1);
+    beginNext();
   }
 }
 
