@@ -119,11 +119,13 @@ export class Village {
     const opened = JSON.parse(JSON.stringify({ ...body, from: from.me!.id, sentAt: Date.now() }));
     for (const device of this.devices.get(to) ?? []) {
       if (device === from) continue;
-      const hear = (): unknown => {
-        const waiting = this.away.get(from) ?? this.away.get(device);
-        return waiting ? waiting.push(hear) : this.hear(device, from, type, structuredClone(opened));
+      const arrive = (): unknown => {
+        const waiting = this.away.get(device);
+        return waiting ? waiting.push(arrive) : this.hear(device, from, type, structuredClone(opened));
       };
-      hear();
+      const unsent = this.away.get(from);
+      if (unsent) unsent.push(() => void arrive());
+      else arrive(); // also when its author goes to sleep before it is read
     }
   }
 
@@ -147,10 +149,11 @@ export class Village {
     this.away.set(device, []);
   }
 
+  /** It reads what has waited for it one after the other; what it sends takes its own way. */
   async comeBack(device: App): Promise<void> {
     const waiting = this.away.get(device) ?? [];
     this.away.delete(device);
-    for (const hear of waiting) hear();
+    for (const arrive of waiting) await arrive();
     await this.quiet();
   }
 
