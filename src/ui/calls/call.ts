@@ -72,6 +72,8 @@ export class CallManager extends OneCall {
   _earlyLeaves = new Map<string, number>();
   /** How often somebody is said to be busy while there is no call. */
   readonly _busyNotices = new Allowance(3, 60_000);
+  /** How often somebody's invitation ends a call that others have begun and that nobody has answered yet. */
+  readonly _displaced = new Allowance(3, 600_000);
   /** How often somebody who answers a call that is over is told so. */
   readonly _farewells = new Allowance(10, 60_000);
   /** How often a member's offers are read: each costs the page as much as a new connection. */

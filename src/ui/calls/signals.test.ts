@@ -199,6 +199,25 @@ test('who calls during a call, or while it is being answered, hears that the oth
   expect([states(), outcomes(dan!)]).toEqual([['connected', 'connected', 'idle', 'idle'], ['busy']]);
 });
 
+test('who calls without end puts an end to a few calls of others, and then lets them through', async () => {
+  const ring = (callId: string) => ben!.hear({ action: 'invite', callId, from: 'cid', members: [] });
+  let rings = 0;
+  for (let n = 0; n < 10; n++) {
+    void ben!.callFriend(ana!);
+    await pass();
+    await ring(`${n}`);
+    if (ben!.invitedBy === 'cid') rings += 1;
+    await ben!.hear({ action: 'leave', callId: `${n}`, from: 'cid' });
+    if (n < 9) await ben!.hangup();
+    await pass();
+  }
+  expect([rings, states()]).toEqual([3, ['ringing', 'inviting', 'idle', 'idle']]);
+  await ben!.hangup();
+  await pass();
+  await ring('x');
+  expect(ben!.invitedBy).toBe('cid');
+});
+
 test('who comes back after a crash and calls again is let in', async () => {
   await talk(ben!);
   ben!.peers.get('ana')!.state = 'reconnecting';
