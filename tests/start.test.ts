@@ -123,7 +123,10 @@ test('a menu or a sheet that comes late shows that it is on its way, and does no
   expect(await page.getByRole('dialog').count()).toBe(0);
 });
 
-test('whoever presses again while a dialog is on its way gets one dialog', async () => {
+test.each([
+  ['settings', 'lock'],
+  ['discover', 'pair'],
+])('whoever presses again while a dialog of the page "%s" is on its way gets one dialog', async (tab, tool) => {
   const ana = await Visitor.arrive(browser, server);
   const { page } = ana;
   await ana.signUp('Ana');
@@ -131,12 +134,12 @@ test('whoever presses again while a dialog is on its way gets one dialog', async
   const late = new Promise<void>(resolve => {
     arrive = resolve;
   });
-  await page.route(/assets\/lock/, async request => {
+  await page.route(/assets\/(lock|pairing)/, async request => {
     await late;
     await request.continue();
   });
-  await page.click('[data-nav=settings]:visible');
-  for (let press = 0; press < 2; press++) await page.click('[data-key="settings.lock"]');
+  await page.click(`[data-nav=${tab}]:visible`);
+  for (let press = 0; press < 2; press++) await page.click(`[data-key="${tab}.${tool}"]`);
   arrive();
   await page.getByRole('dialog').first().waitFor();
   await page.evaluate(() => new Promise(done => requestAnimationFrame(() => setTimeout(done))));

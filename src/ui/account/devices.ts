@@ -4,6 +4,7 @@ import type { LinkedDevice } from '../../core/store/types.ts';
 import { t } from '../../i18n/index.ts';
 import { confirmDialog, el, fmtRelative, redraw } from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
+import { openLoaded } from '../shell/waiting.ts';
 import { errorText } from './operation.ts';
 import { closing, entries, entry, openSecurityDialog, openWith } from './security-dialog.ts';
 
@@ -54,11 +55,11 @@ function showDevices(ui: Ui, answer: Promise<LinkedDevice[]>): void {
       dialog.say(t('settings.deviceRemovedReconnect'), 'success');
     }, failed);
   };
-  const link = async () => {
-    const { openPairDeviceModal } = await import('./pairing.ts');
-    dialog.close();
-    openPairDeviceModal(ui);
-  };
+  const link = () =>
+    openLoaded(import('./pairing.ts'), ({ openPairDeviceModal }) => {
+      dialog.close();
+      openPairDeviceModal(ui);
+    });
 
   const dialog = openSecurityDialog(t('settings.devices'), line => [el('p', { text: t('settings.devicesLead') }), list, line], [
     closing(),

@@ -6,6 +6,7 @@ import { traduireMessage } from '../extras/traduction.ts';
 import { tellWaiting } from '../groups/errors.ts';
 import { copyAndTell, el, holdFocus, onEscape, openModal, toast } from '../kit/dom.ts';
 import { deleteMessage } from '../shell/message-actions.ts';
+import { openLoaded } from '../shell/waiting.ts';
 import { hasFile } from './attachments.ts';
 import type { ChatView } from './chat.ts';
 import { QUICK_REACTIONS } from './constants.ts';
@@ -49,10 +50,8 @@ const OFFERS: Offer[] = [
     icon: 'archive',
     label: 'fiches.fromMessage',
     when: (_view, { deleted, text }) => !deleted && !!text?.trim(),
-    run: async ({ ui }, msg) => {
-      const { creerFicheDepuisMessage } = await import('../study/fiches.ts');
-      creerFicheDepuisMessage(ui, msg);
-    },
+    run: ({ ui }, msg) =>
+      openLoaded(import('../study/fiches.ts'), ({ creerFicheDepuisMessage }) => creerFicheDepuisMessage(ui, msg)),
   },
   {
     icon: 'chat',
@@ -83,10 +82,8 @@ const OFFERS: Offer[] = [
     icon: 'edit',
     label: 'tableau.drawOn',
     when: (_view, { deleted, kind }) => !deleted && kind === 'image',
-    run: async (view, msg) => {
-      const { dessinerSurMessage } = await import('../extras/tableau.ts');
-      await dessinerSurMessage(view.ui, view, msg);
-    },
+    run: (view, msg) =>
+      openLoaded(import('../extras/tableau.ts'), ({ dessinerSurMessage }) => dessinerSurMessage(view.ui, view, msg)),
   },
   { icon: 'forward', label: 'chat.forward', when: canForward, run: ({ ui }, msg) => ui.forwardMessage(msg.chatId, msg) },
   { icon: 'flag', label: 'chat.report', when: canTravel, run: ({ ui }, msg) => ui.reportMessage(msg.chatId, msg) },

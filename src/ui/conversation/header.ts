@@ -8,6 +8,7 @@ import { chatActions } from '../shell/chat-actions.ts';
 import { chatName, faceOf } from '../shell/list-rows.ts';
 import { hasLeft, isThere } from '../shell/presence.ts';
 import { hasSheet } from '../shell/sheets.ts';
+import { openGallery } from '../shell/tools.ts';
 import type { ChatView } from './chat.ts';
 import { nameOf } from './message.ts';
 
@@ -209,10 +210,7 @@ export function openChatOptions(view: ChatView): void {
     icon: 'image',
     label: t('galerie.menu'),
     hint: t('galerie.title'),
-    onSelect: async () => {
-      const { ouvrirGalerie } = await import('../media/galerie.ts');
-      ouvrirGalerie(ui, chat.id);
-    },
+    onSelect: () => openGallery(ui, chat.id),
   };
   openActionSheet({
     title: t('chat.moreOptions'),

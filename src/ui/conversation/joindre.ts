@@ -2,6 +2,7 @@
 import { t } from '../../i18n/index.ts';
 import { ouvrirCapsuleModal } from '../extras/capsule.ts';
 import { $, $$, el, icon, toast } from '../kit/dom.ts';
+import { openLoaded } from '../shell/waiting.ts';
 import type { ChatView } from './chat.ts';
 
 /** A row of the attach menu. */
@@ -23,18 +24,13 @@ const TOOLS: readonly AttachEntry[] = [
   {
     icone: 'edit',
     libelle: 'tableau.menu',
-    run: async ({ ui, chatId }) => {
-      const { ouvrirTableau } = await import('../extras/tableau.ts');
-      ouvrirTableau(ui, chatId!);
-    },
+    run: ({ ui, chatId }) => openLoaded(import('../extras/tableau.ts'), ({ ouvrirTableau }) => ouvrirTableau(ui, chatId!)),
   },
   {
     icone: 'bell',
     libelle: 'statut.attach',
-    run: async ({ ui, chatId }) => {
-      const { ouvrirStatutModal } = await import('../extras/status-form.ts');
-      ouvrirStatutModal(ui, chatId!);
-    },
+    run: ({ ui, chatId }) =>
+      openLoaded(import('../extras/status-form.ts'), ({ ouvrirStatutModal }) => ouvrirStatutModal(ui, chatId!)),
   },
   { icone: 'lock', libelle: 'capsule.menu', run: ({ ui, chatId }) => ouvrirCapsuleModal(ui, chatId!) },
   { icone: 'send', libelle: 'modeles.menu', run: view => view._insererModele() },
@@ -84,19 +80,20 @@ export function openAttachMenu(view: ChatView): void {
 }
 
 /** Puts a quick reply in place of what is written, as if it had been typed: it can be undone, and the draft follows. */
-export async function _insererModele(view: ChatView): Promise<void> {
+export function _insererModele(view: ChatView): Promise<void> {
   const { chatId, nodes } = view;
-  const { ouvrirChoixModele } = await import('../extras/modeles.ts');
-  const text = await ouvrirChoixModele(view.ui);
-  if (!text || view.chatId !== chatId) return;
-  const { input } = nodes;
-  input.focus();
-  input.select();
-  if (!document.execCommand('insertText', false, text)) {
-    input.value = text;
-    view._onComposerInput();
-  }
-  toast(t('modeles.inseree'), 'success');
+  return openLoaded(import('../extras/modeles.ts'), async ({ ouvrirChoixModele }) => {
+    const text = await ouvrirChoixModele(view.ui);
+    if (!text || view.chatId !== chatId) return;
+    const { input } = nodes;
+    input.focus();
+    input.select();
+    if (!document.execCommand('insertText', false, text)) {
+      input.value = text;
+      view._onComposerInput();
+    }
+    toast(t('modeles.inseree'), 'success');
+  });
 }
 
 /** Above the tray or the composer; on a phone it takes all the room there is. */

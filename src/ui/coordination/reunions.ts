@@ -32,6 +32,7 @@ import {
   toast,
 } from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
+import { openLoaded } from '../shell/waiting.ts';
 import { ouvrirTacheModal } from './taches.ts';
 
 const DURATIONS = [30, 45, 60, 90, 120];
@@ -257,8 +258,7 @@ function actions(view: ChatView, msg: Message, messages: readonly Message[]): HT
 
 async function openMinutes(view: ChatView, msg: Message): Promise<void> {
   try {
-    const { ouvrirCompteRendu } = await import('./cr.ts');
-    ouvrirCompteRendu(view, msg.chatId, msg.id);
+    await openLoaded(import('./cr.ts'), ({ ouvrirCompteRendu }) => ouvrirCompteRendu(view, msg.chatId, msg.id));
   } catch (error) {
     refuse(error as StoreError, 'reunions.sendFailed');
   }

@@ -3,6 +3,7 @@ import type { Settings } from '../../core/store/types.ts';
 import { type Language, t } from '../../i18n/index.ts';
 import { $, confirmDialog, el, icon, openModal, pressOne, promptDialog, toast } from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
+import { openLoaded } from '../shell/waiting.ts';
 import { toggle } from './controls.ts';
 
 const THEMES: readonly { value: Settings['theme']; icon: string }[] = [
@@ -57,9 +58,15 @@ function callTools(ui: Ui): HTMLElement {
   return el(
     'div',
     { className: 'settings-tools' },
-    tool('mic', 'Tester micro, caméra et haut-parleurs', async () => (await import('../calls/media-test.ts')).openMediaTest()),
-    tool('info', 'Diagnostic des appels', async () => (await import('../native/diagnostics.ts')).openCallDiagnostics(ui)),
-    tool('file', 'Journal de diagnostic', async () => (await import('../native/diagnostics.ts')).openLogViewer(ui)),
+    tool('mic', 'Tester micro, caméra et haut-parleurs', () =>
+      openLoaded(import('../calls/media-test.ts'), ({ openMediaTest }) => openMediaTest()),
+    ),
+    tool('info', 'Diagnostic des appels', () =>
+      openLoaded(import('../native/diagnostics.ts'), ({ openCallDiagnostics }) => openCallDiagnostics(ui)),
+    ),
+    tool('file', 'Journal de diagnostic', () =>
+      openLoaded(import('../native/diagnostics.ts'), ({ openLogViewer }) => openLogViewer(ui)),
+    ),
   );
 }
 

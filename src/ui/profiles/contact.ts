@@ -6,10 +6,11 @@ import { LIAISON } from '../../core/transport/trust.ts';
 import { t } from '../../i18n/index.ts';
 import { confirmDialog, copyAndTell, el, fmtRelative, type ModalHandle, openActionSheet, openModal } from '../kit/dom.ts';
 import { isThere } from '../shell/presence.ts';
+import { openGallery } from '../shell/tools.ts';
 import type { Ui } from '../shell/ui.ts';
 import { createAvatarSlot, renderAvatarSlot } from './avatar.ts';
 import { profileInfoRow } from './info-row.ts';
-import { idButton, openGallery, photoSection, sheetActions, sheetCard, sheetTop } from './sheet.ts';
+import { idButton, photoSection, sheetActions, sheetCard, sheetTop } from './sheet.ts';
 
 /** The conversation with someone, whether it exists or not. */
 export const dmChatIdFor = (app: App, peerId: UserId): ChatId => dmChatId(app.me!.id, peerId);

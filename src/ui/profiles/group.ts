@@ -21,14 +21,14 @@ import {
   toast,
   whileBusy,
 } from '../kit/dom.ts';
-import { GROUP_TOOLS, type GroupTool } from '../shell/tools.ts';
+import { GROUP_TOOLS, type GroupTool, openGallery } from '../shell/tools.ts';
 import type { Ui } from '../shell/ui.ts';
 import { choisirPhoto, compresserAvatarGroupe, createAvatarSlot, messageErreurAvatarGroupe, renderAvatarSlot } from './avatar.ts';
 import { keyBinding, openContactInfo } from './contact.ts';
 import { profileInfoRow } from './info-row.ts';
 import { openGroupInviteModal } from './invitations.ts';
 import { contactChoices } from './nouveau.ts';
-import { nameButton, openGallery, photoSection, sheetActions, sheetCard, sheetTop } from './sheet.ts';
+import { nameButton, photoSection, sheetActions, sheetCard, sheetTop } from './sheet.ts';
 
 const { library, memories, deadline, poll, quiz, availability, timetable, homework, cards, tasks, meeting, announcement } =
   GROUP_TOOLS;

@@ -43,12 +43,6 @@ export function sheetActions(actions: (SheetAction | false)[]): HTMLElement {
   return el('div', { className: 'sheet-actions' }, actions.filter(action => !!action).map(tile));
 }
 
-/** Everything that a conversation holds, in a window of its own. */
-export async function openGallery(ui: Ui, chatId: ChatId): Promise<void> {
-  const { ouvrirGalerie } = await import('../media/galerie.ts');
-  ouvrirGalerie(ui, chatId);
-}
-
 export function sheetCard(title: string, ...content: Child[]): HTMLElement {
   return el(
     'section',

@@ -3,6 +3,7 @@ import { t } from '../../i18n/first.ts';
 import { confirmDialog, copyAndTell } from '../kit/dom.ts';
 import { silenceDevice, veiled, veilNotices } from './notices.ts';
 import type { Ui } from './ui.ts';
+import { openLoaded } from './waiting.ts';
 
 async function endSession({ app }: Ui, title: string, message: string, end: () => Promise<unknown>): Promise<void> {
   if (!(await confirmDialog({ title, message, confirmLabel: title, danger: true }))) return;
@@ -29,9 +30,8 @@ export function copyMyId(ui: Ui): Promise<void> {
 }
 
 /** Opens the key backup dialog. */
-export async function exportBackup(ui: Ui): Promise<void> {
-  const { openBackupModal } = await import('../account/key-backup.ts');
-  openBackupModal(ui);
+export function exportBackup(ui: Ui): Promise<void> {
+  return openLoaded(import('../account/key-backup.ts'), ({ openBackupModal }) => openBackupModal(ui));
 }
 
 /** Shows a system notification, unless the user is looking at the page. While the application is locked it names nobody. */

@@ -14,6 +14,7 @@ import {
   openStatusAudience,
 } from './tools.ts';
 import type { Ui } from './ui.ts';
+import { openLoaded } from './waiting.ts';
 
 const GROUPS_MAX = 12;
 
@@ -41,18 +42,16 @@ const SECTIONS: readonly { title: string; entries: readonly Entry[] }[] = [
       {
         icon: 'key',
         label: 'discover.pair',
-        open: async ui => {
-          const { openPairDeviceModal } = await import('../account/pairing.ts');
-          openPairDeviceModal(ui);
-        },
+        open: ui => openLoaded(import('../account/pairing.ts'), ({ openPairDeviceModal }) => openPairDeviceModal(ui)),
       },
       {
         icon: 'clock',
         label: 'discover.session',
-        open: ofGroup(async (ui, chatId) => {
-          const { openGroupInviteModal } = await import('../profiles/invitations.ts');
-          await openGroupInviteModal(ui, chatId, { session: true });
-        }),
+        open: ofGroup((ui, chatId) =>
+          openLoaded(import('../profiles/invitations.ts'), ({ openGroupInviteModal }) =>
+            openGroupInviteModal(ui, chatId, { session: true }),
+          ),
+        ),
       },
     ],
   },
@@ -76,10 +75,7 @@ const SECTIONS: readonly { title: string; entries: readonly Entry[] }[] = [
       {
         icon: 'eye',
         label: 'discover.moments',
-        open: async ui => {
-          const { ouvrirMoments } = await import('../extras/moments.ts');
-          ouvrirMoments(ui);
-        },
+        open: ui => openLoaded(import('../extras/moments.ts'), ({ ouvrirMoments }) => ouvrirMoments(ui)),
       },
       { icon: 'clock', label: 'discover.deadlines', open: openCalendar },
       { icon: 'bell', label: 'statut.audience.entry', open: openStatusAudience },
@@ -93,10 +89,7 @@ const SECTIONS: readonly { title: string; entries: readonly Entry[] }[] = [
       {
         icon: 'info',
         label: 'discover.help',
-        open: async ui => {
-          const { openLogViewer } = await import('../native/diagnostics.ts');
-          openLogViewer(ui);
-        },
+        open: ui => openLoaded(import('../native/diagnostics.ts'), ({ openLogViewer }) => openLogViewer(ui)),
       },
       { icon: 'settings', label: 'discover.settings', open: ui => ui.setNav('settings') },
     ],

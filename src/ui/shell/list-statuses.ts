@@ -8,6 +8,7 @@ import type { Piece } from './list-drawing.ts';
 import { isGroup } from './list-rows.ts';
 import { openStatusAudience } from './tools.ts';
 import type { Ui } from './ui.ts';
+import { openLoaded } from './waiting.ts';
 
 /** One entry a conversation, of the messages in memory: the rail never reads the disk. */
 function statutsPourAccueil(app: App): StatutsDeConversation[] {
@@ -40,10 +41,8 @@ export function statusRail(ui: Ui): Piece | null {
 }
 
 function renderStatutsRail(ui: Ui, bubbles: readonly Bubble[]): HTMLElement {
-  const show = async (chatId: ChatId) => {
-    const { ouvrirStatutsActifs } = await import('../extras/statuts.ts');
-    ouvrirStatutsActifs(ui, chatId);
-  };
+  const show = (chatId: ChatId) =>
+    openLoaded(import('../extras/statuts.ts'), ({ ouvrirStatutsActifs }) => ouvrirStatutsActifs(ui, chatId));
   const item = (key: string, title: string, name: string, colour: string | null, run: () => unknown, ring: Element, count = 0) =>
     el(
       'li',

@@ -12,6 +12,10 @@ export const openQuickReplies = (ui: Ui) =>
 export const openStatusAudience = (ui: Ui) =>
   openLoaded(import('../extras/status-form.ts'), ({ ouvrirStatutAudience }) => ouvrirStatutAudience(ui));
 
+/** Everything that a conversation holds, in a window of its own. */
+export const openGallery = (ui: Ui, chatId: ChatId) =>
+  openLoaded(import('../media/galerie.ts'), ({ ouvrirGalerie }) => ouvrirGalerie(ui, chatId));
+
 /** A tool of one group, as the group's own sheet and menu name it. */
 export interface GroupTool {
   icon: string;

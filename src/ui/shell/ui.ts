@@ -14,7 +14,7 @@ import { menuPlace, untilNextPress } from './list-rows.ts';
 import * as navigation from './navigation.ts';
 import * as selection from './selection.ts';
 import type { ContactsTab, Pane, Tab } from './types.ts';
-import { showWaiting } from './waiting.ts';
+import { openLoaded, showWaiting } from './waiting.ts';
 import { bind, bindApp } from './wiring.ts';
 
 const messageActions = () => import('./message-actions.ts');
@@ -317,18 +317,18 @@ export class Ui {
   // Forwarding, reports, end of a session, notifications
 
   /** Lets the user choose where a message goes. */
-  async forwardMessage(fromChatId: string, msg: Message): Promise<void> {
-    (await messageActions()).forwardMessage(this, fromChatId, msg);
+  forwardMessage(fromChatId: string, msg: Message): Promise<void> {
+    return openLoaded(messageActions(), ({ forwardMessage }) => forwardMessage(this, fromChatId, msg));
   }
 
   /** Opens the report dialog. */
-  async reportMessage(chatId: string, msg: Message): Promise<void> {
-    (await messageActions()).reportMessage(this, chatId, msg);
+  reportMessage(chatId: string, msg: Message): Promise<void> {
+    return openLoaded(messageActions(), ({ reportMessage }) => reportMessage(this, chatId, msg));
   }
 
   /** Deletes a message after asking. */
-  async confirmDeleteMessage(chatId: string, msg: Message): Promise<void> {
-    await (await messageActions()).confirmDeleteMessage(this, chatId, msg);
+  confirmDeleteMessage(chatId: string, msg: Message): Promise<void> {
+    return openLoaded(messageActions(), ({ confirmDeleteMessage }) => confirmDeleteMessage(this, chatId, msg));
   }
 
   /** Signs out after asking. */

@@ -27,6 +27,7 @@ import {
   startOfDay,
 } from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
+import { openLoaded } from '../shell/waiting.ts';
 
 type Filtre = 'tous' | TypeEvenement;
 
@@ -94,9 +95,7 @@ export function ouvrirCalendrier(ui: Ui): ModalHandle {
   const ouvrir = async ({ type, chatId, messageId }: Evenement) => {
     if (type === 'fiche') {
       close(); // one window at a time
-      const { ouvrirFiches } = await import('./fiches.ts');
-      ouvrirFiches(ui);
-      return;
+      return openLoaded(import('./fiches.ts'), ({ ouvrirFiches }) => ouvrirFiches(ui));
     }
     if (chatId) await ui.openChat(chatId, messageId || null).catch(() => {}); // deleted meanwhile
     close();
