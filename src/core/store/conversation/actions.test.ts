@@ -55,6 +55,16 @@ test('a reaction shows at once, however long the disk takes to note it for every
   expect(shown).toEqual([{ '👍': [ANA] }]);
 });
 
+test('what the user does to a message is done here however slow the line is', async () => {
+  await app.openChat(group.id);
+  app._emit = () => new Promise(() => {});
+  await app.react(group.id, 'm_ana', '👍');
+  await app.editMessage(group.id, 'm_ana', 'edited');
+  expect(await stored('m_ana')).toMatchObject({ reactions: { '👍': [ANA] }, text: 'edited' });
+  await app.deleteMessage(group.id, 'm_ana', true);
+  expect(await stored('m_ana')).toMatchObject({ deleted: true });
+});
+
 test('what the user does to a message takes place nowhere when it can’t be written', async () => {
   const [message] = await app.openChat(group.id);
   const before = structuredClone(message);

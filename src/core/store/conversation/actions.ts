@@ -3,7 +3,7 @@ import { isReaction } from '../../media/emoji-texte.ts';
 import { liveValide } from '../../media/position.ts';
 import type { Value } from '../../transport/db.ts';
 import { oublierDepot } from '../../transport/depot.ts';
-import { type ChatId, KIND, T, type UserId } from '../../transport/protocol.ts';
+import { type ChatId, type EnvelopeType, KIND, T, type UserId } from '../../transport/protocol.ts';
 import { targetChat } from '../chats.ts';
 import { TEXT_MAX } from '../limits.ts';
 import { tellEveryone } from '../mail/delivery.ts';
@@ -29,6 +29,23 @@ const CROSSING = 120_000;
 /** How a body names the message that it is about. */
 const about = ({ id, groupId }: Chat, targetId: string) => ({ targetId, chatId: id, ...(groupId && { groupId }) });
 
+/** Does something to a message and has the others follow. It is done once it stands on the disk, however slow the line. */
+function changeForAll(
+  app: App,
+  chat: Chat,
+  type: EnvelopeType,
+  body: object,
+  applyHere: (notes: readonly Value[]) => Promise<unknown>,
+): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const apply = (notes: readonly Value[]) => applyHere(notes).then(() => resolve());
+    tellEveryone(app, chat, type, body, apply).catch(error => {
+      console.warn('[kelvo] changement non transmis', error);
+      reject(error);
+    });
+  });
+}
+
 export async function react(app: App, chatId: ChatId, msgId: string, emoji: string): Promise<void> {
   const chat = app.chats.get(chatId);
   const self = app.me!.id;
@@ -42,7 +59,7 @@ export async function react(app: App, chatId: ChatId, msgId: string, emoji: stri
     isLast(app, self, body);
     return withReaction(message, self, emoji, body.op);
   };
-  await tellEveryone(app, chat, T.REACTION, body, notes => changeMessage(app, chatId, msgId, press, notes));
+  await changeForAll(app, chat, T.REACTION, body, notes => changeMessage(app, chatId, msgId, press, notes));
 }
 
 const pressKey = (userId: UserId, msgId: string, emoji: string) => JSON.stringify([userId, msgId, emoji]);
@@ -103,7 +120,7 @@ export async function editMessage(app: App, chatId: ChatId, msgId: string, text:
   const editedAt = Math.max(Date.now(), (message.editedAt ?? 0) + 1);
   const body: EditBody = { kind: 'edit', text: clean, sentAt: editedAt, ...about(chat, msgId) };
   const reword = ({ deleted }: Message) => (deleted ? null : { text: clean, editedAt });
-  await tellEveryone(app, chat, T.EDIT, body, notes => changeMessage(app, chatId, msgId, reword, notes));
+  await changeForAll(app, chat, T.EDIT, body, notes => changeMessage(app, chatId, msgId, reword, notes));
   return message;
 }
 
@@ -147,7 +164,7 @@ export async function deleteMessage(app: App, chatId: ChatId, msgId: string, for
   };
   if (!forEveryone || !chat) return deleteHere();
   const body: DeleteBody = { kind: 'delete', ...about(chat, msgId) };
-  await tellEveryone(app, chat, T.DELETE, body, async notes => {
+  await changeForAll(app, chat, T.DELETE, body, async notes => {
     await deleteHere(notes);
     if (depot) void oublierDepot(app, depot.id);
     // Whoever has not got it yet need not; where it can't be taken back, its deletion follows it

@@ -38,6 +38,10 @@ const group = (...ids: string[]) => app._ensureGroupChat({ groupId: randomId('g'
 /** What waits for someone else than the account's own devices. */
 const waiting = async () => (await db.range(STORES.OUTBOX, 'createdAt')).filter(({ peerId }) => peerId !== app.me!.id);
 
+/** Resolves when whatever was done to messages has left, or waits in the outbox. */
+const settled = () =>
+  eventually(async () => expect(await db.getAll(STORES.KV, IDBKeyRange.bound('livraison:', 'livraison:~'))).toEqual([]));
+
 test('a group message waits for the member whose keys are not to be had yet, and for nobody else', async () => {
   await app._putContact({
     id: 'kl-2222-2222',
@@ -155,6 +159,7 @@ test('a member whom the server does not know holds up no clock, and gets his cop
   const former = group(noe.id, mia.id);
   const missed = await write(former, 'to a group that she has left by then');
   await app.editMessage(former.id, missed.id, 'reworded for those who are still there');
+  await settled();
   former.members = [app.me!.id, noe.id];
   await app._flushOutbox();
   expect(directory.mock.calls.filter(([id]) => id === mia.id)).toHaveLength(1); // a group may name hundreds like her
@@ -357,6 +362,7 @@ test('what leaves by a direct link that nobody answers on is given to the server
   app.peers = null;
   expect(await waiting()).toEqual([]);
   await app.editMessage(chat.id, id, 'hello!'); // goes only after it
+  await settled();
   expect((await noe.received()).slice(-2).map(({ kind }) => kind)).toEqual(['text', 'edit']);
 });
 
@@ -541,6 +547,7 @@ test('an edit leaves although the disk does not take by which road the message b
   app.peers = null;
   refuseWrites((store, { via }) => store === STORES.MESSAGES && via !== 'p2p');
   await app.editMessage(chat.id, id, 'hello!');
+  await settled();
   const about = (await noe.received()).filter(({ msgId, targetId }) => msgId === id || targetId === id);
   expect(about.map(({ kind }) => kind)).toEqual(['text', 'edit']);
 });
