@@ -80,6 +80,7 @@ const ADDITIONS: string[] = [
   'ALTER TABLE partings ADD COLUMN at INTEGER',
   // Which device has sealed the vault
   'ALTER TABLE vaults ADD COLUMN sealer TEXT',
+  'CREATE INDEX IF NOT EXISTS partings_other ON partings (other)',
 ];
 
 /** What has been committed survives a power cut too; envelopes are committed in batches, so this costs little. */

@@ -74,9 +74,11 @@ export function peopleRoutes(app: FastifyInstance, house: House): void {
   });
 
   app.get('/keys', async ({ session }) => {
+    // Also whom the account has only asked, and asks no more: to its own devices he is a stranger again
     const partings = db.all<{ id: UserId; at: number | null }>(
-      'SELECT other AS id, at FROM partings WHERE account = ?',
-      session.account,
+      `SELECT id, max(at) AS at FROM (SELECT other AS id, at FROM partings WHERE account = ?
+       UNION ALL SELECT account, at FROM partings WHERE other = ?) GROUP BY id`,
+      ...[session.account, session.account],
     );
     const contacts = db
       .all<Keys & { id: UserId; at: number | null }>(

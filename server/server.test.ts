@@ -398,6 +398,14 @@ describe('relay and mailbox', () => {
     expect(await lists()).toEqual([0, 1]);
   });
 
+  test('who withdraws his request and whom he had asked are strangers on the devices of both', async () => {
+    const [ada, bob] = [await Person.create(server), await Person.create(server)];
+    for (const type of ['contact-request', 'contact-reject'] as const)
+      await bob.request('POST', '/api/relay', { envelope: bob.envelope(ada.id, 'x', type) });
+    for (const [one, other] of [[ada, bob] as const, [bob, ada] as const])
+      expect((await one.request('GET', '/api/keys')).body.parted).toEqual([other.id]);
+  });
+
   test('whoever has blocked somebody does not remain his contact when he is removed', async () => {
     const [ada, bob] = [await Person.create(server), await Person.create(server)];
     const say = (from: Person, to: Person, type: EnvelopeType) =>

@@ -175,8 +175,9 @@ test('whom a device has answered by itself rings no phone: he has named a group,
 test('whoever withdraws his request still hears calls of her whom he had asked where they share a group, and no stranger’s', async () => {
   ask(db, BOB, EVE);
   keep('contact-request');
+  keep('receipt'); // of what she has written to him while he was asking
   part(db, BOB, EVE);
-  keep('contact-remove');
+  keep('contact-reject');
   call(EVE, BOB, 'c1');
   expect(await after(1)).toEqual([]);
   keep('receipt'); // of what she has written to the group

@@ -241,14 +241,15 @@ export class Wake {
     if (this.db.get('SELECT 1 FROM contacts WHERE account = ? AND contact = ?', account, other)) return true;
     if (this.db.get('SELECT 1 FROM partings WHERE account = ? AND other = ?', account, other)) return false;
     const hasAsked = this.db.get('SELECT 1 FROM requests WHERE sender = ? AND recipient = ?', other, account);
-    const relations = [T.CONTACT_REQUEST, T.CONTACT_REJECT, T.CONTACT_REMOVE];
-    const ignored = [...relations, ...(hasAsked ? [T.GROUP_SYNC, T.RECEIPT, T.PROFILE] : [])];
+    const ignored = [T.CONTACT_REQUEST, ...(hasAsked ? [T.GROUP_SYNC, T.RECEIPT, T.PROFILE] : [])];
     const automatic = ['"again":true', ...ignored.map(type => `"type":"${type}"`)];
-    return !!this.db.get(
-      `SELECT 1 FROM (SELECT substr(envelope, 1, ${HEAD}) AS head FROM mailbox WHERE account = ? AND sender = ?
-       ORDER BY seq DESC LIMIT ${LETTERS_MAX}) WHERE ${automatic.map(mark => `instr(head, '${mark}') = 0`).join(' AND ')}`,
+    const last = this.db.get<{ head: string }>(
+      `SELECT head FROM (SELECT substr(envelope, 1, ${HEAD}) AS head FROM mailbox WHERE account = ? AND sender = ?
+       ORDER BY seq DESC LIMIT ${LETTERS_MAX}) WHERE ${automatic.map(mark => `instr(head, '${mark}') = 0`).join(' AND ')} LIMIT 1`,
       ...[other, account],
     );
+    // What a stranger was answered while the user asked to be his contact counts no more once that is withdrawn
+    return !!last && ![T.CONTACT_REJECT, T.CONTACT_REMOVE].some(type => last.head.includes(`"type":"${type}"`));
   }
 
   /** Tells a device what it has to be told by now, and comes back when the next thing is due. */
