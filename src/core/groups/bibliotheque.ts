@@ -13,7 +13,7 @@ import {
   type UserId,
 } from '../transport/protocol.ts';
 import { isRecord, isText } from '../transport/reading.ts';
-import { canonicalJson } from './groupe.ts';
+import { canonicalJson, own } from './groupe.ts';
 import type { LibraryEntry, LibraryManifest } from './types.ts';
 
 const BLOB_ID = /^[0-9a-f]{32}$/;
@@ -24,6 +24,8 @@ const MIME_MAX = 128;
 /** Removed ids that are kept, and their characters: without an end they would in time leave no room for documents. */
 const REMOVED_MAX = 3000;
 const REMOVED_SIZE = 72_000;
+/** Characters of the ids of admins whom others have put lower: the latest. */
+const OVERRULED_SIZE = 1000;
 /** Characters that signing adds to a manifest, at most. */
 const SIGNATURE_MAX = 200;
 
@@ -235,23 +237,30 @@ export function fusionner(local: LibraryManifest | null | undefined, recu: Libra
 
 /**
  * The documents and removals that hold once a manifest has come. Documents add up, as every member gets every manifest: only their
- * author changes them, and only he or whoever leads the group removes them. `newer`: the manifest also tells of what others have
- * added; an old one may not know that it is gone. `isTrusted`: its signer is believed whose documents they are. `isUnsure`: this device may
- * not have heard of some of them yet.
+ * author changes them, and only he or whoever leads the group removes them. What an admin has removed is there again where whoever puts him
+ * lower has not heard of it. `newer`: the manifest also tells of what others have added; an old one may not know that it is gone. `isTrusted`:
+ * its signer is believed whose documents they are. `isUnsure`: this device may not have heard of some of them yet.
  */
 export function reunir(
   local: LibraryManifest,
   recu: LibraryManifest,
   { newer, leads, isTrusted, isUnsure }: { newer: boolean; leads: boolean; isTrusted: boolean; isUnsure: boolean },
-): Pick<LibraryManifest, 'entries' | 'removed'> {
+): Pick<LibraryManifest, 'entries' | 'removed' | 'removedBy' | 'overruled'> {
   const held = new Map(local.entries.map(entry => [entry.id, entry]));
   const isOwn = (entry?: LibraryEntry) => entry?.author === recu.signer;
-  const isDropped = isAmong(recu.removed);
-  const dropped = leads ? recu.removed : local.entries.filter(entry => isOwn(entry) && isDropped(entry)).map(exactly);
+  /** Whether the one manifest has a removal from an admin whom the other one overrules. */
+  const isVoid = ({ removedBy = {} }: LibraryManifest, { overruled = [] }: LibraryManifest, one: string) =>
+    overruled.some(id => id === own(removedBy, one));
+  // Whoever passes it on may not have heard yet that he is overruled
+  const told = recu.removed.filter(one => !isVoid(recu, local, one));
+  const isDropped = isAmong(leads ? precise(told) : told);
+  const dropped = local.entries.filter(entry => (leads || isOwn(entry)) && isDropped(entry));
+  const back = new Set(leads ? recu.entries.map(exactly).filter(one => isVoid(local, recu, one)) : []);
+  const before = local.removed.filter(one => !back.has(one));
   // The list that has added it may come later, from his other device. He can invent any number of them: where there is no room, they go first
   const named = recu.removed.map(one => ({ id: one.split(' ')[0]!, author: recu.signer! })).filter(isNamedFor);
   const unheard = named.slice(-LIB_ENTREES_MAX).map(exactly);
-  const gone = precise(union(union(unheard, local.removed), dropped));
+  const gone = precise(union(union(unheard, before), [...(leads ? told : []), ...dropped.map(exactly)]));
   const isGone = isAmong(gone);
   const listed = recu.entries.filter(entry => !isGone(entry));
   /** In which form a document of this list is kept. */
@@ -292,7 +301,17 @@ export function reunir(
     }
   }
   const kept = local.entries.filter(entry => !isGone(entry));
-  let room = roomIn({ ...recu, entries: kept, removed: gone });
+  const removers = { ...local.removedBy };
+  for (const entry of dropped) if (!isOwn(entry)) removers[exactly(entry)] = recu.signer!;
+  const judgement = {
+    removedBy: Object.fromEntries(
+      Object.entries(removers)
+        .filter(([one]) => gone.includes(one))
+        .slice(-LIB_ENTREES_MAX),
+    ),
+    overruled: union(local.overruled, leads ? recu.overruled : [], OVERRULED_SIZE),
+  };
+  let room = roomIn({ ...recu, ...judgement, entries: kept, removed: gone });
   const removed = room < 0 ? union(gone, [], canonicalJson(gone).length + room) : gone;
   const entries = kept.map(entry => {
     const next = renewed.get(entry.id) ?? entry;
@@ -303,7 +322,11 @@ export function reunir(
   });
   const present = new Set(entries.map(({ id }) => id));
   const added = listed.filter(entry => !present.has(entry.id) && (newer || (isOwn(entry) && !entry.hearsay)));
-  return { entries: [...entries, ...fitting({ ...recu, entries, removed }, added.map(judged))], removed };
+  return {
+    ...judgement,
+    entries: [...entries, ...fitting({ ...recu, ...judgement, entries, removed }, added.map(judged))],
+    removed,
+  };
 }
 
 /** Characters that a manifest can still take: with more, nobody would take it. */

@@ -4,6 +4,7 @@ import {
   exactly,
   fitting,
   isType,
+  manifesteSuivant,
   newEntryId,
   normaliserEntree,
   precise,
@@ -246,6 +247,29 @@ async function fetchDocument(
 /** The manifest in which somebody removes a document. Where it is not surely his own, the id alone is there for former versions. */
 function withoutEntry(doc: LibraryManifest, id: string, par: UserId): LibraryManifest {
   const next = retirerEntree(doc, id, { par });
-  const others = doc.entries.filter(entry => entry.id === id && (entry.author !== par || entry.hearsay));
-  return { ...next, removed: union(next.removed, others.map(exactly)) };
+  const others = doc.entries.filter(entry => entry.id === id && (entry.author !== par || entry.hearsay)).map(exactly);
+  const removedBy = { ...doc.removedBy, ...Object.fromEntries(others.map(one => [one, par])) };
+  return { ...next, removed: union(next.removed, others), ...(others.length && { removedBy }) };
+}
+
+/**
+ * Whom the user has put lower may have removed documents while he led the group, or put others in their place, and have told everybody else:
+ * they get what is listed here.
+ */
+export function overrule(app: App, chatId: ChatId, id: UserId): void {
+  const list = async () => {
+    if (!bibliothequeDe(app, chatId).entries.length) return;
+    const manifest = await changeLibrary(app, chatId, held => {
+      const overruled = [...new Set([...(held.overruled ?? []), id])];
+      return manifesteSuivant({ ...held, overruled }, {}, { par: app.me!.id });
+    });
+    spread(app, libraryChat(app, chatId), manifest);
+  };
+  const work = async () => {
+    await list();
+    if (app.net?.isOnline && app._mail.upToDate) return;
+    await new Promise(resolve => app.addEventListener('mailbox-read', resolve, { once: true }));
+    await list(); // he may also have removed what the user had not heard of until now
+  };
+  work().catch((error: Error) => console.warn('[kelvo] bibliothèque non rétablie', chatId, error.message));
 }

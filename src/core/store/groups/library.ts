@@ -18,7 +18,7 @@ import { isTeller, loweredAt } from '../../groups/precedence.ts';
 import type { GroupSyncBody, LibraryEntry, LibraryManifest, Returned } from '../../groups/types.ts';
 import { db } from '../../transport/db.ts';
 import { type ChatId, canonicalId, chatIdForGroup, T, type UserId } from '../../transport/protocol.ts';
-import { isRecord } from '../../transport/reading.ts';
+import { isRecord, isText } from '../../transport/reading.ts';
 import { ID_MAX } from '../limits.ts';
 import { nomDe } from '../people/contacts.ts';
 import type { App } from '../store.ts';
@@ -34,7 +34,10 @@ const isDocument = (id: string) => id.startsWith('lib_') && id.length <= ID_MAX;
 export const inTurn = <R>(app: App, chatId: ChatId, work: () => Promise<R>): Promise<R> =>
   app._groups.turns.inOrder(`${chatId} bibliotheque`, work);
 
-export const libraryOf = ({ library, groupId }: Chat): LibraryManifest => library ?? manifesteVide(groupId);
+export function libraryOf({ library, groupId, admins }: Chat): LibraryManifest {
+  if (!library?.overruled) return library ?? manifesteVide(groupId);
+  return { ...library, overruled: library.overruled.filter(id => !admins?.includes(id)) }; // some lead the group again
+}
 
 /** What the user has listed himself, when the rest may be invented. */
 export const ownDocuments = ({ library, groupId }: Chat, self: UserId): LibraryManifest => ({
@@ -146,6 +149,8 @@ function keptForm({ v, groupId, version, signer, signature, ...given }: LibraryM
     updatedBy: canonicalId(given.updatedBy),
     entries: [...new Map(documents.map(entry => [entry.id, entry])).values()],
     removed: (given.removed ?? []).filter(isDocument),
+    removedBy: isRecord(given.removedBy) ? given.removedBy : undefined,
+    overruled: Array.isArray(given.overruled) ? given.overruled.filter(id => isText(id, ID_MAX)) : undefined,
     signer,
     signature,
   };

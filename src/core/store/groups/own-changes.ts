@@ -1,5 +1,5 @@
 /** What the user changes himself in a group: loaded when he does. */
-import { GROUP_AVATAR_MAX, own, permissionsDe, ROLES, SLOW_MODE_MAX } from '../../groups/groupe.ts';
+import { GROUP_AVATAR_MAX, own, permissionsDe, ROLES, roleDe, SLOW_MODE_MAX } from '../../groups/groupe.ts';
 import { groupNameValide } from '../../groups/names.ts';
 import type { GroupRole, GroupState } from '../../groups/types.ts';
 import type { ChatId, UserId } from '../../transport/protocol.ts';
@@ -8,6 +8,7 @@ import { refusal } from '../errors.ts';
 import type { App } from '../store.ts';
 import type { Chat } from '../types.ts';
 import { isHearsay, isToldByOne } from './confirmation.ts';
+import { overrule } from './documents.ts';
 import { announceAndSend, changeMembers, keepChange, leads, NAME, tell } from './groupe-legacy.ts';
 import { bringRequests } from './invitations.ts';
 import { joined, left, renamed } from './notes.ts';
@@ -86,7 +87,9 @@ export async function removeGroupMember(app: App, chatId: ChatId, id: UserId): P
   const chat = groupOf(app, chatId);
   if (chat?.state) {
     if (id === chat.state.owner) throw refusal('proprietaire_immuable');
+    const wasLeading = chat.admins?.includes(id);
     const removed = await publish(app, chat, removing(id), { capacite: 'removeMembers' });
+    if (wasLeading) overrule(app, chatId, id);
     await removed?.sent;
     return;
   }
@@ -152,6 +155,7 @@ export async function setRole(app: App, chatId: ChatId, memberId: UserId, role: 
   const former = chat.state!;
   change(former);
   const state = await app._publierEtat(chat, change, { capacite: 'roles' });
+  if (roleDe(former, memberId) === 'admin' && role !== 'admin') overrule(app, chatId, memberId);
   bringRequests(app, chat, former);
   return state;
 }

@@ -422,6 +422,43 @@ test('who removes somebody in the moment when he lists a document gets it with h
   );
 });
 
+test('what a removed admin did to the documents behind the founder’s back is undone, and what others removed stays so', async () => {
+  const { village, people, groupId, chatId, founder } = await signedGroup(6);
+  const [, , removed, admin, pupil] = people as [App, App, App, App, App];
+  for (const one of [removed, admin]) {
+    await founder.setRole(chatId, idOf(one), 'admin');
+    await village.quiet();
+  }
+  const add = async (by: App, name: string) => {
+    const next = await changeLibrary(by, chatId, held => ajouterEntree(held, entry(by, name), { par: idOf(by) }));
+    spread(by, libraryChat(by, chatId), next);
+    await village.quiet();
+  };
+  for (const name of ['cours', 'sujet', 'vieux']) await add(founder, name);
+  await add(pupil, 'notes');
+  village.leave(founder);
+  const held = removed.bibliothequeDe(chatId);
+  const entries = [entry(removed, 'sujet', 'b'.repeat(64))];
+  const made = { ...held, version: held.version + 1, entries, removed: ['lib_cours'] };
+  const manifest = await signerBibliotheque(made, removed.me!.identity.sign.private, idOf(removed));
+  for (const { me } of people) {
+    if (me!.id !== idOf(founder))
+      await removed._emit(me!.id, T.GROUP_SYNC, { kind: 'group-sync', action: 'library-update', groupId, manifest });
+  }
+  await village.quiet();
+  await admin.retirerRessource(chatId, 'lib_vieux');
+  await pupil.retirerRessource(chatId, 'lib_notes');
+  await village.quiet();
+  village.leave(admin);
+  await add(admin, 'td'); // his list says that all of it is gone
+  await founder.removeGroupMember(chatId, idOf(removed));
+  await village.comeBack(founder);
+  await village.comeBack(admin);
+  const files = (app: App) => app.bibliothequeDe(chatId).entries.map(({ name, sha256 }) => `${name} ${sha256[0]}`);
+  const others = people.filter(app => app !== removed);
+  await eventually(() => expect(others.map(app => files(app).sort())).toEqual(Array(5).fill(['cours a', 'sujet a', 'td a'])));
+});
+
 test('where one member names another file under a document than the next one, its author tells which is right', async () => {
   const { village, people, add, forge, listed } = await class5();
   const [founder, author, rogue, pupil] = people as [App, App, App, App];
