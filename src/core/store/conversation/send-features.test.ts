@@ -50,8 +50,8 @@ test('a change counts though somebody whose clock is ahead has made the one befo
   expect(bilanPresence(presencesDe(app.messagesOf(GROUP), meeting.id))).toMatchObject({ absents: 1, total: 1 });
 });
 
-test('every answer comes after its question, whose clock is an hour ahead: who has loaded the one has the other', async () => {
-  const sentAt = Date.now() + HOUR;
+test('every answer comes after its question, whose clock is minutes ahead: who has loaded the one has the other', async () => {
+  const sentAt = Date.now() + 9 * 60_000;
   const options = ['A', 'B'];
   const poll = { question: 'Qui ?', options, multiple: false, anonyme: false };
   await receive({ kind: 'sondage', msgId: 'm_poll', text: 'Qui ?', sondage: poll, sentAt });

@@ -93,6 +93,17 @@ test.each([
   for (const field of ['system', 'call', 'deleted', 'readByMe']) expect(message).not.toHaveProperty(field);
 });
 
+test('a clock that is hours ahead keeps nobody else’s words out of sight, and its own stay in their order', async () => {
+  app._ensureGroupChat({ groupId: 'g_1', members: [ANA, BEN, CLEO] });
+  const say = (from: string, word: string, hours = 0) =>
+    receive(from, text(`m_${word}`, word, { groupId: 'g_1', sentAt: Date.now() + hours * 3_600_000 }));
+  for (const word of 'cab') await say(BEN, word, 25);
+  await say(CLEO, 'rendez-vous');
+  await say(BEN, 'd', 2);
+  const written = (await db.lastMessages(GROUP, 9)).map(({ text }) => text);
+  expect(written).toEqual(['c', 'a', 'b', 'rendez-vous', 'd']);
+});
+
 test.each<[string, object]>([
   ['a message of another conversation', text('m_ben', 'faux')],
   ['an announcement without being an admin', { ...text('m_x', 'faux', { groupId: 'g_1' }), kind: 'annonce' }],

@@ -24,7 +24,7 @@ import {
 import { beginningOf } from '../../transport/reading.ts';
 import { placeAnswers } from '../answers.ts';
 import { ownDeparture } from '../chats.ts';
-import { AHEAD_MAX } from '../clocks.ts';
+import { AHEAD_MAX, SKEW_MAX } from '../clocks.ts';
 import { expire, noteLate } from '../ephemere.ts';
 import { keepFile } from '../files/storage.ts';
 import { ID_MAX, QUOTE_MAX } from '../limits.ts';
@@ -151,7 +151,7 @@ async function recordOf(
   const { body } = context;
   const own = origin.senderId === app.me!.id;
   const payloads = receivedPayloads(null, context);
-  const ts = [body.sentAt, env.ts].find(isTime) ?? Date.now();
+  const ts = dateOf(app, env, origin, context);
   return {
     ...origin,
     ts,
@@ -167,6 +167,18 @@ async function recordOf(
     outgoing: own,
     via: (['p2p', 'relay', 'mailbox'] as const).find(road => road === env.via) ?? null,
   };
+}
+
+/**
+ * When a message was written, as its sender says. One that a clock has dated which is hours ahead stands where it came: until its time it
+ * would keep out of sight what others write, and the user's own words. What only changes a card keeps that date: by it devices agree.
+ */
+function dateOf(app: App, env: Envelope, { senderId, kind }: Pick<Message, 'senderId' | 'kind'>, context: PayloadContext) {
+  const now = Date.now();
+  const latest = now + SKEW_MAX;
+  const said = [context.body.sentAt, env.ts].find(isTime) ?? now;
+  if (said <= latest || senderId === app.me!.id || kindRow(kind).silent) return said;
+  return Math.max(now, (context.messages.findLast(({ ts }) => ts <= latest)?.ts ?? 0) + 1);
 }
 
 /**
