@@ -78,7 +78,20 @@ test('the vault’s code changes only when asked, also for somebody who was offl
   await page.waitForSelector('text=le code de récupération ne change pas');
   expect(await opens(code)).toBe(true);
 
+  // Only the answer gets lost: the code on the paper opens nothing any more
+  await page.route('**/api/vault', async route => {
+    await route.fetch();
+    await route.abort();
+  });
+  await deposit('Nouveau code');
+  await page.waitForSelector('text=gardez l’ancien');
+  const unsure = await page.innerText('.code-box:visible .code-box__text');
+  expect([await opens(code), await opens(unsure)]).toEqual([false, true]);
+  await page.unroute('**/api/vault');
+
   // Closed before the answer is there: the new code is shown all the same
+  await page.keyboard.press('Escape');
+  await open(page, 'vault');
   await deposit('Nouveau code');
   await page.keyboard.press('Escape');
   await page.waitForSelector('.code-box:visible');

@@ -38,10 +38,11 @@ function showVault(app: App, answer: Promise<VaultInfo | null>): void {
     text: t('onboarding.copyId'),
     on: { click: () => copyCode(code.textContent) },
   });
+  const codeLine = el('p', { role: 'status' });
   const codeShown = el(
     'div',
     { className: 'vault-save__code hidden' },
-    el('p', { role: 'status', text: t('settings.vaultCodeOnce') }),
+    codeLine,
     el('div', { className: 'code-box' }, code, copy),
   );
 
@@ -51,12 +52,21 @@ function showVault(app: App, answer: Promise<VaultInfo | null>): void {
     const words = info?.isFromRemoved ? 'settings.vaultFromRemoved' : 'settings.vaultSavedAt';
     state.textContent = saved ? t(words, saved) : t('settings.vaultNone');
   };
+  const reveal = (recoveryCode: string, line: string) => {
+    codeLine.textContent = t(line);
+    code.textContent = recoveryCode;
+    codeShown.classList.remove('hidden');
+    // It is shown this once: not to somebody who has closed the dialog meanwhile
+    if (!dialog.isOpen()) openModal({ title, body: codeShown, actions: [closing()] });
+  };
   const save = async (password: string, recoveryCode: string) => {
     unsettled = recoveryCode;
     try {
       showState(await app.saveVault(password, { recoveryCode }));
     } catch (error) {
       if (!(error as ApiError).offline) unsettled = '';
+      // Whoever leaves it at that would trust the one on his paper, which may open nothing any more
+      else if (recoveryCode) reveal(recoveryCode, 'settings.vaultCodeUnsure');
       throw error;
     }
     unsettled = '';
@@ -64,11 +74,8 @@ function showVault(app: App, answer: Promise<VaultInfo | null>): void {
       dialog.say(t('settings.vaultKept'), 'success');
       return;
     }
-    code.textContent = recoveryCode;
-    codeShown.classList.remove('hidden');
     dialog.say('');
-    // It is shown this once: not to somebody who has closed the dialog meanwhile
-    if (!dialog.isOpen()) openModal({ title, body: codeShown, actions: [closing()] });
+    reveal(recoveryCode, 'settings.vaultCodeOnce');
   };
   const deposit = (isNew: boolean) => {
     const password = chosenPassword(input, text => dialog.say(text, 'danger'));
