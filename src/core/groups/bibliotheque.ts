@@ -250,7 +250,7 @@ export function reunir(
   const isOwn = (entry?: LibraryEntry) => entry?.author === recu.signer;
   /** Whether the one manifest has a removal from an admin whom the other one overrules. */
   const isVoid = ({ removedBy = {} }: LibraryManifest, { overruled = [] }: LibraryManifest, one: string) =>
-    overruled.some(id => id === own(removedBy, one));
+    overruled.some(id => own(removedBy, one)?.includes(id));
   // Whoever passes it on may not have heard yet that he is overruled
   const told = recu.removed.filter(one => !isVoid(recu, local, one));
   const isDropped = isAmong(leads ? precise(told) : told);
@@ -302,7 +302,10 @@ export function reunir(
   }
   const kept = local.entries.filter(entry => !isGone(entry));
   const removers = { ...local.removedBy };
-  for (const entry of dropped) if (!isOwn(entry)) removers[exactly(entry)] = recu.signer!;
+  const unread = dropped.filter(entry => !isOwn(entry)).map(exactly);
+  // Who passes a removal on may not be its author, and its author may name somebody else
+  for (const one of [...unread, ...(leads ? Object.keys(recu.removedBy ?? {}) : [])])
+    removers[one] ??= [...(own(recu.removedBy ?? {}, one) ?? []), recu.signer!];
   const judgement = {
     removedBy: Object.fromEntries(
       Object.entries(removers)

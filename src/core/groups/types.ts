@@ -270,8 +270,8 @@ export interface LibraryManifest {
   entries: LibraryEntry[];
   /** Ids of removed entries, and of those of one author with his: an older manifest must not bring them back. */
   removed: string[];
-  /** Who has removed somebody else's document, as he led the group, by the removal. */
-  removedBy?: Record<string, UserId>;
+  /** Who led the group and has removed somebody else's document, or passed that on, by the removal. */
+  removedBy?: Record<string, UserId[]>;
   /** Admins whom others have put lower: what they had removed without their knowledge is there again. */
   overruled?: UserId[];
   signer: UserId | null;

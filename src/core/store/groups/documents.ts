@@ -248,7 +248,7 @@ async function fetchDocument(
 function withoutEntry(doc: LibraryManifest, id: string, par: UserId): LibraryManifest {
   const next = retirerEntree(doc, id, { par });
   const others = doc.entries.filter(entry => entry.id === id && (entry.author !== par || entry.hearsay)).map(exactly);
-  const removedBy = { ...doc.removedBy, ...Object.fromEntries(others.map(one => [one, par])) };
+  const removedBy = { ...doc.removedBy, ...Object.fromEntries(others.map(one => [one, [par]])) };
   return { ...next, removed: union(next.removed, others), ...(others.length && { removedBy }) };
 }
 

@@ -136,6 +136,15 @@ function mayLackDocuments(app: App, { id, state, returned, isUnproven }: Chat): 
   return isLate || Boolean(returned || isUnproven) || app._groups.mayLackNews(id);
 }
 
+/** The author of each removal and who has passed it on: the latest three. */
+const lastRemovers = (removedBy: Record<string, unknown>): Record<string, UserId[]> =>
+  Object.fromEntries(
+    Object.entries(removedBy).map(([one, ids]) => [
+      one,
+      Array.isArray(ids) ? ids.filter(id => isText(id, ID_MAX)).slice(-3) : [],
+    ]),
+  );
+
 /** A valid list with what is used of it. Its ids name files here, so that none may be that of anything but a document. */
 function keptForm({ v, groupId, version, signer, signature, ...given }: LibraryManifest): LibraryManifest {
   const documents = given.entries
@@ -149,7 +158,7 @@ function keptForm({ v, groupId, version, signer, signature, ...given }: LibraryM
     updatedBy: canonicalId(given.updatedBy),
     entries: [...new Map(documents.map(entry => [entry.id, entry])).values()],
     removed: (given.removed ?? []).filter(isDocument),
-    removedBy: isRecord(given.removedBy) ? given.removedBy : undefined,
+    removedBy: isRecord(given.removedBy) ? lastRemovers(given.removedBy) : undefined,
     overruled: Array.isArray(given.overruled) ? given.overruled.filter(id => isText(id, ID_MAX)) : undefined,
     signer,
     signature,

@@ -442,7 +442,8 @@ test('what a removed admin did to the documents behind the founder’s back is u
   const made = { ...held, version: held.version + 1, entries, removed: ['lib_cours'] };
   const manifest = await signerBibliotheque(made, removed.me!.identity.sign.private, idOf(removed));
   for (const { me } of people) {
-    if (me!.id !== idOf(founder))
+    if (![founder, people[1]].some(app => app!.me!.id === me!.id))
+      // the second one hears of it through the other admin
       await removed._emit(me!.id, T.GROUP_SYNC, { kind: 'group-sync', action: 'library-update', groupId, manifest });
   }
   await village.quiet();
