@@ -104,6 +104,18 @@ test('a clock that is hours ahead keeps nobody else’s words out of sight, and 
   expect(written).toEqual(['c', 'a', 'b', 'rendez-vous', 'd']);
 });
 
+test('a device that is hours behind shows a conversation led on another one in its order', async () => {
+  const say = (from: string, word: string) =>
+    receive(from, text(`m_${word}`, word, { chatId: CHAT, sentAt: Date.now() + 3 * 3_600_000 }));
+  for (const [from, word] of [
+    [BEN, 'question'],
+    [ANA, 'answer'],
+    [BEN, 'thanks'],
+  ] as const)
+    await say(from, word);
+  expect((await db.lastMessages(CHAT, 9)).map(({ text }) => text)).toEqual(['question', 'answer', 'thanks']);
+});
+
 test.each<[string, object]>([
   ['a message of another conversation', text('m_ben', 'faux')],
   ['an announcement without being an admin', { ...text('m_x', 'faux', { groupId: 'g_1' }), kind: 'annonce' }],

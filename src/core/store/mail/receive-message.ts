@@ -171,13 +171,15 @@ async function recordOf(
 
 /**
  * When a message was written, as its sender says. One that a clock has dated which is hours ahead stands where it came: until its time it
- * would keep out of sight what others write, and the user's own words. What only changes a card keeps that date: by it devices agree.
+ * would keep out of sight what others write, and the user's own words. What only changes a card keeps that date, and so do the user's own
+ * answers: by it devices agree on the last one.
  */
 function dateOf(app: App, env: Envelope, { senderId, kind }: Pick<Message, 'senderId' | 'kind'>, context: PayloadContext) {
   const now = Date.now();
   const latest = now + SKEW_MAX;
   const said = [context.body.sentAt, env.ts].find(isTime) ?? now;
-  if (said <= latest || senderId === app.me!.id || kindRow(kind).silent) return said;
+  const { silent, answers } = kindRow(kind);
+  if (said <= latest || silent || (answers && senderId === app.me!.id)) return said;
   return Math.max(now, (context.messages.findLast(({ ts }) => ts <= latest)?.ts ?? 0) + 1);
 }
 
