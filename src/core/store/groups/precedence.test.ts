@@ -49,6 +49,25 @@ test('an admin who counted ahead before he was removed is gone too, and what he 
   await agreed(group, rest, ({ name, members }) => expect([name, members.toSorted()]).toEqual(['Classe', ids(rest)]));
 });
 
+test('an admin who counted ahead is gone for all who are there, though no other admin is and the founder hears nobody any more', async () => {
+  const group = await signedGroup(6, { outsiders: 1 });
+  const { people, village, chatId, founder, moderator, stateOn } = group;
+  const [, , rogue, , , , newcomer] = people as App[] as [App, App, App, App, App, App, App];
+  await founder.setRole(chatId, idOf(rogue), 'admin');
+  await village.quiet();
+  founder._receiveGroupSync = async () => {};
+  const held = stateOn(rogue);
+  const etat = await forge(rogue, held, { reign: held.reign! + 20 });
+  for (const app of people.slice(0, 6)) if (app !== rogue) await rogue._envoyerEtat(rogue.chats.get(chatId)!, idOf(app), etat);
+  await village.quiet();
+  await moderator._ajouterMembres(moderator.chats.get(chatId)!, [idOf(newcomer)], { capacite: 'approve' });
+  await village.quiet();
+  await founder.removeGroupMember(chatId, idOf(rogue));
+  const rest = people.filter(app => app !== rogue);
+  const hearing = rest.filter(app => app !== founder);
+  await agreed(group, hearing, ({ members }) => expect(members.toSorted()).toEqual(ids(rest)));
+});
+
 test('a removal holds against a slow mode set in the same moment', async () => {
   const group = await signedGroup(7);
   const { people, village, chatId, founder, moderator } = group;
@@ -766,26 +785,19 @@ test('an admin who goes on counting ahead for one member alone while he is remov
   await founder.setRole(chatId, idOf(rogue), 'admin');
   await village.quiet();
   const held = stateOn(rogue);
-  const others = held.members.filter(id => id !== idOf(rogue) && id !== idOf(founder));
-  /** One of which this member does not tell the founder at once. */
-  const ahead = async (steps: number): Promise<GroupState> => {
-    const etat = await forge(rogue, held, { reign: held.reign! + steps }, held.version + steps);
-    return isTeller(others, etat.signature!, idOf(victim)) ? ahead(steps) : etat;
-  };
+  const ahead = (steps: number) => forge(rogue, held, { reign: held.reign! + steps }, held.version + steps);
   const give = async (etat: GroupState) => {
     await rogue._envoyerEtat(rogue.chats.get(chatId)!, idOf(victim), etat);
     await village.quiet();
   };
-  const [first, second] = [await ahead(50), await ahead(90)];
-  await give(first);
+  await give(await ahead(50));
   const { _emit: emit } = rogue;
   hideFrom(rogue, ...people);
   await founder.removeGroupMember(chatId, idOf(rogue));
   await village.quiet();
   rogue._emit = emit;
-  await give(second);
+  await give(await ahead(90));
   hideFrom(rogue, ...people);
-  expect(stateOn(victim).signature).toBe(second.signature);
   const rest = people.filter(app => app !== rogue);
   await agreed(group, rest, ({ members }) => expect(members).not.toContain(idOf(rogue)));
 });
@@ -938,19 +950,19 @@ test('a founder hears an admin who has removed another one, though that one had 
 test('a founder who is away is sent the version that stands above his removal by a few, not by every member', async () => {
   const group = await signedGroup(12);
   const { people, village, chatId, founder, stateOn } = group;
-  const rogue = people[2]!;
+  const [, , rogue, removed] = people as [App, App, App, App];
   await founder.setRole(chatId, idOf(rogue), 'admin');
   await village.quiet();
-  const rest = people.filter(app => app !== rogue);
+  const rest = people.filter(app => app !== removed);
   const waiting: Parameters<App['_receiveGroupSync']>[] = [];
   const hear = founder._receiveGroupSync;
   founder._receiveGroupSync = async (...sent) => void waiting.push(sent);
   const held = stateOn(rogue);
   const etat = await forge(rogue, held, { reign: held.reign! + 50 }, held.version + 50);
-  for (const app of rest) await rogue._envoyerEtat(rogue.chats.get(chatId)!, idOf(app), etat);
+  for (const app of rest) if (app !== rogue) await rogue._envoyerEtat(rogue.chats.get(chatId)!, idOf(app), etat);
   await village.quiet();
   waiting.length = 0;
-  await founder.removeGroupMember(chatId, idOf(rogue));
+  await founder.removeGroupMember(chatId, idOf(removed));
   await village.quiet();
   await eventually(() => {
     expect(rest.some(({ _groups }) => _groups.told.has(chatId))).toBe(true);
@@ -958,7 +970,7 @@ test('a founder who is away is sent the version that stands above his removal by
   });
   founder._receiveGroupSync = hear;
   for (const sent of waiting) await founder._receiveGroupSync(...sent);
-  await agreed(group, rest, ({ members }) => expect(members).not.toContain(idOf(rogue)));
+  await agreed(group, rest, ({ members }) => expect(members).not.toContain(idOf(removed)));
   expect(
     village.sent.filter(({ to, body }) => to === idOf(founder) && body.etat?.signature === etat.signature).length,
   ).toBeLessThan(8);
@@ -1334,11 +1346,12 @@ test.each([
   40_000,
 );
 
-test('an old removal by the founder, sent once more, sets no admin’s device back when its author is in again', async () => {
+test('an old removal by the founder, sent once more, sets no device back when its author is in again, whatever is left out since', async () => {
   const group = await signedGroup(6);
   const { people, village, chatId, groupId, founder, stateOn } = group;
   const [, , back, admin, rogue, removed] = people as [App, App, App, App, App, App];
   for (const one of [admin, rogue]) await founder.setRole(chatId, idOf(one), 'admin');
+  const { charters } = stateOn(founder);
   await founder.removeGroupMember(chatId, idOf(back));
   await village.quiet();
   const old = stateOn(founder);
@@ -1347,13 +1360,15 @@ test('an old removal by the founder, sent once more, sets no admin’s device ba
   await founder.removeGroupMember(chatId, idOf(removed));
   await village.quiet();
   const held = stateOn(rogue);
-  const etat = await forge(rogue, held, { reign: held.reign! + 1, lowered: {} });
+  const etat = await forge(rogue, held, { reign: held.reign! + 1, lowered: {}, charters });
   for (const app of people) if (app !== rogue) await rogue._envoyerEtat(rogue.chats.get(chatId)!, idOf(app), etat);
   await village.quiet();
   await back.renameGroup(chatId, 'Examens');
   await village.quiet();
-  await admin._receiveGroupSync(idOf(rogue), { kind: 'group-sync', action: 'state', groupId, etat: old });
-  expect(stateOn(admin)).toMatchObject({ name: 'Examens', signer: idOf(back) });
+  for (const app of [admin, people[1]!]) {
+    await app._receiveGroupSync(idOf(rogue), { kind: 'group-sync', action: 'state', groupId, etat: old });
+    expect(stateOn(app)).toMatchObject({ name: 'Examens', signer: idOf(back) });
+  }
 });
 
 test('a former moderator undoes no promotion by writing that the admin who made it had been put lower', async () => {

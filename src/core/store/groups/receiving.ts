@@ -369,6 +369,22 @@ async function correctedBy(app: App, chat: Chat, fromId: UserId, etat: GroupStat
   return isCorrection ? { learnt, isConfirmed: true } : correction;
 }
 
+/**
+ * Whether the founder has put somebody lower since he last spoke in the version held, which counts further. An admin's device puts that above
+ * what others have changed, unless it is of whoever is gone. No other device can: there his word holds against all whom he does not know to
+ * lead the group, or they would stay until he or an admin is back.
+ */
+async function isOverruled(app: App, chat: Chat, fromId: UserId, etat: GroupState): Promise<boolean> {
+  const held = chat.state!;
+  if (etat.signer !== held.owner) return false;
+  // Somebody may have left out what he has said, and send an old version again
+  const spoken = Math.max(chat.spoken ?? 0, await spokenIn(app, chat, held, fromId));
+  if (spoken >= (etat.reign ?? 0)) return false;
+  if (isAdmin(held, app.me!.id)) return removesAuthor(etat, held);
+  const { signer } = chat.decree ?? held;
+  return !isAdmin(etat, signer) && Object.values(etat.lowered ?? {}).some(at => at > spoken);
+}
+
 /** Whether he has brought the numbers about as far as a version has them. */
 async function hasClimbed(app: App, chat: Chat, etat: GroupState, fromId: UserId): Promise<boolean> {
   const charter = await foundersCharter(app, chat, etat, fromId);
@@ -669,12 +685,7 @@ export async function _recevoirEtat(
     const isRemembered = restored !== null && isGood && (fromId !== self || isUnheard(chat));
     const isHigher = !held || prevailsOver(etat, held);
     const isCorrect = corrected !== null && corrected.learnt === chat.returned?.learnt;
-    const isRemoval =
-      held !== undefined &&
-      !isHigher &&
-      isAdmin(held, self) &&
-      removesAuthor(etat, held) &&
-      (await spokenIn(app, chat, held, fromId)) < (etat.reign ?? 0); // else somebody sends an old one again
+    const isRemoval = held !== undefined && !isHigher && (await isOverruled(app, chat, fromId, etat));
     const isLater = isHigher || isRemembered || isCorrect || isRemoval;
     const isFounders = held && witnesses.includes(held.owner);
     const limit = isFounders
@@ -691,8 +702,13 @@ export async function _recevoirEtat(
       const { joinRequests = [] } = chat;
       const last = chat.decree ?? held;
       const isFollowed = held !== undefined && !isHigher && !isCorrect && hasSpoken(chat);
-      const isCarried = isFollowed || isRemoval; // others may have that version too
-      const amends = isRemoval ? await upheldBeside(app, chat, fromId, etat) : isCarried ? reassertion(held!, held!) : undefined;
+      const isCarriedOut = isRemoval && isAdmin(held, self);
+      const isCarried = isFollowed || isCarriedOut; // others may have that version too
+      const amends = isCarriedOut
+        ? await upheldBeside(app, chat, fromId, etat)
+        : isCarried
+          ? reassertion(held!, held!)
+          : undefined;
       const known = held ? (restored ?? chat.restored) : await knownFrom(app, fromId, etat);
       // Who came later than the roles was shown the documents held by somebody who need not be in the group, or a new device by any member
       const isShown = chat.listed?.isRumour || !etat.genesis.members.includes(self);
@@ -708,7 +724,7 @@ export async function _recevoirEtat(
         ...(!held && !isSure && { isUnproven: true as const }),
         ...(key && etat.signer === etat.owner && { founderKey: key }),
         ...(isCorrect && { returned: { ...chat.returned!, ...corrected } }),
-        ...(!isHigher && !isCorrect && { state: undefined, amends }),
+        ...(!isHigher && !isCorrect && (isCarriedOut || !isRemoval) && { state: undefined, amends }),
       };
       // Others follow the founder: he may have brought them the false version while he had no doubt of it
       const isPassedOn = isCorrect && !isHigher && held?.owner === self && !isHearsay(chat);
@@ -722,8 +738,8 @@ export async function _recevoirEtat(
       bringRequests(app, chat, held);
       afterAdoption(app, chat, fromId, held);
       if (isInvented) survey(app, chat);
-      if (last && isHigher) showLoss(app, chat, last);
-      if (isCorrect) lookAnew(app, chat);
+      if (last && (isHigher || isRemoval)) showLoss(app, chat, last);
+      if (isCorrect || isRemoval) lookAnew(app, chat);
       if (isPassedOn) noteLoss(app, chat, reassertion(held, held), '');
       endPursuit(app, chat, fromId, true);
       return true;
@@ -815,11 +831,15 @@ const goneBy = ({ state, amends }: Chat, { signer }: GroupState, departures: Cha
     id => id === signer || own(amends?.lowered ?? {}, id)?.role === null || hasLeftSince(state!, own(departures, id)),
   );
 
-/** Whoever has undone what an admin decided, without knowing of it, is shown it by a few: that one may be away by now. */
+/**
+ * Whoever has undone what an admin decided, without knowing of it, is shown it by a few: that one may be away by now. So is the founder what
+ * counts further than his removal, or who has missed it would bring that back.
+ */
 function showLoss(app: App, chat: Chat, last: GroupState): void {
   const { signer, signature, members, inviteEpoch } = chat.state!;
   const others = members.filter(id => id !== signer && id !== last.signer);
-  const isLost = !chat.isUnproven && (isContested(last, chat.state!) || last.inviteEpoch > inviteEpoch);
+  const isAbove = (last.reign ?? 0) > (chat.state!.reign ?? 0);
+  const isLost = !chat.isUnproven && (isAbove || isContested(last, chat.state!) || last.inviteEpoch > inviteEpoch);
   if (isLost && isAdmin(chat.state!, signer) && isTeller(others, signature!, app.me!.id))
     void app._envoyerEtat(chat, signer, last);
 }
