@@ -3,7 +3,7 @@ import { eventually } from '../../../../tests/support/eventually.ts';
 import { agreed, forge, hideFrom, idOf, ids, missing, signedGroup } from '../../../../tests/support/village.ts';
 import { chartersWith } from '../../groups/charter.ts';
 import { ROLES } from '../../groups/groupe.ts';
-import { isMember, isTeller } from '../../groups/precedence.ts';
+import { isAdmin, isMember, isTeller } from '../../groups/precedence.ts';
 import type { GroupRole, GroupState } from '../../groups/types.ts';
 import { db } from '../../transport/db.ts';
 import type { ChatId } from '../../transport/protocol.ts';
@@ -757,26 +757,41 @@ test('an admin who gave one member alone a version far ahead is gone for him too
   await agreed(group, rest, ({ members }) => expect(members).not.toContain(idOf(rogue)));
 });
 
-test('an admin is gone, too, for whom he alone had shown a group without the one who removes him', async () => {
-  const group = await signedGroup(6);
-  const { people, village, chatId, founder, stateOn } = group;
-  const [, , rogue, admin, victim] = people as [App, App, App, App, App];
-  for (const one of [rogue, admin, victim]) await founder.setRole(chatId, idOf(one), 'admin');
-  await village.quiet();
-  const held = stateOn(rogue);
-  const reign = held.reign! + 1;
-  const members = [founder, rogue, victim].map(idOf);
-  const lowered = Object.fromEntries(held.members.filter(id => !members.includes(id)).map(id => [id, reign]));
-  const roles = Object.fromEntries(members.map(id => [id, 'admin' as const]));
-  const etat = await forge(rogue, held, { members, roles, reign, lowered }, held.version + 5);
-  await rogue._envoyerEtat(rogue.chats.get(chatId)!, idOf(victim), etat);
-  await village.quiet();
-  expect(stateOn(victim).signature).toBe(etat.signature);
-  hideFrom(rogue, ...people);
-  await admin.removeGroupMember(chatId, idOf(rogue));
-  const rest = people.filter(app => app !== rogue);
-  await agreed(group, rest, state => expect(state.members.toSorted()).toEqual(ids(rest)));
-});
+test.each<[string, { ahead?: number; changes?: number; isKeyless?: true; isListed?: true }]>([
+  ['an admin who is not in it', {}],
+  ['one who has changed the group since, and of whom it has no trace', { changes: 2, isKeyless: true }],
+  ['one who leads nobody in it', { isListed: true }],
+  ['an admin in the same moment', { ahead: 1 }],
+])(
+  'an admin who has shown another one alone a smaller group has no more say in any when he is removed by %s',
+  async (_by, { ahead = 5, changes = 0, isKeyless, isListed }) => {
+    const group = await signedGroup(6);
+    const { people, village, chatId, founder, stateOn } = group;
+    const [, , rogue, admin, victim] = people as [App, App, App, App, App];
+    for (const one of [rogue, admin, victim]) await founder.setRole(chatId, idOf(one), 'admin');
+    await village.quiet();
+    const held = stateOn(rogue);
+    const reign = held.reign! + 1;
+    const leading = [founder, rogue, victim].map(idOf);
+    const members = isListed ? held.members : leading;
+    const lowered = Object.fromEntries(held.members.filter(id => !leading.includes(id)).map(id => [id, reign]));
+    const roles = Object.fromEntries(leading.map(id => [id, 'admin' as const]));
+    const keys = isKeyless ? Object.fromEntries(leading.map(id => [id, held.keys[id]!])) : held.keys;
+    const etat = await forge(rogue, { ...held, keys }, { members, roles, reign, lowered }, held.version + ahead);
+    await rogue._envoyerEtat(rogue.chats.get(chatId)!, idOf(victim), etat);
+    await village.quiet();
+    expect(stateOn(victim).signature).toBe(etat.signature);
+    hideFrom(rogue, ...people);
+    for (let n = 0; n < changes; n++) await admin.renameGroup(chatId, `Classe ${n}`);
+    await admin.removeGroupMember(chatId, idOf(rogue));
+    const rest = people.filter(app => app !== rogue);
+    await agreed(group, rest, state => {
+      expect(state.members.toSorted()).toEqual(ids(rest));
+      expect(isAdmin(state, idOf(admin))).toBe(true);
+      expect(rest.some(app => app._groups.amending.size || app.chats.get(chatId)!.amends)).toBe(false);
+    });
+  },
+);
 
 test('an admin who goes on counting ahead for one member alone while he is removed is gone for him too', async () => {
   const group = await signedGroup(12);

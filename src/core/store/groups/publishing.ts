@@ -33,8 +33,8 @@ import {
   lostWith,
   loweredAt,
   mandateOf,
+  overrulesAuthor,
   reigning,
-  removesAuthor,
   setIn,
   together,
   upheldOf,
@@ -260,7 +260,7 @@ export async function adopt(
     const upheld = upheldOf(recent, state);
     const said = lostWith(replaced, state, base);
     // Whom the founder has removed may have shown this device alone a group without most of its members
-    const all = removesAuthor(state, replaced) ? { ...said, lowered: upheld.lowered } : said;
+    const all = overrulesAuthor(state, replaced) ? { ...said, lowered: upheld.lowered } : said;
     const { unset, raised } = together(upheld, all);
     const lost = returned?.learnt ? decidedSince(returned.learnt, replaced, all) : { ...all, unset, raised };
     chat.amends = amendsOn(state, app.me!.id, amends, lost, replaced.signer);

@@ -91,6 +91,8 @@ const FURTHEST = 2 ** 52;
 const ELSEWHERE = MAILBOX_KEPT - 60_000;
 /** By then what a few have told the founder has led to his next version. */
 const LATER = 10_000;
+/** Turns until the founder has answered who was told of a removal: that takes twice as long at most. */
+const TOLD = 4;
 /** By then the admins have put right what a version has undone by mistake, each in his turn. */
 const CARRIED_OUT = 60_000;
 /** By then the directory may answer, which did not a moment ago. */
@@ -754,7 +756,8 @@ export async function _recevoirEtat(
     if (held && !isLater) {
       if (fromId === self) noteSpoken(chat, etat);
       if (!settled && tells(held, self, fromId, etat)) bringUpToDate(app, chat, fromId);
-      if (!settled && isAdmin(held, etat.signer) && isUndone(etat, held) && (await isGenuine(chat, etat, key)))
+      if (!settled && !isAdmin(held, etat.signer)) hearFormer(app, chat, fromId, etat);
+      else if (!settled && isUndone(etat, held) && (await isGenuine(chat, etat, key)))
         tellLater(app, chat, isContested(etat, held) ? etat.signer : held.owner, etat);
       const isMissed = chat.returned && (etat.reign ?? 0) > (chat.returned.held.reign ?? 0);
       return chat.isUnproven || isMissed ? false : endPursuit(app, chat, fromId);
@@ -807,12 +810,14 @@ function tellLater(app: App, { id, state }: Chat, admin: UserId, refused: GroupS
 }
 
 /**
- * A former member has a later version, or one in which the author of the version held has been removed. Whoever removed him may have been
- * removed himself, without this device's knowledge: the founder knows.
+ * A former member or admin has a later version, or one in which the author of the version held has been put lower. Whoever did the same to him
+ * may have done so after that, and for this device alone, without a trace of him: the founder knows.
  */
 function hearFormer(app: App, chat: Chat, fromId: UserId, etat: GroupState): void {
-  const { keys, owner } = chat.state!;
-  const isFormer = owner !== app.me!.id && Object.hasOwn(keys, fromId) && Object.hasOwn(keys, etat.signer);
+  const { owner, genesis } = chat.state!;
+  const versions = [chat.state!, ...(app._groups.recent.get(chat.id) ?? [])];
+  const wasThere = (id: UserId) => genesis.members.includes(id) || versions.some(({ keys }) => Object.hasOwn(keys, id));
+  const isFormer = owner !== app.me!.id && wasThere(fromId) && wasThere(etat.signer);
   const isNews = holdsOver(etat, chat.state!) || isDeposed(etat, chat.state!);
   if (isFormer && isNews && app._groups.claims.take(fromId)) tellLater(app, chat, owner, etat);
 }
@@ -901,7 +906,10 @@ async function reconcile(
     if (isInDoubt(app, chat)) return false;
     const reached = climbing(held, etat, held.owner === app.me!.id ? undefined : AHEAD_MAX - 1);
     const above = isUndecided(app, chat, fromId, etat) ? highest({ ...held, reign: held.reign! + FOLLOWING }, reached) : reached;
-    return mayReassert(app, chat) && noteLoss(app, chat, reassertion(etat, above), '');
+    // Whoever has put him lower may have shown it to this device alone: the founder, who knows, is asked first, and may be asleep
+    const isTold = ![app.me!.id, held.owner].includes(held.signer) && held.owner !== app.me!.id;
+    if (isTold) tellLater(app, chat, held.owner, etat);
+    return mayReassert(app, chat) && noteLoss(app, chat, { ...reassertion(etat, above), turn: isTold ? TOLD : 0 }, '');
   }
   // Whoever has been put lower without this device's knowledge may have been removed: what he decides is for those who know
   if (!isMember(held, signer) || !isWithinReach(held, etat) || isSelfPardoned(held, etat)) return false;
