@@ -83,6 +83,25 @@ const incoming = (job: DepositJob): DepositJob => ({
   ...{ attachmentId: 'att_2', chatId: 'dm_a__b', msgId: 'm_1', nom: 'f', mime: 'text/plain', etat: 'attente', cree: 1 },
 });
 
+test('while a block is on its way, it is told how far it has come', async () => {
+  const app = await depositor();
+  const job = await plan(new Blob([new Uint8Array(TAILLE_BLOC).fill(7), 'end']));
+  const { brut } = app.net;
+  app.net.brut = (path, options = {}) => {
+    if (options.method === 'PUT')
+      for (const part of [0.01, 0.5, 1]) options.onMoved?.(part * (options.body as Uint8Array).length);
+    return brut(path, { ...options, onMoved: undefined });
+  };
+  const moved: number[] = [];
+  await deposerBlocs(app, job, { onMoved: ratio => moved.push(ratio) });
+  expect(moved.map(ratio => ratio.toFixed(2))).toEqual(['0.25', '0.75']);
+
+  moved.length = 0;
+  await telecharger(app, incoming(job), { onMoved: ratio => moved.push(ratio) });
+  expect(moved.length).toBeGreaterThan(1);
+  expect(moved.every((ratio, at) => ratio > (moved[at - 1] ?? 0) && ratio < 0.5)).toBe(true);
+});
+
 test('an upload leaves out what the server holds, or what the job names when the server does not say', async () => {
   const app = await depositor();
   const blob = new Blob([new Uint8Array(TAILLE_BLOC).fill(7), 'end']);

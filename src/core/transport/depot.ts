@@ -52,6 +52,25 @@ interface Depositor {
 interface Progress {
   /** Called after each block that this run has moved, with the part of the file that is done; an upload waits for it. */
   onProgress?: (ratio: number) => unknown;
+  /** Called now and then while a block is on its way, with the part of the file that has moved: over a slow line one takes minutes. */
+  onMoved?: (ratio: number) => void;
+}
+
+/** The part of a block between two calls of `onMoved`. */
+const MOVED_STEP = 0.05;
+/** What sealing adds to a block. */
+const SEAL = 16;
+
+/** Tells `onMoved` of the bytes of one block; the end is told by `onProgress`, once the block is where it belongs. */
+function movedIn({ taille, nbBlocs }: DepositJob, index: number, onMoved: Progress['onMoved']): (bytes: number) => void {
+  const size = Math.min(TAILLE_BLOC, taille - index * TAILLE_BLOC) + SEAL;
+  let told = 0;
+  return bytes => {
+    const part = bytes / size;
+    if (part >= 1 || part - told < MOVED_STEP) return;
+    told = part;
+    onMoved?.((index + part) / nbBlocs);
+  };
 }
 
 const blockCount = (taille: number) => Math.max(1, Math.ceil(taille / TAILLE_BLOC));
@@ -162,7 +181,7 @@ export async function enterDeposit(app: Depositor, job: DepositJob, answerWithin
 }
 
 /** Uploads the blocks that the server does not hold yet. */
-export async function deposerBlocs(app: Depositor, job: DepositJob, { onProgress }: Progress = {}): Promise<DepositJob> {
+export async function deposerBlocs(app: Depositor, job: DepositJob, { onProgress, onMoved }: Progress = {}): Promise<DepositJob> {
   const net = app._net();
   const { id, nbBlocs, cle } = job;
   const path = `/api/blobs/${id}`;
@@ -177,7 +196,13 @@ export async function deposerBlocs(app: Depositor, job: DepositJob, { onProgress
     if (blocs.includes(index)) continue;
     const plaintext = await blob.slice(index * TAILLE_BLOC, (index + 1) * TAILLE_BLOC).arrayBuffer();
     const stored = await chiffrerBloc(cle, index, plaintext);
-    const answer = await net.brut(`${path}/${index}`, { method: 'PUT', body: stored, token: app.token, silence: SILENCE_MAX });
+    const answer = await net.brut(`${path}/${index}`, {
+      method: 'PUT',
+      body: stored,
+      token: app.token,
+      silence: SILENCE_MAX,
+      onMoved: movedIn(job, index, onMoved),
+    });
     answered(await answer.json().catch(() => null));
     blocs.push(index);
     await db.put(STORES.DEPOTS, job);
@@ -203,7 +228,7 @@ const PART = 'morceau:';
 const partKey = (id: string, index: number) => `${PART}${id}:${index}`;
 
 /** Fetches the missing blocks and puts the file together; nothing but the announced file is ever returned. */
-export async function telecharger(app: Depositor, job: DepositJob, { onProgress }: Progress = {}): Promise<Blob> {
+export async function telecharger(app: Depositor, job: DepositJob, { onProgress, onMoved }: Progress = {}): Promise<Blob> {
   const { id, nbBlocs, morceaux } = job;
   const pieces: BlobPart[] = [];
   for (let index = 0; index < nbBlocs; index++) {
@@ -211,7 +236,8 @@ export async function telecharger(app: Depositor, job: DepositJob, { onProgress 
     let piece = (morceaux?.[index] as BlobPart | undefined) ?? (await db.kvGet<BlobPart>(cle));
     if (!piece) {
       const answer = await app._net().brut(`/api/blobs/${depositOf(id)}/${index}`, { answerWithin: ANSWER_AWAITED });
-      const plaintext = new Blob([await dechiffrerBloc(job.cle, index, await unlessSilent(answer).arrayBuffer())]);
+      const stored = await unlessSilent(answer, movedIn(job, index, onMoved)).arrayBuffer();
+      const plaintext = new Blob([await dechiffrerBloc(job.cle, index, stored)]);
       // The job comes first: a block without one belongs to nobody. One that holds blocks itself is on the disk already.
       if (!morceaux) await db.put(STORES.DEPOTS, job);
       await db.kvSet(cle, plaintext);

@@ -25,6 +25,8 @@ export interface BinaryRequest {
   answerWithin?: number;
   /** Milliseconds without a byte on its way after which a long upload has failed. */
   silence?: number;
+  /** Is told how many bytes of such an upload have left. */
+  onMoved?: (bytes: number) => void;
 }
 
 /** Where a refusal is not about the token. */
@@ -69,13 +71,13 @@ async function request(net: Net, path: string, options: ApiRequest): Promise<any
 async function binary(
   net: Net,
   path: string,
-  { method = 'GET', body, token, contentType = 'application/octet-stream', answerWithin, silence }: BinaryRequest,
+  { method = 'GET', body, token, contentType = 'application/octet-stream', answerWithin, silence, onMoved }: BinaryRequest,
 ): Promise<Response> {
   const headers = { ...(body && { 'content-type': contentType }), ...authorization(net, token) };
   const size = body ? (body instanceof Blob ? body.size : body.byteLength) : 0;
   if (size) net._uploads += 1;
   const answer = silence
-    ? upload(net, path, { method, headers, body }, silence)
+    ? upload(net, path, { method, headers, body }, silence, onMoved)
     : exchange(net, path, { method, headers, body }, size, answerWithin);
   const response = await answer.finally(() => {
     if (size) net._uploads -= 1;
@@ -105,8 +107,12 @@ async function exchange(
   return response;
 }
 
-/** The same answer, which fails once it falls silent, however slowly it comes: the platform would wait for it for minutes. */
-export function unlessSilent({ body }: Response): Response {
+/**
+ * The same answer, which fails once it falls silent, however slowly it comes: the platform would wait for it for minutes. `onMoved` is told
+ * how many bytes have come.
+ */
+export function unlessSilent({ body }: Response, onMoved?: (bytes: number) => void): Response {
+  let bytes = 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
   const listen = (answer: TransformStreamDefaultController) => {
     clearTimeout(timer);
@@ -114,8 +120,10 @@ export function unlessSilent({ body }: Response): Response {
   };
   const pieces = new TransformStream({
     start: listen,
-    transform: (piece, answer) => {
+    transform: (piece: Uint8Array, answer) => {
       listen(answer);
+      bytes += piece.byteLength;
+      onMoved?.(bytes);
       answer.enqueue(piece);
     },
     flush: () => clearTimeout(timer),
@@ -148,7 +156,13 @@ async function whileAlive<T>(net: Net | null, time: number, send: (signal: Abort
  * Sends bytes for as long as they move, however slowly. A line that dies says nothing, and the platform would wait for minutes; only
  * this older kind of request tells how far it has come.
  */
-async function upload(net: Net, path: string, { method, headers, body }: Upload, silence: number): Promise<Response> {
+async function upload(
+  net: Net,
+  path: string,
+  { method, headers, body }: Upload,
+  silence: number,
+  onMoved?: (bytes: number) => void,
+): Promise<Response> {
   const request = new XMLHttpRequest();
   let timer = 0;
   const watch = () => {
@@ -157,7 +171,10 @@ async function upload(net: Net, path: string, { method, headers, body }: Upload,
   };
   request.open(method, net.httpBase + path);
   for (const [name, value] of Object.entries(headers)) request.setRequestHeader(name, value);
-  request.upload.addEventListener('progress', watch);
+  request.upload.addEventListener('progress', ({ loaded }) => {
+    watch();
+    onMoved?.(loaded);
+  });
   const ended = new Promise(resolve => request.addEventListener('loadend', resolve));
   watch();
   request.send(body);

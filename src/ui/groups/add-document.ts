@@ -7,7 +7,7 @@ import {
   LIB_TYPES,
 } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
-import { el, field, fmtBytes, type ModalHandle, openForm, toast } from '../kit/dom.ts';
+import { el, field, fmtBytes, type ModalHandle, openForm, SOON, toast } from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
 
 const ACCEPTED = '.pdf,.doc,.docx,.ppt,.pptx,.xls,.xlsx,.odt,.odp,.zip';
@@ -102,11 +102,15 @@ export function openAddResourceModal(
     },
     send: async ({ file, meta }) => {
       show(0);
-      progress.hidden = false;
+      // What is there at once would only make the dialog jump
+      const timer = setTimeout(() => progress.toggleAttribute('hidden', false), SOON);
       try {
         await app.ajouterRessource(chatId, file, meta, { onProgress: show });
-      } finally {
+      } catch (error) {
         progress.hidden = true;
+        throw error;
+      } finally {
+        clearTimeout(timer);
       }
     },
     onSent: () => onAjoute?.(),

@@ -12,6 +12,7 @@ import {
   button,
   confirmDialog,
   el,
+  fade,
   fmtBytes,
   icon,
   type ModalHandle,
@@ -27,6 +28,8 @@ import { libelleType, openAddResourceModal } from './add-document.ts';
 const ALL = 'tout';
 const OFFLINE = 'hors-ligne';
 const PROGRESS_SHOWN = 1200;
+/** Longer than any download: what tells how far one has come stays until its end. */
+const WHOLE_WAY = 86_400_000;
 
 export const nomAuteur = (app: App, id?: UserId | null): string => (id ? nomDe(app, id) : '');
 
@@ -202,16 +205,14 @@ function savedName({ name, mime }: LibraryEntry): string {
 
 /** Downloads a document; null when it cannot be had now. */
 async function fetchFile(app: App, chatId: ChatId, { id }: LibraryEntry): Promise<Blob | null> {
-  let said: Element | null | undefined;
-  /** In the place of what was said before: together they would lie over the document. */
-  const say = (ratio: number, duration?: number) => {
-    said?.remove();
-    toast(t('library.downloading', { p: Math.round(ratio * 100) }), 'info', duration);
-    said = $('#toasts')?.lastElementChild;
+  const textAt = (ratio: number) => t('library.downloading', { p: Math.round(ratio * 100) });
+  toast(textAt(0), 'info', WHOLE_WAY);
+  const said = $('#toasts')!.lastElementChild as HTMLElement;
+  const onProgress = (ratio: number) => {
+    said.textContent = textAt(ratio);
   };
-  say(0);
   try {
-    return await app.telechargerRessource(chatId, id, { onProgress: ratio => say(ratio, PROGRESS_SHOWN) });
+    return await app.telechargerRessource(chatId, id, { onProgress }).finally(() => setTimeout(fade, PROGRESS_SHOWN, said));
   } catch (error) {
     console.warn('[kelva] document non téléchargé', (error as Error).message);
     toast(t('chat.fileMissing'), 'error');

@@ -42,7 +42,7 @@ export interface SheetItem {
   onSelect?: () => unknown;
 }
 
-const fade = (item: HTMLElement) => {
+export const fade = (item: HTMLElement) => {
   item.style.opacity = '0';
   setTimeout(() => item.remove(), 220);
 };

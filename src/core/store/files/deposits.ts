@@ -215,7 +215,10 @@ const restart = (app: App, job: DepositJob) =>
 
 function announceProgress(app: App, job: DepositJob, part: number): void {
   job.tentatives = 0; // a slow upload at the other end is no failure
-  const { attachmentId: id, taille: total } = job;
+  announceMoved(app, job, part);
+}
+
+function announceMoved(app: App, { attachmentId: id, taille: total }: DepositJob, part: number): void {
   app._announce('transfer', { phase: 'progress', id, sent: Math.round(part * total), total });
 }
 
@@ -245,7 +248,7 @@ function _deposerEnArrierePlan(app: App, job: DepositJob): void {
     app.addEventListener('contacts', onEnd);
     try {
       await requireRecipient(app, job);
-      await deposerBlocs(app, job, { onProgress });
+      await deposerBlocs(app, job, { onProgress, onMoved: part => announceMoved(app, job, part) });
       await _marquerDepotPret(app, job);
     } catch (error) {
       const { message: erreur } = error as Error;
@@ -267,7 +270,7 @@ function _telechargerEnArrierePlan(app: App, job: DepositJob): void {
     try {
       if (!(await expected(app, job))) return await forgetOneWork(job.id); // its message has disappeared
       if (!(await makeRoom(app, job.taille))) return await waitForRoom(app, job);
-      await store(app, job, await telecharger(app, job, { onProgress }));
+      await store(app, job, await telecharger(app, job, { onProgress, onMoved: part => announceMoved(app, job, part) }));
     } catch (error) {
       const cause = error as ApiError;
       console.warn('[kelvo] téléchargement du dépôt non terminé', cause.message);

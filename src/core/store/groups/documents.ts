@@ -116,7 +116,7 @@ export async function ajouterRessource(
   const job = await creerTravail({ attachmentId, chatId, msgId: null, nom: name, mime, classe: CLASSE_BIBLIOTHEQUE, blob });
   const id = newEntryId(self);
   try {
-    await deposerBlocs(app, job, { onProgress });
+    await deposerBlocs(app, job, { onProgress, onMoved: onProgress });
     const { id: blobId, sha256, cle, nbBlocs, tailleBloc } = job;
     const { subject = '', tags = [] } = meta;
     const deposit = { blobId, sha256, cle, nbBlocs, tailleBloc };
@@ -232,7 +232,7 @@ async function fetchDocument(
   };
   let blob: Blob;
   try {
-    blob = await telecharger(app, job, { onProgress: step });
+    blob = await telecharger(app, job, { onProgress: step, onMoved: onProgress });
   } catch (error) {
     // What trying again cannot mend is not taken up at the next connection.
     if ((error as ApiError).definitive || !app.chats.has(chatId)) await forgetOneWork(blobId).catch(() => {});
