@@ -197,9 +197,10 @@ test('of a deleted message no word stays readable, nor of an edited one', async 
     view._drawing.restsUntil = 0;
     app._announce('message-update', { chatId: 'dm', message: root });
   };
-  root.text = 'autre chose';
+  Object.assign(root, { text: 'autre chose', editedAt: 1 });
   tell();
   await eventually(() => expect(readable()).toEqual(['Ben : autre chose', 'autre chose', 'autre chose']));
+  expect($('.fil-msg time')!.textContent).toContain('modifié');
   Object.assign(root, { text: '', deleted: true });
   tell();
   await eventually(() => expect($('.fil-msg p')!.textContent).toBe('Message supprimé'));

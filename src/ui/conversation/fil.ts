@@ -18,6 +18,7 @@ import {
 } from '../kit/dom.ts';
 import { hasLeft } from '../shell/presence.ts';
 import type { Ui } from '../shell/ui.ts';
+import { editedMark } from './lines.ts';
 
 /** Replies drawn at first, and added at once: so many, or fewer where they are long. */
 const PAGE = 40;
@@ -140,12 +141,13 @@ export function ouvrirFil(ui: Ui, chatId: string, racineId: string): ModalHandle
   return dialog;
 }
 
-function card({ app }: Ui, { id, senderId, ts, text, deleted }: Message, className: string): HTMLElement {
+function card({ app }: Ui, message: Message, className: string): HTMLElement {
+  const { id, senderId, ts, text, deleted } = message;
   const author = senderId === app.me?.id ? app.me.name || t('list.you') : app.contacts.get(senderId)?.name || senderId;
   return el(
     'article',
     { className, dataset: { key: id } },
-    el('header', {}, el('strong', { dir: 'auto', text: author }), el('time', { text: fmtTime(ts) })),
+    el('header', {}, el('strong', { dir: 'auto', text: author }), el('time', {}, fmtTime(ts), editedMark(message))),
     breakable(el('p', { text: deleted ? t('chat.deleted') : text })),
   );
 }
