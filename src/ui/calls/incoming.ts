@@ -104,7 +104,8 @@ function answerToAnother(calls: CallManager, invitation: Signal<'invite'>): 'bus
   const chatId = groupOf(calls, invitation)?.id ?? dmChatId(self, from);
   if (state === 'inviting' && chatId === calls.chatId && self < from) return 'mine';
   // Or whoever calls without end would let no other call through
-  if (from !== calls.invitedBy && chatId !== calls.chatId && !calls._displaced.take(from)) return 'busy';
+  const isOthers = from !== calls.invitedBy && (calls.isGroup || chatId !== calls.chatId);
+  if (isOthers && !calls._displaced.take(from)) return 'busy';
   logCall('appel fantôme refermé par une nouvelle invitation', { etat: state, de: from });
   calls._teardown('fantome');
   return 'ring';

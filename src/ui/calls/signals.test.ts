@@ -199,23 +199,26 @@ test('who calls during a call, or while it is being answered, hears that the oth
   expect([states(), outcomes(dan!)]).toEqual([['connected', 'connected', 'idle', 'idle'], ['busy']]);
 });
 
-test('who calls without end puts an end to a few calls of others, and then lets them through', async () => {
-  const ring = (callId: string) => ben!.hear({ action: 'invite', callId, from: 'cid', members: [] });
+test.each([
+  ['a friend', {}, () => dan!.callFriend(ana!), ['ringing', 'idle', 'idle', 'inviting']],
+  ['the same group', { groupId: 'g' }, () => dan!.callGroup(), ['ringing', 'ringing', 'ringing', 'inviting']],
+])('who calls without end puts an end to a few calls with %s, and then lets them through', async (_, group, call, reached) => {
+  const ring = (callId: string) => dan!.hear({ action: 'invite', callId, from: 'cid', members: EVERYBODY, ...group });
   let rings = 0;
   for (let n = 0; n < 10; n++) {
-    void ben!.callFriend(ana!);
+    void call();
     await pass();
     await ring(`${n}`);
-    if (ben!.invitedBy === 'cid') rings += 1;
-    await ben!.hear({ action: 'leave', callId: `${n}`, from: 'cid' });
-    if (n < 9) await ben!.hangup();
+    if (dan!.invitedBy === 'cid') rings += 1;
+    await dan!.hear({ action: 'leave', callId: `${n}`, from: 'cid' });
+    if (n < 9) await dan!.hangup();
     await pass();
   }
-  expect([rings, states()]).toEqual([3, ['ringing', 'inviting', 'idle', 'idle']]);
-  await ben!.hangup();
+  expect([rings, states()]).toEqual([3, reached]);
+  await dan!.hangup();
   await pass();
   await ring('x');
-  expect(ben!.invitedBy).toBe('cid');
+  expect(dan!.invitedBy).toBe('cid');
 });
 
 test('who comes back after a crash and calls again is let in', async () => {
