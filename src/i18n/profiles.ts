@@ -157,7 +157,7 @@ export const fr = {
   'settings.vaultKept': 'Coffre mis à jour — le code de récupération ne change pas.',
   'settings.vaultCodeOnce': 'Nouveau code de récupération — notez-le, il ne sera plus affiché :',
   'settings.vaultCodeUnsure':
-    'Le serveur n’a pas répondu : ce nouveau code vaut peut-être déjà. Notez-le, et gardez l’ancien jusqu’au prochain dépôt :',
+    'Le serveur n’a pas répondu : ce nouveau code vaut peut-être déjà. Notez-le, gardez l’ancien, et redemandez un nouveau code plus tard :',
   'settings.vaultSavedAt': 'Dernier dépôt : {date} ({size})',
   'settings.vaultFromRemoved': 'Dernier dépôt : {date}, lié à un appareil retiré depuis. Enregistrez de nouveau le coffre.',
   'settings.vaultNone': 'Aucun coffre déposé',
@@ -569,7 +569,7 @@ export const en: Record<keyof typeof fr, string> = {
   'settings.vaultKept': 'Vault updated — the recovery code is unchanged.',
   'settings.vaultCodeOnce': 'New recovery code — write it down, it will not be shown again:',
   'settings.vaultCodeUnsure':
-    'The server has not answered: this new code may hold already. Write it down, and keep the old one until the next save:',
+    'The server has not answered: this new code may hold already. Write it down, keep the old one, and ask for a new code again later:',
   'settings.vaultSavedAt': 'Last upload: {date} ({size})',
   'settings.vaultFromRemoved': 'Last upload: {date}, tied to a device removed since. Save the vault again.',
   'settings.vaultNone': 'No vault stored',
