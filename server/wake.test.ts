@@ -183,6 +183,11 @@ test('whoever withdraws his request still hears calls of her whom he had asked w
   keep('receipt'); // of what she has written to the group
   call(EVE, BOB, 'c2');
   expect(await after(1)).toEqual(['phone: Appel entrant c2']);
+  ask(db, BOB, EVE);
+  for (const type of ['contact-request', 'receipt', 'contact-reject']) keep(type);
+  part(db, BOB, EVE);
+  call(EVE, BOB, 'c3');
+  expect(await after(1)).toEqual(['phone: Appel entrant c3']);
 });
 
 test('a call rings each account once, and not for its answers, its end or an old invitation', async () => {

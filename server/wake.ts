@@ -35,6 +35,8 @@ const BELLS_MAX = 50;
 const LETTERS_MAX = 100;
 /** Every client writes this before the body: reading 2 MB for each message that someone gets would hold everybody up. */
 const HEAD = 300;
+/** What that says of the letter's type. */
+const mark = (type: string) => `"type":"${type}"`;
 
 type News = Omit<StandbyAnswer, 'heldMs'>;
 
@@ -241,15 +243,19 @@ export class Wake {
     if (this.db.get('SELECT 1 FROM contacts WHERE account = ? AND contact = ?', account, other)) return true;
     if (this.db.get('SELECT 1 FROM partings WHERE account = ? AND other = ?', account, other)) return false;
     const hasAsked = this.db.get('SELECT 1 FROM requests WHERE sender = ? AND recipient = ?', other, account);
-    const ignored = [T.CONTACT_REQUEST, ...(hasAsked ? [T.GROUP_SYNC, T.RECEIPT, T.PROFILE] : [])];
-    const automatic = ['"again":true', ...ignored.map(type => `"type":"${type}"`)];
-    const last = this.db.get<{ head: string }>(
-      `SELECT head FROM (SELECT substr(envelope, 1, ${HEAD}) AS head FROM mailbox WHERE account = ? AND sender = ?
-       ORDER BY seq DESC LIMIT ${LETTERS_MAX}) WHERE ${automatic.map(mark => `instr(head, '${mark}') = 0`).join(' AND ')} LIMIT 1`,
+    const automatic = ['"again":true', ...(hasAsked ? [T.GROUP_SYNC, T.RECEIPT, T.PROFILE] : []).map(mark)];
+    const letters = this.db.all<{ head: string }>(
+      `SELECT substr(envelope, 1, ${HEAD}) AS head FROM mailbox WHERE account = ? AND sender = ? ORDER BY seq DESC LIMIT ${LETTERS_MAX}`,
       ...[other, account],
     );
     // What a stranger was answered while the user asked to be his contact counts no more once that is withdrawn
-    return !!last && ![T.CONTACT_REJECT, T.CONTACT_REMOVE].some(type => last.head.includes(`"type":"${type}"`));
+    let isWithdrawn = false;
+    return letters.some(({ head }) => {
+      const has = (sign: string) => head.includes(sign);
+      const [begins, ends] = [has(mark(T.CONTACT_REQUEST)), [T.CONTACT_REJECT, T.CONTACT_REMOVE].map(mark).some(has)];
+      if (begins || ends) isWithdrawn = ends;
+      return !(begins || isWithdrawn || automatic.some(has));
+    });
   }
 
   /** Tells a device what it has to be told by now, and comes back when the next thing is due. */
