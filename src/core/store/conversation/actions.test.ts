@@ -55,14 +55,19 @@ test('a reaction shows at once, however long the disk takes to note it for every
   expect(shown).toEqual([{ '👍': [ANA] }]);
 });
 
-test('what the user does to a message is done here however slow the line is', async () => {
+test('what the user does to a message is done here however slow the line is, and an album’s likes leave one by one', async () => {
   await app.openChat(group.id);
-  app._emit = () => new Promise(() => {});
-  await app.react(group.id, 'm_ana', '👍');
+  const leaving: string[] = [];
+  app._emit = (_to, type) => {
+    leaving.push(type);
+    return new Promise(() => {});
+  };
+  for (const id of ['m_ana', 'm_ben']) await app.react(group.id, id, '👍');
   await app.editMessage(group.id, 'm_ana', 'edited');
   expect(await stored('m_ana')).toMatchObject({ reactions: { '👍': [ANA] }, text: 'edited' });
   await app.deleteMessage(group.id, 'm_ana', true);
   expect(await stored('m_ana')).toMatchObject({ deleted: true });
+  expect(leaving).toEqual(['reaction', 'edit', 'delete']);
 });
 
 test('what the user does to a message takes place nowhere when it can’t be written', async () => {

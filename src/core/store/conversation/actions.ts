@@ -29,7 +29,10 @@ const CROSSING = 120_000;
 /** How a body names the message that it is about. */
 const about = ({ id, groupId }: Chat, targetId: string) => ({ targetId, chatId: id, ...(groupId && { groupId }) });
 
-/** Does something to a message and has the others follow. It is done once it stands on the disk, however slow the line. */
+/**
+ * Does something to a message and has the others follow. It is done once it stands on the disk, however slow the line. What can be done to a
+ * whole album is told of one message after the other, and keeps no text waiting.
+ */
 function changeForAll(
   app: App,
   chat: Chat,
@@ -37,12 +40,20 @@ function changeForAll(
   body: object,
   applyHere: (notes: readonly Value[]) => Promise<unknown>,
 ): Promise<void> {
+  const { lastChanges } = app._mail;
+  const key = `${type} ${chat.id}`;
+  const before = type === T.EDIT ? null : lastChanges.get(key);
   return new Promise((resolve, reject) => {
-    const apply = (notes: readonly Value[]) => applyHere(notes).then(() => resolve());
-    tellEveryone(app, chat, type, body, apply).catch(error => {
+    const apply = async (notes: readonly Value[]) => {
+      await applyHere(notes);
+      resolve();
+      await before;
+    };
+    const told = tellEveryone(app, chat, type, body, apply).catch(error => {
       console.warn('[kelvo] changement non transmis', error);
       reject(error);
     });
+    lastChanges.set(key, told);
   });
 }
 

@@ -64,6 +64,9 @@ export class MailRoom {
   /** Messages that this page has made: it sends them itself. */
   begun = new Set<string>();
 
+  /** Settled when all have been told of the last change to a message, by its type and conversation. */
+  lastChanges = new Map<string, Promise<void>>();
+
   // Reception
 
   /** When a reaction was last pressed, by its own clock and by this one; the latest presses alone. */
