@@ -550,7 +550,8 @@ export function setIn(state: GroupState, next: GroupState, before: Amends = NOTH
   const { unset, raised } = unsetIn(next, state, state);
   const all: Record<UserId, Raised> = { ...before.raised };
   for (const [id, entry] of Object.entries(raised ?? {})) all[id] = { ...entry, ...own(all, id), role: entry.role };
-  const still = Object.entries(all).filter(([id, { role }]) => roleIn(next, id) === role);
+  // `state` may be somebody else's by now, who has not heard of it
+  const still = Object.entries(all).filter(([id, { role }]) => [role, roleIn(state, id)].includes(roleIn(next, id)));
   return { ...NOTHING, unset: unsetTogether(before.unset, unset), raised: Object.fromEntries(still) };
 }
 

@@ -261,9 +261,12 @@ export async function _catchUpGroups(app: App, unread: number): Promise<void> {
  */
 function putBack(app: App, chat: Chat): void {
   const { setOffline, state } = chat;
-  if (!setOffline) return;
+  if (!setOffline || !app._mail.upToDate) return;
   delete chat.setOffline;
-  if (!state || !noteLoss(app, chat, setOffline, app.me!.id)) void keepChat(app, chat);
+  if (state && noteLoss(app, chat, setOffline, app.me!.id)) return;
+  // After a long absence others may still bring what was changed meanwhile
+  if (isUnconfirmed(chat)) chat.setOffline = setOffline;
+  else void keepChat(app, chat);
 }
 
 /** What is still in doubt then waits again. */
@@ -476,8 +479,7 @@ export function agree(app: App, chat: Chat, id: UserId): void {
   const pursuit = app._groups.pursuits.get(chat.id);
   const isAsked = pursuit?.asked.has(id);
   if (isAsked) pursuit!.agreed?.add(id);
-  confirm(app, chat);
-  answerWaiting(app, chat);
+  goOn(app, chat);
   if (!pursuit || !isAsked) return;
   if (chat.isUnproven && isConfirmed(app, chat, pursuit.agreed!)) believe(app, chat);
   if (chat.restored && isUnheard(chat) && isEnough(pursuit, chat)) {
@@ -502,6 +504,13 @@ export function agree(app: App, chat: Chat, id: UserId): void {
   if (isLess) survey(app, chat);
   else if (isOver) forgetPursuit(app, chat.id);
   else if (pursuit.agreed && !isAwaited && !(isWide && pursuit.agreed.size > 1)) askNext(app, chat.id, pursuit);
+}
+
+/** Takes up what may wait for an answer: somebody has given one. */
+function goOn(app: App, chat: Chat): void {
+  confirm(app, chat);
+  if (chat.returned) putBack(app, chat);
+  answerWaiting(app, chat);
 }
 
 /** Notes that people whom the author of the version held did not choose have nothing newer. */
@@ -598,8 +607,7 @@ export function endPursuit(app: App, chat: Chat, fromId: UserId, isNews = false)
   if (isNews && pursuit && (pursuit.agreed || isHearsay(chat))) pursuit.agreed = new Set();
   if (!pursuit || pursuit.agreed) agree(app, chat, fromId);
   else {
-    confirm(app, chat);
-    answerWaiting(app, chat);
+    goOn(app, chat);
     if (chat.state && isReached(pursuit, chat)) forgetPursuit(app, chat.id);
   }
   return false;

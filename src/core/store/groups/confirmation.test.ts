@@ -534,6 +534,35 @@ test('a founder who is back after a week and has renamed the group offline remov
   await agreed(group, rest, state => expect([state.name, state.members.toSorted()]).toEqual(['Rentrée', ids(rest)]));
 });
 
+test.each([
+  ['his laptop has changed the group several times since', true],
+  ['a removed admin, who has given the same role, is the first to write to him', false],
+])('a role that a founder gives offline after more than a week holds, though %s', async (_what, isLaptop) => {
+  const group = await ledBy([2, 3], 6);
+  const { people, village, chatId, founder, stateOn } = group;
+  const [, , removed, admin, raised] = people as [App, App, App, App, App];
+  const laptop = village.otherDevice(founder);
+  laptop.chats.set(chatId, structuredClone(founder.chats.get(chatId)!));
+  const former = stateOn(removed);
+  await missing(group, founder, async () => {
+    await admin.removeGroupMember(chatId, idOf(removed));
+    await village.quiet();
+    for (let n = 1; n <= 10; n++) await (isLaptop ? laptop : admin).setSlowMode(chatId, n);
+  });
+  founder.net = { isOnline: false } as App['net'];
+  village.leave(founder);
+  await founder.setRole(chatId, idOf(raised), 'moderator');
+  founder.net = { isOnline: true } as App['net'];
+  founder._noteReturn(true);
+  const roles = { ...former.roles, [idOf(raised)]: 'moderator' as const };
+  if (!isLaptop) await show(removed, founder, await forge(removed, former, { roles, reign: former.reign! + 20 }));
+  await founder._catchUpGroups(9 * 86_400_000);
+  await village.comeBack(founder);
+  const rest = [...people.filter(app => app !== removed), laptop];
+  const said = (state: GroupState) => [state.roles[idOf(raised)], state.permissions.slowModeSeconds];
+  await agreed(group, rest, state => expect(said(state)).toEqual(['moderator', 10]));
+});
+
 test('a founder who is back on the same day bears out nothing that a removed admin says then', async () => {
   const group = await ledBy([1, 2, 3], 6);
   const { people, village, chatId, groupId, founder, moderator: removed, stateOn } = group;
