@@ -181,9 +181,13 @@ const isGoneIn = (base: GroupState | undefined, next: GroupState, id: UserId): b
   !isMember(base, id);
 
 export const charteredAt = ({ charters }: GroupState, id: UserId): number => own(charters ?? {}, id)?.reign ?? 0;
-/** Whether `state` was not made on `other`: beside it, or after others' changes in which its author's charter shows no trace of that. */
-const isUnheard = (other: GroupState, state: GroupState): boolean =>
+/**
+ * Whether `state` was not made on `other`: beside it, or after others' changes in which its author's charter shows no trace of that. `made`: that
+ * on which it was. Two devices of one person have a single charter.
+ */
+const isUnheard = (other: GroupState, state: GroupState, made: GroupState = other): boolean =>
   state.version <= other.version ||
+  (made.signature !== other.signature && made.version <= other.version) ||
   (isAdmin(other, other.signer) && !isFormers(other) && charteredAt(state, other.signer) < (other.reign ?? 0));
 
 /** Those whom `other` puts lower than `state`, whose author did not know of it. Both may have lowered somebody in the same moment. */
@@ -305,9 +309,14 @@ function raisedIn(other: GroupState, state: GroupState, base: GroupState): Amend
 }
 
 /** What an admin set in a version made on `base` beside `state`, whose author left it as it was. */
-function unsetIn(other: GroupState, state: GroupState, base: GroupState | undefined): Pick<Amends, 'unset' | 'raised'> {
+function unsetIn(
+  other: GroupState,
+  state: GroupState,
+  base: GroupState | undefined,
+  made?: GroupState,
+): Pick<Amends, 'unset' | 'raised'> {
   const by = other.signer;
-  if (!base || other.version !== base.version + 1 || !isAdmin(state, by) || !isUnheard(other, state)) return {};
+  if (!base || other.version !== base.version + 1 || !isAdmin(state, by) || !isUnheard(other, state, made)) return {};
   const [changed, known] = [differing(base, other), differing(base, state)];
   const isLost = (field: (typeof SETTINGS)[number]) => other[field] === FORMER_PHOTO;
   const fields = SETTINGS.filter(field => changed.includes(field) && !known.includes(field) && !isLost(field));
@@ -322,14 +331,14 @@ function aboveFormer(other: GroupState, state: GroupState): Standing | null {
   return isKept ? { reign: 0, version: other.version } : null;
 }
 
-/** What is lost when `state` takes the place of `former`, which was made on `base`. */
-export function lostWith(former: GroupState, state: GroupState, base?: GroupState): Amends {
+/** What is lost when `state`, made on `made`, takes the place of `former`, which was made on `base`. */
+export function lostWith(former: GroupState, state: GroupState, base?: GroupState, made?: GroupState): Amends {
   const { signer } = former;
   const isBeside = state.version <= former.version;
   const departure = !isMember(former, signer) && isBeside ? leaving(state, signer).lowered : {};
   const lowered = { ...departure, ...(isBeside && loweredSince(base, former, state)), ...loweredIn(former, state, base) };
   const above = aboveFormer(former, state);
-  const lost = { ...NOTHING, ...admittedIn(former, state, base), ...unsetIn(former, state, base) };
+  const lost = { ...NOTHING, ...admittedIn(former, state, base), ...unsetIn(former, state, base, made) };
   return { ...lost, lowered, inviteEpoch: countedEpoch(former), above };
 }
 
@@ -523,10 +532,15 @@ export function baseAmong(versions: readonly GroupState[], next: GroupState): Gr
   const wordOf = ({ charters }: GroupState, id: UserId) => own(charters ?? {}, id)?.signature;
   const isBrought = (base: GroupState, id: UserId) => id === next.signer || wordOf(next, id) === wordOf(base, id);
   const counted = Number(isAdmin(next, next.signer) && !isFormers(next));
-  return versions.find(
+  const bases = versions.filter(
     base =>
       base.version === next.version - 1 && (base.reign ?? 0) === (next.reign ?? 0) - counted && isBrought(base, base.signer),
   );
+  if (bases.length < 2) return bases[0];
+  // Two devices of one person may have made them
+  const changes = (base: GroupState) =>
+    differing(base, next).length + next.members.filter(id => roleIn(next, id) !== roleIn(base, id)).length;
+  return bases.toSorted((one, other) => changes(one) - changes(other))[0];
 }
 
 /**

@@ -338,6 +338,26 @@ test('what the founder sets on his offline phone holds beside the changes on his
   for (const app of rest) expect(said(stateOn(app))).toEqual(['Classe', 'member', 'moderator', 10, false]);
 });
 
+test('what the founder sets once on his laptop holds beside several changes on his offline phone', async () => {
+  const group = await signedGroup(5);
+  const { people, village, chatId, founder: phone, stateOn } = group;
+  const [, , first, second] = people.map(idOf) as [string, string, string, string];
+  const laptop = village.otherDevice(phone);
+  const held = structuredClone(phone.chats.get(chatId)!);
+  laptop.chats.set(chatId, structuredClone(held));
+  village.leave(phone);
+  await laptop.setRole(chatId, first, 'moderator');
+  do {
+    village.leave(phone);
+    phone.chats.set(chatId, structuredClone(held));
+    await phone.setRole(chatId, second, 'moderator');
+  } while (stateOn(phone).signature! > stateOn(laptop).signature!); // else his laptop takes it, and sees at once what is lost
+  await phone.setSlowMode(chatId, 10);
+  await village.comeBack(phone);
+  const said = ({ roles, permissions }: GroupState) => [roles[first], roles[second], permissions.slowModeSeconds];
+  await agreed(group, [...people, laptop], state => expect(said(state)).toEqual(['moderator', 'moderator', 10]));
+});
+
 test('who was made admin by another one and is demoted by the founder stays so, though he has left out the word of that other one', async () => {
   const group = await signedGroup(5);
   const { people, village, chatId, founder, stateOn } = group;

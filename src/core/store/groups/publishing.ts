@@ -23,6 +23,7 @@ import {
 import { groupNameValide } from '../../groups/names.ts';
 import {
   amendsOn,
+  baseAmong,
   decidedIn,
   decidedSince,
   decreeOf,
@@ -258,7 +259,7 @@ export async function adopt(
   // Whoever gave this device its first version may have invented what is lost with it, unless an admin signed one since
   if (replaced && !isUnproven && (decree || isAdmin(replaced, replaced.signer))) {
     const upheld = upheldOf(recent, state);
-    const said = lostWith(replaced, state, base);
+    const said = lostWith(replaced, state, base, baseAmong([replaced, ...recent], state));
     // Whom the founder has removed may have shown this device alone a group without most of its members
     const all = overrulesAuthor(state, replaced) ? { ...said, lowered: upheld.lowered } : said;
     const { unset, raised } = together(upheld, all);
