@@ -228,11 +228,12 @@ function wasGone(one: GroupState, other: GroupState, id: UserId): boolean {
   return charters.some(charter => charter?.reign === shared && own(charter.roles ?? {}, id) === 'member'); // nobody has checked them
 }
 
-/** Whom a version let in, when its signer may still do so: in doubt people stay outside. `base`: that on which one of both was made. */
+/** Whom a version, made on `base`, let in, when its signer may still do so: in doubt people stay outside. `made`: that on which `state` was. */
 function admittedIn(
   other: GroupState,
   state: GroupState,
   base?: GroupState,
+  made?: GroupState,
 ): Pick<Amends, 'admitted' | 'admittedBy' | 'returned'> {
   if (!mayAdd(state, other.signer)) return { admitted: {} };
   const shared = sharedReign(other, state);
@@ -243,7 +244,8 @@ function admittedIn(
     const isCounted = later === other.reign && isAdmin(other, other.signer); // an admin has demoted him in the moment of his removal
     const isLater = state.reign! > (other.reign ?? 0) && !isFormers(state);
     const isUncounted = later === at && !isCounted && isLater && wasGone(other, state, id);
-    const isBeside = later === at && isUnheard(other, state) && isGoneIn(base, other, id);
+    const isSame = later === at || isGoneIn(made, state, id); // `state` may only note that he had left
+    const isBeside = isSame && isUnheard(other, state, made) && isGoneIn(base, other, id);
     return isBeside || (at <= shared && (later > at || isUncounted));
   };
   const back = other.members.filter(isBack);
@@ -338,7 +340,7 @@ export function lostWith(former: GroupState, state: GroupState, base?: GroupStat
   const departure = !isMember(former, signer) && isBeside ? leaving(state, signer).lowered : {};
   const lowered = { ...departure, ...(isBeside && loweredSince(base, former, state)), ...loweredIn(former, state, base) };
   const above = aboveFormer(former, state);
-  const lost = { ...NOTHING, ...admittedIn(former, state, base), ...unsetIn(former, state, base, made) };
+  const lost = { ...NOTHING, ...admittedIn(former, state, base, made), ...unsetIn(former, state, base, made) };
   return { ...lost, lowered, inviteEpoch: countedEpoch(former), above };
 }
 
@@ -366,7 +368,7 @@ export function lostIn(refused: GroupState, state: GroupState, base?: GroupState
   const { signer, version } = refused;
   // Former applications go by the number alone: whoever leads the group with one would be heard no more.
   const above = version > state.version && mayAdd(state, signer) ? { reign: 0, version } : aboveFormer(refused, state);
-  const lost = { ...NOTHING, ...admittedIn(refused, state, made), ...unsetIn(refused, state, made), above };
+  const lost = { ...NOTHING, ...admittedIn(refused, state, made, base), ...unsetIn(refused, state, made), above };
   if (!isAdmin(state, signer)) return lost;
   const lowered = { ...loweredSince(made, refused, state), ...loweredIn(refused, state, base) };
   // Whose departure it only notes may be back since

@@ -572,6 +572,20 @@ test('an admin who has left neither returns nor brings back whom the founder rem
   await tell({ members: [...held.members, idOf(removed)], reign: held.reign! + 2 }, held.version + 2);
 });
 
+test('whom a moderator has let in again stays though the founder has missed it for more than a week and renames the group', async () => {
+  const group = await signedGroup(5);
+  const { people, village, chatId, founder, moderator } = group;
+  const leaver = people[3]!;
+  await leaver.leaveGroup(chatId);
+  await village.quiet();
+  await missing(group, founder, () =>
+    moderator._ajouterMembres(moderator.chats.get(chatId)!, [idOf(leaver)], { capacite: 'approve' }),
+  );
+  founder._noteReturn(true);
+  await founder.renameGroup(chatId, 'Examens');
+  await agreed(group, people, ({ name, members }) => expect([name, members.length]).toEqual(['Examens', 5]));
+});
+
 test('of the groups that somebody has left, the last ones are remembered', async () => {
   const { people, village, chatId } = await signedGroup(3);
   const leaver = people[2]!;
