@@ -61,6 +61,7 @@ describe('two people', () => {
     }, camille.id);
     await eventually(async () => expect(await dropped()).toContain('contact-accept expediteur_inconnu'));
     expect(await relation(camille, dominique)).toBe('none');
+    expect(await dominiquesNotices()).toEqual([]);
   });
 
   test('whoever is accepted gets a conversation and a direct link, and is gone on both sides when removed', async () => {

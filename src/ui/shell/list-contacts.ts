@@ -273,8 +273,8 @@ export function contactPiece(app: App, ui: Ui, contact: Contact, query = ''): Pi
       ]
         .filter(Boolean)
         .join(', '),
-      flags: view.sent && el('span', { className: 'chip', text: t('contacts.sent') }),
       line: el('div', { className: 'row__line' }, words(status)),
+      end: view.sent && el('span', { className: 'chip', text: t('contacts.sent') }),
       on: gestures(
         ui,
         'contact',

@@ -457,8 +457,10 @@ export async function receiveEnd(app: App, fromId: UserId, body: Received<Contac
   if (isOutdated(contact, sentAt)) return;
   if (kind === 'contact-remove' && !contact) return;
   if (contact?.added) await noteParting(app, { who: fromId, requestedAt: contact.requestedAt, sentAt: sentAt ?? Date.now() });
+  // He has neither refused nor removed the user
+  const isWithdrawn = contact?.incomingRequest && !contact.added && !contact.outgoingRequest;
   await app._deleteContact(fromId);
-  if (app._mail.relationAnswers.take(fromId))
+  if (!isWithdrawn && app._mail.relationAnswers.take(fromId))
     app._toast('info', kind === 'contact-remove' ? 'contact-removed' : 'contact-rejected');
 }
 
