@@ -182,7 +182,11 @@ test('a deleted account is told to its other device, and to whoever writes to it
     delete (app.net as Partial<typeof app.net>)!.relay;
     void app._flushOutbox(null, { force: true });
   });
+  const said = friend.page.evaluate(
+    () => new Promise(resolve => app.addEventListener('toast', ({ detail }) => resolve([detail.code, detail.params]))),
+  );
   const sent = [early, await friend.send(phone, 'Tu es là ?'), await friend.send(group, 'Bonjour')];
+  expect(await said).toEqual(['recipient-deleted', { name: 'Ana' }]);
   await eventually(async () =>
     expect(await Promise.all(sent.map(id => friend.state(id)))).toEqual([
       'failed',

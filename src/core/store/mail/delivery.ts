@@ -156,6 +156,7 @@ async function emitSealed(app: App, sending: Sending): Promise<EmitResult> {
   }
   if (chatId && msgId) {
     const after = stateAfter(result);
+    if (result === 'recipient_deleted') app._toast('error', 'recipient-deleted', { name: nomDe(app, sending.peerId) });
     // Not before: on the account's other devices it counts as sent
     if (app.me && after.state !== 'failed') copyToOwnDevices(app, sending.type, sending.corps, chatId);
     await note(app, chatId, msgId, after);
