@@ -1,4 +1,4 @@
-import type { Page } from 'playwright';
+import type { Page, Route } from 'playwright';
 import { expect, test } from 'vitest';
 import type {} from '../src/app.ts';
 import { addAuthenticator } from './support/authenticator.ts';
@@ -78,20 +78,24 @@ test('the vault’s code changes only when asked, also for somebody who was offl
   await page.waitForSelector('text=le code de récupération ne change pas');
   expect(await opens(code)).toBe(true);
 
-  // Only the answer gets lost: the code on the paper opens nothing any more
-  await page.route('**/api/vault', async route => {
-    await route.fetch();
-    await route.abort();
-  });
-  await deposit('Nouveau code');
-  await page.waitForSelector('text=gardez l’ancien');
-  const unsure = await page.innerText('.code-box:visible .code-box__text');
-  expect([await opens(code), await opens(unsure)]).toEqual([false, true]);
-  await page.unroute('**/api/vault');
+  // Only the answer gets lost, on the line or at a proxy: the code on the paper opens nothing any more
+  let paper = code;
+  for (const lose of [(route: Route) => route.abort(), (route: Route) => route.fulfill({ status: 504 })]) {
+    await page.route('**/api/vault', async route => {
+      await route.fetch();
+      await lose(route);
+    });
+    await deposit('Nouveau code');
+    await page.waitForSelector('text=gardez l’ancien');
+    const unsure = await page.innerText('.code-box:visible .code-box__text');
+    expect([await opens(paper), await opens(unsure)]).toEqual([false, true]);
+    await page.unroute('**/api/vault');
+    paper = unsure;
+    await page.keyboard.press('Escape');
+    await open(page, 'vault');
+  }
 
   // Closed before the answer is there: the new code is shown all the same
-  await page.keyboard.press('Escape');
-  await open(page, 'vault');
   await deposit('Nouveau code');
   await page.keyboard.press('Escape');
   await page.waitForSelector('.code-box:visible');

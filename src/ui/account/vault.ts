@@ -64,7 +64,9 @@ function showVault(app: App, answer: Promise<VaultInfo | null>): void {
     try {
       showState(await app.saveVault(password, { recoveryCode }));
     } catch (error) {
-      if (!(error as ApiError).offline) unsettled = '';
+      const { offline, status, data } = error as ApiError;
+      const isUnanswered = offline || (status && !data); // or a proxy has answered, which gave up waiting
+      if (!isUnanswered) unsettled = '';
       // Whoever leaves it at that would trust the one on his paper, which may open nothing any more
       else if (recoveryCode) reveal(recoveryCode, 'settings.vaultCodeUnsure');
       throw error;
