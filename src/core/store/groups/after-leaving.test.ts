@@ -572,6 +572,21 @@ test('an admin who has left neither returns nor brings back whom the founder rem
   await tell({ members: [...held.members, idOf(removed)], reign: held.reign! + 2 }, held.version + 2);
 });
 
+test('in a small group a moderator alone can tell who was away that somebody has left, while the founder is asleep', async () => {
+  const group = await signedGroup(4);
+  const { people, village, chatId, founder, moderator } = group;
+  const [, , absent, leaver] = people as [App, App, App, App];
+  await missing(group, absent, async () => {
+    await leaver.leaveGroup(chatId);
+    await village.quiet();
+    village.leave(founder);
+    await moderator.setSlowMode(chatId, 10);
+  });
+  absent._noteReturn(true);
+  await absent._catchUpGroups(15 * 86_400_000);
+  await agreed(group, [moderator, absent], ({ members }) => expect(members).not.toContain(idOf(leaver)));
+});
+
 test('whom a moderator has let in again stays though the founder has missed it for more than a week and renames the group', async () => {
   const group = await signedGroup(5);
   const { people, village, chatId, founder, moderator } = group;

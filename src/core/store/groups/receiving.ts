@@ -271,20 +271,18 @@ function answersFor(app: App, { id: chatId, groupId, owner, admins = [], members
 }
 
 /**
- * A moderator brings an admin up to date with what those below him have changed meanwhile, and anybody does where people have only left.
- * What the same admin has decided on another device, and what others did who lead the group, he believes in their own hand only. `left`:
- * who has left by himself. `departures`: also those of people who came and went meanwhile. Nobody else may be named, or he would pass for a
- * former member when another one lets him in.
+ * A moderator brings others up to date with what has been changed meanwhile that he may change himself, and anybody does where people have only
+ * left. What those have decided who lead the group is believed in their own hand only. `left`: who has left by himself. `departures`: also
+ * those of people who came and went meanwhile. Nobody else may be named, or he would pass for a former member when another one lets him in.
  */
-function informsAdmin(
-  app: App,
+function informs(
   { state: held }: Chat,
   id: UserId,
   next: GroupState,
   left: UserId[],
   departures: Chat['departures'] = {},
 ): boolean {
-  if (!held || !isAdmin(held, app.me!.id)) return false;
+  if (!held) return false;
   const steps = next.version - held.version;
   const areDepartures = steps === held.members.filter(one => !isMember(next, one)).length;
   if (steps < 2 || !(areDepartures || roleDe(held, id) === 'moderator')) return false;
@@ -651,7 +649,7 @@ export async function _recevoirEtat(
   const isAgreed = !chat.state && !isNamed && isDisproved(app, chat, fromId, etat);
   const corrected = await correctedBy(app, chat, fromId, etat, isLed);
   if (!corrected && isHearsay(chat)) askFurther(app, chat, fromId);
-  const informed = () => witnesses.some(id => informsAdmin(app, chat, id, etat, goneBy(chat, etat, departures), departures));
+  const informed = () => witnesses.some(id => informs(chat, id, etat, goneBy(chat, etat, departures), departures));
   const pardoned = () => !!chat.state && etat.signer !== self && isSelfPardoned(chat.state, etat);
   const answered = () =>
     isGood ||
