@@ -188,6 +188,7 @@ test('of a deleted message no word stays readable, nor of an edited one', async 
   say({ text: 'avant' });
   view._renderMessages();
   const root = say({ text: 'un secret', ts: Date.now() });
+  say({ kind: 'presence', ts: Date.now() + 9e7 }); // by a clock that is ahead; it shows in its card
   view._renderMessages();
   view.setReply(root);
   ouvrirFil(ui, 'dm', root.id);

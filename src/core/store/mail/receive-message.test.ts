@@ -99,9 +99,11 @@ test('a clock that is hours ahead keeps nobody else’s words out of sight, and 
     receive(from, text(`m_${word}`, word, { groupId: 'g_1', sentAt: Date.now() + hours * 3_600_000 }));
   for (const word of 'cab') await say(BEN, word, 25);
   await say(CLEO, 'rendez-vous');
+  await receive(BEN, { kind: 'presence', groupId: 'g_1', reunionId: 'm_1', presence: 'absent', sentAt: Date.now() + 9e7 });
   await say(BEN, 'd', 2);
+  expect(app.chats.get(GROUP)).toMatchObject({ updatedAt: expect.closeTo(Date.now(), -4), lastMessage: { text: 'd' } });
   const written = (await db.lastMessages(GROUP, 9)).map(({ text }) => text);
-  expect(written).toEqual(['c', 'a', 'b', 'rendez-vous', 'd']);
+  expect(written).toEqual(['c', 'a', 'b', 'rendez-vous', 'd', '']);
 });
 
 test('a device that is hours behind shows a conversation led on another one in its order', async () => {
