@@ -71,8 +71,8 @@ export class Drawing {
   glidesSince: number | null = null;
   /** The reader holds the scrollbar. */
   isDragged = false;
-  /** Runs from the last scroll until the day's date fades. */
-  dayTimer: ReturnType<typeof setTimeout> | undefined;
+  /** Runs from the reader's last scroll until the day's date fades; undefined until the list first moves. */
+  dayTimer: ReturnType<typeof setTimeout> | null | undefined;
   /** What a reader who is not at the end has before them. */
   marks: Mark[] = [];
   /** The size of the list when this was noted. */

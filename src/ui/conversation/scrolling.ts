@@ -83,12 +83,19 @@ function showDay(view: ChatView): void {
   };
   if (!isRead && !drawing.dayTimer) {
     hide();
-    for (const day of list.querySelectorAll('.is-under-way > .day-sep')) {
-      for (const fading of day.getAnimations()) fading.finish();
+    if (drawing.dayTimer === undefined) {
+      for (const day of list.querySelectorAll('.is-under-way > .day-sep')) {
+        for (const fading of day.getAnimations()) fading.finish();
+      }
     }
+    drawing.dayTimer = null;
+    return;
   }
-  clearTimeout(drawing.dayTimer);
-  drawing.dayTimer = setTimeout(hide, DAY_SHOWN);
+  clearTimeout(drawing.dayTimer ?? undefined);
+  drawing.dayTimer = setTimeout(() => {
+    drawing.dayTimer = null;
+    hide();
+  }, DAY_SHOWN);
 }
 
 /** Shows the button back to the end, with what has arrived since the reader left it. */
