@@ -23,14 +23,15 @@ beforeEach(async () => {
 });
 
 test('a hand-in goes by the server, under the name of its file, and counts though the one before was dated ahead', async () => {
-  const former = await app.envoyerDevoirRendu(GROUP, homework.id, new File(['a'], 'copie.txt', { type: 'text/plain' }));
-  const ahead = Date.now() + 3_600_000;
-  await app._patchMessage(GROUP, former.id, { ts: ahead });
+  await app.envoyerDevoirRendu(GROUP, homework.id, new File(['a'], 'copie.txt', { type: 'text/plain' }));
+  const sentAt = Date.now() + 3_600_000;
+  const common = { kind: 'devoir-rendu', devoirId: homework.id };
+  const copy = { ...common, msgId: 'm_phone', chatId: GROUP, groupId: 'g_1', sentAt };
+  await app._receiveMessage(ANA, copy as never, { from: ANA } as never); // by the user's phone
   await app.envoyerDevoirRendu(GROUP, homework.id, new Blob(['b']));
-  const common = { kind: 'devoir-rendu', devoirId: homework.id, forcerDepot: true };
   expect(sent).toMatchObject([
-    { ...common, name: 'copie.txt', mime: 'text/plain' },
-    { ...common, name: 'rendu', mime: 'application/octet-stream', ts: ahead + 1 },
+    { ...common, forcerDepot: true, name: 'copie.txt', mime: 'text/plain' },
+    { ...common, forcerDepot: true, name: 'rendu', mime: 'application/octet-stream', ts: sentAt + 1 },
   ]);
 });
 

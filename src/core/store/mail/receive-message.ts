@@ -179,7 +179,8 @@ function dateOf(app: App, env: Envelope, { senderId, kind }: Pick<Message, 'send
   const latest = now + SKEW_MAX;
   const said = [context.body.sentAt, env.ts].find(isTime) ?? now;
   const { silent, answers } = kindRow(kind);
-  if (said <= latest || silent || (answers && senderId === app.me!.id)) return said;
+  const isAnswer = answers || kind === KIND.DEVOIR_RENDU;
+  if (said <= latest || silent || (isAnswer && senderId === app.me!.id)) return said;
   return Math.max(now, (context.messages.findLast(({ ts }) => ts <= latest)?.ts ?? 0) + 1);
 }
 
