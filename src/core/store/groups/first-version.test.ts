@@ -166,6 +166,37 @@ test('a removed admin does not come back for everybody through a new device of a
   expect(membersOn(founder)).toEqual(truth.members.toSorted());
 });
 
+test.each(['a new device', 'a newcomer'])('an admin who left out the founder’s last word shows %s no old class', async whom => {
+  const { people, village, groupId, chatId, founder, moderator, stateOn } = await signedGroup(8, { outsiders: 1 });
+  const [, , removed, admin, pupil, , gone, , newcomer] = people as [App, App, App, App, App, App, App, App, App];
+  await founder.setRole(chatId, idOf(removed), 'admin');
+  await village.quiet();
+  const { charters } = stateOn(founder);
+  await founder.removeGroupMember(chatId, idOf(gone));
+  await village.quiet();
+  const etat = stateOn(founder);
+  await founder.setRole(chatId, idOf(admin), 'admin');
+  await village.quiet();
+  village.leave(founder);
+  const held = stateOn(removed);
+  const next = await forge(removed, held, { reign: held.reign! + 1, charters });
+  for (const app of people.slice(0, 8))
+    if (app !== removed) await removed._envoyerEtat(groupOn(removed, groupId), idOf(app), next);
+  await village.quiet();
+  const device = whom === 'a newcomer' ? newcomer : village.otherDevice(pupil);
+  if (device === newcomer) await moderator._ajouterMembres(groupOn(moderator, groupId), [idOf(device)], { capacite: 'approve' });
+  else {
+    device._ensureGroupChat({ groupId, members: stateOn(pupil).members });
+    answerRequest(pupil, groupOn(pupil, groupId), idOf(pupil));
+  }
+  await village.quiet();
+  await admin.removeGroupMember(chatId, idOf(removed));
+  await village.quiet();
+  expect(stateOn(device)).toEqual(stateOn(admin));
+  await device._receiveGroupSync(idOf(removed), { kind: 'group-sync', action: 'state', groupId, etat });
+  await eventually(() => expect(stateOn(device)).toEqual(stateOn(admin)));
+});
+
 test('whom a moderator lets in while the founder is away is sent the group once, and others only confirm it', async () => {
   const { people, village, groupId, founder, moderator, stateOn } = await signedGroup(8, { outsiders: 1 });
   const newcomer = people[8]!;

@@ -382,6 +382,8 @@ async function isOverruled(app: App, chat: Chat, fromId: UserId, etat: GroupStat
   if (spoken >= (etat.reign ?? 0)) return false;
   if (isAdmin(held, app.me!.id)) return removesAuthor(etat, held);
   const { signer } = chat.decree ?? held;
+  // Somebody else may bring an old one to a device that is new here and does not know what he has said
+  if (fromId !== etat.signer && loweredAt(etat, signer) <= spoken) return false;
   return !isAdmin(etat, signer) && Object.values(etat.lowered ?? {}).some(at => at > spoken);
 }
 
@@ -519,7 +521,7 @@ async function settleUnproven(app: App, chat: Chat, fromId: UserId, etat: GroupS
   const held = chat.state!;
   if (etat.signature === chat.decree?.signature) return true; // the one held was made on it
   const [later, earlier] = [await spokenIn(app, chat, etat, fromId), await spokenIn(app, chat, held, fromId)];
-  if (later < earlier || !isAttainable(etat)) return true;
+  if (!isAttainable(etat)) return true;
   const brought = app._groups.brought.get(chat.id) ?? new Map();
   app._groups.brought.set(chat.id, brought.set(fromId, etat.signature));
   const holders = [...brought.keys()].filter(id => brought.get(id) === etat.signature);
@@ -528,6 +530,7 @@ async function settleUnproven(app: App, chat: Chat, fromId: UserId, etat: GroupS
     survey(app, chat); // for the documents
     return false;
   }
+  if (later < earlier) return true;
   const isLikelier = later > earlier || !(await isLikely(app, held.signer, held));
   const isOwn = later > earlier && etat.owner === app.me!.id; // his own word tells him enough to ask others about it
   if (isLikelier && (isOwn || (await isLikely(app, fromId, etat)))) {
