@@ -248,17 +248,22 @@ export function reunir(
 ): Pick<LibraryManifest, 'entries' | 'removed' | 'removedBy' | 'overruled'> {
   const held = new Map(local.entries.map(entry => [entry.id, entry]));
   const isOwn = (entry?: LibraryEntry) => entry?.author === recu.signer;
-  /** Whether the one manifest has a removal from an admin whom the other one overrules. */
-  const isVoid = ({ removedBy = {} }: LibraryManifest, { overruled = [] }: LibraryManifest, one: string) =>
-    overruled.some(id => own(removedBy, one)?.includes(id));
-  // Whoever passes it on may not have heard yet that he is overruled
-  const told = recu.removed.filter(one => !isVoid(recu, local, one));
+  const { overruled = [] } = recu;
+  /** Who leads the group has put somebody lower, and this device has not heard of it until now. */
+  const isJudgement = leads && overruled.some(id => !local.overruled?.includes(id));
+  const isFrom = ({ removedBy = {} }: LibraryManifest, one: string, people: readonly UserId[]) =>
+    own(removedBy, one)?.some(id => people.includes(id));
+  // Whoever passes a removal on may not have heard yet that its author is overruled
+  const unheardOf = isJudgement ? [] : (local.overruled ?? []).filter(id => !overruled.includes(id));
+  const told = recu.removed.filter(one => !isFrom(recu, one, unheardOf));
   const isDropped = isAmong(leads ? precise(told) : told);
   const dropped = local.entries.filter(entry => (leads || isOwn(entry)) && isDropped(entry));
-  const back = new Set(leads ? recu.entries.map(exactly).filter(one => isVoid(local, recu, one)) : []);
+  // He can invent so many removals that nobody knows any more which are his
+  const isBack = (one: string) => isFrom(local, one, overruled) ?? true;
+  const back = new Set(isJudgement ? recu.entries.map(exactly).filter(isBack) : []);
   const before = local.removed.filter(one => !back.has(one));
   // The list that has added it may come later, from his other device. He can invent any number of them: where there is no room, they go first
-  const named = recu.removed.map(one => ({ id: one.split(' ')[0]!, author: recu.signer! })).filter(isNamedFor);
+  const named = told.map(one => ({ id: one.split(' ')[0]!, author: recu.signer! })).filter(isNamedFor);
   const unheard = named.slice(-LIB_ENTREES_MAX).map(exactly);
   const gone = precise(union(union(unheard, before), [...(leads ? told : []), ...dropped.map(exactly)]));
   const isGone = isAmong(gone);
@@ -302,17 +307,15 @@ export function reunir(
   }
   const kept = local.entries.filter(entry => !isGone(entry));
   const removers = { ...local.removedBy };
-  const unread = dropped.filter(entry => !isOwn(entry)).map(exactly);
   // Who passes a removal on may not be its author, and its author may name somebody else
-  for (const one of [...unread, ...(leads ? Object.keys(recu.removedBy ?? {}) : [])])
-    removers[one] ??= [...(own(recu.removedBy ?? {}, one) ?? []), recu.signer!];
+  for (const one of dropped.map(exactly)) removers[one] ??= [...(own(recu.removedBy ?? {}, one) ?? []), recu.signer!];
   const judgement = {
     removedBy: Object.fromEntries(
       Object.entries(removers)
         .filter(([one]) => gone.includes(one))
         .slice(-LIB_ENTREES_MAX),
     ),
-    overruled: union(local.overruled, leads ? recu.overruled : [], OVERRULED_SIZE),
+    overruled: union(local.overruled, leads ? overruled : [], OVERRULED_SIZE),
   };
   let room = roomIn({ ...recu, ...judgement, entries: kept, removed: gone });
   const removed = room < 0 ? union(gone, [], canonicalJson(gone).length + room) : gone;

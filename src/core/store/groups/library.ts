@@ -159,7 +159,8 @@ function keptForm({ v, groupId, version, signer, signature, ...given }: LibraryM
     entries: [...new Map(documents.map(entry => [entry.id, entry])).values()],
     removed: (given.removed ?? []).filter(isDocument),
     removedBy: isRecord(given.removedBy) ? lastRemovers(given.removedBy) : undefined,
-    overruled: Array.isArray(given.overruled) ? given.overruled.filter(id => isText(id, ID_MAX)) : undefined,
+    // Nobody names himself, and takes the news from whoever will put him lower
+    overruled: Array.isArray(given.overruled) ? given.overruled.filter(id => isText(id, ID_MAX) && id !== signer) : undefined,
     signer,
     signature,
   };

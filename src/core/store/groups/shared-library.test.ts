@@ -460,6 +460,46 @@ test('what a removed admin did to the documents behind the founder’s back is u
   await eventually(() => expect(others.map(app => files(app).sort())).toEqual(Array(5).fill(['cours a', 'sujet a', 'td a'])));
 });
 
+test.each(['is removed'])(
+  'an admin who tells everybody but the founder of other documents, and then %s, takes none away and brings none back',
+  async how => {
+    const { village, people, groupId, chatId, founder } = await signedGroup(6);
+    const [, , rogue, former, pupil] = people as [App, App, App, App, App];
+    for (const one of [rogue, former]) {
+      await founder.setRole(chatId, idOf(one), 'admin');
+      await village.quiet();
+    }
+    const add = async (by: App, name: string) => {
+      const next = await changeLibrary(by, chatId, held => ajouterEntree(held, entry(by, name), { par: idOf(by) }));
+      spread(by, libraryChat(by, chatId), next);
+      await village.quiet();
+    };
+    const notes = newEntryId(idOf(pupil)).slice('lib_'.length);
+    for (const name of [notes, 'vieux']) await add(pupil, name);
+    await former.retirerRessource(chatId, 'lib_vieux');
+    await village.quiet();
+    await founder.setRole(chatId, idOf(former), 'member');
+    await village.quiet();
+    const others = people.filter(app => app !== rogue);
+    const invented = Array.from({ length: 300 }, (_, n) => `lib_${n} ${idOf(pupil)}`);
+    const removed = [`lib_${notes} ${idOf(pupil)}`, ...invented];
+    const removedBy = Object.fromEntries(invented.map(one => [one, [idOf(rogue)]]));
+    const held = rogue.bibliothequeDe(chatId);
+    const list = { version: held.version + 1, entries: [entry(pupil, 'vieux')], removed, removedBy, overruled: [idOf(former)] };
+    const manifest = await signerBibliotheque({ ...held, ...list }, rogue.me!.identity.sign.private, idOf(rogue));
+    for (const { me } of others.slice(1))
+      await rogue._emit(me!.id, T.GROUP_SYNC, { kind: 'group-sync', action: 'library-update', groupId, manifest });
+    await village.quiet();
+    village.leave(pupil);
+    await add(pupil, 'td'); // his list says that his notes are gone
+    await (how === 'leaves' ? rogue.leaveGroup(chatId) : founder.removeGroupMember(chatId, idOf(rogue)));
+    await village.quiet();
+    await village.comeBack(pupil);
+    const names = (app: App) => app.bibliothequeDe(chatId).entries.map(({ name }) => name);
+    await eventually(() => expect(others.map(app => names(app).sort())).toEqual(Array(5).fill([notes, 'td'].sort())));
+  },
+);
+
 test('where one member names another file under a document than the next one, its author tells which is right', async () => {
   const { village, people, add, forge, listed } = await class5();
   const [founder, author, rogue, pupil] = people as [App, App, App, App];
