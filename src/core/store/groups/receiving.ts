@@ -883,6 +883,11 @@ function afterAdoption(app: App, chat: Chat, fromId: UserId, former: GroupState 
   if (!former && isLacking) survey(app, chat);
   void welcome(app).catch(error => console.warn('[kelvo] nouveaux membres non accueillis', error));
   planAmends(app, chat);
+  const { signer } = chat.state!;
+  if (former?.owner !== app.me!.id || !isAdmin(former, signer) || isMember(chat.state!, signer)) return;
+  import('./documents.ts') // an admin may have told everybody but the founder what he did to them before he left
+    .then(({ overrule }) => overrule(app, chat.id, signer))
+    .catch(error => console.warn('[kelvo] bibliothèque non rétablie', chat.id, error));
 }
 
 /** What waits to be published stands above all that comes until then. */

@@ -460,7 +460,7 @@ test('what a removed admin did to the documents behind the founder’s back is u
   await eventually(() => expect(others.map(app => files(app).sort())).toEqual(Array(5).fill(['cours a', 'sujet a', 'td a'])));
 });
 
-test.each(['is removed'])(
+test.each(['is removed', 'leaves'])(
   'an admin who tells everybody but the founder of other documents, and then %s, takes none away and brings none back',
   async how => {
     const { village, people, groupId, chatId, founder } = await signedGroup(6);
