@@ -167,3 +167,24 @@ test('people whom somebody has invented and let into a group keep nobody waiting
   await lou.send(chatId, 'bonjour');
   await eventually(async () => expect(await max.conversation(chatId)).toEqual(['bonjour']));
 });
+
+test('who lets somebody in again reads what he has written meanwhile, as the others do', async () => {
+  const people = await Promise.all(['Ana', 'Noé', 'Lou'].map(name => Someone.join(lab, name)));
+  const [ana, noe, lou] = people as [Someone, Someone, Someone];
+  for (const other of [noe, lou]) await befriend(ana, other);
+  const chatId = await ana.page.evaluate(
+    async ids => {
+      const { id } = app.createGroupChat({ name: 'Classe', memberIds: ids });
+      await app.activerEtatV2(id);
+      return id;
+    },
+    [noe.id, lou.id],
+  );
+  await agree(people, chatId, people);
+  await ana.page.evaluate(([chatId, id]) => app.removeGroupMember(chatId!, id!), [chatId, noe.id]);
+  await agree([ana, lou], chatId, [ana, lou]);
+  await noe.send(chatId, 'Bonjour ?');
+  for (const one of [ana, lou]) await one.page.waitForFunction(() => app._mail.unlisted.length === 1);
+  await ana.page.evaluate(([chatId, id]) => app.addGroupMembers(chatId!, [id!]), [chatId, noe.id]);
+  for (const one of [lou, ana]) await eventually(async () => expect(await one.conversation(chatId)).toContain('Bonjour ?'));
+});

@@ -48,6 +48,7 @@ import { dateSetting, keepChat } from '../chats.ts';
 import { setPins } from '../conversation/pins.ts';
 import { refusal } from '../errors.ts';
 import { deliverNoted, keepFromOwnDevices, noteForEach } from '../mail/delivery.ts';
+import { welcomeAll } from '../mail/early-actions.ts';
 import { nomDe } from '../people/contacts.ts';
 import { readProfile } from '../people/directory.ts';
 import type { App } from '../store.ts';
@@ -379,6 +380,7 @@ export async function publish(app: App, { id }: Chat, changes: Change, options: 
     };
     const changements = await adopt(app, chat, state, { ...options, anew });
     const { id: self, identity } = app.me!;
+    if (changements?.ajoutes.length) welcomeAll(app);
     if (!state.members.includes(self)) chat.departures = { ...chat.departures, [self]: await departureOf(state, identity.sign) };
     return { state, ...sendVersion(app, chat, state, changements) };
   });

@@ -49,7 +49,7 @@ import { type ChatId, chatIdForGroup, T, type UserId } from '../../transport/pro
 import { isRecord } from '../../transport/reading.ts';
 import { keepChat } from '../chats.ts';
 import { MAILBOX_KEPT } from '../clocks.ts';
-import { welcome } from '../mail/early-actions.ts';
+import { welcomeAll } from '../mail/early-actions.ts';
 import type { App } from '../store.ts';
 import type { Chat, GroupUpdateBody, Received } from '../types.ts';
 import { followDeleted, isMistaken, tellDeparture } from './after-leaving.ts';
@@ -881,7 +881,7 @@ function afterAdoption(app: App, chat: Chat, fromId: UserId, former: GroupState 
   // An admin's new device may have been given only what the last admin decided
   const isLacking = isUnheard(chat) || isAdmin(chat.state!, app.me!.id) || isToldByOther(app, chat, fromId);
   if (!former && isLacking) survey(app, chat);
-  void welcome(app).catch(error => console.warn('[kelvo] nouveaux membres non accueillis', error));
+  welcomeAll(app);
   planAmends(app, chat);
   const { signer } = chat.state!;
   if (former?.owner !== app.me!.id || !isAdmin(former, signer) || isMember(chat.state!, signer)) return;

@@ -213,3 +213,8 @@ export async function welcome(app: App): Promise<void> {
       .catch(error => console.warn('[kelvo] message d’un nouveau membre non repris', error));
   }
 }
+
+/** The same for a change of the lists that does not wait for it. */
+export function welcomeAll(app: App): void {
+  void welcome(app).catch(error => console.warn('[kelvo] nouveaux membres non accueillis', error));
+}
