@@ -1,5 +1,7 @@
 /** More than two clocks differ that are both right. */
 export const SKEW_MAX = 10 * 60_000;
+/** Whether a clock has dated something that is hours ahead, or this device's is behind. */
+export const isAhead = (ts: number): boolean => ts > Date.now() + SKEW_MAX;
 /** The furthest off that a clock is by mistake: it shows the time of another zone. */
 export const AHEAD_MAX = 26 * 3_600_000;
 /** The furthest ahead that one stays which shows a wrong date: with more, no certificate holds and no page opens. */

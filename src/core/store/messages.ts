@@ -4,7 +4,7 @@ import { db, STORES, type Value } from '../transport/db.ts';
 import { type ChatId, markOf, randomId, type UserId } from '../transport/protocol.ts';
 import { joinThread, leaveThreads, placeAnswers } from './answers.ts';
 import { keepChat, keepChatSoon } from './chats.ts';
-import { SKEW_MAX } from './clocks.ts';
+import { isAhead } from './clocks.ts';
 import { isDated, nameDated } from './dated.ts';
 import { fallsBack, merged } from './merging.ts';
 import { Queues } from './queues.ts';
@@ -226,9 +226,10 @@ export async function _appendMessage(app: App, message: Message, change?: (chat:
 
   const chat = app.chats.get(chatId);
   // A changed card keeps the date of a clock that is hours ahead, and would stand for all that come until then
-  if (chat && stored.ts <= Date.now() + SKEW_MAX) {
+  if (chat && !isAhead(stored.ts)) {
     chat.updatedAt = Math.max(chat.updatedAt || 0, stored.ts);
-    if (!chat.lastMessage || (stored.ts >= chat.lastMessage.ts && isLastOfItsInstant(list, stored))) {
+    const last = chat.lastMessage;
+    if (!last || isAhead(last.ts) || (stored.ts >= last.ts && isLastOfItsInstant(list, stored))) {
       chat.lastMessage = previewOf(stored);
     }
   }

@@ -223,6 +223,8 @@ test('the list shows the last message though another page writes the conversatio
     state: 'delivered',
   });
   app._systemMessage(chat, 'Ben a renommé le groupe', { silent: true });
+  const card = { id: 'm_2', chatId: chat.id, senderId: BEN, kind: 'presence', state: 'delivered' } as const;
+  await app._appendMessage({ ...card, ts: Date.now() + 9e7, text: '' }); // by a clock that is ahead
   app.messages.delete(chat.id);
   await app.openChat(chat.id);
   await eventually(async () => expect((await db.get(STORES.CHATS, chat.id))!.lastMessage).toBeTruthy());

@@ -4,6 +4,7 @@ import { type Change, onOtherPages, onPageGone, settled } from '../transport/pag
 import { placeAnswers } from './answers.ts';
 import { readChat } from './chat-records.ts';
 import { DELETED_GROUPS, keepChatSoon } from './chats.ts';
+import { isAhead } from './clocks.ts';
 import { previewOf, renew, rows, takeUpMessage } from './messages.ts';
 import { Queues } from './queues.ts';
 import { DEFAULT_SETTINGS } from './settings.ts';
@@ -72,7 +73,7 @@ async function takeUp(app: App, change: Change): Promise<void> {
 
 /** Another page may have written the conversation before it heard of the last message. */
 async function renewPreview(app: App, chatId: string): Promise<void> {
-  const last = app.messagesOf(chatId).findLast(({ system }) => !system);
+  const last = app.messagesOf(chatId).findLast(({ system, ts }) => !system && !isAhead(ts));
   const isMissed = () => !!last && last.ts > (app.chats.get(chatId)?.lastMessage?.ts ?? 0);
   if (!isMissed() || !(await db.get(STORES.MESSAGES, last!.id)) || !isMissed()) return; // its time may be over
   const chat = app.chats.get(chatId);

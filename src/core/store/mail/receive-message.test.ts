@@ -5,7 +5,7 @@ import { db, STORES } from '../../transport/db.ts';
 import { TAILLE_BLOC } from '../../transport/depot.ts';
 import { bytesToB64, createEnvelope, dmChatId } from '../../transport/protocol.ts';
 import { reportDetails } from '../conversation/report.ts';
-import { messageId } from '../messages.ts';
+import { messageId, previewOf } from '../messages.ts';
 import type { App } from '../store.ts';
 import type { Message, MessageBody } from '../types.ts';
 import { actOnMessage, adopt } from './early-actions.ts';
@@ -100,6 +100,8 @@ test('a clock that is hours ahead keeps nobody else’s words out of sight, and 
   for (const word of 'cab') await say(BEN, word, 25);
   await say(CLEO, 'rendez-vous');
   await receive(BEN, { kind: 'presence', groupId: 'g_1', reunionId: 'm_1', presence: 'absent', sentAt: Date.now() + 9e7 });
+  const [card] = await db.lastMessages(GROUP, 1);
+  app.chats.get(GROUP)!.lastMessage = previewOf(card!); // what came before it has outlived its time
   await say(BEN, 'd', 2);
   expect(app.chats.get(GROUP)).toMatchObject({ updatedAt: expect.closeTo(Date.now(), -4), lastMessage: { text: 'd' } });
   const written = (await db.lastMessages(GROUP, 9)).map(({ text }) => text);

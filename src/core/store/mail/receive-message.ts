@@ -24,7 +24,7 @@ import {
 import { beginningOf } from '../../transport/reading.ts';
 import { placeAnswers } from '../answers.ts';
 import { ownDeparture } from '../chats.ts';
-import { AHEAD_MAX, SKEW_MAX } from '../clocks.ts';
+import { AHEAD_MAX, isAhead } from '../clocks.ts';
 import { expire, noteLate } from '../ephemere.ts';
 import { keepFile } from '../files/storage.ts';
 import { ID_MAX, QUOTE_MAX } from '../limits.ts';
@@ -175,13 +175,11 @@ async function recordOf(
  * answers: by it devices agree on the last one.
  */
 function dateOf(app: App, env: Envelope, { senderId, kind }: Pick<Message, 'senderId' | 'kind'>, context: PayloadContext) {
-  const now = Date.now();
-  const latest = now + SKEW_MAX;
-  const said = [context.body.sentAt, env.ts].find(isTime) ?? now;
+  const said = [context.body.sentAt, env.ts].find(isTime) ?? Date.now();
   const { silent, answers } = kindRow(kind);
   const isAnswer = answers || kind === KIND.DEVOIR_RENDU;
-  if (said <= latest || silent || (isAnswer && senderId === app.me!.id)) return said;
-  return Math.max(now, (context.messages.findLast(({ ts }) => ts <= latest)?.ts ?? 0) + 1);
+  if (!isAhead(said) || silent || (isAnswer && senderId === app.me!.id)) return said;
+  return Math.max(Date.now(), (context.messages.findLast(({ ts }) => !isAhead(ts))?.ts ?? 0) + 1);
 }
 
 /**
