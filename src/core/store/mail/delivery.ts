@@ -440,8 +440,8 @@ export function _recipients(app: App, chat: Chat): UserId[] {
   if (chat.type === 'dm') return chat.peerId ? [chat.peerId] : [];
   const others = chat.members.filter(id => id !== app.me?.id);
   const first = new Set(chat.state?.genesis.members);
-  const isMet = (id: UserId) => first.has(id) || app.contacts.get(id)?.ecdhPub !== undefined;
-  return [...others.filter(isMet), ...others.filter(id => !isMet(id))];
+  const isKnown = (id: UserId) => first.has(id) || app.contacts.get(id)?.ecdhPub !== undefined;
+  return [...others.filter(isKnown), ...others.filter(id => !isKnown(id))];
 }
 
 export function _membresNommes(app: App, chat: Chat): { id: UserId; nom: string }[] {
