@@ -109,18 +109,15 @@ const isOverstepping = (held: GroupState, etat: GroupState): boolean => {
 export const isDeposed = (held: GroupState, etat: GroupState): boolean =>
   (!isAdmin(held, etat.signer) && loweredAt(held, etat.signer) > loweredAt(etat, etat.signer)) || isOverstepping(held, etat);
 
-const removesUnheard = (etat: GroupState, held: GroupState): boolean => !isMember(etat, held.signer) && isDeposed(etat, held);
-
 /**
- * Whether the founder has removed whoever made the version held, who did not know of it. He may have shown it to one admin alone, with most
+ * Whether the founder has put lower whoever made the version held, who did not know of it. He may have shown it to one admin alone, with most
  * members missing: what that one's device built on it would take them out for everybody.
  */
-export const removesAuthor = (etat: GroupState, held: GroupState): boolean =>
-  etat.signer === held.owner && removesUnheard(etat, held);
+export const deposesAuthor = (etat: GroupState, held: GroupState): boolean => etat.signer === held.owner && isDeposed(etat, held);
 
 /** The same of somebody whom that one has put lower there himself: he is only heard when the founder answers for him. */
 export const overrulesAuthor = (etat: GroupState, held: GroupState): boolean =>
-  removesAuthor(etat, held) || (isDeposed(held, etat) && removesUnheard(etat, held));
+  deposesAuthor(etat, held) || (isDeposed(held, etat) && isDeposed(etat, held));
 
 /** Whether somebody who has left by the version held signed another one in its place, or later: an admin's next one ends that. */
 export const isBesideDeparture = (held: GroupState, { signer, version, reign }: GroupState): boolean =>

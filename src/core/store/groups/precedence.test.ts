@@ -777,14 +777,16 @@ test('an admin who gave one member alone a version far ahead is gone for him too
   await agreed(group, rest, ({ members }) => expect(members).not.toContain(idOf(rogue)));
 });
 
-test.each<[string, { ahead?: number; changes?: number; isKeyless?: true; isListed?: true }]>([
-  ['an admin who is not in it', {}],
-  ['one who has changed the group since, and of whom it has no trace', { changes: 2, isKeyless: true }],
-  ['one who leads nobody in it', { isListed: true }],
-  ['an admin in the same moment', { ahead: 1 }],
+test.each<[string, { ahead?: number; changes?: number; isKeyless?: true; isListed?: true; demotes?: 'founder' | 'admin' }]>([
+  ['removed by an admin who is not in it', {}],
+  ['removed by one who has changed the group since, and of whom it has no trace', { changes: 2, isKeyless: true }],
+  ['removed by one who leads nobody in it', { isListed: true }],
+  ['removed by an admin in the same moment', { ahead: 1 }],
+  ['demoted by the founder', { demotes: 'founder' }],
+  ['demoted by an admin who has changed the group since', { changes: 2, demotes: 'admin' }],
 ])(
-  'an admin who has shown another one alone a smaller group has no more say in any when he is removed by %s',
-  async (_by, { ahead = 5, changes = 0, isKeyless, isListed }) => {
+  'an admin who has shown another one alone a smaller group has no more say in any when he is %s',
+  async (_by, { ahead = 5, changes = 0, isKeyless, isListed, demotes }) => {
     const group = await signedGroup(6);
     const { people, village, chatId, founder, stateOn } = group;
     const [, , rogue, admin, victim] = people as [App, App, App, App, App];
@@ -803,10 +805,12 @@ test.each<[string, { ahead?: number; changes?: number; isKeyless?: true; isListe
     expect(stateOn(victim).signature).toBe(etat.signature);
     hideFrom(rogue, ...people);
     for (let n = 0; n < changes; n++) await admin.renameGroup(chatId, `Classe ${n}`);
-    await admin.removeGroupMember(chatId, idOf(rogue));
+    if (demotes) await { founder, admin }[demotes].setRole(chatId, idOf(rogue), 'member');
+    else await admin.removeGroupMember(chatId, idOf(rogue));
     const rest = people.filter(app => app !== rogue);
     await agreed(group, rest, state => {
-      expect(state.members.toSorted()).toEqual(ids(rest));
+      expect(state.members.toSorted()).toEqual(ids(demotes ? people : rest));
+      expect(isAdmin(state, idOf(rogue))).toBe(false);
       expect(isAdmin(state, idOf(admin))).toBe(true);
       expect(rest.some(app => app._groups.amending.size || app.chats.get(chatId)!.amends)).toBe(false);
     });

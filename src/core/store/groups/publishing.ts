@@ -261,7 +261,7 @@ export async function adopt(
   if (replaced && !isUnproven && (decree || isAdmin(replaced, replaced.signer))) {
     const upheld = upheldOf(recent, state);
     const said = lostWith(replaced, state, base, baseAmong([replaced, ...recent], state));
-    // Whom the founder has removed may have shown this device alone a group without most of its members
+    // Whom the founder has put lower may have shown this device alone a group without most of its members
     const all = overrulesAuthor(state, replaced) ? { ...said, lowered: upheld.lowered } : said;
     const { unset, raised } = together(upheld, all);
     const lost = returned?.learnt ? decidedSince(returned.learnt, replaced, all) : { ...all, unset, raised };

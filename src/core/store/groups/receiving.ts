@@ -23,6 +23,7 @@ import { founderAmong, groupIdValide, isFoundedBy } from '../../groups/names.ts'
 import {
   baseAmong,
   charteredAt,
+  deposesAuthor,
   highest,
   holdsOver,
   isAdmin,
@@ -39,7 +40,6 @@ import {
   prevailsOver,
   rankIn,
   reassertion,
-  removesAuthor,
   together,
   upheldOf,
 } from '../../groups/precedence.ts';
@@ -371,8 +371,8 @@ async function correctedBy(app: App, chat: Chat, fromId: UserId, etat: GroupStat
 
 /**
  * Whether the founder has put somebody lower since he last spoke in the version held, which counts further. An admin's device puts that above
- * what others have changed, unless it is of whoever is gone. No other device can: there his word holds against all whom he does not know to
- * lead the group, or they would stay until he or an admin is back.
+ * what others have changed, but not above what that one has. No other device can: there the founder's word holds against all whom he does not
+ * know to lead the group, or they would stay until he or an admin is back.
  */
 async function isOverruled(app: App, chat: Chat, fromId: UserId, etat: GroupState): Promise<boolean> {
   const held = chat.state!;
@@ -380,7 +380,7 @@ async function isOverruled(app: App, chat: Chat, fromId: UserId, etat: GroupStat
   // Somebody may have left out what he has said, and send an old version again
   const spoken = Math.max(chat.spoken ?? 0, await spokenIn(app, chat, held, fromId));
   if (spoken >= (etat.reign ?? 0)) return false;
-  if (isAdmin(held, app.me!.id)) return removesAuthor(etat, held);
+  if (isAdmin(held, app.me!.id)) return deposesAuthor(etat, held);
   const { signer } = chat.decree ?? held;
   // Somebody else may bring an old one to a device that is new here and does not know what he has said
   if (fromId !== etat.signer && loweredAt(etat, signer) <= spoken) return false;
