@@ -149,6 +149,24 @@ test.each([7, 5])('a moderator tells who was away of a removal while all who lea
   await eventually(() => expect(stateOn(absent)).toEqual(stateOn(moderator)));
 });
 
+test('a removed moderator and two friends show who was away no group of their own while all who lead it are asleep', async () => {
+  const group = await signedGroup(7);
+  const { people, village, groupId, chatId, founder, moderator: rogue, stateOn } = group;
+  const [, , admin, absent, friend, other] = people as [App, App, App, App, App, App];
+  await founder.setRole(chatId, idOf(admin), 'admin');
+  await village.quiet();
+  const old = stateOn(rogue);
+  await missing(group, absent, () => admin.removeGroupMember(chatId, idOf(rogue)));
+  for (const silent of [founder, admin, friend, other]) village.leave(silent);
+  const members = [founder, rogue, friend, other, absent].map(idOf);
+  const roles = { [idOf(founder)]: 'admin', [idOf(rogue)]: 'admin' } as const;
+  const etat = await forge(rogue, old, { members, roles, name: 'Faux' }, old.version + 30);
+  await absent._catchUpGroups(10 * 86_400_000);
+  for (const one of [friend, other, rogue])
+    await absent._receiveGroupSync(idOf(one), { kind: 'group-sync', action: 'state', groupId, etat });
+  expect(stateOn(absent).name).toBe('Classe');
+});
+
 test.each([
   ['', false],
   [', and does not mislead him, though the founder is away now', true],

@@ -4,7 +4,7 @@
  */
 
 import { manifesteVide } from '../../groups/bibliotheque.ts';
-import { charterOf, hasCharter, loweredByThen, raisedAlone } from '../../groups/charter.ts';
+import { charterOf, hasCharter, isUnchangedSince, loweredByThen, raisedAlone } from '../../groups/charter.ts';
 import {
   departuresAfter,
   genuineDepartures,
@@ -341,10 +341,11 @@ async function correctedBy(app: App, chat: Chat, fromId: UserId, etat: GroupStat
   if (!chat.returned || chat.restored) return null; // a founder with an old archive goes by what he is reminded of
   const { learnt, held } = chat.returned;
   /** Others have changed the group since an admin last did: that shows by his word, and who leads it may be asleep. */
-  const isDecided = async () =>
-    !isLed &&
-    !isDeposed(chat.state!, etat) &&
-    (await leadership(app, fromId, etat, chat.state, adminsDe(chat.state))).last !== null;
+  const isDecided = async () => {
+    if (isLed || isDeposed(chat.state!, etat)) return false;
+    const { last } = await leadership(app, fromId, etat, chat.state, adminsDe(chat.state));
+    return last !== null && isUnchangedSince(last, etat);
+  };
   // The user may have put its author lower, who led the group until then: so he does once more, on what several others hold
   const isOverruled = async () => isOnlyOwn(chat) && isLedBy(app, { ...chat, state: held }, fromId, etat);
   const isMissed = prevailsOver(etat, chat.state!) && ((await isOverruled()) || (await isDecided()));
