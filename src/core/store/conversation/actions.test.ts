@@ -55,11 +55,12 @@ test('a reaction shows at once, however long the disk takes to note it for every
   expect(shown).toEqual([{ '👍': [ANA] }]);
 });
 
-test('what the user does to a message is done here however slow the line is, and an album’s likes leave one by one', async () => {
+test('what the user does to a message is done here however slow the line is; an album’s likes leave one by one, to several people at once', async () => {
+  group.members.push(CLEO);
   await app.openChat(group.id);
   const leaving: string[] = [];
-  app._emit = (_to, type) => {
-    leaving.push(type);
+  app._emit = (to, type) => {
+    leaving.push(`${type} ${to}`);
     return new Promise(() => {});
   };
   for (const id of ['m_ana', 'm_ben']) await app.react(group.id, id, '👍');
@@ -67,7 +68,7 @@ test('what the user does to a message is done here however slow the line is, and
   expect(await stored('m_ana')).toMatchObject({ reactions: { '👍': [ANA] }, text: 'edited' });
   await app.deleteMessage(group.id, 'm_ana', true);
   expect(await stored('m_ana')).toMatchObject({ deleted: true });
-  expect(leaving).toEqual(['reaction', 'edit', 'delete']);
+  expect(leaving).toEqual(['reaction', 'edit', 'delete'].flatMap(type => [`${type} ${BEN}`, `${type} ${CLEO}`]));
 });
 
 test('what the user does to a message takes place nowhere when it can’t be written', async () => {

@@ -386,10 +386,10 @@ export async function tellEveryone(
   const copy = toSeal(app, { ...sending, peerId: app.me!.id });
   if (applyHere) await applyHere(notesOf([...entries, copy]));
   else await noteDelivery(...entries, copy);
-  for (const entry of entries) {
-    await app._emit(entry.peerId, type, body);
-    void forgetWhenKept(app, entry);
-  }
+  await deliverNoted(
+    app,
+    entries.map(entry => [entry]),
+  );
   copyToOwnDevices(app, type, body, null); // where nobody else is there, or none of them could be written to
   void Promise.resolve(app._mail.copies.get(body)).then(() => forgetWhenKept(app, copy));
 }

@@ -381,7 +381,7 @@ test.each(['_oublierTravauxDeMessage', '_emit'] as const)(
     const { id } = await write(chat, 'by mistake');
     const stuck = vi.spyOn(app, step).mockReturnValue(new Promise<never>(() => {}));
     void app.deleteMessage(chat.id, id, true);
-    await eventually(() => expect(stuck).toHaveBeenCalledOnce());
+    await eventually(() => expect(stuck).toHaveBeenCalled());
     stuck.mockRestore();
     await app._receiveDelete(app.me!.id, { kind: 'delete', targetId: id, chatId: chat.id }); // another page of the browser hears of it
     await app.deleteChat(chat.id);
