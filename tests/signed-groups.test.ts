@@ -168,18 +168,12 @@ test('people whom somebody has invented and let into a group keep nobody waiting
   await eventually(async () => expect(await max.conversation(chatId)).toEqual(['bonjour']));
 });
 
-test('who lets somebody in again reads what he has written meanwhile, as the others do', async () => {
+test.each([true, false])('who lets somebody in again reads what he has written meanwhile (roles: %s)', async hasRoles => {
   const people = await Promise.all(['Ana', 'Noé', 'Lou'].map(name => Someone.join(lab, name)));
   const [ana, noe, lou] = people as [Someone, Someone, Someone];
   for (const other of [noe, lou]) await befriend(ana, other);
-  const chatId = await ana.page.evaluate(
-    async ids => {
-      const { id } = app.createGroupChat({ name: 'Classe', memberIds: ids });
-      await app.activerEtatV2(id);
-      return id;
-    },
-    [noe.id, lou.id],
-  );
+  const chatId = await ana.page.evaluate(ids => app.createGroupChat({ name: 'Classe', memberIds: ids }).id, [noe.id, lou.id]);
+  if (hasRoles) await ana.page.evaluate(chatId => app.activerEtatV2(chatId), chatId);
   await agree(people, chatId, people);
   await ana.page.evaluate(([chatId, id]) => app.removeGroupMember(chatId!, id!), [chatId, noe.id]);
   await agree([ana, lou], chatId, [ana, lou]);

@@ -5,6 +5,7 @@ import type { GroupRole, GroupState } from '../../groups/types.ts';
 import type { ChatId, UserId } from '../../transport/protocol.ts';
 import { AHEAD_MAX } from '../clocks.ts';
 import { refusal } from '../errors.ts';
+import { welcomeAll } from '../mail/early-actions.ts';
 import type { App } from '../store.ts';
 import type { Chat } from '../types.ts';
 import { isHearsay, isToldByOne } from './confirmation.ts';
@@ -66,6 +67,7 @@ export async function addGroupMembersLegacy(app: App, chat: Chat, ids: UserId[])
   chat.setAt = { ...chat.setAt, group: Math.max(Date.now(), chat.setAt?.group ?? 0, ...dates) };
   changeMembers(chat, [...chat.members, ...added]);
   const body = await keepChange(app, chat, added, isUnheard);
+  welcomeAll(app);
   for (const id of added) app._systemMessage(chat, joined(app, id));
   await announceAndSend(app, chat, body);
   await handOverLibrary(app, chat, added);
