@@ -232,11 +232,6 @@ test('a server that is away is asked again, and one that wants an invitation say
     await club.start();
     await page.click('#server-state-retry');
     await page.waitForSelector('#invite-field');
-    // The person's own line: nobody has to press for it
-    await page.context().setOffline(true);
-    await page.waitForSelector('#server-state[data-state=down]');
-    await page.context().setOffline(false);
-    await page.waitForSelector('#server-state[data-state=invite]');
     await page.click('#btn-create');
     await says(page, 'code d’invitation valide');
     await page.fill('#create-invite', ' club ');

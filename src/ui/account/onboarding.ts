@@ -37,8 +37,6 @@ export function showOnboarding(secretAppairage = ''): void {
     if (document.activeElement === document.body) retry.focus(); // it was out of sight meanwhile
   });
   void refreshServerState();
-  const follow = () => void (screen.classList.contains('hidden') || refreshServerState());
-  for (const change of ['online', 'offline']) addEventListener(change, follow);
   $('#form-create')!.addEventListener('submit', event => {
     event.preventDefault();
     void create();
