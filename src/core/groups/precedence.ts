@@ -568,6 +568,25 @@ export function setIn(state: GroupState, next: GroupState, before: Amends = NOTH
   return { ...NOTHING, unset: unsetTogether(before.unset, unset), raised: Object.fromEntries(still) };
 }
 
+/** Left out of `set`: what somebody has set back who knew of it, and may still do so in `state`. `versions`: the last ones, with that. */
+export function notSetBack(set: Amends, versions: readonly GroupState[], state: GroupState): Amends {
+  const isKept = (by: UserId, field: string, has: (one: GroupState) => boolean) =>
+    !versions.some(one => {
+      const base = mayAdd(state, one.signer) && !has(one) ? baseAmong(versions, one) : undefined;
+      if (!base || !has(base)) return false;
+      // Another device of the same person may have made it on one of its own: then it shows more changes
+      return one.signer !== by || differing(base, one).every(changed => ['reign', 'charters', field].includes(changed));
+    });
+  const unset = Object.entries(set.unset ?? {}).filter(([field, one]) => {
+    const value = canonicalJson(one.set);
+    return isKept(one.by, field, state => canonicalJson(state[field as keyof GroupState]) === value);
+  });
+  const raised = Object.entries(set.raised ?? {}).filter(([id, { by, role }]) =>
+    isKept(by, 'roles', state => roleIn(state, id) === role),
+  );
+  return { ...set, unset: Object.fromEntries(unset), raised: Object.fromEntries(raised) };
+}
+
 /** What somebody changed when he made `next` of `state`, with what he had changed before. */
 export function decidedIn(state: GroupState, next: GroupState, before?: Decisions): Decisions {
   const changed = [...new Set([...state.members, ...next.members])].filter(id => roleIn(next, id) !== roleIn(state, id));

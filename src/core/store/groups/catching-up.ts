@@ -7,7 +7,7 @@ import { contentOf } from '../../groups/bibliotheque.ts';
 import { hasCharter } from '../../groups/charter.ts';
 import { own, roleDe } from '../../groups/groupe.ts';
 import { isFoundedBy } from '../../groups/names.ts';
-import { holdsOver, isAdmin, isMember } from '../../groups/precedence.ts';
+import { holdsOver, isAdmin, isMember, notSetBack } from '../../groups/precedence.ts';
 import type { GroupState, GroupSyncBody, Holdings, Standing } from '../../groups/types.ts';
 import { db } from '../../transport/db.ts';
 import { b64url, sha256 } from '../../transport/octets.ts';
@@ -263,7 +263,8 @@ function putBack(app: App, chat: Chat): void {
   const { setOffline, state } = chat;
   if (!setOffline || !app._mail.upToDate) return;
   delete chat.setOffline;
-  if (state && noteLoss(app, chat, setOffline, app.me!.id)) return;
+  const versions = state ? app._groups.noteVersion(chat.id, state) : [];
+  if (state && noteLoss(app, chat, notSetBack(setOffline, versions, state), app.me!.id)) return;
   // After a long absence others may still bring what was changed meanwhile
   if (isUnconfirmed(chat)) chat.setOffline = setOffline;
   else void keepChat(app, chat);

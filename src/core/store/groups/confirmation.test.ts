@@ -563,6 +563,35 @@ test.each([
   await agreed(group, rest, state => expect(said(state)).toEqual(['moderator', 10]));
 });
 
+test.each([
+  ['another admin', false],
+  ['the founder on his laptop', true],
+])(
+  'what a founder has set offline after more than a week stays set back by %s, though others wake up later',
+  async (_who, isLaptop) => {
+    const group = await ledBy([2], 6);
+    const { people, village, chatId, founder } = group;
+    const laptop = village.otherDevice(founder);
+    laptop.chats.set(chatId, structuredClone(founder.chats.get(chatId)!));
+    const other = isLaptop ? laptop : people[2]!;
+    const asleep = [...people, laptop].filter(app => app !== founder && app !== other);
+    for (const one of [founder, ...asleep]) village.leave(one);
+    founder.net = { isOnline: false } as App['net'];
+    await founder.setSlowMode(chatId, 10);
+    founder.net = { isOnline: true } as App['net'];
+    founder._noteReturn(true);
+    await founder._catchUpGroups(9 * 86_400_000);
+    await village.comeBack(founder);
+    await agreed(group, [founder, other], ({ permissions }) => expect(permissions.slowModeSeconds).toBe(10));
+    await other.setSlowMode(chatId, 0);
+    for (const one of asleep) await village.comeBack(one);
+    await founder._catchUpGroups(60_000);
+    await eventually(() => expect([isHearsay(founder.chats.get(chatId)!), founder._groups.amending.size]).toEqual([false, 0]));
+    await village.quiet();
+    await agreed(group, [...people, laptop], ({ permissions }) => expect(permissions.slowModeSeconds).toBe(0));
+  },
+);
+
 test('a founder who is back on the same day bears out nothing that a removed admin says then', async () => {
   const group = await ledBy([1, 2, 3], 6);
   const { people, village, chatId, groupId, founder, moderator: removed, stateOn } = group;
