@@ -200,7 +200,7 @@ test('a success takes away the refusals that were answered by trying again, and 
   vi.useFakeTimers();
   toast('refusé', 'error');
   document.body.click();
-  for (const _ of ['two who fail at the same thing', 'say it once']) toast('sans rapport', 'error');
+  toast('sans rapport', 'error');
   toast('fait', 'success');
   vi.advanceTimersByTime(220);
   expect($$('.toast').map(item => item.textContent)).toEqual(['sans rapport', 'fait']);

@@ -55,8 +55,6 @@ export function toast(message: string, level: ToastLevel = 'info', duration = 36
   if (level === 'error') {
     const answered = () => item.toggleAttribute('data-answered', true);
     for (const press of ['click', 'keydown']) addEventListener(press, answered, { capture: true, once: true });
-    // Two who fail at the same thing say it once
-    for (const other of $$('.toast--error', toasts)) if (other.textContent === message) other.remove();
   }
   if (level === 'success') $$('[data-answered]', toasts).forEach(fade);
   toasts.append(item);
