@@ -202,7 +202,9 @@ export async function receiveDenial(app: App, fromId: UserId, { groupId, who }: 
   }
   const chat = app.chats.get(chatIdForGroup(groupId));
   const request = chat?.joinRequests?.find(one => one.fromId === canonicalId(who));
-  if (!chat || !request || !(own || (chat.state && chat.members.includes(fromId) && mayApprove(chat, fromId)))) return;
+  if (!chat || !request) return;
+  const isBringer = bringersOf(request).every(id => id === fromId); // who leaves takes back what came by his links
+  if (!(own || (chat.state && chat.members.includes(fromId) && (isBringer || mayApprove(chat, fromId))))) return;
   chat.joinRequests = chat.joinRequests!.filter(one => one !== request);
   await keepChat(app, chat);
   app._announce('chats', { chatId: chat.id });

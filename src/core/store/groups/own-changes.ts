@@ -11,7 +11,7 @@ import type { Chat } from '../types.ts';
 import { isHearsay, isToldByOne } from './confirmation.ts';
 import { overrule } from './documents.ts';
 import { announceAndSend, changeMembers, keepChange, leads, NAME, tell } from './groupe-legacy.ts';
-import { bringRequests } from './invitations.ts';
+import { approvers, bringRequests, deny } from './invitations.ts';
 import { joined, left, renamed } from './notes.ts';
 import { adding, handOverLibrary, publish, removing, thumbprintsOf } from './publishing.ts';
 
@@ -110,6 +110,10 @@ export async function leaveGroup(app: App, chatId: ChatId): Promise<void> {
   const chat = groupOf(app, chatId);
   if (!chat) return;
   const who = app.me!.id;
+  // By this user's links nobody may let them in any more
+  for (const { fromId, via } of chat.joinRequests ?? []) {
+    if (!via && chat.state?.owner !== who) void deny(app, chat, fromId, [fromId, ...approvers(app, chat)]);
+  }
   if (chat.state && !chat.isUnproven) return leaveSigned(app, chat);
   chat.members = chat.members.filter(member => member !== who);
   const at = Date.now();

@@ -460,17 +460,24 @@ test.each([
   ['with roles', true],
   ['without roles', false],
 ])('whoever follows a link of somebody who has left a group %s does not wait for an answer', async (_kind, isSigned) => {
-  const { people, village, groupId } = await Village.of(3, { outsiders: 1 });
-  const [founder, , leaver, guest] = people as [App, App, App, App];
+  const { people, village, groupId } = await Village.of(3, { outsiders: 2 });
+  const [founder, , leaver, early, late] = people as [App, App, App, App, App];
   const chatId = chatIdForGroup(groupId);
   if (isSigned) await founder.activerEtatV2(chatId);
   await village.quiet();
   const link = await leaver.creerJetonInvitation(chatId, {});
+  const refused = [early, late].map(guest => {
+    const told = vi.fn();
+    guest.addEventListener('group-join-denied', told);
+    return told;
+  });
+  await early.requestJoinGroup(groupId, idOf(leaver), link);
+  await village.quiet();
+  expect(founder.pendingJoinRequests()).toHaveLength(isSigned ? 1 : 0);
   await leaver.leaveGroup(chatId);
-  const refused = vi.fn();
-  guest.addEventListener('group-join-denied', refused);
-  expect(await guest.requestJoinGroup(groupId, idOf(leaver), link)).toEqual({ state: 'sent' });
-  await eventually(() => expect(refused).toHaveBeenCalledTimes(1));
+  expect(await late.requestJoinGroup(groupId, idOf(leaver), link)).toEqual({ state: 'sent' });
+  await eventually(() => expect(refused.map(told => told.mock.calls.length)).toEqual([1, 1]));
+  await eventually(() => expect(founder.pendingJoinRequests()).toEqual([])); // nobody could accept it any more
 });
 
 test('whoever asks again with a new link is heard though a member has brought his request before', async () => {
