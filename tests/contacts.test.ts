@@ -50,8 +50,9 @@ describe('two people', () => {
 
     await camille.page.evaluate(id => app.requestContact(id), dominique.id);
     await becomes(dominique, camille, 'asks');
-    await camille.page.evaluate(id => app.cancelContactRequest(id), dominique.id);
+    await camille.page.evaluate(id => app.removeContact(id), dominique.id); // as the contact sheet does
     await becomes(dominique, camille, 'none');
+    expect(await dominiquesNotices(1)).toEqual(['contact-rejected']);
 
     const dropped = () => camille.page.evaluate(() => app.envelopeDrops.map(({ type, reason }) => `${type} ${reason}`));
     await dominique.page.evaluate(async id => {
@@ -61,7 +62,6 @@ describe('two people', () => {
     }, camille.id);
     await eventually(async () => expect(await dropped()).toContain('contact-accept expediteur_inconnu'));
     expect(await relation(camille, dominique)).toBe('none');
-    expect(await dominiquesNotices()).toEqual([]);
   });
 
   test('whoever is accepted gets a conversation and a direct link, and is gone on both sides when removed', async () => {

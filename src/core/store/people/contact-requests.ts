@@ -457,11 +457,9 @@ export async function receiveEnd(app: App, fromId: UserId, body: Received<Contac
   if (isOutdated(contact, sentAt)) return;
   if (kind === 'contact-remove' && !contact) return;
   if (contact?.added) await noteParting(app, { who: fromId, requestedAt: contact.requestedAt, sentAt: sentAt ?? Date.now() });
-  // He has neither refused nor removed the user
-  const isWithdrawn = contact?.incomingRequest && !contact.added && !contact.outgoingRequest;
+  const isRemoval = kind === 'contact-remove' && contact?.added; // else only a request is over
   await app._deleteContact(fromId);
-  if (!isWithdrawn && app._mail.relationAnswers.take(fromId))
-    app._toast('info', kind === 'contact-remove' ? 'contact-removed' : 'contact-rejected');
+  if (app._mail.relationAnswers.take(fromId)) app._toast('info', isRemoval ? 'contact-removed' : 'contact-rejected');
 }
 
 /** Does here what another device of the account has done: the person and the server have heard of it. */
