@@ -188,6 +188,12 @@ test('whoever withdraws his request still hears calls of her whom he had asked w
   part(db, BOB, EVE);
   call(EVE, BOB, 'c3');
   expect(await after(1)).toEqual(['phone: Appel entrant c3']);
+  db.run('DELETE FROM mailbox');
+  ask(db, BOB, EVE);
+  for (const type of ['contact-request', 'message', 'contact-reject']) keep(type); // he has written to the group meanwhile
+  part(db, BOB, EVE);
+  call(EVE, BOB, 'c4');
+  expect(await after(1)).toEqual(['phone: Appel entrant c4']);
 });
 
 test('a call rings each account once, and not for its answers, its end or an old invitation', async () => {

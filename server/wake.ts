@@ -248,13 +248,13 @@ export class Wake {
       `SELECT substr(envelope, 1, ${HEAD}) AS head FROM mailbox WHERE account = ? AND sender = ? ORDER BY seq DESC LIMIT ${LETTERS_MAX}`,
       ...[other, account],
     );
-    // What a stranger was answered while the user asked to be his contact counts no more once that is withdrawn
+    // What devices have answered a stranger while the user asked to be his contact counts no more once that is withdrawn
     let isWithdrawn = false;
     return letters.some(({ head }) => {
       const has = (sign: string) => head.includes(sign);
       const [begins, ends] = [has(mark(T.CONTACT_REQUEST)), [T.CONTACT_REJECT, T.CONTACT_REMOVE].map(mark).some(has)];
       if (begins || ends) isWithdrawn = ends;
-      return !(begins || isWithdrawn || automatic.some(has));
+      return isWithdrawn ? has(mark(T.MESSAGE)) : !(begins || automatic.some(has));
     });
   }
 
