@@ -556,6 +556,22 @@ export function upheldOf(versions: readonly GroupState[], state: GroupState): Am
 }
 
 /**
+ * Who is lost with `former` and was let in before, by somebody who may still do so in `state`: the author of `former` may not, and only took
+ * them over.
+ */
+export function admittedBefore(versions: readonly GroupState[], former: GroupState, state: GroupState): Amends {
+  if (mayAdd(state, former.signer)) return NOTHING;
+  const letIn = versions.map(one => {
+    const base = baseAmong(versions, one);
+    const { admitted, admittedBy } = admittedIn(one, state);
+    const isNew = ([id]: [UserId, unknown]) => isMember(former, id) && base !== undefined && !isMember(base, id);
+    const [keys, authors] = [admitted, admittedBy ?? {}].map(all => Object.fromEntries(Object.entries(all).filter(isNew)));
+    return { ...NOTHING, admitted: keys!, admittedBy: authors };
+  });
+  return letIn.reduce(together, { ...NOTHING });
+}
+
+/**
  * What an admin set in `next`, made on `state`, and whom he gave a higher role, with what he had changed so before: that which is lost where
  * another version than his comes to hold.
  */

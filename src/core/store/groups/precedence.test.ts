@@ -68,6 +68,29 @@ test('an admin who counted ahead is gone for all who are there, though no other 
   await agreed(group, hearing, ({ members }) => expect(members.toSorted()).toEqual(ids(rest)));
 });
 
+test('whom a moderator lets in as an admin is removed who had counted ahead stays, though that one goes on with this', async () => {
+  const group = await signedGroup(6, { outsiders: 1 });
+  const { people, village, chatId, founder, moderator, stateOn } = group;
+  const [, , rogue, admin, , , newcomer] = people as [App, App, App, App, App, App, App];
+  for (const one of [rogue, admin]) {
+    await founder.setRole(chatId, idOf(one), 'admin');
+    await village.quiet();
+  }
+  village.leave(founder);
+  const show = async (etat: GroupState, hidden?: App) => {
+    for (const app of people)
+      if (app !== rogue && app !== hidden) await rogue._envoyerEtat(rogue.chats.get(chatId)!, idOf(app), etat);
+    await village.quiet();
+  };
+  const held = stateOn(moderator);
+  await show(await forge(rogue, held, { reign: held.reign! + 20 }), admin);
+  await admin.removeGroupMember(chatId, idOf(rogue));
+  await moderator._ajouterMembres(moderator.chats.get(chatId)!, [idOf(newcomer)], { capacite: 'approve' });
+  await show(await forge(rogue, stateOn(moderator), {}));
+  const rest = people.filter(app => app !== rogue && app !== founder);
+  await agreed(group, rest, ({ members }) => expect(members.toSorted()).toEqual(ids([founder, ...rest])));
+});
+
 test('a removal holds against a slow mode set in the same moment', async () => {
   const group = await signedGroup(7);
   const { people, village, chatId, founder, moderator } = group;

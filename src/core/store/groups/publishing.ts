@@ -22,6 +22,7 @@ import {
 } from '../../groups/groupe.ts';
 import { groupNameValide } from '../../groups/names.ts';
 import {
+  admittedBefore,
   amendsOn,
   baseAmong,
   decidedIn,
@@ -260,12 +261,14 @@ export async function adopt(
   // Whoever gave this device its first version may have invented what is lost with it, unless an admin signed one since
   if (replaced && !isUnproven && (decree || isAdmin(replaced, replaced.signer))) {
     const upheld = upheldOf(recent, state);
-    const said = lostWith(replaced, state, base, baseAmong([replaced, ...recent], state));
+    const only = lostWith(replaced, state, base, baseAmong([replaced, ...recent], state));
+    const said = together(only, admittedBefore(recent, replaced, state));
     // Whom the founder has put lower may have shown this device alone a group without most of its members
     const all = overrulesAuthor(state, replaced) ? { ...said, lowered: upheld.lowered } : said;
     const { unset, raised } = together(upheld, all);
     const lost = returned?.learnt ? decidedSince(returned.learnt, replaced, all) : { ...all, unset, raised };
-    chat.amends = amendsOn(state, app.me!.id, amends, lost, replaced.signer);
+    const isOwn = Object.values(lost.admittedBy ?? {}).includes(app.me!.id); // others may not have heard of it
+    chat.amends = amendsOn(state, app.me!.id, amends, lost, isOwn ? app.me!.id : replaced.signer);
     const judgeOf = (id: UserId, reign: number) => (recent.find(one => loweredAt(one, id) === reign) ?? replaced).signer;
     for (const [id, { reign, left }] of Object.entries(lost.lowered))
       if (!left) app._groups.sentences.set(`${chat.id} ${id}`, { reign, at: Date.now(), by: judgeOf(id, reign) });
