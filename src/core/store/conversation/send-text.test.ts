@@ -65,7 +65,8 @@ test('slow mode holds texts back, but neither contact cards nor admins', async (
     app.messages.set(group.id, [{ senderId: ANA, kind: 'text', ts: Date.now() - ago } as Message]);
     return app.secondesAvantEnvoi(group.id);
   };
-  expect([wait(29_001), wait(30_000)]).toEqual([1, 0]);
+  // The last one may be a hand-in by the user's phone, whose clock is hours ahead
+  expect([wait(29_001), wait(30_000), wait(-9e6)]).toEqual([1, 0, 0]);
   state.owner = ANA;
   expect(wait(0)).toBe(0);
 });

@@ -1,5 +1,6 @@
 /** The time that a member of a group waits between two messages. */
 import type { ChatId } from '../../transport/protocol.ts';
+import { isAhead } from '../clocks.ts';
 import { refusal } from '../errors.ts';
 import { kindRow } from '../mail/payloads.ts';
 import type { App } from '../store.ts';
@@ -19,8 +20,8 @@ const lastOwn = (app: App, chatId: ChatId) =>
   app
     .messagesOf(chatId)
     .findLast(
-      ({ senderId, kind, deleted }) =>
-        senderId === app.me!.id && kind !== 'system' && kind !== 'call' && !deleted && !kindRow(kind).answers,
+      ({ senderId, kind, deleted, ts }) =>
+        senderId === app.me!.id && kind !== 'system' && kind !== 'call' && !deleted && !kindRow(kind).answers && !isAhead(ts),
     );
 
 /** The pieces of one album count as one message. */
