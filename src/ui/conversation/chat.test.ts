@@ -63,6 +63,18 @@ test('a flood draws no more than a screen needs, whatever its times and lengths;
   expect([drawn(), !!element(messages[500]!), view._isAtBottom()]).toEqual([around, true, false]);
 });
 
+test('what arrives is counted for who reads further up, though a clock that is ahead has dated a card before', async () => {
+  for (let i = 0; i < 100; i++) say({});
+  say({ kind: 'presence', ts: Date.now() + 9e7 });
+  await view.open('dm');
+  view._flashMessage(messages[70]!.id, 'instant');
+  const card = messages.pop()!;
+  say({ ts: Date.now() });
+  messages.push(card);
+  view._updateScrollDown();
+  expect(view.nodes.scrollDownCount!.textContent).toBe('1');
+});
+
 test('older messages of the same person move nothing in view, though the name goes from the first message to theirs', async () => {
   app.chats.set('choir', { ...app.chats.get('dm')!, id: 'choir', type: 'group' });
   app.messages.set('choir', messages);
@@ -187,8 +199,12 @@ test('of a deleted message no word stays readable, nor of an edited one', async 
   vi.spyOn(app, 'setTyping').mockResolvedValue(undefined);
   say({ text: 'avant' });
   view._renderMessages();
+  // By the user's phone, whose clock is ahead; a card from there shows in its own place
+  const ahead = say({ id: 'm_phone', kind: 'devoir-rendu', senderId: ME, ts: Date.now() + 9e7 });
+  view._renderMessages();
+  messages.pop();
   const root = say({ text: 'un secret', ts: Date.now() });
-  say({ kind: 'presence', ts: Date.now() + 9e7 }); // by a clock that is ahead; it shows in its card
+  messages.push(ahead, { ...ahead, id: 'm_card', kind: 'presence', senderId: BEN });
   view._renderMessages();
   view.setReply(root);
   ouvrirFil(ui, 'dm', root.id);

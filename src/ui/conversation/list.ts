@@ -257,10 +257,10 @@ const isSelecting = () => getSelection()?.isCollapsed === false;
 /** Tells a screen reader what has arrived: the list itself changes too often to be read out. Words taken back are not kept there. */
 function announce(view: ChatView, messages: readonly Message[]): void {
   const { app, nodes, _drawing: drawing } = view;
-  const last = messages.findLast(isListed);
+  const last = messages.findLast(msg => isListed(msg) && app.isNews(msg));
   const isNew = drawing.newest !== null && !!last && last.ts > drawing.newest;
   drawing.newest = last?.ts ?? (app.messages.has(view.chatId!) ? 0 : null);
-  if (isNew && last.senderId !== app.me?.id) drawing.announced = last.id;
+  if (isNew) drawing.announced = last.id;
   const msg = drawing.announced ? messages.findLast(({ id }) => id === drawing.announced) : undefined;
   const words = msg && !msg.deleted && isListed(msg) ? `${nameOf(view, msg.senderId)} : ${view._quoteText(msg)}` : '';
   if (nodes.arrival.textContent !== words) nodes.arrival.textContent = words;

@@ -110,7 +110,7 @@ export function _updateScrollDown(view: ChatView): void {
   nodes.scrollDown.classList.toggle('is-visible', isShown);
   const messages = chatId ? app.messagesOf(chatId) : [];
   if (!isShown) {
-    view._bottomSeenTs = messages.at(-1)?.ts ?? Date.now();
+    view._bottomSeenTs = messages.findLast(message => app.isNews(message))?.ts ?? Date.now();
     return;
   }
   const seen = view._bottomSeenTs ?? 0;
