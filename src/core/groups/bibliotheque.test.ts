@@ -161,6 +161,21 @@ test.each([
 
 const [AUTHOR, ROGUE, ADMIN, OTHER] = ['kl-AAAA-AAAA', 'kl-BBBB-BBBB', 'kl-CCCC-CCCC', 'kl-DDDD-DDDD'];
 const claimed = true;
+
+test('another file that an admin lists as his own, and then under its author’s name, gives way to the next admin’s list', () => {
+  const entries = [entry({ id: newEntryId(AUTHOR) })];
+  const other = { ...entries[0]!, sha256: 'ef'.repeat(32) };
+  const lists = [
+    { signer: ROGUE, entries: [{ ...other, author: ROGUE }] },
+    { signer: ROGUE, entries: [other] },
+    { signer: ADMIN, entries },
+  ];
+  let held = manifest({ entries });
+  for (const list of lists)
+    held = { ...held, ...reunir(held, manifest(list), { newer: true, leads: true, isTrusted: true, isUnsure: false }) };
+  expect(held.entries).toEqual(entries);
+});
+
 test.each<[string, Partial<LibraryEntry>, string, Partial<LibraryEntry>, string]>([
   ['an admin settles whose a claimed one is', { author: ROGUE, claimed }, ADMIN, { author: AUTHOR }, `${AUTHOR} cours`],
   ['not where he was told so himself', { author: ROGUE, claimed }, ADMIN, { author: AUTHOR, claimed }, `${ROGUE} cours ?`],

@@ -270,7 +270,9 @@ export function reunir(
   const listed = recu.entries.filter(entry => !isGone(entry));
   /** In which form a document of this list is kept. */
   const judged = (entry: LibraryEntry): LibraryEntry => {
-    if (isTrusted) return entry;
+    // What an admin has listed as his own before he names its author may be another file
+    const isDoubted = !isOwn(entry) && held.get(entry.id)?.author === recu.signer;
+    if (isTrusted) return isDoubted ? { ...entry, hearsay: true } : entry;
     const { claimed: _, ...given } = entry;
     if (!isOwn(entry)) return { ...given, hearsay: true };
     const former = held.get(entry.id);
