@@ -110,14 +110,24 @@ export const isDeposed = (held: GroupState, etat: GroupState): boolean =>
   (!isAdmin(held, etat.signer) && loweredAt(held, etat.signer) > loweredAt(etat, etat.signer)) || isOverstepping(held, etat);
 
 /**
- * Whether the founder has put lower whoever made the version held, who did not know of it. He may have shown it to one admin alone, with most
- * members missing: what that one's device built on it would take them out for everybody.
+ * Whether somebody who is removed in this version, or no longer leads the group, made the one held without knowing of it. Whom he had removed
+ * himself stays out where he is only demoted, unless half of the members are missing.
  */
-export const deposesAuthor = (etat: GroupState, held: GroupState): boolean => etat.signer === held.owner && isDeposed(etat, held);
+function deposesUnheard(etat: GroupState, held: GroupState): boolean {
+  const missing = etat.members.filter(id => !isMember(held, id));
+  return isDeposed(etat, held) && (!isMember(etat, held.signer) || missing.length * 2 >= etat.members.length);
+}
+
+/**
+ * Whether the founder has put lower whoever made the version held. He may have shown it to one admin alone, with most members missing: what
+ * that one's device built on it would take them out for everybody.
+ */
+export const deposesAuthor = (etat: GroupState, held: GroupState): boolean =>
+  etat.signer === held.owner && deposesUnheard(etat, held);
 
 /** The same of somebody whom that one has put lower there himself: he is only heard when the founder answers for him. */
 export const overrulesAuthor = (etat: GroupState, held: GroupState): boolean =>
-  deposesAuthor(etat, held) || (isDeposed(held, etat) && isDeposed(etat, held));
+  deposesAuthor(etat, held) || (isDeposed(held, etat) && deposesUnheard(etat, held));
 
 /** Whether somebody who has left by the version held signed another one in its place, or later: an admin's next one ends that. */
 export const isBesideDeparture = (held: GroupState, { signer, version, reign }: GroupState): boolean =>

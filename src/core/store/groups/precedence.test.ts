@@ -840,6 +840,24 @@ test.each<[string, { ahead?: number; changes?: number; isKeyless?: true; isListe
   },
 );
 
+test('whom an admin has removed stays out though the founder, who was offline, demotes that admin', async () => {
+  const group = await signedGroup(6);
+  const { people, village, chatId, founder } = group;
+  const [, , admin, other, pupil] = people as [App, App, App, App, App];
+  for (const one of [admin, other]) await founder.setRole(chatId, idOf(one), 'admin');
+  await village.quiet();
+  village.leave(founder);
+  await admin.removeGroupMember(chatId, idOf(pupil));
+  for (const name of ['3e B', '3e C']) await admin.renameGroup(chatId, name);
+  await founder.setRole(chatId, idOf(admin), 'member');
+  await village.comeBack(founder);
+  const rest = people.filter(app => app !== pupil);
+  await agreed(group, rest, state => {
+    expect(state.members.toSorted()).toEqual(ids(rest));
+    expect(isAdmin(state, idOf(admin))).toBe(false);
+  });
+});
+
 test('an admin who goes on counting ahead for one member alone while he is removed is gone for him too', async () => {
   const group = await signedGroup(12);
   const { people, village, chatId, founder, stateOn } = group;
