@@ -91,6 +91,28 @@ test('whom a moderator lets in as an admin is removed who had counted ahead stay
   await agreed(group, rest, ({ members }) => expect(members.toSorted()).toEqual(ids([founder, ...rest])));
 });
 
+test('what an admin sets in the moment in which one who had counted ahead is removed holds, though the founder leaves', async () => {
+  const group = await signedGroup(6);
+  const { people, village, chatId, founder, stateOn } = group;
+  const [, , rogue, admin] = people as [App, App, App, App];
+  for (const one of [rogue, admin]) await founder.setRole(chatId, idOf(one), 'admin');
+  await village.quiet();
+  const held = stateOn(rogue);
+  const etat = await forge(rogue, held, { reign: held.reign! + 20 }, held.version + 20);
+  for (const app of people) {
+    if (![rogue, founder].includes(app)) await rogue._envoyerEtat(rogue.chats.get(chatId)!, idOf(app), etat);
+  }
+  await village.quiet();
+  await founder.removeGroupMember(chatId, idOf(rogue));
+  await village.quiet(); // by then the others have told him how far that one had counted
+  village.leave(founder);
+  await admin.renameGroup(chatId, 'Examens');
+  await eventually(() => expect(stateOn(founder).reign).toBeGreaterThan(etat.reign!)); // as the other admin's version does
+  await village.comeBack(founder);
+  const rest = people.filter(app => app !== rogue);
+  await agreed(group, rest, ({ name, members }) => expect([name, members.toSorted()]).toEqual(['Examens', ids(rest)]));
+});
+
 test('a removal holds against a slow mode set in the same moment', async () => {
   const group = await signedGroup(7);
   const { people, village, chatId, founder, moderator } = group;

@@ -381,7 +381,11 @@ export async function publish(app: App, { id }: Chat, changes: Change, options: 
       ...(isDecision && { restored: { ...restored, decisions: decidedIn(chat.state!, state, restored.decisions) } }),
       ...(isOffline && { setOffline: setIn(chat.state!, state, chat.setOffline) }),
     };
+    const made = chat.state!;
     const changements = await adopt(app, chat, state, { ...options, anew });
+    // It may stand further above the one before than by one: what the user has set in it shows all the same
+    if (made.version < state.version - 1)
+      app._groups.predecessors.set(id, { ...made, reign: state.reign! - 1, version: state.version - 1 });
     const { id: self, identity } = app.me!;
     if (changements?.ajoutes.length) welcomeAll(app);
     if (!state.members.includes(self)) chat.departures = { ...chat.departures, [self]: await departureOf(state, identity.sign) };
