@@ -201,6 +201,9 @@ export function answered<T>(answer: T): NonNullable<T> {
   return answer;
 }
 
+/** Whether the server may have done what was asked all the same: its answer got lost, or a proxy gave up waiting for it. */
+export const isUnanswered = ({ offline, status, data }: ApiError): boolean => !!offline || (!!status && !data);
+
 function parse(text: string): any {
   try {
     return JSON.parse(text);

@@ -3,6 +3,7 @@ import type { App } from '../../core/store/store.ts';
 import type { VaultInfo } from '../../core/store/types.ts';
 import { newRecoveryCode } from '../../core/transport/crypto.ts';
 import type { ApiError } from '../../core/transport/net.ts';
+import { isUnanswered } from '../../core/transport/net-traffic.ts';
 import { t } from '../../i18n/index.ts';
 import { confirmDialog, el, fmtBytes, fmtRelative, openModal } from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
@@ -64,9 +65,7 @@ function showVault(app: App, answer: Promise<VaultInfo | null>): void {
     try {
       showState(await app.saveVault(password, { recoveryCode }));
     } catch (error) {
-      const { offline, status, data } = error as ApiError;
-      const isUnanswered = offline || (status && !data); // or a proxy has answered, which gave up waiting
-      if (!isUnanswered) unsettled = '';
+      if (!isUnanswered(error as ApiError)) unsettled = '';
       // Whoever leaves it at that would trust the one on his paper, which may open nothing any more
       else if (recoveryCode) reveal(recoveryCode, 'settings.vaultCodeUnsure');
       throw error;

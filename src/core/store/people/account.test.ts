@@ -365,6 +365,22 @@ test('revoking the other devices keeps this one signed in, and they sign in agai
   other.net!.disconnect();
 });
 
+test('a device is gone though the answer to its removal gets lost, but not where the server has not heard of it', async () => {
+  const app = await signUp();
+  const [send, network] = [fetch, vi.spyOn(globalThis, 'fetch')];
+  network.mockRejectedValueOnce(new TypeError('Failed to fetch'));
+  const other = { ...app.device!, id: 'lost' };
+  vi.spyOn(app, 'listDevices').mockResolvedValueOnce([other, app.device!] as never);
+  await expect(app.removeDevice('lost')).rejects.toMatchObject({ offline: true });
+  network.mockImplementationOnce(async (...request) => {
+    await send(...request);
+    throw new TypeError('Failed to fetch');
+  });
+  expect(await app.removeDevice('lost')).toMatchObject({ devices: [{ id: app.device!.id }] });
+  expect(await db.kvGet('appareilsRetires')).toEqual(['lost']);
+  app.net!.disconnect();
+});
+
 test('a deletion that the server refuses deletes nothing here', async () => {
   const app = await signUp();
   await keepRecords(app);

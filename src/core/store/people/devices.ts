@@ -1,7 +1,8 @@
 /** The devices that are signed into the account. */
 import type { Devices } from '../../transport/answers.ts';
 import { db } from '../../transport/db.ts';
-import { answered } from '../../transport/net-traffic.ts';
+import type { ApiError } from '../../transport/net.ts';
+import { answered, isUnanswered } from '../../transport/net-traffic.ts';
 import type { App } from '../store.ts';
 import type { LinkedDevice } from '../types.ts';
 
@@ -22,9 +23,17 @@ async function adoptToken(app: App, token: string): Promise<void> {
   if (app.net?._manualClose === false) app.net._open({ force: true });
 }
 
+/** Where only the answer got lost, the device is gone all the same, and with it the token that this one had. */
+async function unlessGone(app: App, deviceId: string, error: ApiError): Promise<Devices> {
+  const devices = isUnanswered(error) ? await app.listDevices().catch(() => []) : [];
+  if (!devices.length || devices.some(({ id }) => id === deviceId)) throw error;
+  return { devices };
+}
+
 export async function removeDevice(app: App, deviceId: string): Promise<Devices> {
   const body = { deviceId };
-  const answer = answered(await app._net().api<Devices>('/api/me/devices/remove', { method: 'POST', body, token: app.token }));
+  const request = app._net().api<Devices>('/api/me/devices/remove', { method: 'POST', body, token: app.token });
+  const answer = await request.then(answered).catch(error => unlessGone(app, deviceId, error));
   if (answer.token) await adoptToken(app, answer.token);
   // Without an id it may be another one the next time.
   if (deviceId) await db.kvSet(REMOVED, [...new Set([...(await db.kvGet<string[]>(REMOVED, [])), deviceId])]);
