@@ -232,6 +232,16 @@ test('a server that is away is asked again, and one that wants an invitation say
     await club.start();
     await page.click('#server-state-retry');
     await page.waitForSelector('#invite-field');
+    // The person's own line: nobody has to press for it, and no field goes when it drops
+    await page.route('**/api/config', route => route.abort());
+    await page.reload();
+    await page.waitForSelector('#server-state[data-state=down]');
+    await page.unroute('**/api/config');
+    for (const isOffline of [true, false, true, false]) {
+      await page.context().setOffline(isOffline);
+      if (!isOffline) await page.waitForSelector('#invite-field');
+    }
+    await fillIn(page, 'Ana');
     await page.click('#btn-create');
     await says(page, 'code d’invitation valide');
     await page.fill('#create-invite', ' club ');

@@ -37,6 +37,8 @@ export function showOnboarding(secretAppairage = ''): void {
     if (document.activeElement === document.body) retry.focus(); // it was out of sight meanwhile
   });
   void refreshServerState();
+  // Only then: a line that drops for a moment must not take the field away in which somebody types his code
+  addEventListener('online', () => void (server.state === 'down' && refreshServerState()));
   $('#form-create')!.addEventListener('submit', event => {
     event.preventDefault();
     void create();
