@@ -252,21 +252,24 @@ test('an archive brings everything back as it was, and twice changes nothing', a
   await app.saveSettings({ accent: 'rose' });
   const statut = { texte: 'Salle 12', couleur: 'vert', duree: 3_600_000, expiresAt: 2000 };
   await db.put(STORES.MESSAGES, { ...message, id: 'm_expired', kind: 'statut', statut } as Message);
+  // By a clock that is ahead: until its time it would stand for all that is written
+  const card = { id: 'm_ahead', chatId: 'dm_a', kind: 'presence', ts: Date.now() + 9e7, text: '' } as Message;
+  await db.put(STORES.MESSAGES, card);
   const archive = await app.exportHistory('mot de passe', { maxBytes: bytes.length });
   expect(archive.skippedFiles).toBe(1);
   expect((await app.exportHistory('mot de passe', { includeFiles: false })).skippedFiles).toBe(0);
 
   await app.wipeAll();
   const fresh = await load();
-  const counts = { messages: 1, chats: 1, contacts: 1, files: 1, skippedFiles: 1 };
+  const counts = { messages: 2, chats: 1, contacts: 1, files: 1, skippedFiles: 1 };
   expect(await fresh.restoreBackup(JSON.parse(JSON.stringify(archive)), 'mot de passe')).toEqual(counts);
   expect(await fresh.importHistory(archive, 'mot de passe')).toEqual({ ...counts, chats: 0, contacts: 0 });
   await fresh.login();
 
   const reloaded = await load();
   expect(reloaded.settings.accent).toBe('rose');
-  expect(reloaded.chats.get(chat.id)).toMatchObject(chat);
-  expect(await db.getAll(STORES.MESSAGES)).toEqual([message]);
+  expect(reloaded.chats.get(chat.id)).toMatchObject({ ...chat, lastMessage: { text: message.text } });
+  expect(await db.getAll(STORES.MESSAGES)).toEqual([message, card]);
   const file = await db.getFile('att_1');
   expect(file).toMatchObject({ name: 'a.bin', mime: 'image/png', size: bytes.length });
   expect(new Uint8Array(await file!.blob.arrayBuffer())).toEqual(bytes);

@@ -19,7 +19,7 @@ import {
 import { db, STORES, type StoredFile } from '../../transport/db.ts';
 import { b64ToBytes, bytesToB64, canonicalId } from '../../transport/protocol.ts';
 import { readChats, replaceChats } from '../chat-records.ts';
-import { ARCHIVE_READ, DEPOSIT_KEPT, PULL_COMPLETE } from '../clocks.ts';
+import { ARCHIVE_READ, DEPOSIT_KEPT, isAhead, PULL_COMPLETE } from '../clocks.ts';
 import { nameDated } from '../dated.ts';
 import { previewOf } from '../messages.ts';
 import { eraseFormerAccount, localAccount, mustErase, rememberOwner } from '../proprietaire.ts';
@@ -361,7 +361,7 @@ async function renewPreviews(app: App, messages: Message[]): Promise<void> {
   const renewed = new Set<Chat>();
   for (const message of messages) {
     const chat = app.chats.get(message.chatId);
-    if (!chat || message.system || message.ts <= (chat.lastMessage?.ts ?? 0)) continue;
+    if (!chat || message.system || isAhead(message.ts) || message.ts <= (chat.lastMessage?.ts ?? 0)) continue;
     chat.lastMessage = previewOf(message);
     chat.updatedAt = Math.max(chat.updatedAt ?? 0, message.ts);
     renewed.add(chat);
