@@ -109,9 +109,18 @@ test('the recovery code brings back what the server keeps, however it is typed',
   const ana = await arrive();
   await fillIn(ana.page, 'Ana');
   await ana.page.fill('#backup-password', PASSWORD);
+  // Only the answer gets lost: whoever leaves it at that has the code
+  await ana.page.route('**/api/vault', async route => {
+    await route.fetch();
+    await route.abort();
+  });
   await ana.page.click('#btn-save-vault');
-  await ana.page.waitForSelector('#vault-reveal');
+  await ana.page.waitForSelector('#vault-reveal:has-text("vaut peut-être déjà")');
   const code = await ana.page.innerText('#vault-code');
+  await ana.page.unroute('**/api/vault');
+  await ana.page.click('#btn-save-vault');
+  await ana.page.waitForSelector('#vault-reveal:has-text("il ne sera plus affiché")');
+  expect(await ana.page.innerText('#vault-code')).toBe(code);
   await ana.page.click('#btn-start');
   const id = await ana.online();
 

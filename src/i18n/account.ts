@@ -151,6 +151,8 @@ export const fr = {
   'onboarding.vaultSaveNote':
     'Facultatif : déposez la même sauvegarde chiffrée sur le serveur. Sur un autre appareil, votre identifiant et ce code suffiront — sans transporter de fichier.',
   'onboarding.vaultCodeOnce': 'Votre code de récupération — notez-le maintenant, il ne sera plus affiché :',
+  'onboarding.vaultCodeUnsure':
+    'Le serveur n’a pas répondu : ce code vaut peut-être déjà. Notez-le, puis enregistrez de nouveau :',
   'onboarding.errVault': 'Enregistrement impossible : {msg}',
   'onboarding.errVaultUnknown':
     'Code de récupération inconnu : vérifiez la saisie (5 groupes de 5 caractères), ou utilisez le fichier de sauvegarde.',
@@ -357,6 +359,8 @@ export const en: Record<keyof typeof fr, string> = {
   'onboarding.vaultSaveNote':
     'Optional: store the same encrypted backup on the server. On another device, your ID and this code will be enough — no file to carry around.',
   'onboarding.vaultCodeOnce': 'Your recovery code — write it down now, it will not be shown again:',
+  'onboarding.vaultCodeUnsure':
+    'The server has not answered: this code may hold already. Write it down, then store the vault again:',
   'onboarding.errVault': 'Could not store the vault: {msg}',
   'onboarding.errVaultUnknown': 'Unknown recovery code: check what you typed (5 groups of 5 characters), or use the backup file.',
   'onboarding.errVaultCode': 'Not a Kelva recovery code: 5 groups of 5 characters, without O or I.',

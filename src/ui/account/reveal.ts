@@ -1,6 +1,8 @@
 import type { Account } from '../../core/store/types.ts';
 import { newRecoveryCode } from '../../core/transport/crypto.ts';
-import { t } from '../../i18n/index.ts';
+import type { ApiError } from '../../core/transport/net.ts';
+import { isUnanswered } from '../../core/transport/net-traffic.ts';
+import { applyI18n, t } from '../../i18n/index.ts';
 import { $, avatar, holdPage, toast } from '../kit/dom.ts';
 import { context } from './context.ts';
 import { chosenPassword, copyCode, saveKeyFile } from './key-backup.ts';
@@ -45,22 +47,29 @@ async function download(): Promise<void> {
   toast(t('toast.backupDownloaded'), 'success', 6000);
 }
 
+/** A code that the server may have taken although its answer was lost: the next deposit settles it. */
+let unsettled = '';
+
 async function deposit(): Promise<void> {
   const chosen = password();
   if (chosen === null) return;
   await whileBusy($<HTMLButtonElement>('#btn-save-vault')!, 'onboarding.vaultSaving', async () => {
-    const recoveryCode = newRecoveryCode();
+    const recoveryCode = unsettled || newRecoveryCode();
+    unsettled = '';
     try {
       await context.app.saveVault(chosen, { recoveryCode });
     } catch (error) {
       console.warn('[kelvo] dépôt du coffre impossible', error);
       toast(t('onboarding.errVault', { msg: errorText(error) }), 'error', 9000);
-      return;
+      if (!isUnanswered(error as ApiError)) return;
+      unsettled = recoveryCode; // shown all the same: the one before it may open nothing any more
     }
     $('#vault-code')!.textContent = recoveryCode;
     const shown = $('#vault-reveal')!;
+    $('p', shown)!.dataset.i18n = unsettled ? 'onboarding.vaultCodeUnsure' : 'onboarding.vaultCodeOnce';
+    applyI18n(shown);
     shown.classList.remove('hidden');
     shown.scrollIntoView({ block: 'nearest', behavior: 'smooth' });
-    toast(t('toast.vaultSaved'), 'success', 8000);
+    if (!unsettled) toast(t('toast.vaultSaved'), 'success', 8000);
   });
 }
