@@ -178,6 +178,8 @@ test('a deleted account is told to its other device, and to whoever writes to it
 
   await phone.page.evaluate(() => app.deleteAccount());
   await laptop.page.waitForFunction(() => app.accessEnded === 'account_deleted' && app.status === 'offline');
+  // Who asks for it there too, or again because the answer got lost, is left with nothing
+  expect(await laptop.page.evaluate(async () => [await app.deleteAccount(), app.me, app.contacts.size])).toEqual([true, null, 0]);
   await friend.page.evaluate(() => {
     delete (app.net as Partial<typeof app.net>)!.relay;
     void app._flushOutbox(null, { force: true });

@@ -187,7 +187,8 @@ export function consentementAJour(app: App): boolean {
 export async function deleteAccount(app: App): Promise<true> {
   const { id } = localAccount(app);
   // The server first: when it fails, nothing here is lost and nobody believes the account gone.
-  answered(await app._net().api('/api/account/delete', { method: 'POST', body: { confirm: id } }));
+  const isGone = app.accessEnded === 'account_deleted'; // the first answer got lost, or another device was quicker
+  if (!isGone) answered(await app._net().api('/api/account/delete', { method: 'POST', body: { confirm: id } }));
   await app.wipeAll();
   app._toast('success', 'account-deleted');
   return true;
