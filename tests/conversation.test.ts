@@ -93,6 +93,25 @@ test('a conversation opens at the first unread message, even after a reload; the
   await marker.waitFor({ state: 'detached' });
 });
 
+test('what a friend wrote without a line, before others that were read, is found when it comes after a reload', async () => {
+  await page.reload();
+  const anaId = await ana.online();
+  const hour = 3_600_000;
+  await bo.page.evaluate(
+    ([id, ts]) => {
+      const { app } = kelvo;
+      const body = { kind: 'text', msgId: 'm_cellar', text: 'Je suis à la cave', sentAt: ts, chatId: app._ensureDmChat(id).id };
+      return app._emit(id, 'message', body);
+    },
+    [anaId, Date.now() - 30 * hour] as const,
+  );
+  await page.waitForFunction(id => kelvo.app.chats.get(id)!.unread === 1, chatId);
+  await page.click('.row');
+  const marker = page.locator('.unread-sep');
+  await marker.waitFor();
+  expect(await marker.evaluate(element => element.nextElementSibling!.textContent)).toContain('cave');
+});
+
 test('what arrives moves nothing under the eyes of who reads further up; at the end it is followed', async () => {
   await scrollTo(800);
   await page.locator('#scroll-down').waitFor();

@@ -24,6 +24,9 @@ const complete = new WeakSet<Message[]>();
 /** How many unread messages stand before the loaded ones of a list. */
 const unreadBefore = new WeakMap<Message[], number>();
 
+/** Messages that had been read when they were loaded; `readByMe` tells of the others. */
+const formerlyRead = new WeakSet<Message>();
+
 /** Where a message stands among others. */
 type Place = Pick<Message, 'ts' | 'id'>;
 
@@ -66,7 +69,10 @@ export async function openChat(app: App, chatId: ChatId): Promise<Message[]> {
       const { page, first } = await readPage(chatId, startOf(Infinity), PAGE);
       await Promise.all([placeAnswers(page), checkQuotes(app, page)]);
       if (first) complete.add(page);
-      unreadBefore.set(page, (app.chats.get(chatId)?.unread ?? 0) - page.filter(message => app.isNews(message)).length);
+      const received = page.filter(message => app.isNews(message));
+      const unread = app.chats.get(chatId)?.unread ?? 0;
+      unreadBefore.set(page, unread - received.length);
+      for (const message of received.slice(0, -unread || undefined)) formerlyRead.add(message);
       app.messages.set(chatId, page);
       return page;
     })
@@ -76,6 +82,10 @@ export async function openChat(app: App, chatId: ChatId): Promise<Message[]> {
 export function messagesOf(app: App, chatId: ChatId): Message[] {
   return app.messages.get(chatId) ?? [];
 }
+
+/** What the user has not read of the loaded messages. What was written hours ago and came late stands among others that he has. */
+export const unreadOf = (app: App, chatId: ChatId): Message[] =>
+  messagesOf(app, chatId).filter(message => app.isNews(message) && !message.readByMe && !formerlyRead.has(message));
 
 export function lastMessageOf(app: App, chatId: ChatId): Message | LastMessage | null {
   return app.messages.get(chatId)?.at(-1) ?? app.chats.get(chatId)?.lastMessage ?? null;

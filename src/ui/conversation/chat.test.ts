@@ -108,6 +108,17 @@ test('the mark of what is new stands above the first message that has a place, a
   expect(element(meeting).classList.contains('is-highlight')).toBe(true);
 });
 
+test('what was written without a line hours ago, and comes now, is marked as new among what was read', async () => {
+  for (let i = 0; i < 100; i++) say({ text: `${i}` });
+  await view.open('dm');
+  view.close();
+  const late = say({ text: 'Je suis au sous-sol', ts: messages[20]!.ts });
+  messages.splice(21, 0, messages.pop()!);
+  app.chats.get('dm')!.unread = 1;
+  await view.open('dm');
+  expect($('.unread-sep')?.nextElementSibling).toBe(element(late));
+});
+
 test('when a status ends, what was answered to it is read in the conversation at once', async () => {
   vi.useFakeTimers();
   const expiresAt = Date.now() + 60_000;

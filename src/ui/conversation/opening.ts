@@ -1,6 +1,7 @@
 // Opens and closes a conversation.
 import { messageExpire } from '../../core/extras/statuts.ts';
 import { leaveEnded } from '../../core/store/answers.ts';
+import { unreadOf } from '../../core/store/messages.ts';
 import type { Message } from '../../core/store/types.ts';
 import { creerBandeRecap } from '../extras/recap.ts';
 import type { ChatView } from './chat.ts';
@@ -24,7 +25,9 @@ export async function open(view: ChatView, chatId: string, highlightId: string |
   const chat = app.chats.get(chatId);
   if (!isCurrent() || !chat || (isAsked && !ui._opening)) return; // a tab was chosen meanwhile
   void view._persisterBrouillon(); // that of the conversation being left
-  const unread = chat.unread || 0; // before anything marks it read
+  // Before anything marks it read
+  const unread = chat.unread || 0;
+  const marked = unreadOf(app, chatId);
   if (view.chatId !== chatId) {
     view._recap?.remove();
     view._menuJoindre?.fermer();
@@ -63,7 +66,7 @@ export async function open(view: ChatView, chatId: string, highlightId: string |
   if (root) await reach(root);
   if (!isCurrent()) return;
   const missed = missedIn(view, unread);
-  view.firstUnreadId = missed.find(isListed)?.id ?? null;
+  view.firstUnreadId = (marked.length === unread ? marked : missed).find(isListed)?.id ?? null;
   showRecap(view, missed[0]);
   view.render();
   const landing = root || highlightId || view.firstUnreadId;
