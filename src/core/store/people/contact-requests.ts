@@ -19,7 +19,7 @@ import type {
   Parting,
   Received,
 } from '../types.ts';
-import { NO_RELATION } from './contacts.ts';
+import { NO_RELATION, nomDe } from './contacts.ts';
 import { contactWithKeys, readProfile } from './directory.ts';
 import { bindingProof } from './keys.ts';
 import { bearable, presentation } from './profiles.ts';
@@ -93,8 +93,13 @@ export async function acceptContact(app: App, id: UserId): Promise<Contact> {
   const body: ContactAcceptBody = { kind: 'contact-accept', ...(await signedCard(app)) };
   app._announce('contacts');
   // Until it is on its way the request stays on the disk: whoever closes the page too early finds it there again.
-  await app._emit(id, T.CONTACT_ACCEPT, body);
+  const result = await app._emit(id, T.CONTACT_ACCEPT, body);
   if (app.contacts.get(id) !== contact || !contact.added) return contact; // removed meanwhile, or renewed by the other's answer
+  if (result === 'recipient_deleted' && !added) {
+    app._toast('error', 'recipient-deleted', { name: nomDe(app, id) });
+    await app.rejectContact(id); // the request goes, also from the account’s other devices
+    return contact;
+  }
   await app._putContact(contact);
   if (blocked) void app.blockContact(id, false); // as the server takes it
   await tellServer(app, '/api/contacts', { id, action: 'accept' });

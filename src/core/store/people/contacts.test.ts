@@ -186,6 +186,17 @@ test('a request is answered before its record changes: a page closed too early s
   await app._deleteContact(id);
 });
 
+test('whoever has asked and deleted his account since is no contact when he is accepted, and the user reads why', async () => {
+  const { id, keys } = await Correspondent.of(app, 'Dominique');
+  await app._putContact({ id, name: 'Dominique', avatar: null, bio: '', ecdhPub: keys.ecdh.public, incomingRequest: true });
+  vi.spyOn(app._net(), 'relay').mockResolvedValue('recipient_deleted');
+  const toast = vi.spyOn(app, '_toast');
+  await app.acceptContact(id);
+  expect(toast.mock.calls).toEqual([['error', 'recipient-deleted', { name: 'Dominique' }]]);
+  expect([app.contacts.has(id), await db.get(STORES.CONTACTS, id)]).toEqual([false, undefined]);
+  await db.kvDel('contactsQuittes');
+});
+
 test('who is blocked while the answer to his request is on its way stays blocked, on the other devices too', async () => {
   const id = 'kl-ABCD-2345';
   let answer = (_result: 'mailbox') => {};
