@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { creerEtatGenesis } from './genesis.ts';
 import { etatSuivant } from './groupe.ts';
-import { decidedIn, lostIn, puttingRight, reigning, repeating } from './precedence.ts';
+import { admittedBefore, decidedIn, lostIn, puttingRight, reigning, repeating } from './precedence.ts';
 import type { GroupRole, GroupState } from './types.ts';
 
 const [founder, admin, other, pupil] = ['kl-AAAA-0001', 'kl-AAAA-0002', 'kl-AAAA-0003', 'kl-AAAA-0004'] as const;
@@ -81,4 +81,20 @@ test('an admin whom the founder adds again where a false version left him out ke
   const misled = etatSuivant(base, { members: [founder, other, pupil] }, { par: pupil });
   const added = etatSuivant(misled, { members, roles: { ...misled.roles, [admin]: 'member' } }, { par: founder });
   expect(repeating(decidedIn(misled, added))(base)).toMatchObject({ members, roles: base.roles });
+});
+
+test.each<[string, string, boolean]>([
+  ['comes back when an admin who is removed had taken him out', admin, true],
+  ['stays outside when one had who is only demoted', other, false],
+  ['stays outside when the founder had', founder, false],
+  ['stays outside when he has left', 'kl-AAAA-0005', false],
+])('whom a moderator has let in %s', (_what, by, isIn) => {
+  const newcomer = 'kl-AAAA-0005';
+  const on = { ...giving(base, founder, pupil, 'moderator'), signature: 'on' };
+  const change = { members: [...members, newcomer], keys: { [newcomer]: newcomer } };
+  const letIn = { ...etatSuivant(on, change, { par: pupil }), signature: 'in' };
+  const without = { ...etatSuivant(letIn, { members }, { par: by }), signature: 'out' };
+  const removal = etatSuivant(on, { members: [founder, other, pupil] }, { par: founder });
+  const state = giving({ ...removal, ...reigning(on, removal), signature: 'removal' }, founder, other, 'member');
+  expect(Object.keys(admittedBefore([on, letIn, without], without, state).admitted)).toEqual(isIn ? [newcomer] : []);
 });

@@ -567,14 +567,16 @@ export function upheldOf(versions: readonly GroupState[], state: GroupState): Am
 
 /**
  * Who is lost with `former` and was let in before, by somebody who may still do so in `state`: the author of `former` may not, and only took
- * them over.
+ * them over, or took them out. Whoever has left since, or was removed by somebody who is still a member, stays outside.
  */
 export function admittedBefore(versions: readonly GroupState[], former: GroupState, state: GroupState): Amends {
-  if (mayAdd(state, former.signer)) return NOTHING;
+  const lacks = (one: GroupState, id: UserId) =>
+    !isMember(one, id) && Object.hasOwn(one.keys, id) && (one.signer === id || isMember(state, one.signer));
+  const isLost = (id: UserId) => isMember(former, id) || !versions.some(one => lacks(one, id));
   const letIn = versions.map(one => {
     const base = baseAmong(versions, one);
     const { admitted, admittedBy } = admittedIn(one, state);
-    const isNew = ([id]: [UserId, unknown]) => isMember(former, id) && base !== undefined && !isMember(base, id);
+    const isNew = ([id]: [UserId, unknown]) => isLost(id) && base !== undefined && !isMember(base, id);
     const [keys, authors] = [admitted, admittedBy ?? {}].map(all => Object.fromEntries(Object.entries(all).filter(isNew)));
     return { ...NOTHING, admitted: keys!, admittedBy: authors };
   });

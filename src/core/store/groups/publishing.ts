@@ -234,7 +234,7 @@ export async function adopt(
   state: GroupState,
   { silent = false, anew }: { silent?: boolean; anew?: Partial<Chat> } = {},
 ): Promise<GroupEvolution> {
-  const { members, joinRequests, amends, decree, returned, isUnproven } = chat;
+  const { members, joinRequests, amends, decree, returned, isUnproven, forgotten = [] } = chat;
   const former = Object.fromEntries(REPLACED.map(field => [field, chat[field]]));
   Object.assign(chat, anew);
   app._groups.recall(chat);
@@ -272,6 +272,7 @@ export async function adopt(
     const judgeOf = (id: UserId, reign: number) => (recent.find(one => loweredAt(one, id) === reign) ?? replaced).signer;
     for (const [id, { reign, left }] of Object.entries(lost.lowered))
       if (!left) app._groups.sentences.set(`${chat.id} ${id}`, { reign, at: Date.now(), by: judgeOf(id, reign) });
+    chat.forgotten = chat.forgotten?.filter(id => forgotten.includes(id) || !Object.hasOwn(lost.admitted, id));
     // Whom somebody has just let in is only missing until that is put right
     changements.partis = changements.partis.filter(id => !Object.hasOwn(lost.admitted, id));
   }

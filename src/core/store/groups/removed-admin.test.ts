@@ -60,7 +60,10 @@ test('an admin who counted ahead is gone for all who are there, though no other 
   await agreed(group, hearing, ({ members }) => expect(members.toSorted()).toEqual(ids(rest)));
 });
 
-test('whom a moderator lets in as an admin is removed who had counted ahead stays, though that one goes on with this', async () => {
+test.each([
+  ['goes on with this', false],
+  ['takes him out again', true],
+])('whom a moderator lets in as an admin is removed who had counted ahead stays, though that one %s', async (_what, isOut) => {
   const group = await signedGroup(6, { outsiders: 1 });
   const { people, village, chatId, founder, moderator, stateOn } = group;
   const [, , rogue, admin, , , newcomer] = people as [App, App, App, App, App, App, App];
@@ -78,7 +81,8 @@ test('whom a moderator lets in as an admin is removed who had counted ahead stay
   await show(await forge(rogue, held, { reign: held.reign! + 20 }), admin);
   await admin.removeGroupMember(chatId, idOf(rogue));
   await moderator._ajouterMembres(moderator.chats.get(chatId)!, [idOf(newcomer)], { capacite: 'approve' });
-  await show(await forge(rogue, stateOn(moderator), {}));
+  const last = stateOn(moderator);
+  await show(await forge(rogue, last, isOut ? removing(idOf(newcomer))(last)! : {}));
   const rest = people.filter(app => app !== rogue && app !== founder);
   await agreed(group, rest, ({ members }) => expect(members.toSorted()).toEqual(ids([founder, ...rest])));
 });
