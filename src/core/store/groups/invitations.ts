@@ -84,7 +84,13 @@ export async function _receiveJoinRequest(app: App, fromId: UserId, body: Receiv
     return deny(app, body, fromId, [fromId]);
   if (!chat) return;
   const requester = passedOn ? canonicalId(body.who) : fromId;
-  if (!requester || requester === app.me!.id || (passedOn && !(chat.state && chat.members.includes(fromId)))) return;
+  if (!requester || requester === app.me!.id) return;
+  if (passedOn && !(chat.state && chat.members.includes(fromId))) {
+    // Nor by a link of somebody who was removed: his device brings the answer
+    const wasMember = Object.hasOwn(chat.state?.keys ?? {}, fromId) && mayApprove(chat, app.me!.id);
+    if (wasMember && app._groups.mayAnswer(chat, requester)) await deny(app, chat, requester, [fromId]);
+    return;
+  }
   const isLeaving = own(chat.amends?.lowered ?? {}, requester)?.role === null;
   if (chat.members.includes(requester) && !isLeaving) {
     // He has not got what his admission brought him, or has lost it.
@@ -113,13 +119,13 @@ export async function _receiveJoinRequest(app: App, fromId: UserId, body: Receiv
   const others = queue.filter(one => one !== tooMany);
   chat.joinRequests = waiting ? queue.map(one => (one === waiting ? next : one)) : [...others, request];
   void keepChat(app, chat);
-  if (!mayApprove(chat, app.me!.id)) {
-    const isFirst = !waiting || broughtOf(waiting).every(({ via }) => via); // others may have spoken for him
-    // Where all that was passed on is taken back, nobody could accept him
-    const isAnew = async () =>
-      app._groups.repeatedRequests.take(requester) || !(await holds(requireInvitation(app, chat, waiting!)));
-    if (!passedOn && (isFirst || (await isAnew()))) passOn(app, chat, request);
-  } else if (!waiting && app._groups.shownRequests.take(fromId)) {
+  const isFirst = !waiting || broughtOf(waiting).every(({ via }) => via); // others may have spoken for him
+  // Where all that was passed on is taken back, nobody could accept him
+  const isAnew = async () =>
+    app._groups.repeatedRequests.take(requester) || !(await holds(requireInvitation(app, chat, waiting!)));
+  // Also from a device that may answer it: its user may be asleep, or removed by now
+  if (!passedOn && (isFirst || (await isAnew()))) passOn(app, chat, request);
+  if (mayApprove(chat, app.me!.id) && !waiting && app._groups.shownRequests.take(fromId)) {
     const { id: chatId, groupId = '' } = chat;
     app._announce('group-join-request', { chatId, groupId, fromId: requester, name: nomDe(app, requester) });
   }
@@ -171,11 +177,7 @@ export function requestFor(chat: Chat, ids: readonly UserId[]): void {
 
 /** Brings the requests that wait on this device to whoever may answer them now, and could not under the former state. */
 export function bringRequests(app: App, chat: Chat, former: GroupState | undefined): void {
-  const self = app.me!.id;
-  if (mayApprove(chat, self)) return;
-  const could = (id: UserId) => mayApprove({ state: former }, id);
-  // Those that this device could answer itself are nowhere else.
-  const fresh = approvers(app, chat).filter(id => could(self) || !could(id));
+  const fresh = approvers(app, chat).filter(id => !former || !mayApprove({ state: former }, id));
   if (fresh.length) for (const request of chat.joinRequests ?? []) if (!request.via) passOn(app, chat, request, fresh);
 }
 

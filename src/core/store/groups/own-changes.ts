@@ -13,6 +13,7 @@ import { overrule } from './documents.ts';
 import { announceAndSend, changeMembers, keepChange, leads, NAME, tell } from './groupe-legacy.ts';
 import { approvers, bringRequests, deny } from './invitations.ts';
 import { joined, left, renamed } from './notes.ts';
+import { refuseUninvited } from './own-invitations.ts';
 import { adding, handOverLibrary, publish, removing, thumbprintsOf } from './publishing.ts';
 
 /** The conversation, when it is a group. */
@@ -92,6 +93,7 @@ export async function removeGroupMember(app: App, chatId: ChatId, id: UserId): P
     const wasLeading = chat.admins?.includes(id);
     const removed = await publish(app, chat, removing(id), { capacite: 'removeMembers' });
     if (wasLeading) overrule(app, chatId, id);
+    refuseUninvited(app, chat).catch(error => console.warn('[kelvo] demandes non refusées', chatId, error));
     await removed?.sent;
     return;
   }

@@ -106,7 +106,15 @@ export async function refuserAdhesion(app: App, chatId: ChatId, requestId: strin
 }
 
 /** Whoever brought a request brings its refusal back; the others who have it take it out of their queue. */
-function denyRequest(app: App, chat: Chat, request: JoinRequest): Promise<void> {
-  const isBrought = broughtOf(request).some(({ via }) => via);
-  return deny(app, chat, request.fromId, [...bringersOf(request), ...(isBrought ? approvers(app, chat) : [])]);
+const denyRequest = (app: App, chat: Chat, request: JoinRequest): Promise<void> =>
+  deny(app, chat, request.fromId, [...bringersOf(request), ...approvers(app, chat)]);
+
+/** Refuses whom nobody may let in any more: they have only links of people who are gone. */
+export async function refuseUninvited(app: App, chat: Chat): Promise<void> {
+  const isGone = ({ jeton }: Pick<JoinRequest, 'jeton'>) => {
+    const token = parserJetonInvitation(jeton);
+    return token !== null && !chat.members.includes(token.inviterId);
+  };
+  for (const request of chat.joinRequests ?? [])
+    if (broughtOf(request).every(isGone)) await refuserAdhesion(app, chat.id, request.id);
 }

@@ -3,7 +3,7 @@ import { eventually } from '../../../../tests/support/eventually.ts';
 import { agreed, forge, groupOn, idOf, ids, signedGroup, Village } from '../../../../tests/support/village.ts';
 import { creerEtatGenesis } from '../../groups/genesis.ts';
 import { etatSuivant, signerEtat } from '../../groups/groupe.ts';
-import type { GroupState } from '../../groups/types.ts';
+import type { GroupRole, GroupState } from '../../groups/types.ts';
 import { db } from '../../transport/db.ts';
 import { chatIdForGroup, T } from '../../transport/protocol.ts';
 import { PULL_COMPLETE } from '../clocks.ts';
@@ -456,14 +456,17 @@ test('three links within a minute, the middle one taken back: whoever answers ge
   expect(await founder.approuverAdhesion(chatId, founder.pendingJoinRequests()[0]!.requestId)).toBe(true);
 });
 
-test.each([
-  ['with roles', true],
-  ['without roles', false],
-])('whoever follows a link of somebody who has left a group %s does not wait for an answer', async (_kind, isSigned) => {
+test.each<[string, { isSigned?: false; removed?: GroupRole }]>([
+  ['has left a group with roles', {}],
+  ['has left a group without roles', { isSigned: false }],
+  ['was removed', { removed: 'member' }],
+  ['was removed as a moderator', { removed: 'moderator' }],
+])('whoever follows a link of somebody who %s does not wait for an answer', async (_what, { isSigned = true, removed }) => {
   const { people, village, groupId } = await Village.of(3, { outsiders: 2 });
   const [founder, , leaver, early, late] = people as [App, App, App, App, App];
   const chatId = chatIdForGroup(groupId);
   if (isSigned) await founder.activerEtatV2(chatId);
+  if (removed) await founder.setRole(chatId, idOf(leaver), removed);
   await village.quiet();
   const link = await leaver.creerJetonInvitation(chatId, {});
   const refused = [early, late].map(guest => {
@@ -474,10 +477,23 @@ test.each([
   await early.requestJoinGroup(groupId, idOf(leaver), link);
   await village.quiet();
   expect(founder.pendingJoinRequests()).toHaveLength(isSigned ? 1 : 0);
-  await leaver.leaveGroup(chatId);
+  if (removed) await founder.removeGroupMember(chatId, idOf(leaver));
+  else await leaver.leaveGroup(chatId);
   expect(await late.requestJoinGroup(groupId, idOf(leaver), link)).toEqual({ state: 'sent' });
   await eventually(() => expect(refused.map(told => told.mock.calls.length)).toEqual([1, 1]));
   await eventually(() => expect(founder.pendingJoinRequests()).toEqual([])); // nobody could accept it any more
+});
+
+test('who has asked the founder by a link that was taken back is let in by him once a moderator has given him a new one', async () => {
+  const { people, village, groupId, chatId, founder, moderator } = await signedGroup(2, { outsiders: 1 });
+  const guest = people[2]!;
+  for (const from of [founder, moderator]) {
+    await guest.requestJoinGroup(groupId, idOf(from), await from.creerJetonInvitation(chatId, {}));
+    await village.quiet();
+    if (from === founder) await founder.revoquerInvitations(chatId);
+    await village.quiet();
+  }
+  expect(await founder.approuverAdhesion(chatId, founder.pendingJoinRequests()[0]!.requestId)).toBe(true);
 });
 
 test('whoever asks again with a new link is heard though a member has brought his request before', async () => {
