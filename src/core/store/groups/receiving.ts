@@ -323,15 +323,14 @@ async function keyOf(app: App, { state, founderKey }: Chat, id: UserId, fromId: 
   return id === state?.owner ? (founderKey ?? app._clePubliqueDe(id)) : app._clePubliqueDe(id, fromId);
 }
 
-/** What the founder himself says in a version. */
-async function foundersCharter(app: App, chat: Chat, etat: GroupState, fromId: UserId): Promise<Charter | null> {
-  const key = hasCharter(etat, etat.owner) && (await keyOf(app, chat, etat.owner, fromId));
-  return key && etat.keys[etat.owner] === (await keyThumbprint(key)) ? charterOf(etat, etat.owner, key) : null;
+/** What an admin himself says in a version: the founder, if nobody else is named. */
+async function charterIn(app: App, chat: Chat, etat: GroupState, fromId: UserId, id = etat.owner): Promise<Charter | null> {
+  const key = hasCharter(etat, id) && (await keyOf(app, chat, id, fromId));
+  return key && etat.keys[id] === (await keyThumbprint(key)) ? charterOf(etat, id, key) : null;
 }
 
-/** How far the admins had counted when the founder last spoke in a version. */
-const spokenIn = async (...given: Parameters<typeof foundersCharter>): Promise<number> =>
-  (await foundersCharter(...given))?.reign ?? 0;
+/** How far the admins had counted when he last spoke there. */
+const spokenIn = async (...given: Parameters<typeof charterIn>): Promise<number> => (await charterIn(...given))?.reign ?? 0;
 
 /**
  * The version that this device was given after a long absence, when the founder has put its author lower in `etat`: this takes its place,
@@ -360,7 +359,7 @@ async function correctedBy(app: App, chat: Chat, fromId: UserId, etat: GroupStat
   if (!learnt) return correction;
   const isLowered = etat.owner === learnt.owner && rankIn(etat, learnt.signer) < rankIn(learnt, learnt.signer);
   if (correction?.isConfirmed || !isLowered) return correction;
-  const charter = await foundersCharter(app, chat, etat, fromId);
+  const charter = await charterIn(app, chat, etat, fromId);
   const isCorrection =
     charter !== null &&
     // Else somebody removed has put him lower, in what he made of an older version of the founder's
@@ -377,7 +376,7 @@ async function correctedBy(app: App, chat: Chat, fromId: UserId, etat: GroupStat
  */
 async function isOverruled(app: App, chat: Chat, fromId: UserId, etat: GroupState): Promise<boolean> {
   const held = chat.state!;
-  if (etat.signer !== held.owner) return false;
+  if (etat.signer !== held.owner) return isOverruledByAdmin(app, chat, fromId, etat);
   // Somebody may have left out what he has said, and send an old version again
   const spoken = Math.max(chat.spoken ?? 0, await spokenIn(app, chat, held, fromId));
   if (spoken >= (etat.reign ?? 0)) return false;
@@ -388,9 +387,22 @@ async function isOverruled(app: App, chat: Chat, fromId: UserId, etat: GroupStat
   return !isAdmin(etat, signer) && Object.values(etat.lowered ?? {}).some(at => at > spoken);
 }
 
+/**
+ * The same of another admin, who need not be there any more to put his removal above what that one has counted. He brings it himself, and
+ * knows all that others who lead the group have decided: nothing of theirs is lost with the version held.
+ */
+async function isOverruledByAdmin(app: App, chat: Chat, fromId: UserId, etat: GroupState): Promise<boolean> {
+  const held = chat.state!;
+  const { signer, owner } = etat;
+  const leads = isAdmin(held, signer) && !isSentenced(app, chat, signer);
+  if (fromId !== signer || !leads || isAdmin(held, app.me!.id) || !isDeposed(etat, chat.decree ?? held)) return false;
+  const isHeard = async (id: UserId) => (await spokenIn(app, chat, held, fromId, id)) <= charteredAt(etat, id);
+  return charteredAt(etat, owner) >= (chat.spoken ?? 0) && (await Promise.all(adminsDe(etat).map(isHeard))).every(Boolean);
+}
+
 /** Whether he has brought the numbers about as far as a version has them. */
 async function hasClimbed(app: App, chat: Chat, etat: GroupState, fromId: UserId): Promise<boolean> {
-  const charter = await foundersCharter(app, chat, etat, fromId);
+  const charter = await charterIn(app, chat, etat, fromId);
   return !!charter && isWithinReach(charter, etat);
 }
 

@@ -87,6 +87,57 @@ test.each([
   await agreed(group, rest, ({ members }) => expect(members.toSorted()).toEqual(ids([founder, ...rest])));
 });
 
+/** Somebody comes back for so long that others get what he has changed, and hears nothing himself. */
+async function lookIn({ village }: Group, app: App): Promise<void> {
+  const hear = app._receiveGroupSync;
+  app._receiveGroupSync = async () => {};
+  await village.comeBack(app);
+  village.leave(app);
+  app._receiveGroupSync = hear;
+}
+
+test('an admin who counted ahead is gone for all who are there when another one removes him and closes the lid at once', async () => {
+  const group = await signedGroup(6);
+  const { people, village, chatId, founder, moderator, stateOn, membersOn } = group;
+  const [, , rogue, admin] = people as [App, App, App, App];
+  for (const one of [rogue, admin]) await founder.setRole(chatId, idOf(one), 'admin');
+  await village.quiet();
+  for (const app of [founder, admin]) village.leave(app);
+  const held = stateOn(rogue);
+  const etat = await forge(rogue, held, { reign: held.reign! + 20 });
+  for (const app of people) if (app !== rogue) await rogue._envoyerEtat(rogue.chats.get(chatId)!, idOf(app), etat);
+  await village.quiet();
+  await moderator.setSlowMode(chatId, 30);
+  await admin.removeGroupMember(chatId, idOf(rogue));
+  await lookIn(group, admin);
+  const rest = people.filter(app => app !== rogue);
+  const there = rest.filter(app => app !== admin && app !== founder);
+  await eventually(() => {
+    for (const app of there) expect(membersOn(app)).toEqual(ids(rest));
+  });
+  await rogue.renameGroup(chatId, 'Pris');
+  for (const app of [admin, founder]) await village.comeBack(app);
+  await agreed(group, rest, ({ name, members }) => expect([name, members.toSorted()]).toEqual(['Classe', ids(rest)]));
+});
+
+test('whom the founder has removed stays out for all though an admin who has not heard of it removes another one', async () => {
+  const group = await signedGroup(6);
+  const { people, village, chatId, founder, stateOn, membersOn } = group;
+  const [, , other, admin, removed, pupil] = people as [App, App, App, App, App, App];
+  for (const one of [other, admin]) await founder.setRole(chatId, idOf(one), 'admin');
+  await village.quiet();
+  village.leave(admin);
+  await admin.removeGroupMember(chatId, idOf(other));
+  await founder.removeGroupMember(chatId, idOf(removed));
+  await village.quiet();
+  village.leave(founder);
+  await other.renameGroup(chatId, 'Examens');
+  await village.quiet();
+  village.leave(other);
+  await lookIn(group, admin);
+  expect([stateOn(pupil).name, membersOn(pupil)]).toEqual(['Examens', ids(people.filter(app => app !== removed))]);
+});
+
 test('what an admin sets in the moment in which one who had counted ahead is removed holds, though the founder leaves', async () => {
   const group = await signedGroup(6);
   const { people, village, chatId, founder, stateOn } = group;
