@@ -572,11 +572,20 @@ test('an admin who has left neither returns nor brings back whom the founder rem
   await tell({ members: [...held.members, idOf(removed)], reign: held.reign! + 2 }, held.version + 2);
 });
 
-test('in a small group a moderator alone can tell who was away that somebody has left, while the founder is asleep', async () => {
-  const group = await signedGroup(4);
+test.each([
+  ['somebody has left', false],
+  ['people have left, one of whom he has never seen there', true],
+])('in a small group a moderator alone can tell who was away that %s, while the founder is asleep', async (_what, isSeveral) => {
+  const group = await signedGroup(4, { outsiders: 1 });
   const { people, village, chatId, founder, moderator } = group;
-  const [, , absent, leaver] = people as [App, App, App, App];
+  const [, , absent, leaver, passing] = people as [App, App, App, App, App];
   await missing(group, absent, async () => {
+    if (isSeveral) {
+      await moderator._ajouterMembres(moderator.chats.get(chatId)!, [idOf(passing)], { capacite: 'approve' });
+      await village.quiet();
+      await passing.leaveGroup(chatId);
+      await village.quiet();
+    }
     await leaver.leaveGroup(chatId);
     await village.quiet();
     village.leave(founder);

@@ -168,7 +168,7 @@ function isOfFormer(app: App, chat: Chat, fromId: UserId, signature: unknown): b
 
 /**
  * The founder has noted the keys of those who were there from the beginning. Any other was written by whoever let its owner in: with a false
- * one he could sign that departure, too. An admin may not know at all of somebody who has come and gone. Null while the directory does not
+ * one he could sign that departure, too. Who was away may not know at all of somebody who has come and gone. Null while the directory does not
  * answer: without a departure that is genuine, somebody would be let in again.
  */
 async function departuresFrom(
@@ -181,7 +181,7 @@ async function departuresFrom(
   const genuine = await genuineDepartures(state.groupId, departures, async id => {
     const known = own(state.keys, id);
     const isCertain = known !== undefined && (known === state.genesis.keys[id] || !isMember(state, id));
-    if (isCertain || !(known || isAdmin(state, app.me!.id))) return known;
+    if (isCertain) return known;
     const key = await app._clePubliqueDe(id, fromId);
     if (!key && known && !app._groups.profiles.has(id)) isAnswered = false;
     return key ? keyThumbprint(key) : known; // his account may be deleted
