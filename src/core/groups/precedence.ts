@@ -545,11 +545,11 @@ export function baseAmong(versions: readonly GroupState[], next: GroupState): Gr
     base =>
       base.version === next.version - 1 && (base.reign ?? 0) === (next.reign ?? 0) - counted && isBrought(base, base.signer),
   );
-  if (bases.length < 2) return bases[0];
-  // Two devices of one person may have made them
+  // Two devices of one person may have made them. Anybody else could write one that already has what `next` decides, beside the right one
+  const leading = bases.filter((base, n) => !n || isAdmin(next, base.signer));
   const changes = (base: GroupState) =>
     differing(base, next).length + next.members.filter(id => roleIn(next, id) !== roleIn(base, id)).length;
-  return bases.toSorted((one, other) => changes(one) - changes(other))[0];
+  return leading.toSorted((one, other) => changes(one) - changes(other))[0];
 }
 
 /**

@@ -3,7 +3,7 @@ import { eventually } from '../../../../tests/support/eventually.ts';
 import { agreed, forge, hideFrom, idOf, ids, missing, signedGroup } from '../../../../tests/support/village.ts';
 import type { GroupRole, GroupState } from '../../groups/types.ts';
 import { db } from '../../transport/db.ts';
-import type { ChatId } from '../../transport/protocol.ts';
+import { type ChatId, T } from '../../transport/protocol.ts';
 import { PULL_COMPLETE } from '../clocks.ts';
 import type { App } from '../store.ts';
 import { GroupRoom } from './group-room.ts';
@@ -312,6 +312,47 @@ test('what the founder sets once on his laptop holds beside several changes on h
   await village.comeBack(phone);
   const said = ({ roles, permissions }: GroupState) => [roles[first], roles[second], permissions.slowModeSeconds];
   await agreed(group, [...people, laptop], state => expect(said(state)).toEqual(['moderator', 'moderator', 10]));
+});
+
+/** A version in the place of the one that somebody holds, whatever he may change: it does not count, and is remembered. */
+async function writeBeside({ groupId, stateOn }: Group, author: App, to: App, changes: Partial<GroupState>): Promise<void> {
+  const held = stateOn(to);
+  const etat = await forge(author, held, changes, held.version);
+  await author._emit(idOf(to), T.GROUP_SYNC, { kind: 'group-sync', action: 'state', groupId, etat });
+}
+
+test('whom the founder removes after a moderator has let him in again stays out, though he had written beside it that he was not there', async () => {
+  const group = await signedGroup(4);
+  const { people, village, chatId, founder, moderator, stateOn } = group;
+  const removed = people[2]!;
+  await removed.leaveGroup(chatId);
+  await village.quiet();
+  await moderator._ajouterMembres(moderator.chats.get(chatId)!, [idOf(removed)], { capacite: 'approve' });
+  await village.quiet();
+  const rest = people.filter(app => app !== removed);
+  await writeBeside(group, removed, moderator, removing(idOf(removed))(stateOn(moderator))!);
+  await village.quiet();
+  expect(stateOn(moderator).members).toContain(idOf(removed));
+  await founder.removeGroupMember(chatId, idOf(removed));
+  await village.quiet();
+  expect(rest.some(app => app._groups.amending.size)).toBe(false);
+  await agreed(group, rest, ({ members }) => expect(members).not.toContain(idOf(removed)));
+});
+
+test('what an admin sets back stays so, though a member has written beside the founder’s version that it was never set', async () => {
+  const group = await signedGroup(4);
+  const { people, village, chatId, founder, moderator: admin, stateOn } = group;
+  await founder.setRole(chatId, idOf(admin), 'admin');
+  await village.quiet();
+  const { permissions } = stateOn(founder);
+  await founder.setSlowMode(chatId, 10);
+  await village.quiet();
+  await writeBeside(group, people[2]!, founder, { permissions });
+  await village.quiet();
+  await admin.setSlowMode(chatId, 0);
+  await village.quiet();
+  expect(people.some(app => app._groups.amending.size)).toBe(false);
+  await agreed(group, people, state => expect(state.permissions.slowModeSeconds).toBe(0));
 });
 
 test('who was made admin by another one and is demoted by the founder stays so, though he has left out the word of that other one', async () => {
