@@ -9,7 +9,7 @@ const relation = ({ page }: Someone, { id }: Someone) =>
     const contact = app.contacts.get(id);
     if (!contact) return 'none';
     if (contact.added) return 'contact';
-    return [contact.outgoingRequest && 'asked', contact.incomingRequest && 'asks'].filter(Boolean).join(' ');
+    return [contact.outgoingRequest && 'asked', contact.incomingRequest && 'asks'].filter(Boolean).join(' ') || 'none';
   }, id);
 const becomes = (person: Someone, other: Someone, state: string) =>
   eventually(async () => expect(await relation(person, other)).toBe(state));
@@ -305,6 +305,8 @@ test('who is blocked, freed, refused or removed on one device is so on the other
   await becomes(tablet, noe, 'none');
   await tablet.page.evaluate(id => app.removeContact(id), dominique.id);
   for (const device of [phone, laptop, dominique]) await becomes(device, device === dominique ? phone : dominique, 'none');
+  // In a group that both are in, he is still to be freed
+  for (const device of [phone, laptop, tablet]) await blocked(device, true);
 });
 
 test('who is blocked or removed while another device is away for longer than the server keeps anything is so there too once it is back', async () => {

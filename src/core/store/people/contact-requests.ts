@@ -272,8 +272,8 @@ async function conclude(app: App, id: UserId, parting: Parting, isNoted = true):
   await tellOwnDevices(app, parting); // last: they take up whomever the server lists
   const contact = app.contacts.get(id);
   const hasAskedAnew = contact?.requestedAt !== parting.requestedAt; // one of the two, meanwhile
-  // A block is kept until the server has heard of it
-  if (!contact || !(hasAskedAnew || contact.blockUnsent)) return app._deleteContact(id);
+  // A block outlives the relation: in a group that both are in, he is still to be freed. So does a change that the server has not heard
+  if (!contact || !(hasAskedAnew || contact.blocked || contact.blockUnsent)) return app._deleteContact(id);
   delete contact.ended;
   await app._putContact(contact);
 }
@@ -500,8 +500,8 @@ async function followOwnDevice(app: App, body: Received<OwnContactBody>): Promis
       return;
     }
     if (held.added || held.incomingRequest) await noteParting(app, { who, requestedAt: held.requestedAt, sentAt });
-    if ((held.blockedAt ?? 0) <= sentAt && !held.blockUnsent) return app._deleteContact(who);
-    // He was blocked or freed since, or the server has not heard of it: the record keeps that alone
+    if (!held.blocked && (held.blockedAt ?? 0) <= sentAt && !held.blockUnsent) return app._deleteContact(who);
+    // He is blocked, was freed since, or the server has not heard of it: the record keeps that alone
     Object.assign(held, NO_RELATION);
     await app._putContact(held);
     app._announce('contacts');
