@@ -132,7 +132,7 @@ test.each([false, true])(
     const received = leads
       ? manifest({ removed })
       : manifest({ entries: entries.map(one => ({ ...one, name, tags })), signer: 'kl-AAAA-AAAA' });
-    const next = { ...received, ...reunir(held, received, { newer: true, leads, isTrusted: leads, isUnsure: false }) };
+    const next = { ...received, ...reunir(held, received, { newer: true, leads, isSelf: false, isUnsure: false }) };
     expect(manifesteValide(next)).toEqual([]);
     expect(next.entries).toHaveLength(held.entries.length);
   },
@@ -144,7 +144,7 @@ test.each([
   ['his own id', true, false],
 ])(
   'who lists a document under %s gives way to this user’s other device (%s) with one of this user: %s',
-  (id, isTrusted, givesWay) => {
+  (id, isSelf, givesWay) => {
     const author = 'kl-BBBB-BBBB';
     const other = entry({ ...(id === 'his own id' && { id: newEntryId(author) }), author, sha256: 'ef'.repeat(32) });
     const mine = entry({ id: other.id });
@@ -152,7 +152,7 @@ test.each([
     const { entries } = reunir(manifest({ entries: [other] }), received, {
       newer: true,
       leads: false,
-      isTrusted,
+      isSelf,
       isUnsure: false,
     });
     expect(entries).toEqual([givesWay ? mine : other]);
@@ -162,19 +162,19 @@ test.each([
 const [AUTHOR, ROGUE, ADMIN, OTHER] = ['kl-AAAA-AAAA', 'kl-BBBB-BBBB', 'kl-CCCC-CCCC', 'kl-DDDD-DDDD'];
 const claimed = true;
 
-test('another file that an admin lists as his own, and then under its author’s name, gives way to the next admin’s list', () => {
-  const entries = [entry({ id: newEntryId(AUTHOR) })];
-  const other = { ...entries[0]!, sha256: 'ef'.repeat(32) };
-  const lists = [
-    { signer: ROGUE, entries: [{ ...other, author: ROGUE }] },
-    { signer: ROGUE, entries: [other] },
-    { signer: ADMIN, entries },
-  ];
-  let held = manifest({ entries });
-  for (const list of lists)
-    held = { ...held, ...reunir(held, manifest(list), { newer: true, leads: true, isTrusted: true, isUnsure: false }) };
-  expect(held.entries).toEqual(entries);
-});
+test.each([newEntryId(AUTHOR), 'lib_of_a_former_version'])(
+  'no admin puts another file under a document that others have (%s)',
+  id => {
+    const entries = [entry({ id })];
+    const other = { ...entries[0]!, sha256: 'ef'.repeat(32) };
+    let held = manifest({ entries });
+    for (const author of [ROGUE, AUTHOR]) {
+      const list = manifest({ signer: ROGUE, entries: [{ ...other, author }] });
+      held = { ...held, ...reunir(held, list, { newer: true, leads: true, isSelf: false, isUnsure: false }) };
+    }
+    expect(held.entries).toEqual(entries);
+  },
+);
 
 test.each<[string, Partial<LibraryEntry>, string, Partial<LibraryEntry>, string]>([
   ['an admin settles whose a claimed one is', { author: ROGUE, claimed }, ADMIN, { author: AUTHOR }, `${AUTHOR} cours`],
@@ -190,7 +190,7 @@ test.each<[string, Partial<LibraryEntry>, string, Partial<LibraryEntry>, string]
 ])('of documents under an id that tells nobody: %s', (_, before, signer, told, after) => {
   const [local, received] = [before, told].map(fields => manifest({ entries: [entry({ name: 'cours', ...fields })], signer }));
   const leads = signer === ADMIN;
-  const { entries } = reunir(local!, received!, { newer: true, leads, isTrusted: leads, isUnsure: false });
+  const { entries } = reunir(local!, received!, { newer: true, leads, isSelf: false, isUnsure: false });
   expect(entries.map(one => `${one.author} ${one.name}${one.claimed ? ' ?' : ''}${one.deniedBy ? ' !' : ''}`)).toEqual([after]);
 });
 

@@ -238,16 +238,18 @@ export function fusionner(local: LibraryManifest | null | undefined, recu: Libra
 /**
  * The documents and removals that hold once a manifest has come. Documents add up, as every member gets every manifest: only their
  * author changes them, and only he or whoever leads the group removes them. What an admin has removed is there again where whoever puts him
- * lower has not heard of it. `newer`: the manifest also tells of what others have added; an old one may not know that it is gone. `isTrusted`:
- * its signer is believed whose documents they are. `isUnsure`: this device may not have heard of some of them yet.
+ * lower has not heard of it. `newer`: the manifest also tells of what others have added; an old one may not know that it is gone. `isSelf`: it
+ * is from another device of this user. `isUnsure`: this device may not have heard of some of them yet.
  */
 export function reunir(
   local: LibraryManifest,
   recu: LibraryManifest,
-  { newer, leads, isTrusted, isUnsure }: { newer: boolean; leads: boolean; isTrusted: boolean; isUnsure: boolean },
+  { newer, leads, isSelf, isUnsure }: { newer: boolean; leads: boolean; isSelf: boolean; isUnsure: boolean },
 ): Pick<LibraryManifest, 'entries' | 'removed' | 'removedBy' | 'overruled'> {
   const held = new Map(local.entries.map(entry => [entry.id, entry]));
   const isOwn = (entry?: LibraryEntry) => entry?.author === recu.signer;
+  /** Whether its signer is believed whose documents they are. */
+  const isTrusted = leads || isSelf;
   const { overruled = [] } = recu;
   /** Who leads the group has put somebody lower, and this device has not heard of it until now. */
   const isJudgement = leads && overruled.some(id => !local.overruled?.includes(id));
@@ -270,9 +272,7 @@ export function reunir(
   const listed = recu.entries.filter(entry => !isGone(entry));
   /** In which form a document of this list is kept. */
   const judged = (entry: LibraryEntry): LibraryEntry => {
-    // What an admin has listed as his own before he names its author may be another file
-    const isDoubted = !isOwn(entry) && held.get(entry.id)?.author === recu.signer;
-    if (isTrusted) return isDoubted ? { ...entry, hearsay: true } : entry;
+    if (isTrusted) return entry;
     const { claimed: _, ...given } = entry;
     if (!isOwn(entry)) return { ...given, hearsay: true };
     const former = held.get(entry.id);
@@ -285,10 +285,9 @@ export function reunir(
   const renews = (entry: LibraryEntry, former: LibraryEntry) => {
     if (entry.hearsay || !(isTrusted || isOwn(entry))) return false;
     if (former.author === entry.author) return former.hearsay || isOwn(entry);
-    if (isOwn(entry) && leads) return true;
     // A member may have been quicker than the author to use an id: he whom it tells gets it back, and where it tells nobody, this user.
     if (isNamedFor(former)) return false;
-    return isNamedFor(entry) || (isTrusted && (isOwn(entry) || (isDisputable(former) && !entry.claimed)));
+    return isNamedFor(entry) || (isSelf && isOwn(entry)) || (isTrusted && isDisputable(former) && !entry.claimed);
   };
   /** Somebody else knows it from its author as well. */
   const isBorneOut = (former: LibraryEntry, entry: LibraryEntry) =>
@@ -329,7 +328,7 @@ export function reunir(
     return next;
   });
   const present = new Set(entries.map(({ id }) => id));
-  const added = listed.filter(entry => !present.has(entry.id) && (newer || (isOwn(entry) && !entry.hearsay)));
+  const added = listed.filter(entry => !present.has(entry.id) && (newer || isTrusted || (isOwn(entry) && !entry.hearsay)));
   return {
     ...judgement,
     entries: [...entries, ...fitting({ ...recu, ...judgement, entries, removed }, added.map(judged))],

@@ -1,7 +1,7 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { Correspondent } from '../../../../tests/support/correspondent.ts';
 import { eventually } from '../../../../tests/support/eventually.ts';
-import { manifesteValide, manifesteVide } from '../../groups/bibliotheque.ts';
+import { exactly, manifesteValide, manifesteVide } from '../../groups/bibliotheque.ts';
 import { signerBibliotheque } from '../../groups/groupe.ts';
 import type { GroupState, GroupSyncBody, LibraryEntry, LibraryManifest } from '../../groups/types.ts';
 import { db, STORES } from '../../transport/db.ts';
@@ -216,8 +216,9 @@ test('nobody else, no other signature and no impossible entry changes the librar
 test('an entry opens no file but its own', async () => {
   await db.putFile('att_photo', new Blob(['photo']));
   const mine = await app.ajouterRessource(chat.id, pdf('x', 'mine'), { type: 'td' });
-  const fake = entry(mine.id, { name: 'fake' }); // whoever leads the group may take an id
-  await receive({ version: 2, entries: [entry('att_photo'), fake, entry('lib_far', { tailleBloc: 5 })] });
+  const fake = entry(mine.id, { name: 'fake' }); // whoever leads the group may remove a document, and take its id
+  const entries = [entry('att_photo'), fake, entry('lib_far', { tailleBloc: 5 })];
+  await receive({ version: 2, entries, removed: [exactly(mine)] });
   expect(names()).toEqual(['fake', 'lib_far']);
   expect(await app.estRessourceTelechargee(fake.id, fake.sha256)).toBe(false);
   await expect(app.telechargerRessource(chat.id, 'lib_far')).rejects.toThrow('entree_invalide');

@@ -175,10 +175,9 @@ async function takeOver(app: App, chat: Chat, fromId: UserId, received: LibraryM
   const founder = founderAmong(groupId!, [fromId, ...chat.members]);
   const isKnown = state || (founder ? founder === fromId : !app._groups.isFounding(chat.id, fromId));
   const leads = Boolean(isKnown && !isDoubtful && chat.admins?.includes(fromId));
-  const isTrusted = leads || fromId === app.me!.id;
   // A member may have given this device alone a list that counts far ahead, before others hand it the group's
   const isUnsure = mayLackDocuments(app, chat);
-  const documents = reunir(held, received, { newer: applique || isTrusted, leads, isTrusted, isUnsure });
+  const documents = reunir(held, received, { newer: applique, leads, isSelf: fromId === app.me!.id, isUnsure });
   const next = { ...manifeste, ...documents, version: Math.min(manifeste.version, held.version + AHEAD_MAX) };
   if (chat.returned) chat.returned.listed = listersOf(next, held, received, chat.returned.listed);
   if (applique || canonicalJson(next) !== canonicalJson(held)) {
