@@ -68,7 +68,7 @@ export class Allowance {
   take(id: UserId): boolean {
     const now = Date.now();
     let spent = this.spent.get(id);
-    if (!spent || now - spent.since >= this.period) {
+    if (!spent || Math.abs(now - spent.since) >= this.period) {
       spent = { since: now, times: 0 };
       this.spent.set(id, spent);
     }
