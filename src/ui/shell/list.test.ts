@@ -431,6 +431,15 @@ test('hundreds of messages after an absence are told once a second for each conv
   expect(told).toHaveLength(3);
 });
 
+test('that no file of an album finds room is told once, and again to who has tried again', () => {
+  const tell = () => app._toast('error', 'transfer-quota');
+  for (let i = 0; i < 20; i++) tell();
+  expect($$('.toast')).toHaveLength(1);
+  document.body.click();
+  tell();
+  expect($$('.toast')).toHaveLength(2);
+});
+
 test('a screen reader hears whose key has changed and who is a favourite; arrow keys go through the tabs', async () => {
   contact(BEN, { name: 'Ben', favorite: true, keyChange: { at: 1 } as never });
   $('.rail [data-nav="contacts"]')!.click();

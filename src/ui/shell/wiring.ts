@@ -240,7 +240,9 @@ export function bindApp(ui: Ui): void {
     toast({ level, code, params }) {
       const key = code.includes('.') ? code : `toast.${code}`;
       const text = t(key, params);
-      if (text && text !== key) toast(text, level, text.length > LONG_TEXT ? LONG_READING : undefined);
+      // As many files may have failed at once, and nobody has pressed for each
+      const isTold = $$('.toast--error:not([data-answered])').some(({ textContent }) => textContent === text);
+      if (text && text !== key && !isTold) toast(text, level, text.length > LONG_TEXT ? LONG_READING : undefined);
     },
     'contact-request'({ contact }) {
       void ui.notify('Demande de contact', `${contact.name} (${contact.id})`, () => goToTab(ui, 'contacts'));
