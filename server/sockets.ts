@@ -55,7 +55,7 @@ function serve(house: House, socket: WebSocket, connection: Socket): void {
     }
     clearTimeout(timer);
     connection.off('data', listen);
-    send({ t: 'ready', ...configuration(house, true), terms: termsOf(db, account) });
+    send({ t: 'ready', ...configuration(house, true), terms: termsOf(db, account), now: Date.now() });
     if (named) {
       listDevice(db, account, named, frame, 'note');
       // An earlier version says only here whose token this is; it counts as nobody's until the line above stands.

@@ -7,6 +7,27 @@ export const AHEAD_MAX = 26 * 3_600_000;
 /** The furthest ahead that one stays which shows a wrong date: with more, no certificate holds and no page opens. */
 export const WRONG_MAX = 31 * 24 * 3_600_000;
 
+const drift = () => Date.now() - performance.now();
+
+/** This device's clock beside the server's. */
+export class OwnClock {
+  private off: number | undefined;
+  private drift = Number.NaN;
+
+  /** Takes in the server's time, asked for at `askedAt`: a page that was frozen since gets it late. */
+  hear(now: unknown, askedAt: number): void {
+    const off = Date.now() - Number(now);
+    const isKnown = Number.isFinite(off) && Date.now() - askedAt < SKEW_MAX;
+    this.off = isKnown ? (Math.abs(off) > SKEW_MAX ? off : 0) : undefined;
+    this.drift = drift();
+  }
+
+  /** By how much it is ahead, or behind; 0 unless that is hours. Not known once somebody has set it, until the server tells its time again. */
+  get ahead(): number | undefined {
+    return Math.abs(drift() - this.drift) < SKEW_MAX ? this.off : undefined;
+  }
+}
+
 /** The kv value that tells until when this device had read its whole mailbox: nothing that comes later has waited for longer. */
 export const PULL_COMPLETE = 'mailboxReleve';
 /** The kv value that tells when it last began to take in what waited there: later than that, it has not come to the end. */

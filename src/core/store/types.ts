@@ -385,6 +385,8 @@ export interface MessageBody extends Partial<BodyCommon>, MessagePayloads {
   mentions?: Mention[];
   attachment?: Attachment;
   chatName?: string;
+  /** By how much the clock that says `sentAt` is ahead of the server's, where that is known; 0 unless it is hours. */
+  ahead?: number;
   choix?: string[];
   // how long messages live in this conversation, for whoever has missed the setting
   duree?: number;

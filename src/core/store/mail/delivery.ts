@@ -315,6 +315,7 @@ export async function _dispatchMessage(app: App, chat: Chat, message: Message, b
     ...lifetimeOf(chat),
     ...versionOf(chat),
     sentAt: message.ts,
+    ahead: app._mail.clock.ahead,
   };
   if (!textMaxOf(message.kind)) delete corps.text;
   const msgId = recipients.length === 1 ? message.id : null;

@@ -4,6 +4,7 @@
  */
 import type { PublicJwk } from '../../transport/crypto.ts';
 import { type Envelope, T, type UserId } from '../../transport/protocol.ts';
+import { OwnClock } from '../clocks.ts';
 import { Allowance } from '../limits.ts';
 import type { ContactWithKeys } from '../people/directory.ts';
 import type { ServerList } from '../people/server-contacts.ts';
@@ -33,6 +34,7 @@ export class MailRoom {
   // Server
 
   connectionTimer: Timer | undefined;
+  readonly clock = new OwnClock();
   lookups = new Map<UserId, Promise<ContactWithKeys>>();
   /** Until then the directory answers no more questions. */
   directoryClosedUntil = 0;

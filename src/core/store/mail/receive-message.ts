@@ -170,16 +170,23 @@ async function recordOf(
 }
 
 /**
- * When a message was written, as its sender says. One that a clock has dated which is hours ahead stands where it came: until its time it
- * would keep out of sight what others write, and the user's own words. What only changes a card keeps that date, and so do the user's own
- * answers: by it devices agree on the last one.
+ * When a message was written, by this device's clock: the two may be hours apart. One that is dated hours ahead all the same stands where
+ * it came: until its time it would keep out of sight what others write, and the user's own words. What only changes a card keeps the date
+ * that its sender gave it, and so do the user's own answers: by it devices agree on the last one.
  */
-function dateOf(app: App, env: Envelope, { senderId, kind }: Pick<Message, 'senderId' | 'kind'>, context: PayloadContext) {
-  const said = [context.body.sentAt, env.ts].find(isTime) ?? Date.now();
+function dateOf(
+  app: App,
+  env: Envelope,
+  { senderId, kind }: Pick<Message, 'senderId' | 'kind'>,
+  { body, messages }: PayloadContext,
+): number {
   const { silent, answers } = kindRow(kind);
   const isAnswer = answers || kind === KIND.DEVOIR_RENDU;
+  const [own, theirs] = [app._mail.clock.ahead, body.ahead];
+  const apart = own === undefined || typeof theirs !== 'number' || silent || isAnswer ? 0 : own - theirs;
+  const said = [body.sentAt, env.ts].map(time => time! + apart).find(isTime) ?? Date.now();
   if (!isAhead(said) || silent || (isAnswer && senderId === app.me!.id)) return said;
-  return Math.max(Date.now(), (context.messages.findLast(({ ts }) => !isAhead(ts))?.ts ?? 0) + 1);
+  return Math.max(Date.now(), (messages.findLast(({ ts }) => !isAhead(ts))?.ts ?? 0) + 1);
 }
 
 /**
