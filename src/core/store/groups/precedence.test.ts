@@ -393,6 +393,21 @@ test('an admin whom the founder demotes while a version on an old one names him 
   await agreed(group, rest, ({ roles }) => expect(roles[idOf(rogue)]).toBe('member'));
 });
 
+test('what the founder has sent offline undoes nothing that an admin has decided since who was made one without him', async () => {
+  const { people, village, groupId, chatId, founder, membersOn, stateOn } = await signedGroup(6);
+  const [, reader, admin, made, removed, gone] = people as [App, App, App, App, App, App];
+  await founder.setRole(chatId, idOf(admin), 'admin');
+  await village.quiet();
+  village.leave(founder);
+  await founder.removeGroupMember(chatId, idOf(removed));
+  await admin.setRole(chatId, idOf(made), 'admin');
+  await village.quiet();
+  await made.removeGroupMember(chatId, idOf(gone));
+  await village.quiet();
+  await reader._receiveGroupSync(idOf(founder), { kind: 'group-sync', action: 'state', groupId, etat: stateOn(founder) });
+  expect(membersOn(reader)).not.toContain(idOf(gone));
+});
+
 test('a name that the founder has changed back stays so, though somebody leaves out what the admins have said since', async () => {
   const group = await signedGroup(5);
   const { people, village, chatId, founder, stateOn } = group;

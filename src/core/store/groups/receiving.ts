@@ -371,8 +371,8 @@ async function correctedBy(app: App, chat: Chat, fromId: UserId, etat: GroupStat
 
 /**
  * Whether the founder has put somebody lower since he last spoke in the version held, which counts further. An admin's device puts that above
- * what others have changed, but not above what that one has. No other device can: there the founder's word holds against all whom he does not
- * know to lead the group, or they would stay until he or an admin is back.
+ * what others have changed, but not above what that one has. No other device can: there the founder's word holds against all but those whom he
+ * knows to lead the group, and whom they have made admins, or they would stay until he or an admin is back.
  */
 async function isOverruled(app: App, chat: Chat, fromId: UserId, etat: GroupState): Promise<boolean> {
   const held = chat.state!;
@@ -382,8 +382,13 @@ async function isOverruled(app: App, chat: Chat, fromId: UserId, etat: GroupStat
   if (spoken >= (etat.reign ?? 0)) return false;
   if (isAdmin(held, app.me!.id)) return deposesAuthor(etat, held);
   const { signer } = chat.decree ?? held;
-  // Somebody else may bring an old one to a device that is new here and does not know what he has said
-  if (fromId !== etat.signer && loweredAt(etat, signer) <= spoken) return false;
+  if (loweredAt(etat, signer) <= spoken) {
+    // Somebody else may bring an old one to a device that is new here and does not know what he has said
+    if (fromId !== etat.signer) return false;
+    // The founder may have been away when somebody was made an admin, and his own be an old one that comes late
+    const { leading } = await leadership(app, fromId, held, etat, adminsDe(etat));
+    if (leading.has(signer)) return false;
+  }
   return !isAdmin(etat, signer) && Object.values(etat.lowered ?? {}).some(at => at > spoken);
 }
 
