@@ -88,7 +88,9 @@ export async function _receiveJoinRequest(app: App, fromId: UserId, body: Receiv
   if (passedOn && !(chat.state && chat.members.includes(fromId))) {
     // Nor by a link of somebody who was removed: his device brings the answer
     const wasMember = Object.hasOwn(chat.state?.keys ?? {}, fromId) && mayApprove(chat, app.me!.id);
-    if (wasMember && app._groups.mayAnswer(chat, requester)) await deny(app, chat, requester, [fromId]);
+    const { shownRequests } = app._groups; // or he would have this device write without end
+    if (wasMember && shownRequests.take(fromId) && app._groups.mayAnswer(chat, requester))
+      await deny(app, chat, requester, [fromId]);
     return;
   }
   const isLeaving = own(chat.amends?.lowered ?? {}, requester)?.role === null;

@@ -584,6 +584,17 @@ test('a member who brings requests of invented people keeps nobody else out', as
   expect([waiting.length, waiting.at(-1)]).toEqual([20, idOf(guest)]);
 });
 
+test('somebody removed who brings requests without end is answered a few times only', async () => {
+  const { people, village, chatId, groupId, founder } = await signedGroup(3);
+  const removed = idOf(people[2]!);
+  await founder.removeGroupMember(chatId, removed);
+  for (let n = 0; n < 30; n++) {
+    const who = `kl-BBBB-${2222 + Number(n.toString(8))}`;
+    await founder._receiveJoinRequest(removed, { kind: 'group-update', action: 'join-request', groupId, who });
+  }
+  expect(village.sent.filter(({ to, body }) => to === removed && body.action === 'join-denied')).toHaveLength(20);
+});
+
 test.each([
   ['with roles', true],
   ['without roles', false],
