@@ -140,7 +140,7 @@ test('whoever has removed a device goes on, in another tab and when the answer w
       () => 'removed',
       (error: Error) => error.message,
     );
-  expect(await home.page.evaluate(remove, ids[0]!)).toBe('serveur injoignable');
+  expect(await home.page.evaluate(remove, ids[0]!)).toBe('removed');
   expect(await home.page.evaluate(remove, ids[1]!)).toBe('removed');
   expect(await tab.page.evaluate(async () => (await app.listDevices()).length)).toBe(1);
 });
