@@ -257,9 +257,12 @@ function admittedIn(
   };
   const back = other.members.filter(isBack);
   const ids = [...other.members.filter(id => isUnknown(state, id)), ...back];
+  // Nobody answers any more for whom an admin has taken out again before others had heard of him
+  const known = isAdmin(state, other.signer) ? (base?.members ?? []) : [];
+  const out = known.filter(id => !isMember(other, id) && !isMember(state, id));
   return {
     admitted: Object.fromEntries(ids.map(id => [id, other.keys[id]!])),
-    admittedBy: Object.fromEntries(ids.map(id => [id, other.signer])),
+    admittedBy: Object.fromEntries([...ids.map(id => [id, other.signer]), ...out.map(id => [id, id])]),
     returned: Object.fromEntries(back.map(id => [id, loweredAt(state, id)])),
   };
 }
@@ -302,13 +305,18 @@ export function decreeOf(
 
 const SETTINGS = ['name', 'avatar', 'permissions', 'pins'] as const;
 
-/** Whom an admin gave a higher role in such a version. He must have known of everybody who had been put lower. */
+/**
+ * Whom an admin gave a higher role in such a version. He must have known of everybody who had been put lower. Whose role he takes back that
+ * others have not heard of has an entry, too: it ends the one before.
+ */
 function raisedIn(other: GroupState, state: GroupState, base: GroupState): Amends['raised'] {
   if (!keepsRecords(base, other)) return {};
   const by = other.signer;
   const isLoweredSince = (id: UserId) => loweredAt(state, id) > loweredAt(other, id);
-  const ids = base.members.filter(
-    id => rankIn(other, id) > rankIn(base, id) && roleIn(state, id) === roleIn(base, id) && !isLoweredSince(id),
+  const ids = base.members.filter(id =>
+    roleIn(state, id) === roleIn(base, id)
+      ? rankIn(other, id) > rankIn(base, id) && !isLoweredSince(id)
+      : rankIn(other, id) < rankIn(base, id),
   );
   const entryOf = (id: UserId) => ({
     ...{ was: roleDe(base, id), role: roleDe(other, id), by },

@@ -18,11 +18,21 @@ const TURN = 5000;
 /** Notes what a version that was not taken over shows to be lost. `first` made it. Returns whether it is for this device to act. */
 export function noteLoss(app: App, chat: Chat, lost: Amends, first: UserId): boolean {
   const amends = amendsOn(chat.state!, app.me!.id, chat.amends, lost, first);
-  if (!amends) return false;
+  if (!amends) {
+    takeBack(chat, lost);
+    return false;
+  }
   chat.amends = amends;
   void keepChat(app, chat);
   planAmends(app, chat);
   return true;
+}
+
+/** Whoever has let somebody in, or given a role, may have changed his mind before others had heard of it. */
+function takeBack(chat: Chat, { raised, admittedBy }: Amends): void {
+  const { amends } = chat;
+  if (amends)
+    chat.amends = { ...amends, raised: { ...amends.raised, ...raised }, admittedBy: { ...amends.admittedBy, ...admittedBy } };
 }
 
 /** What waited in the mailbox comes first: it may have been put right long ago. */

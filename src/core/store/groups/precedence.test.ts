@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { eventually } from '../../../../tests/support/eventually.ts';
 import { agreed, forge, hideFrom, idOf, ids, missing, signedGroup } from '../../../../tests/support/village.ts';
+import { roleDe } from '../../groups/groupe.ts';
 import type { GroupRole, GroupState } from '../../groups/types.ts';
 import { db } from '../../transport/db.ts';
 import { type ChatId, T } from '../../transport/protocol.ts';
@@ -312,6 +313,47 @@ test('what the founder sets once on his laptop holds beside several changes on h
   await village.comeBack(phone);
   const said = ({ roles, permissions }: GroupState) => [roles[first], roles[second], permissions.slowModeSeconds];
   await agreed(group, [...people, laptop], state => expect(said(state)).toEqual(['moderator', 'moderator', 10]));
+});
+
+test.each<[string, (founder: App, chatId: ChatId, ids: string[]) => Promise<unknown>]>([
+  [
+    'whom he had made an admin by mistake',
+    async (founder, chatId, [, , id]) => {
+      await founder.setRole(chatId, id!, 'admin');
+      await founder.setRole(chatId, id!, 'member');
+    },
+  ],
+  [
+    'whom he had let in by mistake',
+    async (founder, chatId, ids) => {
+      await founder.addGroupMembers(chatId, [ids.at(-1)!]);
+      await founder.removeGroupMember(chatId, ids.at(-1)!);
+    },
+  ],
+  [
+    'whom he had demoted by mistake',
+    async (founder, chatId, [, , , id]) => {
+      await founder.setRole(chatId, id!, 'member');
+      await founder.setRole(chatId, id!, 'moderator');
+    },
+  ],
+])('what the founder takes back offline stays so though others have changed the group more often: %s', async (_whom, act) => {
+  const group = await signedGroup(4, { outsiders: 1 });
+  const { people, village, chatId, founder, moderator: admin, stateOn } = group;
+  await founder.setRole(chatId, idOf(people[3]!), 'moderator');
+  await founder.setRole(chatId, idOf(admin), 'admin');
+  await village.quiet();
+  const rolesOn = (state: GroupState) => state.members.map(id => [id, roleDe(state, id)]);
+  const before = rolesOn(stateOn(founder));
+  village.leave(founder);
+  for (let n = 1; n <= 4; n++) await admin.setSlowMode(chatId, n);
+  await village.quiet();
+  await act(founder, chatId, people.map(idOf));
+  await village.comeBack(founder);
+  const members = people.slice(0, 4);
+  await eventually(() => expect(members.some(app => app._groups.amending.size || app.chats.get(chatId)!.amends)).toBe(false));
+  await village.quiet();
+  await agreed(group, members, state => expect(rolesOn(state)).toEqual(before));
 });
 
 /** A version in the place of the one that somebody holds, whatever he may change: it does not count, and is remembered. */

@@ -248,14 +248,18 @@ function letLeave(app: App, chat: Chat, id: UserId, { reign = 0, version }: Stan
   if (!isBackSince(app, chat, id, left)) noteLoss(app, chat, leaving(chat.state!, id, left), '');
 }
 
-/** Whom a version that is not taken over has let in again since he left, or was removed, stays. */
+/**
+ * Whom a version that is not taken over has let in again since he left, or was removed, stays, and so does the role of whom an admin had only
+ * demoted for a moment.
+ */
 function keepReturned(app: App, chat: Chat, etat: GroupState): void {
   const { lowered = {} } = chat.amends ?? {};
   const back = Object.keys(lowered).filter(id => {
-    const { left, reign } = lowered[id]!;
+    const { left, reign, role } = lowered[id]!;
+    const since = loweredAt(etat, id) - reign;
     const isKnown = left
       ? knowsOf(etat, id, left, chat.members)
-      : isAdmin(chat.state!, etat.signer) && loweredAt(etat, id) > reign;
+      : isAdmin(chat.state!, etat.signer) && (since > 0 || (since === 0 && role !== null && roleDe(etat, id) !== role));
     return isMember(etat, id) && etat.signer !== id && isKnown;
   });
   for (const id of back) delete lowered[id];
