@@ -574,8 +574,8 @@ export function upheldOf(versions: readonly GroupState[], state: GroupState): Am
 }
 
 /**
- * Who is lost with `former` and was let in before, by somebody who may still do so in `state`: the author of `former` may not, and only took
- * them over, or took them out. Whoever has left since, or was removed by somebody who is still a member, stays outside.
+ * Who is lost with `former` and was let in before, by somebody who may still do so in `state`: the author of `former` may not, and only
+ * took them over, or took them out. Whoever has left since, or was removed by somebody who is still a member, stays outside.
  */
 export function admittedBefore(versions: readonly GroupState[], former: GroupState, state: GroupState): Amends {
   const lacks = (one: GroupState, id: UserId) =>
@@ -593,7 +593,7 @@ export function admittedBefore(versions: readonly GroupState[], former: GroupSta
 
 /**
  * What an admin set in `next`, made on `state`, and whom he gave a higher role, with what he had changed so before: that which is lost where
- * another version than his comes to hold.
+ * another version than his comes to hold. `above`: where the group stood when he began.
  */
 export function setIn(state: GroupState, next: GroupState, before: Amends = NOTHING): Amends {
   const { unset, raised } = unsetIn(next, state, state);
@@ -601,7 +601,28 @@ export function setIn(state: GroupState, next: GroupState, before: Amends = NOTH
   for (const [id, entry] of Object.entries(raised ?? {})) all[id] = { ...entry, ...own(all, id), role: entry.role };
   // `state` may be somebody else's by now, who has not heard of it
   const still = Object.entries(all).filter(([id, { role }]) => [role, roleIn(state, id)].includes(roleIn(next, id)));
-  return { ...NOTHING, unset: unsetTogether(before.unset, unset), raised: Object.fromEntries(still) };
+  const above = before.above ?? highest(state, state);
+  return { ...before, unset: unsetTogether(before.unset, unset), raised: Object.fromEntries(still), above };
+}
+
+/**
+ * What an admin had changed by `done` since `base`, where the user, who has removed him in `state` meanwhile, has left it as it was: it
+ * holds, as if the removal had come after it. Left out are roles, who leads the group, what everybody may do, and all of it where half of
+ * the members are missing.
+ */
+export function doneUntil(done: GroupState, base: GroupState, state: GroupState): Pick<Amends, 'lowered' | 'admitted' | 'unset'> {
+  const missing = base.members.filter(id => !isMember(done, id));
+  if (missing.length * 2 >= base.members.length) return { lowered: {}, admitted: {} };
+  const out = missing.filter(id => roleDe(base, id) === 'member' && isMember(state, id));
+  const { signer: by, reign = 0 } = done;
+  const above = highest(done, state).reign + 1; // others may have noted it already
+  const [changed, known] = [differing(base, done), differing(base, state)];
+  const fields = SETTINGS.filter(field => field !== 'permissions' && changed.includes(field) && !known.includes(field));
+  return {
+    lowered: Object.fromEntries(out.map(id => [id, { role: null, reign: above }])),
+    admitted: Object.fromEntries(done.members.filter(id => isUnknown(state, id)).map(id => [id, done.keys[id]!])),
+    unset: Object.fromEntries(fields.map(field => [field, { was: base[field], set: done[field], by, reign }])),
+  };
 }
 
 /** Left out of `set`: what somebody has set back who knew of it, and may still do so in `state`. `versions`: the last ones, with that. */
@@ -620,7 +641,7 @@ export function notSetBack(set: Amends, versions: readonly GroupState[], state: 
   const raised = Object.entries(set.raised ?? {}).filter(([id, { by, role }]) =>
     isKept(by, 'roles', state => roleIn(state, id) === role),
   );
-  return { ...set, unset: Object.fromEntries(unset), raised: Object.fromEntries(raised) };
+  return { ...set, unset: Object.fromEntries(unset), raised: Object.fromEntries(raised), above: null };
 }
 
 /** What somebody changed when he made `next` of `state`, with what he had changed before. */

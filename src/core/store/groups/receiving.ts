@@ -24,6 +24,7 @@ import {
   baseAmong,
   charteredAt,
   deposesAuthor,
+  doneUntil,
   highest,
   holdsOver,
   isAdmin,
@@ -580,6 +581,26 @@ const isUndecided = (app: App, { state }: Chat, fromId: UserId, etat: GroupState
   isDeposed(state, etat) &&
   loweredAt(state, etat.signer) > charteredAt(state, state.owner);
 
+/**
+ * Keeps for the end of the mailbox what an admin had done before anybody could hear that the user has removed him, as that was offline.
+ * Where another one had removed him as well, he may have known.
+ */
+async function keepDone(app: App, chat: Chat, fromId: UserId, etat: GroupState): Promise<void> {
+  const { state, setOffline, returned } = chat;
+  const { signer } = etat;
+  if (!setOffline?.above || returned || app._mail.upToDate || fromId !== signer || isMember(state!, signer)) return;
+  const { reign, version } = setOffline.above;
+  const versions = [state!, ...(app._groups.recent.get(chat.id) ?? [])];
+  const base = versions.find(one => (one.reign ?? 0) === reign && one.version === version);
+  const isHeard = versions.some(one => one.signer !== app.me!.id && loweredAt(one, signer) > reign!);
+  if (!base || !isAdmin(base, signer) || isHeard) return;
+  if (!(await isGenuine(chat, etat, await keyOf(app, chat, signer, fromId))) || chat.setOffline !== setOffline) return;
+  const { lowered, admitted, unset } = doneUntil(etat, base, state!);
+  const own = Object.entries(setOffline.unset ?? {}).filter(([, { by }]) => by === app.me!.id);
+  chat.setOffline = { ...setOffline, lowered, admitted, unset: { ...unset, ...Object.fromEntries(own) } };
+  void keepChat(app, chat);
+}
+
 /** Whether a version was made in the same moment as the one held, by somebody who led the group until then. */
 function isRival(app: App, chat: Chat, fromId: UserId, etat: GroupState): boolean {
   const { signer, version } = etat;
@@ -653,6 +674,7 @@ export async function _recevoirEtat(
   noteBringer(app, chat, fromId, etat);
   app._groups.recall(chat);
   if (etat.signature === chat.state?.signature) return endPursuit(app, chat, fromId);
+  if (chat.setOffline) await keepDone(app, chat, fromId, etat);
   if (chat.state && holdsOver(etat, chat.state) && isSentenced(app, chat, etat.signer)) {
     hearPardoned(app, chat, fromId, etat);
     return refuse('non_administrateur');
