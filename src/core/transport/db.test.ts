@@ -30,6 +30,13 @@ test('a stored null is not taken for a missing value', async () => {
   expect(await db.kvGet('inviteCode', 'none')).toBe('none');
 });
 
+test('a long text is read as well as a short one', async () => {
+  const text = 'abcdefghij'.repeat(20_000);
+  await db.kvSet('note', text);
+  expect(await db.kvGet('note')).toBe(text);
+  await db.kvDel('note');
+});
+
 test('a conversation is paged backwards without a message of its neighbours', async () => {
   await db.putMany(
     STORES.MESSAGES,

@@ -128,7 +128,12 @@ async function transact<T>(
         transaction.abort();
       }
     };
-    transaction.oncomplete = () => resolve(request ? request.result : (null as T));
+    transaction.oncomplete = () => {
+      if (!request) return resolve(null as T);
+      // Told to commit at once, some browsers end a transaction before they hand over a record of more than 64 kB
+      if (request.readyState === 'pending') request.onsuccess = () => resolve(request!.result);
+      else resolve(request.result);
+    };
     // A failed request aborts its transaction, and only then is the transaction's error known.
     transaction.onabort = () => reject(transaction.error ?? new Error('transaction interrompue'));
     guard(() => {

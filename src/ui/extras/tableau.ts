@@ -184,6 +184,7 @@ export function ouvrirTableau(ui: Ui, chatId: ChatId, { fond }: { fond?: Blob } 
   const submit = handle.modal.querySelector<HTMLButtonElement>('.modal__foot > .btn--primary')!;
 
   function majEtat(): void {
+    const focused = document.activeElement;
     pressOne(swatches, (_button, at) => TABLEAU_COULEURS[at] === couleur);
     pressOne(widths, (_button, at) => TABLEAU_EPAISSEURS[at] === epaisseur);
     const { isEmpty, isPlain } = drawing;
@@ -196,7 +197,7 @@ export function ouvrirTableau(ui: Ui, chatId: ChatId, { fond }: { fond?: Blob } 
     // Who speaks to the device says what is written on the button
     submit.ariaLabel = isEmpty ? `${t('tableau.send')} : ${submit.title}` : submit.title;
     // A button that can no longer be pressed takes the keys with it
-    if (document.activeElement?.matches(':disabled')) handle.modal.focus({ preventScroll: true });
+    if (focused?.matches(':disabled')) handle.modal.focus({ preventScroll: true });
   }
   majEtat();
 
