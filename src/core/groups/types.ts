@@ -272,7 +272,10 @@ export interface LibraryManifest {
   removed: string[];
   /** Who led the group and has removed somebody else's document, or passed that on, by the removal. */
   removedBy?: Record<string, UserId[]>;
-  /** Admins whom others have put lower: what they had removed without their knowledge is there again. */
+  /**
+   * Admins whom others have put lower: what they had removed without their knowledge is there again. With a time, whoever did so has heard of
+   * more documents since.
+   */
   overruled?: UserId[];
   signer: UserId | null;
   signature: string | null;

@@ -257,19 +257,20 @@ function withoutEntry(doc: LibraryManifest, id: string, par: UserId): LibraryMan
  * they get what is listed here.
  */
 export function overrule(app: App, chatId: ChatId, id: UserId): void {
-  const list = async () => {
+  const list = async (...said: string[]) => {
     if (!bibliothequeDe(app, chatId).entries.length) return;
     const manifest = await changeLibrary(app, chatId, held => {
-      const overruled = [...new Set([...(held.overruled ?? []), id])];
+      const overruled = [...new Set([...(held.overruled ?? []), ...said])];
       return manifesteSuivant({ ...held, overruled }, {}, { par: app.me!.id });
     });
     spread(app, libraryChat(app, chatId), manifest);
   };
   const work = async () => {
-    await list();
+    await list(id);
     if (app.net?.isOnline && app._mail.upToDate) return;
     await new Promise(resolve => app.addEventListener('mailbox-read', resolve, { once: true }));
-    await list(); // he may also have removed what the user had not heard of until now
+    // He may also have removed what the user had not heard of until now: it is there again where the list says something new of him
+    await list(id, `${id} ${Date.now()}`);
   };
   work().catch((error: Error) => console.warn('[kelvo] bibliothèque non rétablie', chatId, error.message));
 }

@@ -36,7 +36,8 @@ export const inTurn = <R>(app: App, chatId: ChatId, work: () => Promise<R>): Pro
 
 export function libraryOf({ library, groupId, admins }: Chat): LibraryManifest {
   if (!library?.overruled) return library ?? manifesteVide(groupId);
-  return { ...library, overruled: library.overruled.filter(id => !admins?.includes(id)) }; // some lead the group again
+  const overruled = library.overruled.filter(one => !admins?.includes(one.split(' ')[0]!)); // some lead the group again
+  return { ...library, overruled };
 }
 
 /** What the user has listed himself, when the rest may be invented. */

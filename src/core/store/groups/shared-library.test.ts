@@ -500,6 +500,32 @@ test.each(['is removed', 'leaves'])(
   },
 );
 
+test('a document that a removed admin took away is there again, also where the founder heard of it after he had removed him', async () => {
+  const { village, people, groupId, chatId, founder, moderator } = await signedGroup(4);
+  const [, , rogue, pupil] = people as [App, App, App, App];
+  await founder.setRole(chatId, idOf(rogue), 'admin');
+  spread(
+    founder,
+    libraryChat(founder, chatId),
+    await changeLibrary(founder, chatId, held => ajouterEntree(held, entry(founder, 'cours'), { par: idOf(founder) })),
+  );
+  await village.quiet();
+  village.leave(founder);
+  const next = await changeLibrary(pupil, chatId, held => ajouterEntree(held, entry(pupil, 'notes'), { par: idOf(pupil) }));
+  spread(pupil, libraryChat(pupil, chatId), next);
+  await village.quiet();
+  const made = { ...rogue.bibliothequeDe(chatId), version: 9, entries: [], removed: ['lib_notes'] };
+  const manifest = await signerBibliotheque(made, rogue.me!.identity.sign.private, idOf(rogue));
+  for (const app of [moderator, pupil])
+    await rogue._emit(idOf(app), T.GROUP_SYNC, { kind: 'group-sync', action: 'library-update', groupId, manifest });
+  await village.quiet();
+  await founder.removeGroupMember(chatId, idOf(rogue));
+  await village.comeBack(founder);
+  founder._announce('mailbox-read');
+  const names = (app: App) => app.bibliothequeDe(chatId).entries.map(({ name }) => name);
+  await eventually(() => expect([founder, moderator, pupil].map(names)).toEqual(Array(3).fill(['cours', 'notes'])));
+});
+
 test('where one member names another file under a document than the next one, its author tells which is right', async () => {
   const { village, people, add, forge, listed } = await class5();
   const [founder, author, rogue, pupil] = people as [App, App, App, App];
