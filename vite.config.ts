@@ -37,6 +37,23 @@ function firstScreen(): Plugin {
   };
 }
 
+/**
+ * Once a line has failed an `import()`, many browsers refuse that file, and all that need it, until the page is loaded anew. So each is
+ * fetched first: a request that fails leaves no trace, and the import finds the file in the browser's cache.
+ */
+function fetchFirst(): Plugin {
+  const load = `const $here=self.filesHere??=new Set,$import=async file=>{if(!$here.has(file)){
+    const answer=await fetch(new URL(file,import.meta.url));if(!answer.ok)throw Error(answer.status);
+    await answer.arrayBuffer();$here.add(file)}return import(file)};`;
+  return {
+    name: 'fetch-first',
+    renderChunk(code) {
+      const changed = code.replace(/\bimport\((["'`]\.\/[^"'`]+["'`])\)/g, '$$import($1)');
+      return changed === code ? null : load + changed;
+    },
+  };
+}
+
 /** What the application needs without a network, beside its page and what that loads. */
 const PUBLIC_SHELL = ['manifest.webmanifest', 'icon.svg'];
 
@@ -116,6 +133,6 @@ export default defineConfig({
       output: { entryFileNames: ({ name }) => (name === 'sw' ? 'sw.js' : 'assets/[name]-[hash].js') },
     },
   },
-  plugins: [firstScreen(), shellList(), pdfEngine(), compressed()],
+  plugins: [fetchFirst(), firstScreen(), shellList(), pdfEngine(), compressed()],
   server: { port: 5173, proxy: { '/api': server, '/ws': { target: server, ws: true } } },
 });
