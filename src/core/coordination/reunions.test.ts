@@ -1,14 +1,7 @@
 import { expect, test } from 'vitest';
 import type { Message } from '../store/types.ts';
-import {
-  bilanPresence,
-  decisionsDe,
-  decisionValide,
-  presencesDe,
-  presenceValide,
-  prochaineReunion,
-  reunionValide,
-} from './reunions.ts';
+import { bilanPresence, decisionsDe, presencesDe, prochaineReunion } from './meeting-records.ts';
+import { decisionValide, presenceValide, reunionValide } from './reunions.ts';
 
 const meeting = (fields = {}) => ({ titre: 'Point', ordreDuJour: ['Budget'], quand: 5, ...fields });
 const damaged = Object.defineProperty({}, 'kind', {

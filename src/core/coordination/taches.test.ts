@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { compterParEtat, etatCourant, TACHE_ECHEANCE_MAX, tachesDuFil, tachesMiennes, tacheValide } from './taches.ts';
+import { TACHE_ECHEANCE_MAX, tacheValide } from './taches.ts';
+import { compterParEtat, etatCourant, tachesDuFil, tachesMiennes } from './task-list.ts';
 
 const NOW = 1_000;
 const task = (fields = {}) => ({ titre: 'Devis', echeance: NOW, ...fields });

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { categoriePieceJointe, classerPieceJointe, etiquettePieceJointe, fileNameOf } from './attachment-kinds.ts';
+import { categoriePieceJointe, classerPieceJointe, etiquettePieceJointe } from './attachment-kinds.ts';
+import { fileNameOf } from './file-name.ts';
 
 test.each([
   ['image/png', 'a.pdf', 'image', 'PDF'],

@@ -4,8 +4,9 @@
  */
 import { attempt, eachOf, isInstant, isRecord, trimmed } from '../transport/reading.ts';
 import { compareFiches, ficheValide } from './fiches.ts';
-import { compareTexts, entreesDuFil, heureValide, prochaineOccurrence } from './planning.ts';
+import { compareTexts, heureValide } from './planning.ts';
 import { inTurn } from './turns.ts';
+import { entreesDuFil, prochaineOccurrence } from './week.ts';
 
 export const CALENDRIER_HORIZON_JOURS = 7;
 export const CALENDRIER_EVENEMENTS_MAX = 200;

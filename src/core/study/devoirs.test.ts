@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { Message } from '../store/types.ts';
-import { devoirProche, devoirValide, ECHEANCE_MAX_MS, etatRendu, renduPour, rendusDuDevoir } from './devoirs.ts';
+import { devoirValide, ECHEANCE_MAX_MS } from './devoirs.ts';
+import { devoirProche, etatRendu, renduPour, rendusDuDevoir } from './homework-state.ts';
 
 const DUE = 1_800_000_000_000;
 const homework = (fields = {}) => ({ titre: 'Exercices', consigne: '', echeance: DUE, ...fields });

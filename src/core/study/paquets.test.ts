@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { nombreQuestions, paquetDepuisFiches, paquetValide, quizDepuisPaquet, tronquer } from './paquets.ts';
+import { nombreQuestions, quizDepuisPaquet, tronquer } from './pack-quiz.ts';
+import { paquetDepuisFiches, paquetValide } from './paquets.ts';
 import { quizValide } from './quiz.ts';
 
 const card = (reponse: unknown, question: unknown = 'Pourquoi ?') => ({ question, reponse });

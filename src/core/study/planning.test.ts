@@ -1,16 +1,7 @@
 import { expect, test } from 'vitest';
 import { inParis } from '../../../tests/support/time-zone.ts';
-import {
-  creneauValide,
-  dureeMinutes,
-  entreesDuFil,
-  heureValide,
-  libelleJour,
-  planningValide,
-  prochainCreneau,
-  prochaineOccurrence,
-  semaine,
-} from './planning.ts';
+import { creneauValide, dureeMinutes, heureValide, libelleJour, planningValide } from './planning.ts';
+import { entreesDuFil, prochainCreneau, prochaineOccurrence, semaine } from './week.ts';
 
 await inParis();
 

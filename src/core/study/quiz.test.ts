@@ -1,14 +1,7 @@
 import { expect, test } from 'vitest';
 import type { Message } from '../store/types.ts';
-import {
-  noterQuiz,
-  quizValide,
-  reponsesAuQuiz,
-  reponsesQuizValide,
-  reussiteGroupe,
-  statistiquesQuiz,
-  wellFormedAnswers,
-} from './quiz.ts';
+import { quizValide, reponsesQuizValide, wellFormedAnswers } from './quiz.ts';
+import { noterQuiz, reponsesAuQuiz, reussiteGroupe, statistiquesQuiz } from './quiz-results.ts';
 
 const question = (fields = {}) => ({ intitule: 'Combien ?', options: ['un', 'deux'], bonne: 1, ...fields });
 const quizOf = (...questions: unknown[]) => ({ titre: 'Révisions', questions });

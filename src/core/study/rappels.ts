@@ -2,8 +2,9 @@
 import type { Message } from '../store/types.ts';
 import type { ChatId } from '../transport/protocol.ts';
 import { attempt, eachOf, isInstant, isRecord } from '../transport/reading.ts';
-import { heureValide, prochaineOccurrence } from './planning.ts';
+import { heureValide } from './planning.ts';
 import { inTurn } from './turns.ts';
+import { prochaineOccurrence } from './week.ts';
 
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;

@@ -1,14 +1,7 @@
 /** Meetings: the form that calls one, and the card on which members declare their attendance and write down what was decided. */
-import {
-  bilanPresence,
-  decisionsDe,
-  decisionValide,
-  PRESENCES,
-  type Presence,
-  presencesDe,
-  REUNION_TITRE_MAX,
-  reunionValide,
-} from '../../core/coordination/reunions.ts';
+
+import { bilanPresence, decisionsDe, presencesDe } from '../../core/coordination/meeting-records.ts';
+import { decisionValide, PRESENCES, type Presence, REUNION_TITRE_MAX, reunionValide } from '../../core/coordination/reunions.ts';
 import type { Reunion } from '../../core/coordination/types.ts';
 import { nomDe } from '../../core/store/people/contacts.ts';
 import type { Message, StoreError } from '../../core/store/types.ts';

@@ -1,16 +1,13 @@
 /** Shared tasks: the form that makes one, its card, and the board of a conversation's tasks. */
 import {
-  compterParEtat,
   creerTache,
-  etatCourant,
   TACHE_DETAILS_MAX,
   TACHE_ETATS,
   TACHE_PRIORITES,
   TACHE_TITRE_MAX,
-  type TaskEntry,
-  tachesDuFil,
   tacheValide,
 } from '../../core/coordination/taches.ts';
+import { compterParEtat, etatCourant, type TaskEntry, tachesDuFil } from '../../core/coordination/task-list.ts';
 import type { EtatTache, Tache } from '../../core/coordination/types.ts';
 import { agendaMessages } from '../../core/store/conversation/agenda.ts';
 import { nomDe } from '../../core/store/people/contacts.ts';

@@ -1,5 +1,5 @@
 import { type ArchivePreview, extraireApercuDocument, typeApercu } from '../../core/documents/apercu-docs.ts';
-import { withoutUnseen } from '../../core/media/attachment-kinds.ts';
+import { withoutUnseen } from '../../core/media/file-name.ts';
 import { t } from '../../i18n/index.ts';
 import { el, endOf, fmtBytes, icon, type ModalHandle, openModal } from '../kit/dom.ts';
 import { documentActions, openElsewhere } from './foot.ts';

@@ -1,7 +1,7 @@
 import { estPdf } from '../../core/documents/apercu-pdf.ts';
 import { quotaLocal, rechercher } from '../../core/groups/library-search.ts';
 import type { LibraryEntry } from '../../core/groups/types.ts';
-import { fileNameOf } from '../../core/media/attachment-kinds.ts';
+import { fileNameOf } from '../../core/media/file-name.ts';
 import { nomDe } from '../../core/store/people/contacts.ts';
 import type { App } from '../../core/store/store.ts';
 import { type ChatId, LIB_TYPES, type UserId } from '../../core/transport/protocol.ts';

@@ -1,4 +1,4 @@
-import { fileNameOf } from '../../core/media/attachment-kinds.ts';
+import { fileNameOf } from '../../core/media/file-name.ts';
 import type { Attachment, Message } from '../../core/store/types.ts';
 import { type ChatId, KIND } from '../../core/transport/protocol.ts';
 import { addressOf, downloadBlob, el, fmtBytes, icon, isDrawable, openLightbox, toast } from '../kit/dom.ts';

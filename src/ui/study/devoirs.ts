@@ -3,15 +3,8 @@ import { departure, type Standing, standingOf } from '../../core/store/conversat
 import { nomDe } from '../../core/store/people/contacts.ts';
 import type { App } from '../../core/store/store.ts';
 import type { Message, StoreError } from '../../core/store/types.ts';
-import {
-  creerDevoir,
-  DEVOIR_CONSIGNE_MAX,
-  DEVOIR_TITRE_MAX,
-  devoirValide,
-  etatRendu,
-  type HandIn,
-  rendusDuDevoir,
-} from '../../core/study/devoirs.ts';
+import { creerDevoir, DEVOIR_CONSIGNE_MAX, DEVOIR_TITRE_MAX, devoirValide } from '../../core/study/devoirs.ts';
+import { etatRendu, type HandIn, rendusDuDevoir } from '../../core/study/homework-state.ts';
 import type { ChatId, UserId } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
 import type { ChatView } from '../conversation/chat.ts';

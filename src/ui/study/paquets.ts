@@ -1,14 +1,8 @@
 /** Card packs: the window that shares revision cards of this device, and the card on which others take them over. */
 import type { Message, StoreError } from '../../core/store/types.ts';
 import { ajouterFiches, lireFiches } from '../../core/study/fiches.ts';
-import {
-  PAQUET_FICHES_MAX,
-  PAQUET_TITRE_MAX,
-  paquetDepuisFiches,
-  paquetValide,
-  quizDepuisPaquet,
-  tronquer,
-} from '../../core/study/paquets.ts';
+import { quizDepuisPaquet, tronquer } from '../../core/study/pack-quiz.ts';
+import { PAQUET_FICHES_MAX, PAQUET_TITRE_MAX, paquetDepuisFiches, paquetValide } from '../../core/study/paquets.ts';
 import { quizValide } from '../../core/study/quiz.ts';
 import type { Paquet } from '../../core/study/types.ts';
 import type { ChatId } from '../../core/transport/protocol.ts';

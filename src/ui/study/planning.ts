@@ -4,18 +4,14 @@ import { agendaMessages } from '../../core/store/conversation/agenda.ts';
 import type { App } from '../../core/store/store.ts';
 import type { Message } from '../../core/store/types.ts';
 import {
-  entreesDuFil,
-  fusionnerEntrees,
-  type MergedSlot,
   PLANNING_ENTREES_MAX,
   PLANNING_LIEU_MAX,
   PLANNING_MATIERE_MAX,
   PLANNING_TITRE_MAX,
   planningValide,
-  prochainCreneau,
-  semaine,
 } from '../../core/study/planning.ts';
 import type { Planning } from '../../core/study/types.ts';
+import { entreesDuFil, fusionnerEntrees, type MergedSlot, prochainCreneau, semaine } from '../../core/study/week.ts';
 import type { ChatId } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
 import type { ChatView } from '../conversation/chat.ts';

@@ -1,7 +1,6 @@
 /** Quizzes: the form that makes one, and the card on which each member answers once and then sees how everybody did. */
 import type { Message, StoreError } from '../../core/store/types.ts';
 import {
-  noterQuiz,
   QUIZ_DESCRIPTION_MAX,
   QUIZ_INTITULE_MAX,
   QUIZ_OPTION_MAX,
@@ -12,11 +11,9 @@ import {
   QUIZ_TITRE_MAX,
   type QuizQuestion,
   quizValide,
-  reponsesAuQuiz,
   reponsesQuizValide,
-  reussiteGroupe,
-  statistiquesQuiz,
 } from '../../core/study/quiz.ts';
+import { noterQuiz, reponsesAuQuiz, reussiteGroupe, statistiquesQuiz } from '../../core/study/quiz-results.ts';
 import type { ChatId } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
 import type { ChatView } from '../conversation/chat.ts';

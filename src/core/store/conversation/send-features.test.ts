@@ -1,8 +1,8 @@
 import { beforeEach, expect, test } from 'vitest';
 import { ANA, BEN, emptyDevice } from '../../../../tests/support/empty-device.ts';
-import { bilanPresence, decisionsDe, presencesDe } from '../../coordination/reunions.ts';
-import { etatCourant } from '../../coordination/taches.ts';
-import { reponsesAuQuiz } from '../../study/quiz.ts';
+import { bilanPresence, decisionsDe, presencesDe } from '../../coordination/meeting-records.ts';
+import { etatCourant } from '../../coordination/task-list.ts';
+import { reponsesAuQuiz } from '../../study/quiz-results.ts';
 import { db, STORES } from '../../transport/db.ts';
 import { createEnvelope } from '../../transport/protocol.ts';
 import type { App } from '../store.ts';

@@ -6,7 +6,7 @@ import { doitNotifierMention, mentionsValide } from '../../conversation/mentions
 import { texteOuvert } from '../../extras/capsule.ts';
 import { groupIdValide, groupNameValide } from '../../groups/names.ts';
 import type { GroupSyncBody } from '../../groups/types.ts';
-import { fileNameOf } from '../../media/attachment-kinds.ts';
+import { fileNameOf } from '../../media/file-name.ts';
 import { notifierMention } from '../../native/native.ts';
 import { db, STORES } from '../../transport/db.ts';
 import { depotValide } from '../../transport/depot.ts';
