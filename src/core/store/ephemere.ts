@@ -65,7 +65,8 @@ export function noteLate({ ephemere, setAt }: Chat, message: Message, told: Rece
   const { ts } = message;
   if (!ephemere || ts >= ephemere.depuis || told.duree !== ephemere.duree || told.setAt !== setAt?.ephemere) return false;
   const known = ephemere.misdated ?? [];
-  if (typeof told.depuis !== 'number' || told.depuis > ts || known.length >= MISDATED_MAX) return false;
+  // Both by his clock, which may be hours off
+  if (typeof told.depuis !== 'number' || told.depuis > (told.sentAt ?? ts) || known.length >= MISDATED_MAX) return false;
   ephemere.misdated = [...known, nameOf(message)];
   return true;
 }

@@ -208,43 +208,49 @@ test('the same setting that comes a second time begins no new window, and none c
   expect(chat.ephemere).toBeUndefined();
 });
 
-test('a message that waited at its sender disappears in its time, and nothing else that was written before the lifetime was known', async () => {
-  const now = Date.now();
-  app._sendReceipt = async () => {};
-  await db.kvSet(PULL_COMPLETE, now);
-  await write('avant', 50 * MINUTE);
-  await write('sans', 40 * MINUTE, { senderId: ANA });
-  const [hour, setAt] = [60 * MINUTE, now - 60 * MINUTE];
-  const arrive = (text: string, age: number, fields: object = { duree: DAY, depuis: now - hour, setAt }) =>
-    app._receiveMessage(
-      BEN,
-      { kind: 'text', msgId: text, text, sentAt: now - age, ...fields } as MessageBody,
-      createEnvelope({ from: BEN, to: ANA, type: 'message', body: { iv: '', ct: '' } }),
-    );
-  // The page may close at any moment
-  const noted = async () => (await db.get(STORES.CHATS, chat.id))!.ephemere!.misdated?.length;
-  const atWriting: unknown[] = [];
-  const { _appendMessage } = app;
-  app._appendMessage = async (message, change) => {
-    atWriting.push(await noted());
-    return _appendMessage.call(app, message, change);
-  };
-  await arrive('secret', 45 * MINUTE);
-  await arrive('secret aussi', 40 * MINUTE);
-  await arrive('ancien', 2 * hour); // Ben wrote it before he set the lifetime
-  const texts = async () => (await db.lastMessages(chat.id)).filter(({ system }) => !system).map(({ text }) => text);
-  expect(await texts()).toEqual(['ancien', 'avant', 'secret', 'sans', 'secret aussi']);
-  expect(atWriting).toEqual([1, 2, 2]);
-  app = reloadedDevice();
-  await app._loadChats();
-  await app.openChat(chat.id);
-  expect(await app._purgerEphemeres(now + DAY - 41 * MINUTE)).toBe(1);
-  expect(await app._purgerEphemeres(now + DAY)).toBeGreaterThan(0);
-  expect([await texts(), app.messagesOf(chat.id).map(({ text }) => text)]).toEqual([
-    ['ancien', 'avant', 'sans'],
-    ['ancien', 'avant', 'sans'],
-  ]);
-});
+test.each([0, 5, -5])(
+  'a message that waited at its sender, whose clock is %i hours off, disappears in its time, and nothing else that was written before the lifetime was known',
+  async hours => {
+    const now = Date.now();
+    const ahead = hours * 60 * MINUTE;
+    app._mail.clock.hear(now, now);
+    app._sendReceipt = async () => {};
+    await db.kvSet(PULL_COMPLETE, now);
+    await write('avant', 50 * MINUTE);
+    await write('sans', 40 * MINUTE, { senderId: ANA });
+    const hour = 60 * MINUTE;
+    const depuis = now + ahead - hour;
+    const arrive = (text: string, age: number, fields: object = { duree: DAY, depuis, setAt: depuis }) =>
+      app._receiveMessage(
+        BEN,
+        { kind: 'text', msgId: text, text, sentAt: now + ahead - age, ahead, ...fields } as MessageBody,
+        createEnvelope({ from: BEN, to: ANA, type: 'message', body: { iv: '', ct: '' } }),
+      );
+    // The page may close at any moment
+    const noted = async () => (await db.get(STORES.CHATS, chat.id))!.ephemere!.misdated?.length;
+    const atWriting: unknown[] = [];
+    const { _appendMessage } = app;
+    app._appendMessage = async (message, change) => {
+      atWriting.push(await noted());
+      return _appendMessage.call(app, message, change);
+    };
+    await arrive('secret', 45 * MINUTE);
+    await arrive('secret aussi', 40 * MINUTE);
+    await arrive('ancien', 2 * hour); // Ben wrote it before he set the lifetime
+    const texts = async () => (await db.lastMessages(chat.id)).filter(({ system }) => !system).map(({ text }) => text);
+    expect(await texts()).toEqual(['ancien', 'avant', 'secret', 'sans', 'secret aussi']);
+    expect(atWriting).toEqual([1, 2, 2]);
+    app = reloadedDevice();
+    await app._loadChats();
+    await app.openChat(chat.id);
+    expect(await app._purgerEphemeres(now + DAY - 41 * MINUTE)).toBe(1);
+    expect(await app._purgerEphemeres(now + DAY)).toBeGreaterThan(0);
+    expect([await texts(), app.messagesOf(chat.id).map(({ text }) => text)]).toEqual([
+      ['ancien', 'avant', 'sans'],
+      ['ancien', 'avant', 'sans'],
+    ]);
+  },
+);
 
 test.each<[string, () => Promise<unknown>]>([
   ['sets', () => app.reglerEphemere(chat.id, DAY)],
