@@ -595,6 +595,17 @@ test('somebody removed who brings requests without end is answered a few times o
   expect(village.sent.filter(({ to, body }) => to === removed && body.action === 'join-denied')).toHaveLength(20);
 });
 
+test('somebody removed who brings a request in a member’s name does not keep him from being answered', async () => {
+  const { people, village, chatId, groupId, founder } = await signedGroup(4);
+  const [, , removed, pupil] = people.map(idOf) as [string, string, string, string];
+  await founder.removeGroupMember(chatId, removed);
+  await village.quiet();
+  await founder._receiveJoinRequest(removed, { kind: 'group-update', action: 'join-request', groupId, who: pupil });
+  village.sent.length = 0;
+  await founder._receiveGroupSync(pupil, { kind: 'group-sync', action: 'state-request', groupId });
+  await eventually(() => expect(village.sent).toContainEqual(expect.objectContaining({ from: idOf(founder), to: pupil })));
+});
+
 test.each([
   ['with roles', true],
   ['without roles', false],
