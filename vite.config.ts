@@ -39,12 +39,21 @@ function firstScreen(): Plugin {
 
 /**
  * Once a line has failed an `import()`, many browsers refuse that file, and all that need it, until the page is loaded anew. So each is
- * fetched first: a request that fails leaves no trace, and the import finds the file in the browser's cache.
+ * fetched first, with all that it needs: a request that fails leaves no trace, and the import finds the files in the browser's cache.
+ * `ui/shell/waiting.ts` hears of what is on its way.
  */
 function fetchFirst(): Plugin {
-  const load = `const $here=self.filesHere??=new Set,$import=async file=>{if(!$here.has(file)){
-    const answer=await fetch(new URL(file,import.meta.url));if(!answer.ok)throw Error(answer.status);
-    await answer.arrayBuffer();$here.add(file)}return import(file)};`;
+  const load = `const $import=self.fetchFirst??=(()=>{
+    const files=new Map([[import.meta.url,[]]]);
+    const needs=url=>{if(!files.has(url)){
+      files.set(url,fetch(url).then(async answer=>{if(!answer.ok)throw Error(answer.status);
+        return Array.from((await answer.text()).matchAll(/(?:from|import)"(\\.[^"]+)"/g),([,name])=>new URL(name,url).href)}));
+      files.get(url).catch(()=>files.delete(url))}return files.get(url)};
+    const bring=async(url,seen)=>{if(seen.has(url))return;seen.add(url);
+      await Promise.all((await needs(url)).map(one=>bring(one,seen)))};
+    return file=>{const url=new URL(file,import.meta.url).href,arrival=bring(url,new Set);
+      dispatchEvent(new CustomEvent('fetching',{detail:arrival}));
+      return arrival.then(()=>import(url))}})();`;
   return {
     name: 'fetch-first',
     renderChunk(code) {

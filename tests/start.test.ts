@@ -68,7 +68,7 @@ test('whom the line fails at the first press of a tab, a search or a menu is tol
   const { page } = ana;
   await ana.signUp('Ana');
   await page.evaluate(() => void kelvo.app.createGroupChat({ name: 'Chorale', memberIds: [] }));
-  const lost = /assets\/(list-contacts|search-results|chat-menu)/;
+  const lost = /assets\/(list-contacts|search-results|chat-menu|tools)/; // the last one is needed by another
   await page.route(lost, request => request.abort());
   await page.reload();
   await ana.online();
@@ -77,8 +77,10 @@ test('whom the line fails at the first press of a tab, a search or a menu is tol
   await row.click({ button: 'right' });
   await page.locator('.toast--error, #version-banner').first().waitFor();
   expect(await menu.count()).toBe(0);
-  await page.click('.rail [data-nav=groups]');
-  await page.getByRole('button', { name: 'Réessayer' }).waitFor();
+  for (const tab of ['discover', 'groups']) {
+    await page.click(`.rail [data-nav=${tab}]`);
+    await page.getByRole('button', { name: 'Réessayer' }).waitFor();
+  }
   await page.click('#list-search-toggle');
   const missed = page.waitForEvent('requestfailed', request => request.url().includes('search-results'));
   await page.fill('#search-input', 'chor');
@@ -91,6 +93,30 @@ test('whom the line fails at the first press of a tab, a search or a menu is tol
   await page.click('.rail [data-nav=groups]');
   await row.click({ button: 'right' });
   await menu.waitFor();
+  await page.keyboard.press('Escape');
+  await page.click('.rail [data-nav=discover]');
+  await page.locator('[data-key="discover.pair"]').waitFor();
+});
+
+test('a tab that comes late shows that it is on its way', async () => {
+  const ana = await Visitor.arrive(browser, server);
+  const { page } = ana;
+  await ana.signUp('Ana');
+  let arrive = () => {};
+  const late = new Promise<void>(resolve => {
+    arrive = resolve;
+  });
+  await page.route('**/assets/settings*', async request => {
+    await late;
+    await request.continue();
+  });
+  await page.reload();
+  await ana.online();
+  await page.click('.rail [data-nav=settings]');
+  await page.waitForSelector('.is-fetching');
+  arrive();
+  await page.waitForSelector('.settings');
+  expect(await page.locator('.is-fetching').count()).toBe(0);
 });
 
 test('a menu or a sheet that comes late shows that it is on its way, and does not come between someone and what he has gone on with', async () => {

@@ -38,19 +38,13 @@ export async function openLoaded<M>(loading: Promise<M>, open: (module: M) => un
   if (!next.aborted) await open(module);
 }
 
-/** Watches the files that screens are loaded from: the build announces each in the page's head as it is asked for. */
+/** Watches the files that screens are loaded from: the build announces them when they are asked for. */
 export function showDownloads(): void {
   let pressedAt = Number.NEGATIVE_INFINITY;
-  const follow = (link: Node) => {
-    if (!(link instanceof HTMLLinkElement) || performance.now() - pressedAt > AT_ONCE) return;
-    const arrived = new Promise(resolve => {
-      for (const outcome of ['load', 'error']) link.addEventListener(outcome, resolve, { once: true });
-    });
-    void showWaiting(arrived);
-  };
-  new MutationObserver(changes => {
-    for (const { addedNodes } of changes) addedNodes.forEach(follow);
-  }).observe(document.head, { childList: true });
+  addEventListener('fetching', event => {
+    const { detail: arrival } = event as CustomEvent<Promise<unknown>>;
+    if (performance.now() - pressedAt <= AT_ONCE) showWaiting(arrival).catch(() => {}); // whoever has asked for it hears why
+  });
   const onPress = () => {
     pressedAt = performance.now();
   };
