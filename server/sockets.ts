@@ -15,6 +15,8 @@ const AUTH_TIMEOUT = 8_000;
 /** For the other side to say goodbye too. */
 const CLOSE_TIMEOUT = 2_000;
 const HEARTBEAT = 30_000;
+/** By less than this a clock is off without anybody noticing. */
+const CLOCK_SET = 10 * 60_000;
 
 const errorFrame = (error: unknown, envId?: string): object => {
   if (!(error instanceof Refusal)) log(error);
@@ -128,8 +130,14 @@ export function openSockets(server: Server, house: House): () => void {
   // A port that can't be had is repeated here; whoever called `listen` hears of it.
   sockets.on('error', () => {});
   sockets.on('connection', (socket, { socket: connection }) => serve(house, socket, connection));
+  const clock = () => Date.now() - performance.now();
+  let before = clock();
   const heartbeat = setInterval(() => {
     house.links.probeAll();
+    // A device dates its messages by the time that "ready" has told it: it comes back, and hears the right one
+    const isSet = Math.abs(clock() - before) > CLOCK_SET;
+    before = clock();
+    if (isSet) for (const { socket } of house.links.all()) socket.close(1012);
     // The operator suspends and deletes in the same database, past this process.
     for (const { socket, account } of house.links.all()) {
       try {
