@@ -51,11 +51,12 @@ export function planAmends(app: App, chat: Chat): void {
   amending.set(id, timer);
 }
 
-async function makeAmends(app: App, chat: Chat, amends: Amends): Promise<void> {
-  const admitted = Object.entries(amends.admitted).filter(([id]) => !chat.forgotten?.includes(id));
-  const change = puttingRight({ ...amends, admitted: Object.fromEntries(admitted) }, app.me!.id);
+async function makeAmends(app: App, chat: Chat, noted: Amends): Promise<void> {
+  const admitted = Object.entries(noted.admitted).filter(([id]) => !chat.forgotten?.includes(id));
+  const amends = { ...noted, admitted: Object.fromEntries(admitted) };
+  chat.amends = amends; // what is left out would stay there for good once the rest is done
   try {
-    const published = await publish(app, chat, change, { above: amends.above });
+    const published = await publish(app, chat, puttingRight(amends, app.me!.id), { above: amends.above });
     await published?.sent;
   } catch (error) {
     console.warn('[kelvo] état de groupe non rétabli', chat.id, error);
