@@ -406,7 +406,10 @@ async function isOverruledByAdmin(app: App, chat: Chat, fromId: UserId, etat: Gr
   const { signer, owner } = etat;
   const leads = isAdmin(held, signer) && !isSentenced(app, chat, signer);
   if (fromId !== signer || !leads || isAdmin(held, app.me!.id) || !isDeposed(etat, chat.decree ?? held)) return false;
-  const isHeard = async (id: UserId) => (await spokenIn(app, chat, held, fromId, id)) <= charteredAt(etat, id);
+  /** Of somebody whose key the directory does not tell now, `held` may be right. */
+  const isHeard = async (id: UserId) =>
+    charteredAt(held, id) <= charteredAt(etat, id) ||
+    ((await keyOf(app, chat, id, fromId)) !== null && !(await charterIn(app, chat, held, fromId, id)));
   return charteredAt(etat, owner) >= (chat.spoken ?? 0) && (await Promise.all(adminsDe(etat).map(isHeard))).every(Boolean);
 }
 

@@ -120,20 +120,25 @@ test('an admin who counted ahead is gone for all who are there when another one 
   await agreed(group, rest, ({ name, members }) => expect([name, members.toSorted()]).toEqual(['Classe', ids(rest)]));
 });
 
-test('whom the founder has removed stays out for all though an admin who has not heard of it removes another one', async () => {
-  const group = await signedGroup(6);
+test.each([
+  ['the founder', false],
+  ['an admin, of whom the directory tells nothing now,', true],
+])('whom %s has removed stays out though an admin who has not heard of it removes another one', async (_who, isUnknown) => {
+  const group = await signedGroup(7);
   const { people, village, chatId, founder, stateOn, membersOn } = group;
-  const [, , other, admin, removed, pupil] = people as [App, App, App, App, App, App];
-  for (const one of [other, admin]) await founder.setRole(chatId, idOf(one), 'admin');
+  const [, , other, admin, removed, pupil, third] = people as [App, App, App, App, App, App, App];
+  for (const one of [other, admin, third]) await founder.setRole(chatId, idOf(one), 'admin');
   await village.quiet();
   village.leave(admin);
   await admin.removeGroupMember(chatId, idOf(other));
-  await founder.removeGroupMember(chatId, idOf(removed));
+  await (isUnknown ? third : founder).removeGroupMember(chatId, idOf(removed));
   await village.quiet();
-  village.leave(founder);
+  for (const one of [founder, third]) village.leave(one);
   await other.renameGroup(chatId, 'Examens');
   await village.quiet();
   village.leave(other);
+  if (isUnknown) pupil.contacts.delete(idOf(third));
+  pupil.lookup = () => Promise.reject(new Error('offline'));
   await lookIn(group, admin);
   expect([stateOn(pupil).name, membersOn(pupil)]).toEqual(['Examens', ids(people.filter(app => app !== removed))]);
 });
