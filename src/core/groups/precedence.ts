@@ -625,6 +625,25 @@ export function doneUntil(done: GroupState, base: GroupState, state: GroupState)
   };
 }
 
+/** What of that stands once somebody has changed the group who knew of it, by `etat`, as far as he may do so: he may have left himself. */
+export function withoutUndone(
+  { lowered, admitted, unset = {} }: Amends,
+  etat: GroupState,
+  state: GroupState,
+): Pick<Amends, 'lowered' | 'admitted' | 'unset'> {
+  const { signer } = etat;
+  const leads = isAdmin(state, signer);
+  const isBack = (id: UserId) => mayAdd(state, signer) && isMember(etat, id) && loweredAt(etat, id) > loweredAt(state, id);
+  const isGone = (id: UserId) => (leads || id === signer) && !isMember(etat, id) && Object.hasOwn(etat.keys, id);
+  const isKnown = ({ by, reign }: Unset) => leads && charteredAt(etat, by) >= reign;
+  const last = ([field, one]: [string, Unset]) => [field, isKnown(one) ? { ...one, set: etat[field as keyof GroupState] } : one];
+  return {
+    lowered: Object.fromEntries(Object.entries(lowered).filter(([id]) => !isBack(id))),
+    admitted: Object.fromEntries(Object.entries(admitted).filter(([id]) => !isGone(id))),
+    unset: Object.fromEntries(Object.entries(unset).map(last)),
+  };
+}
+
 /** Left out of `set`: what somebody has set back who knew of it, and may still do so in `state`. `versions`: the last ones, with that. */
 export function notSetBack(set: Amends, versions: readonly GroupState[], state: GroupState): Amends {
   const isKept = (by: UserId, field: string, has: (one: GroupState) => boolean) =>

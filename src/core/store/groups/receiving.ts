@@ -43,6 +43,7 @@ import {
   reassertion,
   together,
   upheldOf,
+  withoutUndone,
 } from '../../groups/precedence.ts';
 import type { Amends, Charter, GroupState, GroupSyncBody, RefusEtat, Standing, VerdictEtat } from '../../groups/types.ts';
 import { keyThumbprint, type PublicJwk } from '../../transport/crypto.ts';
@@ -585,20 +586,20 @@ const isUndecided = (app: App, { state }: Chat, fromId: UserId, etat: GroupState
   loweredAt(state, etat.signer) > charteredAt(state, state.owner);
 
 /**
- * Keeps for the end of the mailbox what an admin had done before anybody could hear that the user has removed him, as that was offline.
- * Where another one had removed him as well, he may have known.
+ * Keeps for the end of the mailbox what an admin had done before anybody could hear that the user has removed him, as that was offline, but for
+ * what others have undone since. Where another one had removed him as well, he may have known.
  */
 async function keepDone(app: App, chat: Chat, fromId: UserId, etat: GroupState): Promise<void> {
   const { state, setOffline, returned } = chat;
   const { signer } = etat;
-  if (!setOffline?.above || returned || app._mail.upToDate || fromId !== signer || isMember(state!, signer)) return;
+  if (!setOffline?.above || returned || app._mail.upToDate || fromId !== signer) return;
   const { reign, version } = setOffline.above;
   const versions = [state!, ...(app._groups.recent.get(chat.id) ?? [])];
   const base = versions.find(one => (one.reign ?? 0) === reign && one.version === version);
   const isHeard = versions.some(one => one.signer !== app.me!.id && loweredAt(one, signer) > reign!);
-  if (!base || !isAdmin(base, signer) || isHeard) return;
+  const isDone = !isMember(state!, signer) && base !== undefined && isAdmin(base, signer) && !isHeard;
   if (!(await isGenuine(chat, etat, await keyOf(app, chat, signer, fromId))) || chat.setOffline !== setOffline) return;
-  const { lowered, admitted, unset } = doneUntil(etat, base, state!);
+  const { lowered, admitted, unset } = isDone ? doneUntil(etat, base, state!) : withoutUndone(setOffline, etat, state!);
   const own = Object.entries(setOffline.unset ?? {}).filter(([, { by }]) => by === app.me!.id);
   chat.setOffline = { ...setOffline, lowered, admitted, unset: { ...unset, ...Object.fromEntries(own) } };
   void keepChat(app, chat);

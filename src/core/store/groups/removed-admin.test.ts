@@ -938,6 +938,31 @@ test.each([
   );
 });
 
+test('what others have undone of it since stays undone', async () => {
+  const group = await signedGroup(7, { outsiders: 1 });
+  const { people, village, chatId, founder, moderator } = group;
+  const [, , removed, admin, pupil, , , newcomer] = people as App[] as [App, App, App, App, App, App, App, App];
+  for (const one of [removed, admin]) await founder.setRole(chatId, idOf(one), 'admin');
+  await village.quiet();
+  const change = async () => {
+    await founder.removeGroupMember(chatId, idOf(removed));
+    for (let seconds = 1; seconds <= 4; seconds++) await founder.setSlowMode(chatId, seconds);
+  };
+  await changeOffline(group, change, async () => {
+    await removed.renameGroup(chatId, 'Examens');
+    await removed.addGroupMembers(chatId, [idOf(newcomer)]);
+    await removed.removeGroupMember(chatId, idOf(pupil));
+    await village.quiet();
+    await moderator._ajouterMembres(moderator.chats.get(chatId)!, [idOf(pupil)], { capacite: 'approve' });
+    await village.quiet();
+    await admin.removeGroupMember(chatId, idOf(newcomer));
+    await admin.renameGroup(chatId, 'Bac');
+  });
+  const rest = people.slice(0, 7).filter(app => app !== removed);
+  await eventually(() => expect(rest.some(app => app._groups.amending.size)).toBe(false));
+  await agreed(group, rest, ({ name, members }) => expect([name, members.toSorted()]).toEqual(['Bac', ids(rest)]));
+});
+
 test.each([
   ['the founder had removed him before that', 'founder'],
   ['another admin had removed him', 'admin'],
