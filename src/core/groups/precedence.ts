@@ -417,6 +417,19 @@ function unsetTogether(one: Amends['unset'] = {}, other: Amends['unset'] = {}): 
   return { ...one, ...Object.fromEntries(Object.entries(other).map(entryOf)) };
 }
 
+/** Nothing is left of a role where somebody has the first one again. */
+const given = (roles: (readonly [string, Raised])[]): Record<UserId, Raised> =>
+  Object.fromEntries(roles.filter(([, { was, role }]) => was !== role));
+
+/** The same of two roles that somebody was given. */
+export function raisedTogether(one: Amends['raised'] = {}, other: Amends['raised'] = {}): Amends['raised'] {
+  const entryOf = ([id, later]: [string, Raised]) => {
+    const first = own(one, id);
+    return [id, first?.role === later.was ? { ...first, role: later.role } : later] as const;
+  };
+  return given(Object.entries({ ...one, ...Object.fromEntries(Object.entries(other).map(entryOf)) }));
+}
+
 export function together(one: Amends, other: Amends): Amends {
   const lowered = { ...one.lowered };
   for (const [id, entry] of Object.entries(other.lowered)) {
@@ -432,7 +445,7 @@ export function together(one: Amends, other: Amends): Amends {
     admittedBy: { ...one.admittedBy, ...other.admittedBy },
     returned: { ...one.returned, ...other.returned },
     unset: unsetTogether(one.unset, other.unset),
-    raised: { ...one.raised, ...other.raised },
+    raised: raisedTogether(one.raised, other.raised),
     inviteEpoch: Math.max(one.inviteEpoch, other.inviteEpoch),
     above: one.above && other.above ? highest(one.above, other.above) : (one.above ?? other.above),
     claimant: other.above ? other.claimant : one.claimant,
@@ -597,12 +610,14 @@ export function admittedBefore(versions: readonly GroupState[], former: GroupSta
  */
 export function setIn(state: GroupState, next: GroupState, before: Amends = NOTHING): Amends {
   const { unset, raised } = unsetIn(next, state, state);
-  const all: Record<UserId, Raised> = { ...before.raised };
-  for (const [id, entry] of Object.entries(raised ?? {})) all[id] = { ...entry, ...own(all, id), role: entry.role };
   // `state` may be somebody else's by now, who has not heard of it
-  const still = Object.entries(all).filter(([id, { role }]) => [role, roleIn(state, id)].includes(roleIn(next, id)));
+  const last = ([id, one]: [string, Raised]) => {
+    const role = roleIn(next, id);
+    return [id, role === roleIn(state, id) ? one : { ...one, role: role ?? one.was }] as const;
+  };
+  const roles = given(Object.entries({ ...raised, ...before.raised }).map(last));
   const above = before.above ?? highest(state, state);
-  return { ...before, unset: unsetTogether(before.unset, unset), raised: Object.fromEntries(still), above };
+  return { ...before, unset: unsetTogether(before.unset, unset), raised: roles, above };
 }
 
 /**

@@ -2,7 +2,7 @@
  * Puts right what a group's state lost when several people changed it at once. Everybody's device finds out the same, so they take
  * turns, and whoever finds it done does nothing: each version goes to all members.
  */
-import { amendsOn, puttingRight } from '../../groups/precedence.ts';
+import { amendsOn, puttingRight, raisedTogether } from '../../groups/precedence.ts';
 import type { Amends } from '../../groups/types.ts';
 import type { UserId } from '../../transport/protocol.ts';
 import { keepChat } from '../chats.ts';
@@ -32,7 +32,11 @@ export function noteLoss(app: App, chat: Chat, lost: Amends, first: UserId): boo
 function takeBack(chat: Chat, { raised, admittedBy }: Amends): void {
   const { amends } = chat;
   if (amends)
-    chat.amends = { ...amends, raised: { ...amends.raised, ...raised }, admittedBy: { ...amends.admittedBy, ...admittedBy } };
+    chat.amends = {
+      ...amends,
+      raised: raisedTogether(amends.raised, raised),
+      admittedBy: { ...amends.admittedBy, ...admittedBy },
+    };
 }
 
 /** What waited in the mailbox comes first: it may have been put right long ago. */

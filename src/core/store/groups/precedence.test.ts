@@ -315,7 +315,7 @@ test('what the founder sets once on his laptop holds beside several changes on h
   await agreed(group, [...people, laptop], state => expect(said(state)).toEqual(['moderator', 'moderator', 10]));
 });
 
-test.each<[string, (founder: App, chatId: ChatId, ids: string[]) => Promise<unknown>]>([
+test.each<[string, (founder: App, chatId: ChatId, ids: string[]) => Promise<unknown>, GroupRole?]>([
   [
     'whom he had made an admin by mistake',
     async (founder, chatId, [, , id]) => {
@@ -331,20 +331,28 @@ test.each<[string, (founder: App, chatId: ChatId, ids: string[]) => Promise<unkn
     },
   ],
   [
+    'whom he had made an admin instead of a moderator',
+    async (founder, chatId, [, , id]) => {
+      await founder.setRole(chatId, id!, 'admin');
+      await founder.setRole(chatId, id!, 'moderator');
+    },
+    'moderator',
+  ],
+  [
     'whom he had demoted by mistake',
     async (founder, chatId, [, , , id]) => {
       await founder.setRole(chatId, id!, 'member');
       await founder.setRole(chatId, id!, 'moderator');
     },
   ],
-])('what the founder takes back offline stays so though others have changed the group more often: %s', async (_whom, act) => {
+])('what the founder takes back offline stays so though others have changed more: %s', async (_whom, act, role = 'member') => {
   const group = await signedGroup(4, { outsiders: 1 });
   const { people, village, chatId, founder, moderator: admin, stateOn } = group;
   await founder.setRole(chatId, idOf(people[3]!), 'moderator');
   await founder.setRole(chatId, idOf(admin), 'admin');
   await village.quiet();
   const rolesOn = (state: GroupState) => state.members.map(id => [id, roleDe(state, id)]);
-  const before = rolesOn(stateOn(founder));
+  const before = rolesOn(stateOn(founder)).map(([id, had]) => [id, id === idOf(people[2]!) ? role : had]);
   village.leave(founder);
   for (let n = 1; n <= 4; n++) await admin.setSlowMode(chatId, n);
   await village.quiet();
