@@ -106,6 +106,8 @@ test('what a friend wrote without a line, before others that were read, is found
     [anaId, Date.now() - 30 * hour] as const,
   );
   await page.waitForFunction(id => kelvo.app.chats.get(id)!.unread === 1, chatId);
+  await page.reload(); // a phone ends what is out of sight
+  await ana.online();
   await page.click('.row');
   const marker = page.locator('.unread-sep');
   await marker.waitFor();

@@ -3,7 +3,7 @@ import { ANA, BEN, emptyDevice, reloadedDevice } from '../../../tests/support/em
 import { eventually } from '../../../tests/support/eventually.ts';
 import { db, STORES } from '../transport/db.ts';
 import { dmChatId } from '../transport/protocol.ts';
-import { loadBackTo } from './messages.ts';
+import { loadBackTo, unreadOf } from './messages.ts';
 import type { App } from './store.ts';
 import type { Message } from './types.ts';
 
@@ -31,6 +31,18 @@ async function start(): Promise<App> {
 let app: App;
 beforeEach(async () => {
   app = await emptyDevice();
+});
+
+test('what came late is known as unread also where somebody looks before the disk has answered', async () => {
+  await db.putMany(
+    STORES.MESSAGES,
+    [1, 2, 3, 4].map(n => message(`m_${n}`, n)),
+  );
+  Object.assign(app._ensureDmChat(BEN), { unread: 2, late: ['m_2'] });
+  const loading = app.openChat(CHAT);
+  void app.markRead(CHAT);
+  await loading;
+  expect(ids(unreadOf(app, CHAT))).toBe('m_2 m_4');
 });
 
 test('a conversation is paged back to its first message, even where a page ends within one instant', async () => {

@@ -66,13 +66,14 @@ export async function openChat(app: App, chatId: ChatId): Promise<Message[]> {
     rows.inOrder(chatId, async () => {
       const loaded = app.messages.get(chatId);
       if (loaded) return loaded;
+      const { unread = 0, late = [] } = app.chats.get(chatId) ?? {}; // whoever opens it has it counted as read meanwhile
       const { page, first } = await readPage(chatId, startOf(Infinity), PAGE);
       await Promise.all([placeAnswers(page), checkQuotes(app, page)]);
       if (first) complete.add(page);
       const received = page.filter(message => app.isNews(message));
-      const unread = app.chats.get(chatId)?.unread ?? 0;
       unreadBefore.set(page, unread - received.length);
-      for (const message of received.slice(0, -unread || undefined)) formerlyRead.add(message);
+      const inTime = received.filter(({ id }) => !late.includes(id));
+      for (const message of inTime.slice(0, Math.max(0, received.length - unread))) formerlyRead.add(message);
       app.messages.set(chatId, page);
       return page;
     })

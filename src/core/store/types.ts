@@ -197,6 +197,8 @@ export interface Chat {
   createdAt: number;
   updatedAt: number;
   unread: number;
+  /** The unread messages that stand among others which were read: they were written before those, and came after them. */
+  late?: string[];
   members: UserId[];
   /** Whom a group has removed: they write into it no longer. */
   formerMembers?: UserId[];

@@ -27,7 +27,7 @@ export async function open(view: ChatView, chatId: string, highlightId: string |
   void view._persisterBrouillon(); // that of the conversation being left
   // Before anything marks it read
   const unread = chat.unread || 0;
-  const marked = unreadOf(app, chatId);
+  const known = app.messages.has(chatId) && unreadOf(app, chatId);
   if (view.chatId !== chatId) {
     view._recap?.remove();
     view._menuJoindre?.fermer();
@@ -53,6 +53,7 @@ export async function open(view: ChatView, chatId: string, highlightId: string |
   if (view._drawing.chatId !== chatId && !app.messages.has(chatId)) view._renderMessages();
 
   leaveEnded(await loading);
+  const marked = known || unreadOf(app, chatId);
   const loaded = (msgId: string) => app.messagesOf(chatId).find(({ id }) => id === msgId);
   const reach = async (msgId: string) => {
     if (loaded(msgId) || !isCurrent()) return;

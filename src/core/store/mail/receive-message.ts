@@ -41,6 +41,8 @@ import { sharedChat } from './reception.ts';
 const MIME_MAX = 128;
 /** What comes over a direct link is announced again, for the other devices, when the last of it may still be on its way. */
 const DIRECT_LEAD = 3000;
+/** More than come late before somebody looks. */
+const LATE_MAX = 100;
 /** More than a voice note is drawn with. */
 const PEAKS_MAX = 200;
 
@@ -97,7 +99,11 @@ export async function _receiveMessage(app: App, fromId: UserId, body: Received<M
     if (noteLate(chat()!, received, body)) await app._persistChat(chat()!);
     chat();
     message = await app._appendMessage(received, held => {
-      held.unread = own || active() ? 0 : (held.unread || 0) + (isNews(app, received) ? 1 : 0);
+      const { unread = 0, lastMessage } = held;
+      held.unread = own || active() ? 0 : unread + (isNews(app, received) ? 1 : 0);
+      if (!unread) delete held.late;
+      const isLate = held.unread > unread && (lastMessage?.ts ?? 0) > received.ts;
+      if (isLate) held.late = [...(held.late ?? []), received.id].slice(-LATE_MAX);
     });
   } else if (!message.deleted) {
     const missing = await missingIn(app, message, { body, messages });
