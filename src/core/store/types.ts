@@ -212,6 +212,8 @@ export interface Chat {
   listedAt?: number;
   /** The same without a line. */
   listedOffline?: number;
+  /** Admins whom the user has put lower before he had heard of all that they did to the library. */
+  overruledOffline?: UserId[];
   /** When those who left a group by themselves last said so. */
   leftAt?: Record<UserId, number>;
   /** The same of the lists by which people who had gone came back into a group without roles. */

@@ -242,6 +242,7 @@ export async function _catchUpGroups(app: App, unread: number): Promise<void> {
     if (isRestored && chat.state?.owner === self) await doubt(app, chat, chat.state);
     putBack(app, chat);
     planAmends(app, chat);
+    if (chat.overruledOffline) void import('./documents.ts').then(({ overruleAgain }) => overruleAgain(app, chat));
     if (chat.restored && Date.now() - chat.restored.at > ANSWERED) delete chat.restored;
     const isDoubted = (isUnheard(chat) || chat.returned) && !surveyed.has(chat.id);
     if (!(isOld || isDoubted || isDeafTo(app, chat)) || pursuits.get(chat.id)?.agreed) continue;

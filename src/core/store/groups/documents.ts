@@ -32,7 +32,7 @@ import {
   randomId,
   type UserId,
 } from '../../transport/protocol.ts';
-import { isListed } from '../chats.ts';
+import { isListed, keepChat } from '../chats.ts';
 import { refusal } from '../errors.ts';
 import { deleteFiles, keepFile, makeRoom } from '../files/storage.ts';
 import { surplus } from '../mail/early-actions.ts';
@@ -257,20 +257,29 @@ function withoutEntry(doc: LibraryManifest, id: string, par: UserId): LibraryMan
  * they get what is listed here.
  */
 export function overrule(app: App, chatId: ChatId, id: UserId): void {
-  const list = async (...said: string[]) => {
-    if (!bibliothequeDe(app, chatId).entries.length) return;
-    const manifest = await changeLibrary(app, chatId, held => {
+  const chat = app.chats.get(chatId);
+  if (!chat) return;
+  // He may also have removed what the user has not heard of until now
+  if (!(app.net?.isOnline && app._mail.upToDate)) chat.overruledOffline = [...(chat.overruledOffline ?? []), id];
+  void listAnew(app, chat, [id]);
+}
+
+/** The same once the mailbox is read. What they had removed is there again only where the list says something new of them. */
+export function overruleAgain(app: App, chat: Chat): void {
+  const ids = chat.overruledOffline ?? [];
+  delete chat.overruledOffline;
+  void listAnew(app, chat, [...ids, ...ids.map(id => `${id} ${Date.now()}`)]);
+}
+
+async function listAnew(app: App, chat: Chat, said: string[]): Promise<void> {
+  if (!libraryOf(chat).entries.length) return void keepChat(app, chat);
+  try {
+    const manifest = await changeLibrary(app, chat.id, held => {
       const overruled = [...new Set([...(held.overruled ?? []), ...said])];
       return manifesteSuivant({ ...held, overruled }, {}, { par: app.me!.id });
     });
-    spread(app, libraryChat(app, chatId), manifest);
-  };
-  const work = async () => {
-    await list(id);
-    if (app.net?.isOnline && app._mail.upToDate) return;
-    await new Promise(resolve => app.addEventListener('mailbox-read', resolve, { once: true }));
-    // He may also have removed what the user had not heard of until now: it is there again where the list says something new of him
-    await list(id, `${id} ${Date.now()}`);
-  };
-  work().catch((error: Error) => console.warn('[kelvo] bibliothèque non rétablie', chatId, error.message));
+    spread(app, libraryChat(app, chat.id), manifest);
+  } catch (error) {
+    console.warn('[kelvo] bibliothèque non rétablie', chat.id, (error as Error).message);
+  }
 }

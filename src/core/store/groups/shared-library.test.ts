@@ -521,7 +521,7 @@ test('a document that a removed admin took away is there again, also where the f
   await village.quiet();
   await founder.removeGroupMember(chatId, idOf(rogue));
   await village.comeBack(founder);
-  founder._announce('mailbox-read');
+  await founder._catchUpGroups(0);
   const names = (app: App) => app.bibliothequeDe(chatId).entries.map(({ name }) => name);
   await eventually(() => expect([founder, moderator, pupil].map(names)).toEqual(Array(3).fill(['cours', 'notes'])));
 });
