@@ -363,6 +363,14 @@ test.each(['before', 'after'])(
   },
 );
 
+test('whoever is let in on the phone no longer waits for an answer on the laptop', async () => {
+  app._ensureGroupChat({ groupId: 'g_1', members: [ANA, BEN] });
+  await app._receiveJoinRequest(CLEO, { kind: 'group-update', action: 'join-request', groupId: 'g_1' });
+  expect(app.pendingJoinRequestsCount()).toBe(1);
+  await receive(ANA, { members: [ANA, BEN, CLEO], setAt: Date.now() });
+  expect(app.pendingJoinRequestsCount()).toBe(0);
+});
+
 test('requests to other groups hide none of those that wait for an answer in this one', () => {
   const fill = (groupId: string, count: number, at: number) => {
     const joinRequests = Array.from({ length: count }, (_, n) => ({

@@ -108,6 +108,7 @@ export function changeMembers(chat: Chat, members: UserId[]): UserId[] {
   if (former.length) chat.formerMembers = former.slice(-MEMBERS_MAX);
   else delete chat.formerMembers;
   chat.members = members;
+  if (chat.joinRequests) chat.joinRequests = chat.joinRequests.filter(({ fromId }) => !members.includes(fromId));
   return gone;
 }
 
