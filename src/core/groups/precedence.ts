@@ -620,41 +620,48 @@ export function setIn(state: GroupState, next: GroupState, before: Amends = NOTH
   return { ...before, unset: unsetTogether(before.unset, unset), raised: roles, above };
 }
 
+type Done = Pick<Amends, 'lowered' | 'admitted' | 'admittedBy' | 'unset'>;
+
 /**
- * What an admin had changed by `done` since `base`, where the user, who has removed him in `state` meanwhile, has left it as it was: it
- * holds, as if the removal had come after it. Left out are roles, who leads the group, what everybody may do, and all of it where half of
+ * What an admin had changed by `done` since `base`, where the user, who has put him lower in `state` meanwhile, has left it as it was: it
+ * holds, as if that had come after it. Left out are roles, who leads the group, what everybody may do, and all of it where half of
  * the members are missing.
  */
-export function doneUntil(done: GroupState, base: GroupState, state: GroupState): Pick<Amends, 'lowered' | 'admitted' | 'unset'> {
+export function doneUntil(done: GroupState, base: GroupState, state: GroupState): Done {
   const missing = base.members.filter(id => !isMember(done, id));
   if (missing.length * 2 >= base.members.length) return { lowered: {}, admitted: {} };
   const out = missing.filter(id => roleDe(base, id) === 'member' && isMember(state, id));
+  const newcomers = Object.keys(done.keys).filter(id => isUnknown(state, id));
   const { signer: by, reign = 0 } = done;
   const above = highest(done, state).reign + 1; // others may have noted it already
   const [changed, known] = [differing(base, done), differing(base, state)];
   const fields = SETTINGS.filter(field => field !== 'permissions' && changed.includes(field) && !known.includes(field));
   return {
     lowered: Object.fromEntries(out.map(id => [id, { role: null, reign: above }])),
-    admitted: Object.fromEntries(done.members.filter(id => isUnknown(state, id)).map(id => [id, done.keys[id]!])),
+    admitted: Object.fromEntries(newcomers.filter(id => isMember(done, id)).map(id => [id, done.keys[id]!])),
+    admittedBy: Object.fromEntries(newcomers.filter(id => !isMember(done, id)).map(id => [id, id])), // nobody answers for them any more
     unset: Object.fromEntries(fields.map(field => [field, { was: base[field], set: done[field], by, reign }])),
   };
 }
 
 /** What of that stands once somebody has changed the group who knew of it, by `etat`, as far as he may do so: he may have left himself. */
 export function withoutUndone(
-  { lowered, admitted, unset = {} }: Amends,
+  { lowered, admitted, admittedBy = {}, unset = {} }: Amends,
   etat: GroupState,
   state: GroupState,
-): Pick<Amends, 'lowered' | 'admitted' | 'unset'> {
+): Done {
   const { signer } = etat;
   const leads = isAdmin(state, signer);
-  const isBack = (id: UserId) => mayAdd(state, signer) && isMember(etat, id) && loweredAt(etat, id) > loweredAt(state, id);
+  const isLetIn = (id: UserId) => mayAdd(state, signer) && isMember(etat, id);
   const isGone = (id: UserId) => (leads || id === signer) && !isMember(etat, id) && Object.hasOwn(etat.keys, id);
   const isKnown = ({ by, reign }: Unset) => leads && charteredAt(etat, by) >= reign;
   const last = ([field, one]: [string, Unset]) => [field, isKnown(one) ? { ...one, set: etat[field as keyof GroupState] } : one];
+  const but = <V>(entries: Record<string, V>, isOver: (id: UserId) => boolean): Record<string, V> =>
+    Object.fromEntries(Object.entries(entries).filter(([id]) => !isOver(id)));
   return {
-    lowered: Object.fromEntries(Object.entries(lowered).filter(([id]) => !isBack(id))),
-    admitted: Object.fromEntries(Object.entries(admitted).filter(([id]) => !isGone(id))),
+    lowered: but(lowered, id => isLetIn(id) && loweredAt(etat, id) > loweredAt(state, id)),
+    admitted: but(admitted, isGone),
+    admittedBy: but(admittedBy, isLetIn),
     unset: Object.fromEntries(Object.entries(unset).map(last)),
   };
 }

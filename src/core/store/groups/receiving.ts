@@ -586,8 +586,8 @@ const isUndecided = (app: App, { state }: Chat, fromId: UserId, etat: GroupState
   loweredAt(state, etat.signer) > charteredAt(state, state.owner);
 
 /**
- * Keeps for the end of the mailbox what an admin had done before anybody could hear that the user has removed him, as that was offline, but for
- * what others have undone since. Where another one had removed him as well, he may have known.
+ * Keeps for the end of the mailbox what an admin had done before anybody could hear that the user has put him lower, as that was offline, but for
+ * what others have undone since. Where another one had done so as well, he may have known.
  */
 async function keepDone(app: App, chat: Chat, fromId: UserId, etat: GroupState): Promise<void> {
   const { state, setOffline, returned } = chat;
@@ -597,11 +597,11 @@ async function keepDone(app: App, chat: Chat, fromId: UserId, etat: GroupState):
   const versions = [state!, ...(app._groups.recent.get(chat.id) ?? [])];
   const base = versions.find(one => (one.reign ?? 0) === reign && one.version === version);
   const isHeard = versions.some(one => one.signer !== app.me!.id && loweredAt(one, signer) > reign!);
-  const isDone = !isMember(state!, signer) && base !== undefined && isAdmin(base, signer) && !isHeard;
+  const isDone = !isAdmin(state!, signer) && base !== undefined && isAdmin(base, signer) && !isHeard;
   if (!(await isGenuine(chat, etat, await keyOf(app, chat, signer, fromId))) || chat.setOffline !== setOffline) return;
-  const { lowered, admitted, unset } = isDone ? doneUntil(etat, base, state!) : withoutUndone(setOffline, etat, state!);
+  const done = isDone ? doneUntil(etat, base, state!) : withoutUndone(setOffline, etat, state!);
   const own = Object.entries(setOffline.unset ?? {}).filter(([, { by }]) => by === app.me!.id);
-  chat.setOffline = { ...setOffline, lowered, admitted, unset: { ...unset, ...Object.fromEntries(own) } };
+  chat.setOffline = { ...setOffline, ...done, unset: { ...done.unset, ...Object.fromEntries(own) } };
   void keepChat(app, chat);
 }
 

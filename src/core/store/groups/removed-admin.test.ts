@@ -915,16 +915,17 @@ async function changeOffline({ village, founder }: Group, change: () => Promise<
 }
 
 test.each([
-  ['', false],
-  [', and another admin is there', true],
-])('what an admin has done before anybody could hear that the founder had removed him offline holds%s', async (_, isLed) => {
+  ['removed him offline', false, false],
+  ['removed him offline, and another admin is there,', true, false],
+  ['demoted him offline', false, true],
+])('what an admin has done before anybody could hear that the founder had %s holds', async (_, isLed, isDemoted) => {
   const group = await signedGroup(7, { outsiders: 1 });
   const { people, village, chatId, founder } = group;
   const [, , removed, admin, pupil, , , newcomer] = people as App[] as [App, App, App, App, App, App, App, App];
   for (const one of isLed ? [removed, admin] : [removed]) await founder.setRole(chatId, idOf(one), 'admin');
   await village.quiet();
   const change = async () => {
-    await founder.removeGroupMember(chatId, idOf(removed));
+    await (isDemoted ? founder.setRole(chatId, idOf(removed), 'member') : founder.removeGroupMember(chatId, idOf(removed)));
     await founder.setSlowMode(chatId, 10);
   };
   await changeOffline(group, change, async () => {
@@ -932,13 +933,33 @@ test.each([
     await removed.addGroupMembers(chatId, [idOf(newcomer)]);
     await removed.removeGroupMember(chatId, idOf(pupil));
   });
-  const rest = people.filter(app => app !== removed && app !== pupil);
+  const rest = people.filter(app => (isDemoted || app !== removed) && app !== pupil);
   await agreed(group, rest, ({ name, members, permissions }) =>
     expect([name, members.toSorted(), permissions.slowModeSeconds]).toEqual(['Examens', ids(rest), 10]),
   );
 });
 
-test('what others have undone of it since stays undone', async () => {
+test('whom a moderator had let in stays out when an admin has removed him whom the founder had demoted offline', async () => {
+  const group = await signedGroup(4, { outsiders: 1 });
+  const { people, village, chatId, founder, moderator } = group;
+  const [, , demoted, , newcomer] = people as App[] as [App, App, App, App, App];
+  await founder.setRole(chatId, idOf(demoted), 'admin');
+  await village.quiet();
+  const change = async () => {
+    await founder.setRole(chatId, idOf(demoted), 'member');
+    await founder.setSlowMode(chatId, 10);
+  };
+  await changeOffline(group, change, async () => {
+    await moderator._ajouterMembres(moderator.chats.get(chatId)!, [idOf(newcomer)], { capacite: 'approve' });
+    await village.quiet();
+    await demoted.removeGroupMember(chatId, idOf(newcomer));
+  });
+  const rest = people.filter(app => app !== newcomer);
+  await eventually(() => expect(rest.some(app => app._groups.amending.size)).toBe(false));
+  await agreed(group, rest, ({ members }) => expect(members.toSorted()).toEqual(ids(rest)));
+});
+
+test('what others have undone since of what a removed admin had done stays undone', async () => {
   const group = await signedGroup(7, { outsiders: 1 });
   const { people, village, chatId, founder, moderator } = group;
   const [, , removed, admin, pupil, , , newcomer] = people as App[] as [App, App, App, App, App, App, App, App];
