@@ -256,7 +256,9 @@ test('a pupil who closes the page in the middle of handing in a film, and opens 
   const asked = new Promise<void>(resolve => {
     ask = resolve; // how long a machine takes to come to it is its own affair
   });
-  await context.route(/\/api\/blobs\/\w+\/2$/, route => {
+  let isClosing = false;
+  await context.route(/\/api\/blobs\/\w+\/2$/, async route => {
+    if (isClosing) return route.abort();
     held.push(route);
     ask();
   });
@@ -266,14 +268,17 @@ test('a pupil who closes the page in the middle of handing in a film, and opens 
   const button = card.getByRole('button', { name: 'Rendre un fichier' });
   expect(await button.getAttribute('aria-disabled')).toBe('true');
   expect(await card.getByText(/^(À rendre|0 rendu\(s\))$/).count()).toBe(2);
+  isClosing = true; // what is held back when a page closes goes on its way
+  for (const route of held.splice(0)) await route.abort();
   await bo!.page.close();
+  isClosing = false;
 
   const page = await context.newPage();
   await page.goto(server.url);
   await openGroup({ page });
   await item(page, 'Exposé').locator('[aria-disabled=true]').waitFor();
+  for (const route of held) await route.continue();
   await context.unroute(/\/api\/blobs\/\w+\/2$/);
-  for (const route of held) await route.continue().catch(() => {}); // the first page has gone with its own
   await page.getByText('Rendu envoyé').waitFor();
   for (const device of [page, laptop!.page]) await item(device, 'Exposé').getByText('Rendu', { exact: true }).waitFor();
   await ana!.page.locator('.bubble').getByText('oral').waitFor();
