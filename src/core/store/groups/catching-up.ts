@@ -130,6 +130,8 @@ async function handOverNews(app: App, chat: Chat, id: UserId, known: Holdings): 
   // Who was given his first version asks whether it is the right one: only from the founder's own hand does he need it once more
   const isSame = !known.version && !!state && known.signature === state.signature && state.owner !== app.me!.id;
   const changedAt = Math.max(setAt, ...Object.values(chat.leftAt ?? {})); // who leaves does not date the lists
+  // Somebody removed may have switched the roles on for him alone: nobody who knows of none bears that out
+  const isInvented = !state && Boolean(known.signature);
   // Who was removed may have made the later lists that somebody holds: whoever leads the group tells him
   const isOverruled = setAt !== known.setAt && chat.formerMembers && chat.admins?.includes(app.me!.id);
   const isOther = isOverruled || (known.mark !== undefined && known.mark !== mark);
@@ -138,7 +140,7 @@ async function handOverNews(app: App, chat: Chat, id: UserId, known: Holdings): 
     // In a small group nobody else may be there to bear out what has been built on an admin's own word
     if (decree && known.version && !isAdmin(state, id) && holdsOver(decree, known)) await app._envoyerEtat(chat, id, decree);
     await app._envoyerEtat(chat, id, state);
-  } else if (!state && !known.version && (!setAt || changedAt > (known.setAt ?? 0) || isOther)) {
+  } else if (!state && !known.version && (isInvented || !setAt || changedAt > (known.setAt ?? 0) || isOther)) {
     await app._emit(id, T.GROUP_UPDATE, app._etatLegacy(chat));
   } else if (known.signature === state?.signature || !state || known.decided === undefined) {
     // Who was away for long may hold a false version: others bear it out only when they have it too

@@ -645,6 +645,39 @@ test('on a new laptop whose first message is of a friend who is asleep, somebody
   await eventually(() => expect(groupOn(laptop, groupId).state).toEqual(groupOn(founder, groupId).state));
 });
 
+test.each([
+  ['once the phone is back', true, true],
+  ['once the founder writes', false, true],
+  ['though the phone is lost and the founder asleep', false, false],
+])(
+  'somebody removed from a group without roles stays out though he has switched them on in the founder’s name for a new laptop, %s',
+  async (_, isBack, isLed) => {
+    const { village, people, groupId } = await Village.of(6);
+    const [founder, removed, pupil] = people as [App, App, App];
+    const { id } = groupOn(founder, groupId);
+    await founder.removeGroupMember(id, idOf(removed));
+    await village.quiet();
+    for (const app of isLed ? [pupil] : [pupil, founder]) village.leave(app);
+    const laptop = village.otherDevice(pupil);
+    const members = ids(people);
+    const first = creerEtatGenesis({ groupId, owner: idOf(founder), members, keys: await thumbprintsOf(removed, members) });
+    const signed = { ...first, reign: 0, signer: idOf(removed), updatedBy: idOf(removed) };
+    const etat = await signerEtat(signed, removed.me!.identity.sign.private, idOf(removed));
+    await laptop._receiveGroupUpdate(idOf(removed), update(founder, groupId, members));
+    await laptop._receiveGroupSync(idOf(removed), { kind: 'group-sync', action: 'state', groupId, etat });
+    await village.quiet();
+    if (isBack) await village.comeBack(pupil);
+    await (isLed ? founder : people[3]!).renameGroup(id, 'Examens');
+    const devices = [...people.slice(3), laptop, ...(isLed ? [founder] : []), ...(isBack ? [pupil] : [])];
+    await eventually(() => {
+      for (const app of devices) {
+        const { name, members, state } = groupOn(app, groupId);
+        expect([name, members.toSorted(), state]).toEqual(['Examens', ids(people.filter(one => one !== removed)), undefined]);
+      }
+    });
+  },
+);
+
 test('a false class that is still being stored when the user’s phone tells of the right one ends without a fault', async () => {
   const { village, people } = await Village.of(3);
   const [founder, removed, pupil] = people as [App, App, App];

@@ -12,7 +12,7 @@ import { keepFromOwnDevices, tellEveryone } from '../mail/delivery.ts';
 import type { App } from '../store.ts';
 import type { Chat, GroupSeed, GroupUpdateBody, Received } from '../types.ts';
 import { answerRequest, ask, askOwnDevices, endUnsigned, isDisproved, survey } from './catching-up.ts';
-import { HEARSAY, isToldByOne } from './confirmation.ts';
+import { ENOUGH, HEARSAY, isToldByOne } from './confirmation.ts';
 import { ownDocuments } from './library.ts';
 import { joined, left, noteMember, renamed } from './notes.ts';
 import { inTurn } from './publishing.ts';
@@ -119,7 +119,7 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
   const self = app.me!.id;
   const held = app.chats.get(chatIdForGroup(update.groupId));
   // What carries no number may be older than the lists held.
-  if (held?.state && !(await inTurn(app, held.id, async () => endsFalseState(app, held, fromId, update))))
+  if (held?.state && !(await inTurn(app, held.id, async () => endsFalseState(app, held, fromId, update, body.isSigned))))
     return correctUnsigned(app, held, fromId, body);
   if (!held && ownDeparture(app, chatIdForGroup(update.groupId))) return; // its state tells whether he is back
   if (!held && app._deletedGroups.get(chatIdForGroup(update.groupId))?.state) {
@@ -224,19 +224,33 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
 
 /**
  * Somebody may have founded a signed group of his own under the id of one without roles, and left its founder out. It ends when anybody names
- * the founder, whom the id tells, or when another device of the user has known the group for longer.
+ * the founder, whom the id tells, or when another device of the user has known the group for longer. He may also have signed it in the
+ * founder's name: as long as nobody has borne that out, the lists of the founder or of several others end it, too.
  */
-function endsFalseState(app: App, chat: Chat, fromId: UserId, update: GroupUpdateBody): boolean {
+function endsFalseState(app: App, chat: Chat, fromId: UserId, update: GroupUpdateBody, isSigned: unknown): boolean {
   const { action, members = [], createdAt = Infinity } = update;
   if (!chat.state) return true; // it has ended meanwhile
-  if (action === 'member-left' || !members.includes(fromId) || isFoundedBy(chat.groupId!, chat.state.owner)) return false;
+  if (action === 'member-left' || !members.includes(fromId)) return false;
+  const { owner } = chat.state;
+  const isOwn = fromId === app.me!.id;
+  const isKnownLonger = isOwn && createdAt < sinceOf(chat);
+  const isDeniedByOthers = () => !isOwn && update.setAt !== HEARSAY && (fromId === owner || isDeniedBySome(app, chat, fromId));
+  const isDenied = chat.isUnproven && !isSigned && (isKnownLonger || isDeniedByOthers());
+  if (isFoundedBy(chat.groupId!, owner) && !isDenied) return false;
   const founder = founderAmong(chat.groupId!, members);
-  const isOlder = fromId === app.me!.id && createdAt < sinceOf(chat) && isLedByOthers(update, chat.state);
-  if (!founder && !isOlder) return false;
+  if (!founder && !isDenied && !(isKnownLonger && isLedByOthers(update, chat.state))) return false;
   const lists = { members: [], admins: [], roles: undefined, permissions: undefined, genesis: undefined, genesisHash: undefined };
   Object.assign(chat, nothingOf(chat), lists, { setAt: { ...chat.setAt, group: 0 } });
   if (founder) ask(app, chat, founder);
   return true;
+}
+
+/** Whether several people whom the user knows have shown that they know of no roles here: the founder may be asleep. */
+function isDeniedBySome(app: App, { id: chatId }: Chat, fromId: UserId): boolean {
+  const { brought } = app._groups;
+  const versions = (brought.get(chatId) ?? new Map()).set(fromId, null);
+  brought.set(chatId, versions);
+  return [...versions.keys()].filter(id => versions.get(id) === null && app.findContact(id)?.added).length >= ENOUGH;
 }
 
 /** Makes the lists anew when whoever has others do so again and again may have stopped. */
