@@ -52,6 +52,14 @@ test.each<[string, boolean, GroupState]>([
   expect((puttingRight(lost, founder)(now)?.members ?? now.members).includes(newcomer)).toBe(isIn);
 });
 
+test('somebody who was let in and then made a moderator, both in versions that do not hold, is one at once', () => {
+  const newcomer = 'kl-AAAA-0005';
+  const next = etatSuivant(base, { members: [...members, newcomer], keys: { [newcomer]: newcomer } }, { par: admin });
+  const lost = lostIn({ ...next, ...reigning(base, next), signature: admin }, held, base, base);
+  const raised = { [newcomer]: { was: 'member', role: 'moderator', by: admin, known: [0, 0] } } as const;
+  expect(puttingRight({ ...lost, raised: raised as any }, founder)(held)?.roles?.[newcomer]).toBe('moderator');
+});
+
 test('an admin who only renamed the group offline undoes nothing that others have decided before its last version', () => {
   const newcomer = 'kl-AAAA-0005';
   const renamed = etatSuivant(base, { name: 'Offline' }, { par: admin });

@@ -499,9 +499,9 @@ export const puttingRight =
     // Whoever has set it may have set it back since
     const isLast = ({ by, reign }: Unset) => by === self || charteredAt(state, by) < reign;
     const again = Object.entries(unset).filter(([field, one]) => leads && isStill(field, one.was) && isLast(one));
-    // Neither he nor whoever gave him the role has been put lower since.
+    // Neither he nor whoever gave him the role has been put lower since. He may have been let in just before.
     const isUp = ([id, { was, by, known }]: [UserId, Raised]) =>
-      roleIn(state, id) === was &&
+      (added.includes(id) ? 'member' : roleIn(state, id)) === was &&
       isAdmin(state, by) &&
       [id, by].every((one, n) => loweredAt(state, one) === known[n] && !own(lowered, one));
     const up = leads ? Object.entries(raised).filter(isUp) : [];
