@@ -289,7 +289,8 @@ function isGoneFor(app: App, { groupId, changedAt }: GroupUpdateBody): boolean {
 function askFounder(app: App, chat: Chat, fromId: UserId): void {
   const founder = founderAmong(chat.groupId!, chat.members);
   if (founder && founder !== fromId && founder !== app.me!.id) ask(app, chat, founder);
-  if (fromId === app.me!.id || fromId === founder) return; // the founder may be away for long
+  // The founder may be away for long. What he has changed since he wrote what waited here may have gone to another device alone.
+  if (fromId === app.me!.id || (fromId === founder && app._mail.upToDate)) return;
   // A version that follows these lists has others asked by itself: they do not answer twice at once
   const { telling } = app._groups;
   const look = () => {

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { eventually } from '../../../../tests/support/eventually.ts';
-import { agreed, idOf, signedGroup, Village } from '../../../../tests/support/village.ts';
+import { agreed, groupOn, idOf, ids, signedGroup, Village } from '../../../../tests/support/village.ts';
 import { ajouterEntree } from '../../groups/bibliotheque.ts';
 import type { LibraryEntry } from '../../groups/types.ts';
 import { type ChatId, chatIdForGroup } from '../../transport/protocol.ts';
@@ -120,3 +120,25 @@ test.each([
         .sort(),
     ).toEqual(['lib_cours', 'lib_notes']);
 });
+
+test.each([
+  ['', false],
+  [', though he has renamed it there', true],
+])(
+  'a new laptop that reads the founder’s first letter alone hears from the class who was removed since%s',
+  async (_what, isRenamed) => {
+    const { people, village, groupId } = await Village.of(5);
+    const [founder, removed, pupil] = people as [App, App, App];
+    const first = founder._etatLegacy(groupOn(founder, groupId));
+    await founder.removeGroupMember(chatIdForGroup(groupId), idOf(removed));
+    await village.quiet();
+    for (const app of [founder, pupil]) village.leave(app);
+    const laptop = village.otherDevice(pupil);
+    laptop._mail.behindSince = 0; // what came to the phone directly is not in the mailbox
+    await laptop._receiveGroupUpdate(idOf(founder), { ...first, action: 'create' });
+    laptop._mail.behindSince = null;
+    if (isRenamed) await laptop._receiveGroupUpdate(idOf(removed), { ...first, name: 'Pris', setAt: Date.now() });
+    const truth = ids(people.filter(app => app !== removed));
+    await eventually(() => expect(groupOn(laptop, groupId).members.toSorted()).toEqual(truth));
+  },
+);
