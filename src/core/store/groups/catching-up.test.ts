@@ -250,6 +250,16 @@ test.each<[string, number, (app: App, chatId: ChatId) => Promise<unknown>]>([
   40_000,
 );
 
+test('a pupil whom nobody could tell of a removal hears of it when the founder is back, who asks him what has changed', async () => {
+  const group = await signedGroup(3);
+  const { people, village, founder, chatId, membersOn } = group;
+  const [, removed, absent] = people as [App, App, App];
+  await missing(group, absent, () => founder.removeGroupMember(chatId, idOf(removed)));
+  await founder._catchUpGroups(8 * 86_400_000);
+  await village.quiet();
+  expect(membersOn(absent)).toEqual(ids([founder, absent]));
+});
+
 test('a founder who was away as long does not tell a member that nothing has changed', async () => {
   const group = await signedGroup(6);
   const { people, village, chatId, founder, moderator, stateOn } = group;

@@ -325,12 +325,12 @@ export function _demanderEtat(app: App, chat: Chat, firstId: UserId = '', wanted
 }
 
 /**
- * Somebody shows to one who leads the group that he has a later version. It may be of an admin who was removed without his knowledge. The
- * first who do may keep it to themselves.
+ * Somebody shows that he has a later version. To one who leads the group: it may be of an admin who was removed without his knowledge, and the
+ * first who do may keep it to themselves. Or he leads the group himself, and was away when this user asked what has changed.
  */
 export function hearOfLater(app: App, chat: Chat, fromId: UserId, held: unknown): void {
   const known = holdingsValides(held);
-  if (!known || !chat.state || !isAdmin(chat.state, app.me!.id)) return;
+  if (!known || !chat.state || ![app.me!.id, fromId].some(id => isAdmin(chat.state!, id))) return;
   if (holdsOver(chat.state, known)) bringUpToDate(app, chat, fromId); // this device has learnt of a later one before it was told
   if (!holdsOver(known, chat.state)) return;
   askHolder(app, chat, fromId, known);
