@@ -435,8 +435,10 @@ test('an admin whom the founder demotes while a version on an old one names him 
   const { reign = 0, version } = stateOn(founder);
   const etat = await forge(rogue, old, { reign: reign + 2 }, version + 2);
   const rest = people.filter(app => app !== rogue);
-  for (const app of rest) await app._receiveGroupSync(idOf(rogue), { kind: 'group-sync', action: 'state', groupId, etat });
-  expect(stateOn(founder).signature).toBe(etat.signature);
+  const tell = (app: App) => app._receiveGroupSync(idOf(rogue), { kind: 'group-sync', action: 'state', groupId, etat });
+  await tell(founder);
+  expect(stateOn(founder).signature).toBe(etat.signature); // his device may soon put it right by itself
+  for (const app of rest.slice(1)) await tell(app);
   await founder.setRole(chatId, idOf(rogue), 'member');
   await village.quiet();
   await eventually(() => expect(rest.some(app => app._groups.amending.size || app.chats.get(chatId)!.amends)).toBe(false));
