@@ -1,10 +1,10 @@
 import { createHash } from 'node:crypto';
 import { readdirSync, readFileSync } from 'node:fs';
 import { readdir, readFile, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { promisify } from 'node:util';
 import { brotliCompress, constants, gzip, gzipSync } from 'node:zlib';
-import { defineConfig, type Plugin } from 'vite';
+import { defineConfig, type Plugin, type Rolldown } from 'vite';
 import { pdfEngine } from './scripts/pdf-engine.ts';
 import { APP_BUILD } from './src/core/transport/protocol.ts';
 
@@ -13,6 +13,13 @@ const server = `http://127.0.0.1:${process.env.PORT ?? 8080}`;
 /** Compressed bytes of JavaScript that the first screen may load. What it does not need at once comes with `import()`. */
 const FIRST_SCREEN_MAX = 150_000;
 
+/** A file of the build with all that is loaded before it runs. */
+function withImports(file: string, importsOf: (file: string) => readonly string[]): Set<string> {
+  const files = new Set([file]);
+  for (const one of files) for (const imported of importsOf(one)) files.add(imported);
+  return files;
+}
+
 /** Says how much JavaScript the first screen loads, and fails the build beyond the limit. */
 function firstScreen(): Plugin {
   return {
@@ -20,16 +27,9 @@ function firstScreen(): Plugin {
     generateBundle(_options, bundle) {
       const entry = Object.values(bundle).find(file => file.type === 'chunk' && file.isEntry && file.name === 'app');
       if (entry?.type !== 'chunk') return;
-      const files = new Set([entry.fileName]);
-      for (const name of files) {
-        const chunk = bundle[name];
-        if (chunk?.type === 'chunk') for (const imported of chunk.imports) files.add(imported);
-      }
+      const chunk = (name: string) => bundle[name] as Rolldown.OutputChunk;
       let bytes = 0;
-      for (const name of files) {
-        const chunk = bundle[name];
-        if (chunk?.type === 'chunk') bytes += gzipSync(chunk.code).length;
-      }
+      for (const name of withImports(entry.fileName, file => chunk(file).imports)) bytes += gzipSync(chunk(name).code).length;
       const size = `JavaScript of the first screen: ${(bytes / 1000).toFixed(1)} kB compressed`;
       if (bytes > FIRST_SCREEN_MAX) this.error(`${size}, ${FIRST_SCREEN_MAX / 1000} at most`);
       console.log(size);
@@ -43,22 +43,28 @@ function firstScreen(): Plugin {
  * `ui/shell/waiting.ts` hears of what is on its way.
  */
 function fetchFirst(): Plugin {
-  const load = `const $import=self.fetchFirst??=(()=>{
-    const files=new Map([[import.meta.url,[]]]);
-    const needs=url=>{if(!files.has(url)){
-      files.set(url,fetch(url).then(async answer=>{if(!answer.ok)throw Error(answer.status);
-        return Array.from((await answer.text()).matchAll(/(?:from|import)"(\\.[^"]+)"/g),([,name])=>new URL(name,url).href)}));
-      files.get(url).catch(()=>files.delete(url))}return files.get(url)};
-    const bring=async(url,seen)=>{if(seen.has(url))return;seen.add(url);
-      await Promise.all((await needs(url)).map(one=>bring(one,seen)))};
-    return file=>{const url=new URL(file,import.meta.url).href,arrival=bring(url,new Set);
+  const load = `self.fetchFirst=(()=>{
+    const here=new Map;
+    const bring=name=>{if(!here.has(name)){
+      here.set(name,fetch(new URL(name,import.meta.url)).then(async answer=>{if(!answer.ok)throw Error(answer.status);await answer.blob()}));
+      here.get(name).catch(()=>here.delete(name))}return here.get(name)};
+    return names=>{const arrival=Promise.all(names.map(bring));
       dispatchEvent(new CustomEvent('fetching',{detail:arrival}));
-      return arrival.then(()=>import(url))}})();`;
+      return arrival.then(()=>import('./'+names[0]))}})();`;
   return {
     name: 'fetch-first',
-    renderChunk(code) {
-      const changed = code.replace(/\bimport\((["'`]\.\/[^"'`]+["'`])\)/g, '$$import($1)');
-      return changed === code ? null : load + changed;
+    renderChunk(code, { fileName, isEntry }, _options, { chunks }) {
+      const importsOf = (file: string) => chunks[file]!.imports;
+      const here = withImports(fileName, importsOf); // it runs: all that it needs has come
+      const names: string[] = [];
+      const place = (name: string) => (names.includes(name) ? names.indexOf(name) : names.push(name) - 1);
+      const changed = code.replace(/\bimport\(["'`]\.\/([^"'`]+)["'`]\)/g, (_import, name) => {
+        const needed = [...withImports(`assets/${name}`, importsOf)].filter(file => !here.has(file));
+        return `$import(${needed.map(file => place(basename(file)))})`;
+      });
+      if (!names.length) return null;
+      const $import = `const $names=${JSON.stringify(names)},$import=(...files)=>self.fetchFirst(files.map(file=>$names[file]));`;
+      return (isEntry ? load : '') + $import + changed;
     },
   };
 }

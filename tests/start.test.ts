@@ -98,7 +98,7 @@ test('whom the line fails at the first press of a tab, a search or a menu is tol
   await page.locator('[data-key="discover.pair"]').waitFor();
 });
 
-test('a tab that comes late shows that it is on its way', async () => {
+test('a tab that comes late shows that it is on its way, and what it needs does not wait for it', async () => {
   const ana = await Visitor.arrive(browser, server);
   const { page } = ana;
   await ana.signUp('Ana');
@@ -112,8 +112,10 @@ test('a tab that comes late shows that it is on its way', async () => {
   });
   await page.reload();
   await ana.online();
+  const needed = page.waitForRequest(/assets\/appearance/);
   await page.click('.rail [data-nav=settings]');
   await page.waitForSelector('.is-fetching');
+  await needed;
   arrive();
   await page.waitForSelector('.settings');
   expect(await page.locator('.is-fetching').count()).toBe(0);
