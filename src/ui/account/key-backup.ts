@@ -1,5 +1,9 @@
 import { PASSWORD_MIN } from '../../core/store/people/vault.ts';
 import type { App } from '../../core/store/store.ts';
+import type { VaultInfo } from '../../core/store/types.ts';
+import { newRecoveryCode } from '../../core/transport/crypto.ts';
+import type { ApiError } from '../../core/transport/net.ts';
+import { isUnanswered } from '../../core/transport/net-traffic.ts';
 import { t } from '../../i18n/index.ts';
 import { downloadBlob, el, toast } from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
@@ -22,6 +26,31 @@ export async function saveKeyFile(app: App, password: string): Promise<void> {
   const backup = await app.exportBackup(password);
   const file = new Blob([JSON.stringify(backup, null, 2)], { type: 'application/json' });
   downloadBlob(file, `kelvo-${app.me!.id}.kelvo.json`);
+}
+
+/**
+ * Deposits the backup on the server, each time that it is called. `show` is given the recovery code to write down: none where the one
+ * that the server knows goes on, and one that is not sure where its answer was lost.
+ */
+export function vaultDeposits(show: (recoveryCode: string, isSure: boolean) => void) {
+  /** A code that the server may have taken although its answer was lost: the next deposit settles it. */
+  let unsettled = '';
+  return async (app: App, password: string, isNew: boolean): Promise<VaultInfo> => {
+    const recoveryCode = unsettled || (isNew ? newRecoveryCode() : '');
+    unsettled = '';
+    let saved: VaultInfo;
+    try {
+      saved = await app.saveVault(password, { recoveryCode });
+    } catch (error) {
+      if (recoveryCode && isUnanswered(error as ApiError)) {
+        unsettled = recoveryCode;
+        show(recoveryCode, false); // the one on the person's paper may open nothing any more
+      }
+      throw error;
+    }
+    show(recoveryCode, true);
+    return saved;
+  };
 }
 
 /** Copies a code for the person, and leaves it nowhere in the page. */

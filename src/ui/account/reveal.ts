@@ -1,11 +1,8 @@
 import type { Account } from '../../core/store/types.ts';
-import { newRecoveryCode } from '../../core/transport/crypto.ts';
-import type { ApiError } from '../../core/transport/net.ts';
-import { isUnanswered } from '../../core/transport/net-traffic.ts';
 import { applyI18n, t } from '../../i18n/index.ts';
 import { $, avatar, holdPage, toast } from '../kit/dom.ts';
 import { context } from './context.ts';
-import { chosenPassword, copyCode, saveKeyFile } from './key-backup.ts';
+import { chosenPassword, copyCode, saveKeyFile, vaultDeposits } from './key-backup.ts';
 import { errorText, whileBusy } from './operation.ts';
 
 /** Shows a new account its id and the two ways to keep its keys, in place of the forms. */
@@ -47,29 +44,25 @@ async function download(): Promise<void> {
   toast(t('toast.backupDownloaded'), 'success', 6000);
 }
 
-/** A code that the server may have taken although its answer was lost: the next deposit settles it. */
-let unsettled = '';
+const saveVault = vaultDeposits((recoveryCode, isSure) => {
+  $('#vault-code')!.textContent = recoveryCode;
+  const shown = $('#vault-reveal')!;
+  $('p', shown)!.dataset.i18n = isSure ? 'onboarding.vaultCodeOnce' : 'onboarding.vaultCodeUnsure';
+  applyI18n(shown);
+  shown.classList.remove('hidden');
+  shown.scrollIntoView({ block: 'nearest', behavior: 'smooth' });
+});
 
 async function deposit(): Promise<void> {
   const chosen = password();
   if (chosen === null) return;
   await whileBusy($<HTMLButtonElement>('#btn-save-vault')!, 'onboarding.vaultSaving', async () => {
-    const recoveryCode = unsettled || newRecoveryCode();
-    unsettled = '';
     try {
-      await context.app.saveVault(chosen, { recoveryCode });
+      await saveVault(context.app, chosen, true);
+      toast(t('toast.vaultSaved'), 'success', 8000);
     } catch (error) {
       console.warn('[kelvo] dépôt du coffre impossible', error);
       toast(t('onboarding.errVault', { msg: errorText(error) }), 'error', 9000);
-      if (!isUnanswered(error as ApiError)) return;
-      unsettled = recoveryCode; // shown all the same: the one before it may open nothing any more
     }
-    $('#vault-code')!.textContent = recoveryCode;
-    const shown = $('#vault-reveal')!;
-    $('p', shown)!.dataset.i18n = unsettled ? 'onboarding.vaultCodeUnsure' : 'onboarding.vaultCodeOnce';
-    applyI18n(shown);
-    shown.classList.remove('hidden');
-    shown.scrollIntoView({ block: 'nearest', behavior: 'smooth' });
-    if (!unsettled) toast(t('toast.vaultSaved'), 'success', 8000);
   });
 }

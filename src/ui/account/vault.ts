@@ -1,13 +1,11 @@
 // The key backup that the server keeps without being able to open it.
 import type { App } from '../../core/store/store.ts';
 import type { VaultInfo } from '../../core/store/types.ts';
-import { newRecoveryCode } from '../../core/transport/crypto.ts';
 import type { ApiError } from '../../core/transport/net.ts';
-import { isUnanswered } from '../../core/transport/net-traffic.ts';
 import { t } from '../../i18n/index.ts';
 import { confirmDialog, el, fmtBytes, fmtRelative, openModal } from '../kit/dom.ts';
 import type { Ui } from '../shell/ui.ts';
-import { chosenPassword, copyCode } from './key-backup.ts';
+import { chosenPassword, copyCode, vaultDeposits } from './key-backup.ts';
 import { errorText } from './operation.ts';
 import { closing, openSecurityDialog, openWith, passwordField } from './security-dialog.ts';
 
@@ -24,8 +22,6 @@ function showVault(app: App, answer: Promise<VaultInfo | null>): void {
   const title = t('settings.vault');
   /** The server has said that it keeps none. Until it has, a new code might replace the one on the user's paper. */
   let isEmpty = false;
-  /** A code that the server may have taken although its answer was lost: the next deposit settles it. */
-  let unsettled = '';
 
   const state = el('p', { className: 'soft', role: 'status', text: '…' });
   const { input, field } = passwordField('Mot de passe de sauvegarde', {
@@ -53,42 +49,25 @@ function showVault(app: App, answer: Promise<VaultInfo | null>): void {
     const words = info?.isFromRemoved ? 'settings.vaultFromRemoved' : 'settings.vaultSavedAt';
     state.textContent = saved ? t(words, saved) : t('settings.vaultNone');
   };
-  const reveal = (recoveryCode: string, line: string) => {
-    codeLine.textContent = t(line);
+  const save = vaultDeposits((recoveryCode, isSure) => {
+    if (!recoveryCode) return dialog.say(t('settings.vaultKept'), 'success');
+    dialog.say('');
+    codeLine.textContent = t(isSure ? 'settings.vaultCodeOnce' : 'settings.vaultCodeUnsure');
     code.textContent = recoveryCode;
     codeShown.classList.remove('hidden');
     // It is shown this once: not to somebody who has closed the dialog meanwhile
     if (!dialog.isOpen()) openModal({ title, body: codeShown, actions: [closing()] });
-  };
-  const save = async (password: string, recoveryCode: string) => {
-    unsettled = recoveryCode;
-    try {
-      showState(await app.saveVault(password, { recoveryCode }));
-    } catch (error) {
-      if (!isUnanswered(error as ApiError)) unsettled = '';
-      // Whoever leaves it at that would trust the one on his paper, which may open nothing any more
-      else if (recoveryCode) reveal(recoveryCode, 'settings.vaultCodeUnsure');
-      throw error;
-    }
-    unsettled = '';
-    if (!recoveryCode) {
-      dialog.say(t('settings.vaultKept'), 'success');
-      return;
-    }
-    dialog.say('');
-    reveal(recoveryCode, 'settings.vaultCodeOnce');
-  };
+  });
   const deposit = (isNew: boolean) => {
     const password = chosenPassword(input, text => dialog.say(text, 'danger'));
     if (password === null) return;
     return dialog.run(async () => {
       dialog.say(t('onboarding.vaultSaving'));
-      const recoveryCode = unsettled || (isNew || isEmpty ? newRecoveryCode() : '');
       try {
-        await save(password, recoveryCode);
+        showState(await save(app, password, isNew || isEmpty));
       } catch (error) {
         if ((error as ApiError).data?.error !== 'recovery_hash_required') throw error;
-        await save(password, newRecoveryCode());
+        showState(await save(app, password, true));
       }
     }, failed);
   };
