@@ -43,6 +43,12 @@ test('what came late is known as unread also where somebody looks before the dis
   void app.markRead(CHAT);
   await loading;
   expect(ids(unreadOf(app, CHAT))).toBe('m_2 m_4');
+
+  app = reloadedDevice();
+  await app._loadChats();
+  expect(app.chats.get(CHAT)).toMatchObject({ unread: 0, late: ['m_2'] });
+  await app.openChat(CHAT);
+  expect(ids(unreadOf(app, CHAT))).toBe('');
 });
 
 test('a conversation is paged back to its first message, even where a page ends within one instant', async () => {

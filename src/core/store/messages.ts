@@ -72,7 +72,7 @@ export async function openChat(app: App, chatId: ChatId): Promise<Message[]> {
       if (first) complete.add(page);
       const received = page.filter(message => app.isNews(message));
       unreadBefore.set(page, unread - received.length);
-      const inTime = received.filter(({ id }) => !late.includes(id));
+      const inTime = received.filter(({ id }) => !unread || !late.includes(id)); // where nothing is unread, they have been read too
       for (const message of inTime.slice(0, Math.max(0, received.length - unread))) formerlyRead.add(message);
       app.messages.set(chatId, page);
       return page;
