@@ -26,6 +26,11 @@ export class OwnClock {
   get ahead(): number | undefined {
     return Math.abs(drift() - this.drift) < SKEW_MAX ? this.off : undefined;
   }
+
+  /** What is added to a time of another clock, which says by how much it is ahead; 0 where one of the two is not known. */
+  apartFrom(theirs: unknown): number {
+    return this.ahead === undefined || typeof theirs !== 'number' ? 0 : this.ahead - theirs;
+  }
 }
 
 /** The kv value that tells until when this device had read its whole mailbox: nothing that comes later has waited for longer. */

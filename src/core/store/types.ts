@@ -485,6 +485,8 @@ export interface EphemeralBody {
   duree: number;
   depuis: number | null;
   setAt?: number;
+  /** As in `MessageBody`, for `depuis`. */
+  ahead?: number;
 }
 // "call": CallSignal with kind 'call'; "group-update", "group-sync": room groups
 

@@ -111,16 +111,18 @@ test('a choice starts a window now, is noted, and is sent once to each side', as
   expect(sent.at(-1)).toMatchObject({ groupId: 'g', duree: DAY });
 });
 
-test.each<[string, number | null, unknown, number]>([
+test.each<[string, number | null, unknown, number, number?]>([
   ['as told, after three days away', 3 * DAY, 2 * DAY, 2 * DAY],
+  ['when it was set, though the clock there is hours behind', 3 * DAY, 6 * 60 * MINUTE, 60 * MINUTE, -5 * 60 * MINUTE],
   ['no earlier than this device last read its mailbox', 60 * MINUTE, 9 * DAY, 70 * MINUTE],
   ['a week ago at most, when it never did', null, 90 * DAY, 7 * DAY],
   ['now, when it lies ahead', 60 * MINUTE, -DAY, 0],
   ['now, when it says nothing', 60 * MINUTE, 'x', 0],
-])('a participant’s window begins %s', async (_when, lastRead, told, begins) => {
+])('a participant’s window begins %s', async (_when, lastRead, told, begins, ahead) => {
   const now = Date.now();
+  app._mail.clock.hear(now, now);
   if (lastRead !== null) await db.kvSet(PULL_COMPLETE, now - lastRead);
-  await receive({ depuis: typeof told === 'number' ? now - told : told });
+  await receive({ depuis: typeof told === 'number' ? now - told : told, ahead });
   expect(chat.ephemere!.depuis).toBe(now - begins);
 });
 

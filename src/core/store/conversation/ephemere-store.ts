@@ -29,7 +29,8 @@ export async function reglerEphemere(app: App, chatId: ChatId, dureeMs: number):
   app._systemMessage(chat, texteChangement(null, duree));
   announce(app, chatId, duree);
 
-  const body: EphemeralBody = { kind: 'ephemere', chatId, groupId: chat.groupId ?? null, duree, depuis, setAt };
+  const { ahead } = app._mail.clock;
+  const body: EphemeralBody = { kind: 'ephemere', chatId, groupId: chat.groupId ?? null, duree, depuis, setAt, ahead };
   await tellEveryone(app, chat, T.EPHEMERAL, body);
   await app._purgerEphemeres();
   return chat.ephemere ?? null;
@@ -87,7 +88,7 @@ export async function _receiveEphemere(
   const duree = dureeValide(body.duree);
   const held = sharedChat(app, fromId, body);
   if (!held || (isCarried && !isMissed(held, duree, body.setAt))) return;
-  const depuis = duree ? await earliestStart(app, fromId, held, body.depuis) : null;
+  const depuis = duree ? await earliestStart(app, fromId, held, body) : null;
   const chat = sharedChat(app, fromId, body);
   if (!chat) return;
   const change = (chat.ephemere?.duree ?? 0) !== duree;
@@ -120,9 +121,9 @@ function isMissed(chat: Chat, duree: number, at: unknown): boolean {
  * The window start that a setting brings. Someone else's cannot reach further back than the time for which it may have waited
  * for this device, or it would erase what was written before; nor can it lie ahead, or nothing would ever disappear.
  */
-async function earliestStart(app: App, fromId: UserId, chat: Chat, depuis: unknown): Promise<number> {
+async function earliestStart(app: App, fromId: UserId, chat: Chat, { depuis, ahead }: Received<EphemeralBody>): Promise<number> {
   const now = Date.now();
-  const debut = Number(depuis) || now;
+  const debut = Number(depuis) ? Number(depuis) + app._mail.clock.apartFrom(ahead) : now;
   if (fromId === app.me?.id) return Math.min(now, debut);
   const isCurrent = app.net?.isOnline && app._mail.upToDate;
   const pull = isCurrent ? now : await db.kvGet<number>(PULL_COMPLETE);

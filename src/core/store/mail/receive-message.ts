@@ -81,9 +81,9 @@ export async function _receiveMessage(app: App, fromId: UserId, body: Received<M
   // Another device of the account has nothing to add to it but the file, where that was not to be had before.
   if (known && own && !(known.attachment?.pending && !known.attachment.depot)) return;
   if (!own && row.allowed && !row.allowed(chat()!, fromId)) return;
-  const { duree, depuis = null, setAt, groupId = null } = body;
+  const { duree, depuis = null, setAt, ahead, groupId = null } = body;
   if (duree !== undefined) {
-    await app._receiveEphemere(fromId, { kind: 'ephemere', chatId, groupId, duree, depuis, setAt }, { isCarried: true });
+    await app._receiveEphemere(fromId, { kind: 'ephemere', chatId, groupId, duree, depuis, setAt, ahead }, { isCarried: true });
   }
 
   const active = () => isSeen(app, chatId);
@@ -188,8 +188,7 @@ function dateOf(
 ): number {
   const { silent, answers } = kindRow(kind);
   const isAnswer = answers || kind === KIND.DEVOIR_RENDU;
-  const [own, theirs] = [app._mail.clock.ahead, body.ahead];
-  const apart = own === undefined || typeof theirs !== 'number' || silent || isAnswer ? 0 : own - theirs;
+  const apart = silent || isAnswer ? 0 : app._mail.clock.apartFrom(body.ahead);
   const said = [body.sentAt, env.ts].map(time => time! + apart).find(isTime) ?? Date.now();
   if (!isAhead(said) || silent || (isAnswer && senderId === app.me!.id)) return said;
   return Math.max(Date.now(), (messages.findLast(({ ts }) => !isAhead(ts))?.ts ?? 0) + 1);
