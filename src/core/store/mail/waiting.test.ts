@@ -400,6 +400,7 @@ test('with a conversation go the later wordings of what was never sent, and of n
   const relay = vi.spyOn(app._net(), 'relay').mockResolvedValue('failed');
   const unsent = (await app.sendText(chat.id, 'never sent'))!;
   for (const msgId of [id, unsent.id]) await app.editMessage(chat.id, msgId, 'reworded');
+  await app._mail.lastChanges.get(`edit ${chat.id}`); // one that is just leaving is not held back
   await app.deleteChat(chat.id);
   chat = app._ensureDmChat(noe.id);
   relay.mockRestore();
