@@ -255,7 +255,7 @@ export async function _catchUpGroups(app: App, unread: number): Promise<void> {
   }
   if (isRestored) await db.kvDel(ARCHIVE_READ);
   app._groups.isBehind = false;
-  for (const { id } of groups) hearLibrariesAgain(app, id);
+  for (const { id } of groups) void hearAgain(app, id);
 }
 
 /**
@@ -273,17 +273,16 @@ function putBack(app: App, chat: Chat): void {
   else void keepChat(app, chat);
 }
 
-/** What is still in doubt then waits again. */
-function hearLibrariesAgain(app: App, chatId: ChatId): void {
-  if (!app._mail.upToDate) return; // the end of the mailbox comes back to it
-  const { doubtful } = app._groups;
+/** Hears again what people have sent who may have lost their roles while this device was away. */
+async function hearAgain(app: App, chatId: ChatId): Promise<void> {
+  const { _groups: groups, _mail: mail } = app;
+  await null; // one search may end for the next
+  if (!mail.upToDate || groups.mayLackNews(chatId)) return; // the end of either comes back to it
   const chat = app.chats.get(chatId);
-  for (const [key, { fromId, manifest }] of [...doubtful].filter(([, library]) => library.chatId === chatId)) {
-    doubtful.delete(key);
+  for (const [key, { hear }] of [...groups.doubtful].filter(([, one]) => one.chatId === chatId)) {
+    groups.doubtful.delete(key);
     if (!chat) continue;
-    app
-      ._recevoirBibliotheque(chat, fromId, manifest)
-      .catch((error: Error) => console.warn('[kelvo] bibliothèque non reprise', chatId, error.message));
+    hear(chat).catch((error: Error) => console.warn('[kelvo] message de groupe non repris', chatId, error.message));
   }
 }
 
@@ -625,5 +624,5 @@ export function endUnsigned(app: App, chat: Chat, fromId: UserId): void {
 function forgetPursuit(app: App, chatId: ChatId): void {
   const { pursuits } = app._groups;
   clearTimeout(pursuits.get(chatId)?.timer);
-  if (pursuits.delete(chatId)) hearLibrariesAgain(app, chatId);
+  if (pursuits.delete(chatId)) void hearAgain(app, chatId);
 }

@@ -1,6 +1,6 @@
 /** What the modules of signed groups remember between two changes; one for each `App`. */
 import { type Signed, versionsBefore } from '../../groups/precedence.ts';
-import type { GroupState, LibraryManifest, Standing } from '../../groups/types.ts';
+import type { GroupState, Standing } from '../../groups/types.ts';
 import type { ChatId, UserId } from '../../transport/protocol.ts';
 import { Allowance } from '../limits.ts';
 import { Queues } from '../queues.ts';
@@ -59,8 +59,8 @@ export class GroupRoom {
   isBehind = false;
   /** When it was read after such an absence. */
   backAt = 0;
-  /** The last library of each admin who may have lost his role meanwhile, by group and admin: it is heard again when that is known. */
-  doubtful = new Map<string, { chatId: ChatId; fromId: UserId; manifest: LibraryManifest }>();
+  /** What people have sent who may have lost their roles meanwhile, by group and person: it is heard again when that is known. */
+  doubtful = new Map<string, { chatId: ChatId; hear: (chat: Chat) => Promise<void> }>();
   /** Whose update made a conversation on this device, and when. */
   founders = new Map<ChatId, { id: UserId; at: number }>();
   /** The version on which the one held was made: another one that was made on it may be as good. */

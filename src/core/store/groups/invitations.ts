@@ -210,6 +210,15 @@ export async function receiveDenial(app: App, fromId: UserId, { groupId, who }: 
   if (!chat || !request) return;
   const isBringer = bringersOf(request).every(id => id === fromId); // who leaves takes back what came by his links
   if (!(own || (chat.state && chat.members.includes(fromId) && (isBringer || mayApprove(chat, fromId))))) return;
+  // He may have been removed longer ago than the mailbox tells, unless he is the founder
+  if (!own && !isBringer && fromId !== chat.state!.owner && app._groups.mayLackNews(chat.id)) {
+    const refused = request.fromId;
+    const hear = async ({ joinRequests }: Chat) => {
+      if (joinRequests?.includes(request)) await receiveDenial(app, fromId, { groupId, who: refused }); // he may have asked anew
+    };
+    app._groups.doubtful.set(`${chat.id} ${fromId} ${refused}`, { chatId: chat.id, hear });
+    return;
+  }
   chat.joinRequests = chat.joinRequests!.filter(one => one !== request);
   await keepChat(app, chat);
   app._announce('chats', { chatId: chat.id });

@@ -116,7 +116,8 @@ export async function _recevoirBibliotheque(app: App, chat: Chat, fromId: UserId
   await inTurn(app, chat.id, async () => {
     if (app.chats.get(chat.id) !== chat || !chat.members.includes(fromId)) return;
     const isDoubtful = mayHaveLost(app, chat, fromId);
-    if (isDoubtful) app._groups.doubtful.set(`${chat.id} ${fromId}`, { chatId: chat.id, fromId, manifest });
+    const hear = (later: Chat) => app._recevoirBibliotheque(later, fromId, manifest);
+    if (isDoubtful) app._groups.doubtful.set(`${chat.id} ${fromId}`, { chatId: chat.id, hear });
     await takeOver(app, chat, fromId, keptForm(manifest), isDoubtful);
   });
 }

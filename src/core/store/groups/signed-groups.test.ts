@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { eventually } from '../../../../tests/support/eventually.ts';
-import { agreed, forge, groupOn, idOf, ids, signedGroup, Village } from '../../../../tests/support/village.ts';
+import { agreed, forge, groupOn, idOf, ids, missing, signedGroup, Village } from '../../../../tests/support/village.ts';
 import { creerEtatGenesis } from '../../groups/genesis.ts';
 import { etatSuivant, signerEtat } from '../../groups/groupe.ts';
 import type { GroupRole, GroupState } from '../../groups/types.ts';
@@ -548,6 +548,28 @@ test('who brings somebody’s request before an honest member does keeps him fro
   await eventually(() => expect(refused).toHaveBeenCalledOnce());
   await founder.removeGroupMember(chatId, idOf(rogue));
   await founder.approuverAdhesion(chatId, requestOf(guest));
+});
+
+test.each([
+  ['still leads', false, 0],
+  ['was removed meanwhile', true, 1],
+])('after a long absence, a refusal counts once it is known whether its author may refuse: he %s', async (_, isGone, waiting) => {
+  const group = await signedGroup(5, { outsiders: 1 });
+  const { people, village, chatId, groupId, founder, moderator } = group;
+  const [, , other, , , guest] = people as [App, App, App, App, App, App];
+  const told = vi.fn();
+  guest.addEventListener('group-join-denied', told);
+  await founder.setRole(chatId, idOf(other), 'moderator');
+  await village.quiet();
+  await missing(group, moderator, async () => isGone && founder.removeGroupMember(chatId, idOf(other)));
+  moderator._groups.isBehind = true;
+  await guest.requestJoinGroup(groupId, idOf(moderator), await moderator.creerJetonInvitation(chatId, {}));
+  await village.quiet();
+  await moderator._receiveGroupSync(idOf(other), { kind: 'group-sync', action: 'join-denied', groupId, who: idOf(guest) });
+  await moderator._catchUpGroups(10 * 86_400_000);
+  await eventually(() => expect(moderator._groups.doubtful.size).toBe(0));
+  await village.quiet();
+  expect([moderator.pendingJoinRequestsCount(), told.mock.calls.length]).toEqual([waiting, 1 - waiting]);
 });
 
 test('a request that could not leave is not reported as sent', async () => {
