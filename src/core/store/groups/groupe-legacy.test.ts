@@ -211,19 +211,29 @@ test('a founder whom a member has left out for all but him is heard again with h
   for (const app of rest) expect(groupOn(app, groupId).members).toContain(idOf(founder));
 });
 
-test('who was away learns from the founder who was removed, though that one has sent him later lists', async () => {
+test.each([
+  ['', 0],
+  [' that leave him out', 1],
+])('who was away learns who was removed, though that one has sent him later lists%s', async (_, isLeftOut) => {
   const { village, people, groupId } = await Village.of(5);
   const [founder, absent, removed] = people as [App, App, App];
+  const { id } = groupOn(founder, groupId);
   const lists = { ...founder._etatLegacy(groupOn(founder, groupId)), setAt: Date.now() + 3_600_000 };
+  if (isLeftOut) lists.members = lists.members!.filter(one => one !== idOf(absent));
   const { _receiveGroupUpdate: hear } = absent;
   absent._receiveGroupUpdate = async () => {};
-  await founder.removeGroupMember(groupOn(founder, groupId).id, idOf(removed));
+  await founder.removeGroupMember(id, idOf(removed));
   await village.quiet();
   absent._receiveGroupUpdate = hear;
   await absent._receiveGroupUpdate(idOf(removed), lists);
   for (const one of people) one._groups.answers.clear();
   await absent._catchUpGroups(10 * 86_400_000);
   await eventually(() => expect(groupOn(absent, groupId).members).not.toContain(idOf(removed)));
+  await absent.renameGroup(id, 'Examens');
+  const rest = people.filter(app => app !== removed);
+  await eventually(() => {
+    for (const app of rest) expect(groupOn(app, groupId)).toMatchObject({ name: 'Examens', members: rest.map(idOf) });
+  });
 });
 
 test('a new device hears of a group from somebody removed, and learns from the founder who is in it', async () => {

@@ -118,6 +118,9 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
   if (!update || (update.action === 'member-left' && update.who !== fromId)) return;
   const self = app.me!.id;
   const held = app.chats.get(chatIdForGroup(update.groupId));
+  // Nobody is told that he was removed: by false lists the user would ask no one what has changed, and throw himself out with his next ones
+  const isLeftOut = update.action !== 'member-left' && update.members?.includes(self) === false;
+  if (isLeftOut && !(held && !isToldByOne(held) && isFoundedBy(update.groupId, self))) return;
   // What carries no number may be older than the lists held.
   if (held?.state && !(await inTurn(app, held.id, async () => endsFalseState(app, held, fromId, update, body.isSigned))))
     return correctUnsigned(app, held, fromId, body);
@@ -144,7 +147,7 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
     if (held && named) consultFounder(app, held, fromId, update);
     return;
   }
-  if (!held && (update.members?.includes(app.me!.id) === false || !app._mail.newGroups.take(fromId))) return;
+  if (!held && !app._mail.newGroups.take(fromId)) return;
   const founder = !held || unlisted ? founderAmong(update.groupId, update.members ?? []) : undefined;
   if (founder) update.admins = [founder]; // whoever tells of the group may name himself
   const chat = held ?? app._ensureGroupChat(update);
@@ -182,8 +185,6 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
       }
       chat.setAt = { ...chat.setAt, group: 0 };
     }
-    // Whoever has not heard yet that the user was let in does not put him out
-    if (!isFirst && isToldByOne(chat) && update.members?.includes(self) === false) return;
     const isNewer = takesLists(chat, fromId, update);
     // He may have left after they were made, and before they came
     update.members = update.members?.filter(id => !((chat.leftAt?.[id] ?? 0) > (update.setAt ?? Infinity)));
@@ -202,8 +203,7 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
   }
   const { members } = chat;
   // Nobody removes the founder: lists without him change nothing here, and his are made anew, but not without end
-  const isFounders = fromId !== self && isFoundedBy(update.groupId, self) && members.includes(self);
-  const isThrownOut = isFounders && update.members?.includes(self) === false;
+  const isThrownOut = isLeftOut && fromId !== self && members.includes(self);
   if (isThrownOut) Object.assign(update, { name: '', members, admins: undefined, avatar: undefined });
   app._applyGroupUpdate(chat, update, fromId);
   const added = chat.members.filter(id => !members.includes(id));
