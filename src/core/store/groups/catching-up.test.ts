@@ -63,6 +63,21 @@ test('who has deleted the conversation before the roles were switched on does no
   expect(victim.chats.get(chatId)!.members).toEqual(ids(people.filter(app => app !== removed)));
 });
 
+test('who has deleted the conversation of a group without roles learns of a removal that he has missed when it is back', async () => {
+  const { village, people, groupId } = await Village.of(5);
+  const [founder, removed, victim] = people as [App, App, App];
+  const chatId = chatIdForGroup(groupId);
+  await victim.deleteChat(chatId);
+  const { _receiveGroupUpdate: hear } = victim;
+  victim._receiveGroupUpdate = async () => {};
+  await founder.removeGroupMember(chatId, idOf(removed));
+  await village.quiet();
+  victim._receiveGroupUpdate = hear;
+  const envelope = { id: 'e', from: idOf(removed), body: { ct: '' } } as Envelope;
+  await victim._receiveMessage(idOf(removed), { kind: 'text', text: 'salut', groupId }, envelope);
+  await eventually(() => expect(victim.chats.get(chatId)!.members).toEqual(ids(people.filter(app => app !== removed))));
+});
+
 test.each([
   ['one of them has sent a version of his own before', true],
   ['they are the first to answer, and say that nothing has changed', false],

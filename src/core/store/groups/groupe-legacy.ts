@@ -470,10 +470,9 @@ export function _ensureGroupChat(app: App, { groupId, name, avatar = null, membe
   if (!admins.length && members.length < 3 && !app._deletedGroups.has(id))
     kept.listed = { by: members.find(one => one !== self) ?? self, isRumour: true, heardAt: 0 };
   const chat = beginChat(app, { id, type: 'group', groupId, name: name || 'Groupe', avatar, members, admins, ...kept });
-  if (state) {
-    app._synchroniserDepuisEtat(chat);
-    if (chat.members.includes(self)) survey(app, chat); // no version has been taken since it was deleted
-  }
+  if (state) app._synchroniserDepuisEtat(chat);
+  // What has changed since it was deleted may have come while this device was away
+  if (app._deletedGroups.get(id)?.members.length && chat.members.includes(self)) survey(app, chat);
   app._announce('chats');
   return chat;
 }

@@ -68,9 +68,7 @@ async function broughtBack(app: App, { groupId, jeton }: Received<GroupUpdateBod
   if (!kept?.members.includes(app.me!.id) || typeof jeton !== 'string') return;
   if (!(await holds(requireGood(app, { ...kept, groupId }, { jeton, at: Date.now() })))) return;
   const { name, members, admins } = kept;
-  const chat = app._ensureGroupChat({ groupId, name, members, admins });
-  if (!chat.state) app._demanderEtat(chat); // others may have changed it since
-  return chat;
+  return app._ensureGroupChat({ groupId, name, members, admins });
 }
 
 export async function _receiveJoinRequest(app: App, fromId: UserId, body: Received<GroupUpdateBody>): Promise<void> {
