@@ -265,6 +265,23 @@ test.each<[string, number, (app: App, chatId: ChatId) => Promise<unknown>]>([
   40_000,
 );
 
+test('who was away for long learns that an admin was removed who had left him out of the group for him alone', async () => {
+  const group = await signedGroup(5);
+  const { people, village, groupId, chatId, founder, stateOn, membersOn } = group;
+  const [, , rogue, absent] = people as [App, App, App, App];
+  await founder.setRole(chatId, idOf(rogue), 'admin');
+  await village.quiet();
+  const held = stateOn(rogue);
+  const reign = held.reign! + 1;
+  const lowered = { ...held.lowered, [idOf(absent)]: reign };
+  const etat = await forge(rogue, held, { ...removing(idOf(absent))(held), reign, lowered });
+  await absent._receiveGroupSync(idOf(rogue), { kind: 'group-sync', action: 'state', groupId, etat });
+  await missing(group, absent, () => founder.removeGroupMember(chatId, idOf(rogue)));
+  expect(membersOn(absent)).toContain(idOf(rogue));
+  await absent._catchUpGroups(8 * 86_400_000);
+  await eventually(() => expect(membersOn(absent)).toEqual(membersOn(founder)));
+});
+
 test('a pupil whom nobody could tell of a removal hears of it when the founder is back, who asks him what has changed', async () => {
   const group = await signedGroup(3);
   const { people, village, founder, chatId, membersOn } = group;

@@ -230,8 +230,9 @@ export function _noteReturn(app: App, isNew = false): void {
 export async function _catchUpGroups(app: App, unread: number): Promise<void> {
   const self = app.me!.id;
   const { pursuits, surveyed } = app._groups;
-  // Whoever was removed may have been the first to speak, and have left the user out
-  const groups = [...app.chats.values()].filter(chat => chat.type === 'group' && peopleOf(chat).includes(self));
+  // Nobody is told that he was removed: whoever has left the user out may have been removed himself
+  const isIn = (chat: Chat) => peopleOf(chat).includes(self) || !chat.leftAt?.[self];
+  const groups = [...app.chats.values()].filter(chat => chat.type === 'group' && isIn(chat));
   const isRestored = await db.kvGet<boolean>(ARCHIVE_READ, false);
   const isOld = isRestored || unread > MAILBOX_KEPT;
   if (isOld) {
