@@ -277,8 +277,7 @@ test('a pupil who closes the page in the middle of handing in a film, and opens 
   await page.goto(server.url);
   await openGroup({ page });
   await item(page, 'Exposé').locator('[aria-disabled=true]').waitFor();
-  for (const route of held) await route.continue();
-  await context.unroute(/\/api\/blobs\/\w+\/2$/);
+  await context.unroute(/\/api\/blobs\/\w+\/2$/); // it lets go what is held back
   await page.getByText('Rendu envoyé').waitFor();
   for (const device of [page, laptop!.page]) await item(device, 'Exposé').getByText('Rendu', { exact: true }).waitFor();
   await ana!.page.locator('.bubble').getByText('oral').waitFor();
