@@ -86,9 +86,10 @@ export async function _receiveJoinRequest(app: App, fromId: UserId, body: Receiv
   if (passedOn && !(chat.state && chat.members.includes(fromId))) {
     // Nor by a link of somebody who was removed: his device brings the answer
     const wasMember = Object.hasOwn(chat.state?.keys ?? {}, fromId) && mayApprove(chat, app.me!.id);
+    const isGone = wasMember && !app._groups.mayLackNews(chat.id); // else he may have been let in again
     const { shownRequests } = app._groups; // or he would have this device write without end
     // Not in the requester's name: he may be a member who waits for an answer himself
-    if (wasMember && shownRequests.take(fromId) && app._groups.mayAnswer(chat, `${fromId} ${requester}`))
+    if (isGone && shownRequests.take(fromId) && app._groups.mayAnswer(chat, `${fromId} ${requester}`))
       await deny(app, chat, requester, [fromId]);
     return;
   }

@@ -617,6 +617,18 @@ test('somebody removed who brings requests without end is answered a few times o
   expect(village.sent.filter(({ to, body }) => to === removed && body.action === 'join-denied')).toHaveLength(20);
 });
 
+test('who was let in again while a moderator was away for long does not hear from him that the guest he brings is refused', async () => {
+  const group = await signedGroup(3);
+  const { people, village, chatId, groupId, founder, moderator } = group;
+  const back = idOf(people[2]!);
+  await founder.removeGroupMember(chatId, back);
+  await village.quiet();
+  await missing(group, moderator, () => founder.addGroupMembers(chatId, [back]));
+  moderator._groups.isBehind = true;
+  await moderator._receiveJoinRequest(back, { kind: 'group-update', action: 'join-request', groupId, who: 'kl-BBBB-2222' });
+  expect(village.sent.filter(({ body }) => body.action === 'join-denied')).toEqual([]);
+});
+
 test('somebody removed who brings a request in a member’s name does not keep him from being answered', async () => {
   const { people, village, chatId, groupId, founder } = await signedGroup(4);
   const [, , removed, pupil] = people.map(idOf) as [string, string, string, string];
