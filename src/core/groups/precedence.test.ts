@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { creerEtatGenesis } from './genesis.ts';
 import { etatSuivant } from './groupe.ts';
-import { admittedBefore, decidedIn, lostIn, puttingRight, reigning, repeating } from './precedence.ts';
+import { admittedBefore, decidedIn, lostIn, puttingRight, reigning, repeating, setIn } from './precedence.ts';
 import type { GroupRole, GroupState } from './types.ts';
 
 const [founder, admin, other, pupil] = ['kl-AAAA-0001', 'kl-AAAA-0002', 'kl-AAAA-0003', 'kl-AAAA-0004'] as const;
@@ -15,6 +15,7 @@ const members = [founder, admin, other, pupil];
 const keys = Object.fromEntries(members.map(id => [id, id]));
 const first = creerEtatGenesis({ groupId: 'g', owner: founder, members, keys });
 const base = giving(giving(first, founder, admin, 'admin'), founder, other, 'admin');
+const withoutPupil = etatSuivant(base, { members: [founder, admin, other] }, { par: founder });
 const promotion = giving(base, admin, pupil, 'moderator');
 const held = giving(base, founder, other, 'moderator');
 const after = (...changes: [string, GroupRole][]) =>
@@ -52,12 +53,15 @@ test.each<[string, boolean, GroupState]>([
   expect((puttingRight(lost, founder)(now)?.members ?? now.members).includes(newcomer)).toBe(isIn);
 });
 
-test('somebody who was let in and then made a moderator, both in versions that do not hold, is one at once', () => {
-  const newcomer = 'kl-AAAA-0005';
-  const next = etatSuivant(base, { members: [...members, newcomer], keys: { [newcomer]: newcomer } }, { par: admin });
-  const lost = lostIn({ ...next, ...reigning(base, next), signature: admin }, held, base, base);
-  const raised = { [newcomer]: { was: 'member', role: 'moderator', by: admin, known: [0, 0] } } as const;
-  expect(puttingRight({ ...lost, raised: raised as any }, founder)(held)?.roles?.[newcomer]).toBe('moderator');
+test.each<[string, string, GroupState]>([
+  ['new to the group', 'kl-AAAA-0005', base],
+  ['removed before', pupil, { ...withoutPupil, ...reigning(base, withoutPupil) }],
+])('somebody %s who was let in and then made a moderator, in versions that do not hold, is one at once', (_who, id, on) => {
+  const letIn = etatSuivant(on, { members: [...on.members, id], keys: { [id]: id } }, { par: admin });
+  const next = { ...letIn, ...reigning(on, letIn), signature: admin };
+  const now = giving(on, founder, other, 'moderator');
+  const lost = { ...lostIn(next, now, on, on), raised: setIn(next, giving(next, admin, id, 'moderator')).raised };
+  expect(puttingRight(lost, founder)(now)?.roles?.[id]).toBe('moderator');
 });
 
 test('an admin who only renamed the group offline undoes nothing that others have decided before its last version', () => {

@@ -503,7 +503,7 @@ export const puttingRight =
     const isUp = ([id, { was, by, known }]: [UserId, Raised]) =>
       (added.includes(id) ? 'member' : roleIn(state, id)) === was &&
       isAdmin(state, by) &&
-      [id, by].every((one, n) => loweredAt(state, one) === known[n] && !own(lowered, one));
+      [id, by].every((one, n) => loweredAt(state, one) <= known[n]! && !own(lowered, one));
     const up = leads ? Object.entries(raised).filter(isUp) : [];
     if (!down.length && !added.length && !again.length && !up.length && !isOpen && !isBehind) return null;
     const given = [...added.map(id => [id, 'member'] as const), ...up.map(([id, { role }]) => [id, role] as const)];
