@@ -653,13 +653,15 @@ export function withoutUndone(
   const { signer } = etat;
   const leads = isAdmin(state, signer);
   const isLetIn = (id: UserId) => mayAdd(state, signer) && isMember(etat, id);
+  // Who puts the user's word above that of whom he has removed notes whom that one had lowered, and leaves them where they were
+  const isHeard = Object.keys(etat.charters ?? {}).some(id => !isAdmin(state, id) && charteredAt(etat, id) > above!.reign!);
   const isGone = (id: UserId) => (leads || id === signer) && !isMember(etat, id) && Object.hasOwn(etat.keys, id);
   const isKnown = ({ by, reign }: Unset) => leads && charteredAt(etat, by) >= reign;
   const last = ([field, one]: [string, Unset]) => [field, isKnown(one) ? { ...one, set: etat[field as keyof GroupState] } : one];
   const but = <V>(entries: Record<string, V>, isOver: (id: UserId) => boolean): Record<string, V> =>
     Object.fromEntries(Object.entries(entries).filter(([id]) => !isOver(id)));
   return {
-    lowered: but(lowered, id => isLetIn(id) && loweredAt(etat, id) > loweredAt(state, id)),
+    lowered: but(lowered, id => isHeard && isLetIn(id) && loweredAt(etat, id) > loweredAt(state, id)),
     admitted: but(admitted, isGone),
     admittedBy: but(admittedBy, isLetIn),
     unset: Object.fromEntries(Object.entries(unset).map(last)),

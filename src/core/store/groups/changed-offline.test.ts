@@ -26,8 +26,12 @@ test('whom an admin has removed stays out though the founder, who was offline, d
   });
 });
 
-/** The founder loses his line, changes the group, and is back when others have done so too. */
-async function changeOffline({ village, founder }: Group, change: () => Promise<unknown>, meanwhile: () => Promise<unknown>) {
+/** The founder loses his line, changes the group, and is back when others have done so too. They answer him before he has read all. */
+async function changeOffline(
+  { village, people, founder }: Group,
+  change: () => Promise<unknown>,
+  meanwhile: () => Promise<unknown>,
+) {
   founder.net = { isOnline: false } as App['net'];
   village.leave(founder);
   await change();
@@ -36,6 +40,8 @@ async function changeOffline({ village, founder }: Group, change: () => Promise<
   founder.net = { isOnline: true } as App['net'];
   founder._mail.behindSince = 0;
   await village.comeBack(founder);
+  await eventually(() => expect(people.some(app => app._groups.amending.size)).toBe(false));
+  await village.quiet();
   founder._mail.behindSince = null;
   await founder._catchUpGroups(60_000);
 }
