@@ -185,8 +185,8 @@ async function departuresFrom(
     const isCertain = known !== undefined && (known === state.genesis.keys[id] || !isMember(state, id));
     if (isCertain) return known;
     const key = await app._clePubliqueDe(id, fromId);
-    if (!key && known && !app._groups.profiles.has(id)) isAnswered = false;
-    return key ? keyThumbprint(key) : known; // his account may be deleted
+    if (known && isSilent(app, id, key)) isAnswered = false;
+    return key ? keyThumbprint(key) : known;
   });
   return isAnswered ? genuine : null;
 }
@@ -329,6 +329,9 @@ async function keyOf(app: App, { state, founderKey }: Chat, id: UserId, fromId: 
   return id === state?.owner ? (founderKey ?? app._clePubliqueDe(id)) : app._clePubliqueDe(id, fromId);
 }
 
+/** Whether the directory has not answered when it was asked for this key. Of a deleted account it says that there is none. */
+const isSilent = (app: App, id: UserId, key: PublicJwk | null): boolean => !key && !app._groups.profiles.has(id);
+
 /** What an admin himself says in a version: the founder, if nobody else is named. */
 async function charterIn(app: App, chat: Chat, etat: GroupState, fromId: UserId, id = etat.owner): Promise<Charter | null> {
   const key = hasCharter(etat, id) && (await keyOf(app, chat, id, fromId));
@@ -410,7 +413,7 @@ async function isOverruledByAdmin(app: App, chat: Chat, fromId: UserId, etat: Gr
   /** Of somebody whose key the directory does not tell now, `held` may be right. */
   const isHeard = async (id: UserId) =>
     charteredAt(held, id) <= charteredAt(etat, id) ||
-    ((await keyOf(app, chat, id, fromId)) !== null && !(await charterIn(app, chat, held, fromId, id)));
+    (!(await charterIn(app, chat, held, fromId, id)) && !isSilent(app, id, await keyOf(app, chat, id, fromId)));
   return charteredAt(etat, owner) >= (chat.spoken ?? 0) && (await Promise.all(adminsDe(etat).map(isHeard))).every(Boolean);
 }
 

@@ -119,6 +119,28 @@ test('an admin who counted ahead is gone for all who are there when another one 
   await agreed(group, rest, ({ name, members }) => expect([name, members.toSorted()]).toEqual(['Classe', ids(rest)]));
 });
 
+test('an admin who counted ahead is gone for all who are there, though he writes that one who has deleted his account has decided more', async () => {
+  const group = await signedGroup(6);
+  const { people, village, chatId, founder, stateOn, membersOn } = group;
+  const [, , rogue, admin, former] = people as App[] as [App, App, App, App, App];
+  for (const one of [rogue, admin, former]) await founder.setRole(chatId, idOf(one), 'admin');
+  await former.setSlowMode(chatId, 10);
+  await village.quiet();
+  for (const app of [founder, admin, former]) village.leave(app);
+  for (const { contacts } of people) contacts.delete(idOf(former));
+  const unknown = Object.assign(new Error('inconnu'), { status: 404 });
+  for (const app of people) app.lookup = () => Promise.reject(unknown);
+  const held = stateOn(rogue);
+  const reign = held.reign! + 20;
+  const charters = { ...held.charters, [idOf(former)]: { ...held.charters![idOf(former)]!, reign } };
+  const etat = await forge(rogue, held, { reign, charters });
+  for (const app of people) if (app !== rogue) await rogue._envoyerEtat(rogue.chats.get(chatId)!, idOf(app), etat);
+  await village.quiet();
+  await admin.removeGroupMember(chatId, idOf(rogue));
+  await lookIn(group, admin);
+  for (const app of [people[1]!, people[5]!]) await eventually(() => expect(membersOn(app)).not.toContain(idOf(rogue)));
+});
+
 test.each([
   ['the founder', false],
   ['an admin, of whom the directory tells nothing now,', true],
