@@ -396,7 +396,7 @@ export function lostIn(refused: GroupState, state: GroupState, base?: GroupState
 /** Has `state` published once more, above the version of somebody who no longer leads the group. */
 export const reassertion = (refused: GroupState, above: Standing): Amends => ({
   ...NOTHING,
-  above,
+  above: highest(above, above), // not all of a version: this is kept with the conversation
   overruled: refused.lowered ?? {},
 });
 
@@ -499,7 +499,7 @@ export const puttingRight =
     // Whoever has set it may have set it back since
     const isLast = ({ by, reign }: Unset) => by === self || charteredAt(state, by) < reign;
     const again = Object.entries(unset).filter(([field, one]) => leads && isStill(field, one.was) && isLast(one));
-    // Neither he nor whoever gave him the role has been put lower since. He may have been let in just before.
+    // Neither he nor whoever gave him the role has been put lower since. He may have been let in, or back, just before.
     const isUp = ([id, { was, by, known }]: [UserId, Raised]) =>
       (added.includes(id) ? 'member' : roleIn(state, id)) === was &&
       isAdmin(state, by) &&
@@ -646,7 +646,7 @@ export function doneUntil(done: GroupState, base: GroupState, state: GroupState)
 
 /** What of that stands once somebody has changed the group who knew of it, by `etat`, as far as he may do so: he may have left himself. */
 export function withoutUndone(
-  { lowered, admitted, admittedBy = {}, unset = {} }: Amends,
+  { lowered, admitted, admittedBy = {}, unset = {}, above }: Amends,
   etat: GroupState,
   state: GroupState,
 ): Done {
