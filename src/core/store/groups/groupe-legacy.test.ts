@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { ANA, BEN, CLEO, DAN, EVE, emptyDevice } from '../../../../tests/support/empty-device.ts';
 import { eventually } from '../../../../tests/support/eventually.ts';
-import { groupOn, hideFrom, idOf, Village } from '../../../../tests/support/village.ts';
+import { groupOn, hideFrom, idOf, ids, Village } from '../../../../tests/support/village.ts';
 import { newGroupId } from '../../groups/names.ts';
 import { chatIdForGroup, type Envelope } from '../../transport/protocol.ts';
 import type { App } from '../store.ts';
@@ -212,27 +212,37 @@ test('a founder whom a member has left out for all but him is heard again with h
 });
 
 test.each([
-  ['', 0],
+  ['', 2],
   [' that leave him out', 1],
-])('who was away learns who was removed, though that one has sent him later lists%s', async (_, isLeftOut) => {
+  [' that leave somebody else out, and the founder is asleep', 3],
+])('who was away learns who was removed, though that one has sent him later lists%s', async (_, leftOut) => {
   const { village, people, groupId } = await Village.of(5);
   const [founder, absent, removed] = people as [App, App, App];
   const { id } = groupOn(founder, groupId);
-  const lists = { ...founder._etatLegacy(groupOn(founder, groupId)), setAt: Date.now() + 3_600_000 };
-  if (isLeftOut) lists.members = lists.members!.filter(one => one !== idOf(absent));
+  const at = Date.now() + 3_600_000;
+  const members = people.map(idOf).filter((_one, n) => n === 2 || n !== leftOut);
+  const lists = {
+    ...founder._etatLegacy(groupOn(founder, groupId)),
+    members,
+    setAt: at,
+    changedAt: { [idOf(people[leftOut]!)]: at },
+  };
   const { _receiveGroupUpdate: hear } = absent;
   absent._receiveGroupUpdate = async () => {};
   await founder.removeGroupMember(id, idOf(removed));
   await village.quiet();
   absent._receiveGroupUpdate = hear;
+  if (leftOut === 3) village.leave(founder);
   await absent._receiveGroupUpdate(idOf(removed), lists);
   for (const one of people) one._groups.answers.clear();
   await absent._catchUpGroups(10 * 86_400_000);
   await eventually(() => expect(groupOn(absent, groupId).members).not.toContain(idOf(removed)));
   await absent.renameGroup(id, 'Examens');
+  await village.comeBack(founder);
   const rest = people.filter(app => app !== removed);
   await eventually(() => {
-    for (const app of rest) expect(groupOn(app, groupId)).toMatchObject({ name: 'Examens', members: rest.map(idOf) });
+    for (const app of rest) expect(groupOn(app, groupId).name).toBe('Examens');
+    for (const app of rest) expect(groupOn(app, groupId).members.toSorted()).toEqual(ids(rest));
   });
 });
 

@@ -142,7 +142,7 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
   const isFirst =
     held !== undefined &&
     ((isHeard && (isRumour || (isExcluded && isFirstWord(held, fromId)))) || (named && isDisproved(app, held, fromId, update)));
-  const isOverruled = isFirst || (held !== undefined && endsLists(held, fromId, update));
+  const isOverruled = isFirst || (held !== undefined && endsLists(app, held, fromId, update));
   if (!(held?.members.includes(fromId) || isOverruled || isExcluded || ((!held || unlisted) && named))) {
     if (held && named) consultFounder(app, held, fromId, update);
     return;
@@ -181,8 +181,9 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
       if (!isFirst && at > (update.setAt ?? 0)) crossed = at;
       if (isFirst) {
         const listed = { ...chat.listed, by: fromId, isRumour: false, heardAt: undefined };
-        Object.assign(chat, { admins: [], changedAt: undefined, library: ownDocuments(chat, self), listed });
+        Object.assign(chat, { admins: [], library: ownDocuments(chat, self), listed });
       }
+      if (isOverruled) delete chat.changedAt; // the dates in it are those of whoever made the lists held
       chat.setAt = { ...chat.setAt, group: 0 };
     }
     const isNewer = takesLists(chat, fromId, update);
@@ -317,17 +318,16 @@ function consultFounder(app: App, chat: Chat, fromId: UserId, { groupId, members
 
 /**
  * Whether somebody who leads the group has removed whoever made the lists held. That one may have dated them ahead, or left him out of
- * them: they do not outlive their author. A removal that is known here already is no news: somebody has let him in again since.
+ * them: they do not outlive their author. A removal that is known here already is no news: somebody has let him in again since. After a long
+ * absence any member tells of it: whoever leads the group may be asleep.
  */
-function endsLists(chat: Chat, fromId: UserId, { formerMembers, setAt = 0 }: GroupUpdateBody): boolean {
+function endsLists(app: App, chat: Chat, fromId: UserId, { formerMembers, setAt = 0, changedAt = {} }: GroupUpdateBody): boolean {
   const { by, led = {}, gone = [] } = chat.listed ?? {};
-  return (
-    by !== undefined &&
-    !gone.includes(by) &&
-    leads(chat, fromId) &&
-    setAt > (own(led, fromId) ?? 0) &&
-    (formerMembers?.includes(by) ?? false)
-  );
+  if (by === undefined || gone.includes(by) || !formerMembers?.includes(by)) return false;
+  if (leads(chat, fromId)) return setAt > (own(led, fromId) ?? 0);
+  const removedAt = own(changedAt, by) ?? 0;
+  const isNews = removedAt > (own(chat.changedAt ?? {}, by) ?? 0) && removedAt <= setAt; // else he has left since, by himself
+  return isNews && chat.members.includes(fromId) && by !== app.me!.id && app._groups.mayLackNews(chat.id);
 }
 
 /**
