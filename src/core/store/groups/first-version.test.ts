@@ -271,3 +271,23 @@ test('the founder is asked for somebody who was let in while he switched the rol
   await village.quiet();
   for (const app of people) expect(groupOn(app, groupId).state!.members).toEqual(people.map(idOf));
 });
+
+test('a new laptop keeps the founder’s own version though several people who have missed it bring an older one, or know of no roles', async () => {
+  const { people, village, groupId, founder, stateOn } = await signedGroup(8);
+  const [, , removed, pupil, ...others] = people as [App, App, App, App, ...App[]];
+  const former = stateOn(founder);
+  const lists = { ...founder._etatLegacy(groupOn(founder, groupId)), setAt: Date.now() };
+  await founder.removeGroupMember(groupOn(founder, groupId).id, idOf(removed));
+  await village.quiet();
+  const truth = stateOn(founder);
+  for (const app of people) village.leave(app);
+  const laptop = village.otherDevice(pupil);
+  laptop._ensureGroupChat({ groupId, members: ids([pupil, founder]) });
+  const bring = (etat: GroupState, by: App) =>
+    laptop._receiveGroupSync(idOf(by), { kind: 'group-sync', action: 'state', groupId, etat });
+  await bring(truth, others[0]!);
+  for (const by of [removed, ...others.slice(1)]) await bring(former, by);
+  expect(stateOn(laptop)).toEqual(truth);
+  for (const by of others) await laptop._receiveGroupUpdate(idOf(by), lists);
+  expect(stateOn(laptop)).toEqual(truth);
+});

@@ -16,7 +16,7 @@ import { ENOUGH, HEARSAY, isToldByOne } from './confirmation.ts';
 import { ownDocuments } from './library.ts';
 import { joined, left, noteMember, renamed } from './notes.ts';
 import { inTurn } from './publishing.ts';
-import { correctUnsigned, isLedByOthers, nothingOf, passDocumentsOn, sinceOf } from './receiving.ts';
+import { correctUnsigned, isLedByOthers, isWithFounder, nothingOf, passDocumentsOn, sinceOf } from './receiving.ts';
 
 /** By then lists may be made anew once more. */
 const LATER = 60_000;
@@ -122,7 +122,7 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
   const isLeftOut = update.action !== 'member-left' && update.members?.includes(self) === false;
   if (isLeftOut && !(held && !isToldByOne(held) && isFoundedBy(update.groupId, self))) return;
   // What carries no number may be older than the lists held.
-  if (held?.state && !(await inTurn(app, held.id, async () => endsFalseState(app, held, fromId, update, body.isSigned))))
+  if (held?.state && !(await inTurn(app, held.id, () => endsFalseState(app, held, fromId, update, body.isSigned))))
     return correctUnsigned(app, held, fromId, body);
   if (!held && ownDeparture(app, chatIdForGroup(update.groupId))) return; // its state tells whether he is back
   if (!held && app._deletedGroups.get(chatIdForGroup(update.groupId))?.state) {
@@ -228,7 +228,13 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
  * the founder, whom the id tells, or when another device of the user has known the group for longer. He may also have signed it in the
  * founder's name: as long as nobody has borne that out, the lists of the founder or of several others end it, too.
  */
-function endsFalseState(app: App, chat: Chat, fromId: UserId, update: GroupUpdateBody, isSigned: unknown): boolean {
+async function endsFalseState(
+  app: App,
+  chat: Chat,
+  fromId: UserId,
+  update: GroupUpdateBody,
+  isSigned: unknown,
+): Promise<boolean> {
   const { action, members = [], createdAt = Infinity } = update;
   if (!chat.state) return true; // it has ended meanwhile
   if (action === 'member-left' || !members.includes(fromId)) return false;
@@ -237,7 +243,7 @@ function endsFalseState(app: App, chat: Chat, fromId: UserId, update: GroupUpdat
   const isKnownLonger = isOwn && createdAt < sinceOf(chat);
   const isDeniedByOthers = () => !isOwn && update.setAt !== HEARSAY && (fromId === owner || isDeniedBySome(app, chat, fromId));
   const isDenied = chat.isUnproven && !isSigned && (isKnownLonger || isDeniedByOthers());
-  if (isFoundedBy(chat.groupId!, owner) && !isDenied) return false;
+  if (isFoundedBy(chat.groupId!, owner) && !(isDenied && !(await isWithFounder(app, chat, fromId)))) return false;
   const founder = founderAmong(chat.groupId!, members);
   if (!founder && !isDenied && !(isKnownLonger && isLedByOthers(update, chat.state))) return false;
   const lists = { members: [], admins: [], roles: undefined, permissions: undefined, genesis: undefined, genesisHash: undefined };

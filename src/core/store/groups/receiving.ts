@@ -417,6 +417,10 @@ async function isOverruledByAdmin(app: App, chat: Chat, fromId: UserId, etat: Gr
   return charteredAt(etat, owner) >= (chat.spoken ?? 0) && (await Promise.all(adminsDe(etat).map(isHeard))).every(Boolean);
 }
 
+/** Whether the founder speaks in the version held. */
+export const isWithFounder = async (app: App, chat: Chat, fromId: UserId): Promise<boolean> =>
+  isFounders(chat) || (await charterIn(app, chat, chat.state!, fromId)) !== null;
+
 /** Whether he has brought the numbers about as far as a version has them. */
 async function hasClimbed(app: App, chat: Chat, etat: GroupState, fromId: UserId): Promise<boolean> {
   const charter = await charterIn(app, chat, etat, fromId);
@@ -550,6 +554,7 @@ async function settleFounder(app: App, chat: Chat, fromId: UserId, etat: unknown
 async function settleUnproven(app: App, chat: Chat, fromId: UserId, etat: GroupState): Promise<boolean> {
   const held = chat.state!;
   if (etat.signature === chat.decree?.signature) return true; // the one held was made on it
+  if (held.signer === held.owner && holdsOver(held, etat)) return true; // those who bring it have missed the founder's own
   const [later, earlier] = [await spokenIn(app, chat, etat, fromId), await spokenIn(app, chat, held, fromId)];
   if (!isAttainable(etat)) return true;
   const brought = app._groups.brought.get(chat.id) ?? new Map();
