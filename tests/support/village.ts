@@ -198,13 +198,18 @@ export function hideFrom(author: App, ...people: App[]): void {
   author._emit = async (to, type, body) => (ids(people).includes(to) ? 'sent' : emit(to, type, body));
 }
 
-/** Somebody hears of nothing that happens meanwhile: he is away for longer than the mailbox keeps anything. */
-export async function missing({ village }: { village: Village }, absent: App, what: () => Promise<unknown>): Promise<void> {
-  const hear = absent._receiveGroupSync;
-  absent._receiveGroupSync = async () => {};
+/** These people hear of nothing that happens meanwhile: they are away for longer than the mailbox keeps anything. */
+export async function missing(
+  { village }: { village: Village },
+  absent: App | App[],
+  what: () => Promise<unknown>,
+): Promise<void> {
+  const away = [absent].flat();
+  const hearing = away.map(({ _receiveGroupSync, _receiveGroupUpdate }) => ({ _receiveGroupSync, _receiveGroupUpdate }));
+  for (const app of away) Object.assign(app, { _receiveGroupSync: async () => {}, _receiveGroupUpdate: async () => {} });
   await what();
   await village.quiet();
-  absent._receiveGroupSync = hear;
+  for (const [at, app] of away.entries()) Object.assign(app, hearing[at]);
 }
 
 /** Resolves with the state that all of them come to. */

@@ -40,7 +40,7 @@ const FILES_MARK = 22;
 
 // Answering
 
-function holdingsOf({ state, setAt, name, members, library, restored, returned }: Chat): Holdings {
+function holdingsOf({ state, setAt, leftAt = {}, name, members, library, restored, returned }: Chat): Holdings {
   const { reign, version, signature } = state ?? { ...ANY, signature: null };
   const { version: number = 0, entries = [], removed = [] } = library ?? {};
   const lists: Holdings['library'] = [number, entries.length, removed.length];
@@ -48,7 +48,7 @@ function holdingsOf({ state, setAt, name, members, library, restored, returned }
     reign,
     version,
     signature,
-    setAt: setAt?.group,
+    setAt: Math.max(setAt?.group ?? 0, ...Object.values(leftAt)), // who leaves does not date the lists
     mark: state ? undefined : markOf(String([name, ...members.toSorted()]), 7),
     library: lists,
     documents: markOf(String(entries.map(({ id }) => id).toSorted()), 7),
@@ -129,7 +129,6 @@ async function handOverNews(app: App, chat: Chat, id: UserId, known: Holdings): 
   const { setAt = 0, mark, library, documents } = holdingsOf(chat);
   // Who was given his first version asks whether it is the right one: only from the founder's own hand does he need it once more
   const isSame = !known.version && !!state && known.signature === state.signature && state.owner !== app.me!.id;
-  const changedAt = Math.max(setAt, ...Object.values(chat.leftAt ?? {})); // who leaves does not date the lists
   // Somebody removed may have switched the roles on for him alone: nobody who knows of none bears that out
   const isInvented = !state && Boolean(known.signature);
   // Who was removed may have made the later lists that somebody holds: whoever leads the group tells him
@@ -140,17 +139,18 @@ async function handOverNews(app: App, chat: Chat, id: UserId, known: Holdings): 
     // In a small group nobody else may be there to bear out what has been built on an admin's own word
     if (decree && known.version && !isAdmin(state, id) && holdsOver(decree, known)) await app._envoyerEtat(chat, id, decree);
     await app._envoyerEtat(chat, id, state);
-  } else if (!state && !known.version && (isInvented || !setAt || changedAt > (known.setAt ?? 0) || isOther)) {
+  } else if (!state && !known.version && (isInvented || !setAt || setAt > (known.setAt ?? 0) || isOther)) {
     await app._emit(id, T.GROUP_UPDATE, app._etatLegacy(chat));
   } else if (known.signature === state?.signature || !state || known.decided === undefined) {
     // Who was away for long may hold a false version: others bear it out only when they have it too
     const answer: GroupSyncBody = { kind: 'group-sync', action: 'hello', groupId: chat.groupId!, current: true };
     if (state && known.decided !== undefined) answer.signature = state.signature!;
     // The founder's word ends a search: he may have been away as long himself, and is still asking
-    const isAsking = state?.owner === app.me!.id && isUnconfirmed(chat) && app._groups.mayLackNews(chat.id);
+    const isAsking = leaderOf(chat) === app.me!.id && (!state || isUnconfirmed(chat)) && app._groups.mayLackNews(chat.id);
     if (!isAsking) await app._emit(id, T.GROUP_SYNC, answer);
     if (!state && known.version) app._demanderEtat(chat, id);
   }
+  if (!state && known.setAt! > setAt) ask(app, chat, id); // he may have been away when this device asked
   const isBehind = library[0] <= known.library[0];
   const isListedAlike =
     String(library.slice(1)) === String(known.library.slice(1)) &&
@@ -178,6 +178,9 @@ const isKnown = (app: App, id: UserId): boolean => app.findContact(id)?.added ??
 
 /** Whether the user hears nothing from somebody who leads the group: then others must say what he has changed. */
 export const isDeafTo = (app: App, { admins = [] }: Chat): boolean => admins.some(id => isBlocked(app, id));
+
+/** The founder, as far as this device knows. */
+const leaderOf = ({ state, admins }: Chat): UserId | undefined => state?.owner ?? admins?.[0];
 
 /** The members, also those whom somebody may have left out of a false version. */
 const peopleOf = ({ members, returned }: Chat): UserId[] => [...new Set([...members, ...(returned?.held.members ?? [])])];
@@ -435,8 +438,7 @@ const isEnough = ({ agreed }: Pursuit, chat: Chat) => !agreed || agreed.size >= 
 /** Whether a search may end: the founder has answered, and was there all the time, or several whom those who were removed meanwhile cannot choose. */
 const isSettled = (pursuit: Pursuit, chat: Chat) =>
   !pursuit.agreed ||
-  !chat.state ||
-  (pursuit.agreed.has(chat.state.owner) && !isUnconfirmed(chat)) ||
+  (pursuit.agreed.has(leaderOf(chat)!) && !isUnconfirmed(chat)) ||
   pursuit.agreed.size >= Math.min(WITHOUT_FOUNDER, peopleOf(chat).length - 1);
 
 /** Whether this is a founder's device that knows nothing but an old archive yet, or one that may have been given a false version. */

@@ -1,0 +1,47 @@
+/** Groups without roles after more than the mailbox keeps: nobody is told anything twice there unless he asks, or others see what he lacks. */
+import { expect, test, vi } from 'vitest';
+import { eventually } from '../../../../tests/support/eventually.ts';
+import { groupOn, idOf, ids, missing, Village } from '../../../../tests/support/village.ts';
+import type { App } from '../store.ts';
+
+vi.spyOn(console, 'warn').mockImplementation(() => {});
+
+const WEEK = 8 * 86_400_000;
+
+async function classOf(count: number, options = {}) {
+  const made = await Village.of(count, options);
+  const { id } = groupOn(made.people[0]!, made.groupId);
+  const agree = (people: App[]) =>
+    eventually(() => {
+      for (const app of people) expect(groupOn(app, made.groupId).members.toSorted()).toEqual(ids(people));
+    });
+  return { ...made, id, agree };
+}
+
+test.each([
+  ['was removed', (founder: App, gone: App, id: string) => founder.removeGroupMember(id, idOf(gone))],
+  ['has left', (_: App, gone: App, id: string) => gone.leaveGroup(id)],
+])(
+  'a pupil whom nobody could tell that somebody %s hears of it when the founder is back, who was away as long',
+  async (_, go) => {
+    const group = await classOf(3);
+    const [founder, gone, pupil] = group.people as [App, App, App];
+    await missing(group, pupil, () => go(founder, gone, group.id));
+    await missing(group, founder, () => pupil._catchUpGroups(WEEK));
+    for (const app of group.people) app._groups.answers.clear();
+    await founder._catchUpGroups(WEEK);
+    await group.agree([founder, pupil]);
+  },
+);
+
+test('when all are back but the only one who knows of a removal, they hear of it as soon as he is there', async () => {
+  const group = await classOf(5);
+  const [founder, removed, knowing, ...pupils] = group.people as [App, App, App, App, App];
+  const back = [founder, ...pupils];
+  await missing(group, back, () => knowing.removeGroupMember(group.id, idOf(removed)));
+  group.village.leave(knowing);
+  for (const app of back) await app._catchUpGroups(WEEK);
+  await group.village.quiet();
+  await group.village.comeBack(knowing);
+  await group.agree([knowing, ...back]);
+});
