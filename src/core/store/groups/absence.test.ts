@@ -7,6 +7,8 @@ import type { App } from '../store.ts';
 vi.spyOn(console, 'warn').mockImplementation(() => {});
 
 const WEEK = 8 * 86_400_000;
+/** Each change is dated up to a second ahead of the one before. */
+const pause = () => new Promise(resolve => setTimeout(resolve, 1100));
 
 async function classOf(count: number, options = {}) {
   const made = await Village.of(count, options);
@@ -44,4 +46,23 @@ test('when all are back but the only one who knows of a removal, they hear of it
   await group.village.quiet();
   await group.village.comeBack(knowing);
   await group.agree([knowing, ...back]);
+});
+
+test('a founder who renames the group after a long absence, before he has asked anybody, undoes nothing that others have changed', async () => {
+  const group = await classOf(5, { outsiders: 1 });
+  const { people, village, id } = group;
+  const [founder, removed, other, leaver, , newcomer] = people as [App, App, App, App, App, App];
+  await missing(group, founder, async () => {
+    await other.removeGroupMember(id, idOf(removed));
+    await leaver.leaveGroup(id);
+    await village.quiet();
+    await pause();
+    await other.addGroupMembers(id, [idOf(newcomer)]);
+  });
+  await pause();
+  await founder.renameGroup(id, 'Examens');
+  await founder._catchUpGroups(WEEK);
+  const rest = people.filter(app => ![removed, leaver].includes(app));
+  await group.agree(rest);
+  for (const app of rest) expect(groupOn(app, group.groupId).name).toBe('Examens');
 });

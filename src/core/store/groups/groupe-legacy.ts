@@ -186,6 +186,7 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
       if (isOverruled) delete chat.changedAt; // the dates in it are those of whoever made the lists held
       chat.setAt = { ...chat.setAt, group: 0 };
     }
+    const known = chat.listed?.by === self && leads(chat, fromId) ? app._etatLegacy(chat) : undefined;
     const isNewer = takesLists(chat, fromId, update);
     // He may have left after they were made, and before they came
     update.members = update.members?.filter(id => !((chat.leftAt?.[id] ?? 0) > (update.setAt ?? Infinity)));
@@ -193,6 +194,7 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
       followRemoval(app, chat, fromId, update);
       return takeUp(app, chat, fromId, update);
     }
+    if (known) tellMissed(app, fromId, known, update);
     if (unlisted) chat.changedAt = update.changedAt;
     else addUp(chat, fromId, update, true);
     // A third device of the user may have had a false group for longer than this one has been there
@@ -280,6 +282,18 @@ function tellThrownOut(app: App, chat: Chat, fromId: UserId): void {
   const body: GroupUpdateBody = { ...app._etatLegacy(chat), avatar: undefined };
   keepFromOwnDevices(app, body);
   void app._emit(founder, T.GROUP_UPDATE, body);
+}
+
+/**
+ * Whoever leads the group may have been away for long, and have changed it before he asked anybody: his lists would undo for good what he has
+ * not heard of. He makes them anew with what this user, who made the last ones, had there.
+ */
+function tellMissed(app: App, id: UserId, known: GroupUpdateBody, { changedAt, members }: GroupUpdateBody): void {
+  const isMissed = ([key, at]: [string, number]) =>
+    at > (changedAt![key] ?? 0) && known.members!.includes(key) !== members!.includes(key);
+  if (!changedAt || !members || !Object.entries(known.changedAt!).some(isMissed)) return;
+  keepFromOwnDevices(app, known);
+  void app._emit(id, T.GROUP_UPDATE, known);
 }
 
 /** Whether somebody has left by himself, and nobody has let him in again. */
