@@ -228,7 +228,7 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
 /**
  * Somebody may have founded a signed group of his own under the id of one without roles, and left its founder out. It ends when anybody names
  * the founder, whom the id tells, or when another device of the user has known the group for longer. He may also have signed it in the
- * founder's name: as long as nobody has borne that out, the lists of the founder or of several others end it, too.
+ * founder's name: as long as nobody has borne that out, and the founder says nothing in it, his lists or those of several others end it, too.
  */
 async function endsFalseState(
   app: App,
@@ -243,11 +243,14 @@ async function endsFalseState(
   const { owner } = chat.state;
   const isOwn = fromId === app.me!.id;
   const isKnownLonger = isOwn && createdAt < sinceOf(chat);
-  const isDeniedByOthers = () => !isOwn && update.setAt !== HEARSAY && (fromId === owner || isDeniedBySome(app, chat, fromId));
-  const isDenied = chat.isUnproven && !isSigned && (isKnownLonger || isDeniedByOthers());
-  if (isFoundedBy(chat.groupId!, owner) && !(isDenied && !(await isWithFounder(app, chat, fromId)))) return false;
+  const isFounders = isFoundedBy(chat.groupId!, owner);
   const founder = founderAmong(chat.groupId!, members);
-  if (!founder && !isDenied && !(isKnownLonger && isLedByOthers(update, chat.state))) return false;
+  const isOthers = !isFounders && (founder || (isKnownLonger && isLedByOthers(update, chat.state)));
+  if (!isOthers) {
+    const denies = () => update.setAt !== HEARSAY && (fromId === owner || isDeniedBySome(app, chat, fromId));
+    const isDenied = chat.isUnproven && !isSigned && (isOwn ? isKnownLonger : denies());
+    if (!isDenied || (isFounders && (await isWithFounder(app, chat, fromId)))) return false;
+  }
   const lists = { members: [], admins: [], roles: undefined, permissions: undefined, genesis: undefined, genesisHash: undefined };
   Object.assign(chat, nothingOf(chat), lists, { setAt: { ...chat.setAt, group: 0 } });
   if (founder) ask(app, chat, founder);
