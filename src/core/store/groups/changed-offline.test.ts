@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { eventually } from '../../../../tests/support/eventually.ts';
-import { agreed, forge, idOf, ids, signedGroup } from '../../../../tests/support/village.ts';
+import { agreed, forge, hideFrom, idOf, ids, signedGroup } from '../../../../tests/support/village.ts';
 import { isAdmin } from '../../groups/precedence.ts';
 import type { App } from '../store.ts';
 
@@ -26,11 +26,12 @@ test('whom an admin has removed stays out though the founder, who was offline, d
   });
 });
 
-/** The founder loses his line, changes the group, and is back when others have done so too. They answer him before he has read all. */
+/** The founder loses his line, changes the group, and is back when others have done so too. They answer him before he has read all, and `last` comes after that. */
 async function changeOffline(
   { village, people, founder }: Group,
   change: () => Promise<unknown>,
   meanwhile: () => Promise<unknown>,
+  last?: () => Promise<unknown>,
 ) {
   founder.net = { isOnline: false } as App['net'];
   village.leave(founder);
@@ -42,17 +43,19 @@ async function changeOffline(
   await village.comeBack(founder);
   await eventually(() => expect(people.some(app => app._groups.amending.size)).toBe(false));
   await village.quiet();
+  await last?.();
   founder._mail.behindSince = null;
   await founder._catchUpGroups(60_000);
 }
 
-test.each([
-  ['removed him offline', false, false],
-  ['removed him offline, and another admin is there,', true, false],
-  ['demoted him offline', false, true],
-])('what an admin has done before anybody could hear that the founder had %s holds', async (_, isLed, isDemoted) => {
+test.each<[string, { isLed?: true; isLate?: true; isDemoted?: true }]>([
+  ['removed him offline', {}],
+  ['removed him offline, and another admin is there,', { isLed: true }],
+  ['removed him offline, and has what another admin makes of it sooner than his letters,', { isLed: true, isLate: true }],
+  ['demoted him offline', { isDemoted: true }],
+])('what an admin has done before anybody could hear that the founder had %s holds', async (_, { isLed, isLate, isDemoted }) => {
   const group = await signedGroup(7, { outsiders: 1 });
-  const { people, village, chatId, founder } = group;
+  const { people, village, chatId, groupId, founder, stateOn } = group;
   const [, , removed, admin, pupil, , , newcomer] = people as App[] as [App, App, App, App, App, App, App, App];
   for (const one of isLed ? [removed, admin] : [removed]) await founder.setRole(chatId, idOf(one), 'admin');
   await village.quiet();
@@ -60,11 +63,15 @@ test.each([
     await (isDemoted ? founder.setRole(chatId, idOf(removed), 'member') : founder.removeGroupMember(chatId, idOf(removed)));
     await founder.setSlowMode(chatId, 10);
   };
-  await changeOffline(group, change, async () => {
+  const meanwhile = async () => {
+    if (isLate) hideFrom(removed, founder);
     await removed.renameGroup(chatId, 'Examens');
     await removed.addGroupMembers(chatId, [idOf(newcomer)]);
     await removed.removeGroupMember(chatId, idOf(pupil));
-  });
+  };
+  const bring = () =>
+    founder._receiveGroupSync(idOf(removed), { kind: 'group-sync', action: 'state', groupId, etat: stateOn(removed) });
+  await changeOffline(group, change, meanwhile, isLate ? bring : undefined);
   const rest = people.filter(app => (isDemoted || app !== removed) && app !== pupil);
   await agreed(group, rest, ({ name, members, permissions }) =>
     expect([name, members.toSorted(), permissions.slowModeSeconds]).toEqual(['Examens', ids(rest), 10]),

@@ -604,11 +604,13 @@ async function keepDone(app: App, chat: Chat, fromId: UserId, etat: GroupState):
   const { reign, version } = setOffline.above;
   const versions = [state!, ...(app._groups.recent.get(chat.id) ?? [])];
   const base = versions.find(one => (one.reign ?? 0) === reign && one.version === version);
-  const isHeard = versions.some(one => one.signer !== app.me!.id && loweredAt(one, signer) > reign!);
+  const self = app.me!.id;
+  // Whoever has heard of the user's own decision brings his word with it
+  const isHeard = versions.some(one => one.signer !== self && loweredAt(one, signer) > Math.max(reign!, charteredAt(one, self)));
   const isDone = !isAdmin(state!, signer) && base !== undefined && isAdmin(base, signer) && !isHeard;
   if (!(await isGenuine(chat, etat, await keyOf(app, chat, signer, fromId))) || chat.setOffline !== setOffline) return;
   const done = isDone ? doneUntil(etat, base, state!) : withoutUndone(setOffline, etat, state!);
-  const own = Object.entries(setOffline.unset ?? {}).filter(([, { by }]) => by === app.me!.id);
+  const own = Object.entries(setOffline.unset ?? {}).filter(([, { by }]) => by === self);
   chat.setOffline = { ...setOffline, ...done, unset: { ...done.unset, ...Object.fromEntries(own) } };
   void keepChat(app, chat);
 }
