@@ -17,6 +17,14 @@ import type {
   VersionName,
 } from './types.ts';
 
+/** A table with a value for each of these ids. */
+const tableOf = <V>(ids: readonly string[], entryOf: (id: string) => V): Record<string, V> =>
+  Object.fromEntries(ids.map(id => [id, entryOf(id)]));
+
+/** What of a table counts. */
+export const only = <V>(table: Record<string, V> | undefined, counts: (id: string, value: V) => boolean): Record<string, V> =>
+  Object.fromEntries(Object.entries(table ?? {}).filter(([id, value]) => counts(id, value)));
+
 const RANK = { member: 1, moderator: 2, admin: 3 };
 
 export const isMember = (state: GroupState, id: string): boolean => state.members.includes(id);
@@ -92,7 +100,7 @@ export function reigning(state: GroupState, next: GroupState, gone: UserId[] = [
   const reign = (state.reign ?? 0) + 1;
   const back = next.members.filter(id => !isMember(state, id) && Object.hasOwn(state.keys, id));
   const lower = [...state.members.filter(id => rankIn(next, id) < rankIn(state, id)), ...gone, ...back];
-  return { reign, lowered: { ...next.lowered, ...Object.fromEntries(lower.map(id => [id, reign])) } };
+  return { reign, lowered: { ...next.lowered, ...tableOf(lower, () => reign) } };
 }
 
 /**
@@ -109,14 +117,16 @@ const isOverstepping = (held: GroupState, etat: GroupState): boolean => {
 export const isDeposed = (held: GroupState, etat: GroupState): boolean =>
   (!isAdmin(held, etat.signer) && loweredAt(held, etat.signer) > loweredAt(etat, etat.signer)) || isOverstepping(held, etat);
 
+/** Whether half of the members of `one` are missing in the other. */
+const lacksHalf = (other: GroupState, one: GroupState): boolean =>
+  one.members.filter(id => !isMember(other, id)).length * 2 >= one.members.length;
+
 /**
  * Whether somebody who is removed in this version, or no longer leads the group, made the one held without knowing of it. Whom he had removed
  * himself stays out where he is only demoted, unless half of the members are missing.
  */
-function deposesUnheard(etat: GroupState, held: GroupState): boolean {
-  const missing = etat.members.filter(id => !isMember(held, id));
-  return isDeposed(etat, held) && (!isMember(etat, held.signer) || missing.length * 2 >= etat.members.length);
-}
+const deposesUnheard = (etat: GroupState, held: GroupState): boolean =>
+  isDeposed(etat, held) && (!isMember(etat, held.signer) || lacksHalf(held, etat));
 
 /**
  * Whether the founder has put lower whoever made the version held. He may have shown it to one admin alone, with most members missing: what
@@ -149,10 +159,10 @@ export function mandateOf(self: UserId, state: GroupState, former: GroupState | 
 }
 
 /** Of two tables the later entry for each person. */
-const latest = (one: Record<string, number>, other: Record<string, number>): Record<string, number> => {
-  const entries = Object.entries(other).filter(([id, at]) => at > (own(one, id) ?? 0));
-  return { ...one, ...Object.fromEntries(entries) };
-};
+const latest = (one: Record<string, number>, other: Record<string, number>): Record<string, number> => ({
+  ...one,
+  ...only(other, (id, at) => at > (own(one, id) ?? 0)),
+});
 
 /** Turns that others have to answer for a version. */
 const PATIENCE = 3;
@@ -212,7 +222,7 @@ function loweredIn(other: GroupState, state: GroupState, base?: GroupState): Ame
   const ids = Object.keys(other.lowered ?? {}).filter(
     id => later(id) > loweredAt(state, id) && rankIn(state, id) > rankIn(other, id),
   );
-  return Object.fromEntries(ids.map(id => [id, { role: roleIn(other, id), reign: later(id) }]));
+  return tableOf(ids, id => ({ role: roleIn(other, id), reign: later(id) }));
 }
 
 /** Whether `state` puts somebody lower whom `other` leaves where he was. */
@@ -261,9 +271,9 @@ function admittedIn(
   const known = isAdmin(state, other.signer) ? (base?.members ?? []) : [];
   const out = known.filter(id => !isMember(other, id) && !isMember(state, id));
   return {
-    admitted: Object.fromEntries(ids.map(id => [id, other.keys[id]!])),
-    admittedBy: Object.fromEntries([...ids.map(id => [id, other.signer]), ...out.map(id => [id, id])]),
-    returned: Object.fromEntries(back.map(id => [id, loweredAt(state, id)])),
+    admitted: tableOf(ids, id => other.keys[id]!),
+    admittedBy: { ...tableOf(ids, () => other.signer), ...tableOf(out, id => id) },
+    returned: tableOf(back, id => loweredAt(state, id)),
   };
 }
 
@@ -272,7 +282,7 @@ function loweredSince(base: GroupState | undefined, other: GroupState, state: Gr
   const isUncounted = base && other.version === base.version + 1 && (other.reign ?? 0) === (base.reign ?? 0);
   if (!isUncounted || !isAdmin(base, other.signer)) return {};
   const ids = base.members.filter(id => rankIn(other, id) < Math.min(rankIn(base, id), rankIn(state, id)));
-  return Object.fromEntries(ids.map(id => [id, { role: roleIn(other, id), reign: (state.reign ?? 0) + 1 }]));
+  return tableOf(ids, id => ({ role: roleIn(other, id), reign: (state.reign ?? 0) + 1 }));
 }
 
 /** Nobody takes links back so often: an admin who writes such a number wants none to be left. It does not tell what is later. */
@@ -318,28 +328,28 @@ function raisedIn(other: GroupState, state: GroupState, base: GroupState): Amend
       ? rankIn(other, id) > rankIn(base, id) && !isLoweredSince(id)
       : rankIn(other, id) < rankIn(base, id),
   );
-  const entryOf = (id: UserId) => ({
-    ...{ was: roleDe(base, id), role: roleDe(other, id), by },
-    known: [loweredAt(state, id), loweredAt(state, by)],
-  });
-  return Object.fromEntries(ids.map(id => [id, entryOf(id)]));
+  const known = (id: UserId) => [loweredAt(state, id), loweredAt(state, by)];
+  return tableOf(ids, id => ({ was: roleDe(base, id), role: roleDe(other, id), by, known: known(id) }));
 }
 
-/** What an admin set in a version made on `base` beside `state`, whose author left it as it was. */
+/** What somebody has set since `base`, by `other`, where the author of `state` has left it as it was. */
+function setBeside(other: GroupState, state: GroupState, base: GroupState): Record<string, Unset> {
+  const [changed, known] = [differing(base, other), differing(base, state)];
+  const isLost = (field: (typeof SETTINGS)[number]) => other[field] === FORMER_PHOTO;
+  const fields = SETTINGS.filter(field => changed.includes(field) && !known.includes(field) && !isLost(field));
+  const { signer: by, reign = 0 } = other;
+  return Object.fromEntries(fields.map(field => [field, { was: base[field], set: other[field], by, reign }]));
+}
+
+/** What an admin changed in a version made on `base` beside `state`. */
 function unsetIn(
   other: GroupState,
   state: GroupState,
   base: GroupState | undefined,
   made?: GroupState,
 ): Pick<Amends, 'unset' | 'raised'> {
-  const by = other.signer;
-  if (!base || other.version !== base.version + 1 || !isAdmin(state, by) || !isUnheard(other, state, made)) return {};
-  const [changed, known] = [differing(base, other), differing(base, state)];
-  const isLost = (field: (typeof SETTINGS)[number]) => other[field] === FORMER_PHOTO;
-  const fields = SETTINGS.filter(field => changed.includes(field) && !known.includes(field) && !isLost(field));
-  const { reign = 0 } = other;
-  const unset = Object.fromEntries(fields.map(field => [field, { was: base[field], set: other[field], by, reign }]));
-  return { unset, raised: raisedIn(other, state, base) };
+  if (!base || other.version !== base.version + 1 || !isAdmin(state, other.signer) || !isUnheard(other, state, made)) return {};
+  return { unset: setBeside(other, state, base), raised: raisedIn(other, state, base) };
 }
 
 /** What has to stand above `other`, or those who go by the number would keep it in place of `state`. */
@@ -362,8 +372,6 @@ export function lostWith(former: GroupState, state: GroupState, base?: GroupStat
 /** Of what is lost with `former` that which its author has changed in `learnt`: he does not answer for the rest. */
 export function decidedSince(learnt: GroupState, former: GroupState, lost: Amends): Amends {
   const changed = differing(learnt, former);
-  const only = <V>(entries: Record<string, V> | undefined, counts: (id: string) => boolean) =>
-    Object.fromEntries(Object.entries(entries ?? {}).filter(([id]) => counts(id)));
   return {
     ...lost,
     lowered: only(lost.lowered, id => rankIn(former, id) < rankIn(learnt, id)),
@@ -409,25 +417,23 @@ export const objection = (refused: GroupState, above: Standing, state: GroupStat
 
 /** Of two changes of one setting, the second on the first, what was there before both counts. */
 function unsetTogether(one: Amends['unset'] = {}, other: Amends['unset'] = {}): Amends['unset'] {
-  const entryOf = ([field, later]: [string, Unset]) => {
-    const first = own(one, field);
-    const isOnFirst = first && canonicalJson(first.set) === canonicalJson(later.was);
-    return [field, isOnFirst ? { ...later, was: first.was } : later];
+  const last = (field: string): Unset => {
+    const [first, later] = [own(one, field), other[field]!];
+    return first && canonicalJson(first.set) === canonicalJson(later.was) ? { ...later, was: first.was } : later;
   };
-  return { ...one, ...Object.fromEntries(Object.entries(other).map(entryOf)) };
+  return { ...one, ...tableOf(Object.keys(other), last) };
 }
 
 /** Nothing is left of a role where somebody has the first one again. */
-const given = (roles: (readonly [string, Raised])[]): Record<UserId, Raised> =>
-  Object.fromEntries(roles.filter(([, { was, role }]) => was !== role));
+const given = (roles: Record<UserId, Raised>) => only(roles, (_id, { was, role }) => was !== role);
 
 /** The same of two roles that somebody was given. */
 export function raisedTogether(one: Amends['raised'] = {}, other: Amends['raised'] = {}): Amends['raised'] {
-  const entryOf = ([id, later]: [string, Raised]) => {
-    const first = own(one, id);
-    return [id, first?.role === later.was ? { ...first, role: later.role } : later] as const;
+  const last = (id: string): Raised => {
+    const [first, later] = [own(one, id), other[id]!];
+    return first?.role === later.was ? { ...first, role: later.role } : later;
   };
-  return given(Object.entries({ ...one, ...Object.fromEntries(Object.entries(other).map(entryOf)) }));
+  return given({ ...one, ...tableOf(Object.keys(other), last) });
 }
 
 export function together(one: Amends, other: Amends): Amends {
@@ -513,16 +519,14 @@ export const puttingRight =
       else delete roles[id];
     }
     const gone = new Set(down.filter(([, { role }]) => !role).map(([id]) => id));
-    const known = Object.entries(overruled).filter(
-      ([id, at]) => id !== self && Object.hasOwn(state.keys, id) && at <= (above?.reign ?? 0),
-    );
+    const known = (id: UserId, at: number) => id !== self && Object.hasOwn(state.keys, id) && at <= (above?.reign ?? 0);
     return {
       ...Object.fromEntries(again.map(([field, { set }]) => [field, set])),
       members: [...state.members.filter(id => !gone.has(id)), ...added],
       roles,
-      keys: Object.fromEntries(added.map(id => [id, admitted[id]!])),
+      keys: tableOf(added, id => admitted[id]!),
       ...(isOpen && { inviteEpoch }),
-      ...(isBehind && { lowered: latest(state.lowered ?? {}, Object.fromEntries(known)) }),
+      ...(isBehind && { lowered: latest(state.lowered ?? {}, only(overruled, known)) }),
     };
   };
 
@@ -581,9 +585,9 @@ export function upheldOf(versions: readonly GroupState[], state: GroupState): Am
   const good = versions.filter(one => isAdmin(state, one.signer) && !isDeposed(state, one));
   const lost = good.map(one => lostWith(one, state, baseAmong(versions, one))).reduce(together, { ...NOTHING });
   // Whoever has heard of it may have changed it since
-  const isLast = ([field, { set, by, reign }]: [string, Unset]) =>
+  const isLast = (field: string, { set, by, reign }: Unset) =>
     good.every(one => charteredAt(one, by) < reign || canonicalJson(one[field as keyof GroupState]) === canonicalJson(set));
-  return { ...lost, unset: Object.fromEntries(Object.entries(lost.unset ?? {}).filter(isLast)) };
+  return { ...lost, unset: only(lost.unset, isLast) };
 }
 
 /**
@@ -597,9 +601,8 @@ export function admittedBefore(versions: readonly GroupState[], former: GroupSta
   const letIn = versions.map(one => {
     const base = baseAmong(versions, one);
     const { admitted, admittedBy } = admittedIn(one, state);
-    const isNew = ([id]: [UserId, unknown]) => isLost(id) && base !== undefined && !isMember(base, id);
-    const [keys, authors] = [admitted, admittedBy ?? {}].map(all => Object.fromEntries(Object.entries(all).filter(isNew)));
-    return { ...NOTHING, admitted: keys!, admittedBy: authors };
+    const isNew = (id: UserId) => isLost(id) && base !== undefined && !isMember(base, id);
+    return { ...NOTHING, admitted: only(admitted, isNew), admittedBy: only(admittedBy, isNew) };
   });
   return letIn.reduce(together, { ...NOTHING });
 }
@@ -610,12 +613,13 @@ export function admittedBefore(versions: readonly GroupState[], former: GroupSta
  */
 export function setIn(state: GroupState, next: GroupState, before: Amends = NOTHING): Amends {
   const { unset, raised } = unsetIn(next, state, state);
+  const all: Record<UserId, Raised> = { ...raised, ...before.raised };
   // `state` may be somebody else's by now, who has not heard of it
-  const last = ([id, one]: [string, Raised]) => {
-    const role = roleIn(next, id);
-    return [id, role === roleIn(state, id) ? one : { ...one, role: role ?? one.was }] as const;
+  const last = (id: UserId): Raised => {
+    const [one, role] = [all[id]!, roleIn(next, id)];
+    return role === roleIn(state, id) ? one : { ...one, role: role ?? one.was };
   };
-  const roles = given(Object.entries({ ...raised, ...before.raised }).map(last));
+  const roles = given(tableOf(Object.keys(all), last));
   const above = before.above ?? highest(state, state);
   return { ...before, unset: unsetTogether(before.unset, unset), raised: roles, above };
 }
@@ -628,19 +632,15 @@ type Done = Pick<Amends, 'lowered' | 'admitted' | 'admittedBy' | 'unset'>;
  * the members are missing.
  */
 export function doneUntil(done: GroupState, base: GroupState, state: GroupState): Done {
-  const missing = base.members.filter(id => !isMember(done, id));
-  if (missing.length * 2 >= base.members.length) return { lowered: {}, admitted: {} };
-  const out = missing.filter(id => roleDe(base, id) === 'member' && isMember(state, id));
-  const newcomers = Object.keys(done.keys).filter(id => isUnknown(state, id));
-  const { signer: by, reign = 0 } = done;
-  const above = highest(done, state).reign + 1; // others may have noted it already
-  const [changed, known] = [differing(base, done), differing(base, state)];
-  const fields = SETTINGS.filter(field => field !== 'permissions' && changed.includes(field) && !known.includes(field));
+  if (lacksHalf(done, base)) return { lowered: {}, admitted: {} };
+  const out = base.members.filter(id => !isMember(done, id) && roleDe(base, id) === 'member' && isMember(state, id));
+  const gone = Object.keys(done.keys).filter(id => !isMember(done, id) && isUnknown(state, id));
+  const reign = highest(done, state).reign + 1; // others may have noted it already
   return {
-    lowered: Object.fromEntries(out.map(id => [id, { role: null, reign: above }])),
-    admitted: Object.fromEntries(newcomers.filter(id => isMember(done, id)).map(id => [id, done.keys[id]!])),
-    admittedBy: Object.fromEntries(newcomers.filter(id => !isMember(done, id)).map(id => [id, id])), // nobody answers for them any more
-    unset: Object.fromEntries(fields.map(field => [field, { was: base[field], set: done[field], by, reign }])),
+    lowered: tableOf(out, () => ({ role: null, reign })),
+    admitted: only(done.keys, id => isMember(done, id) && isUnknown(state, id)),
+    admittedBy: tableOf(gone, id => id), // nobody answers for them any more
+    unset: only(setBeside(done, state, base), field => field !== 'permissions'),
   };
 }
 
@@ -653,18 +653,19 @@ export function withoutUndone(
   const { signer } = etat;
   const leads = isAdmin(state, signer);
   const isLetIn = (id: UserId) => mayAdd(state, signer) && isMember(etat, id);
-  // Who puts the user's word above that of whom he has removed notes whom that one had lowered, and leaves them where they were
+  // Whoever only puts the user's decision above theirs names whom they had removed as well, and lets nobody in
   const isHeard = Object.keys(etat.charters ?? {}).some(id => !isAdmin(state, id) && charteredAt(etat, id) > above!.reign!);
   const isGone = (id: UserId) => (leads || id === signer) && !isMember(etat, id) && Object.hasOwn(etat.keys, id);
   const isKnown = ({ by, reign }: Unset) => leads && charteredAt(etat, by) >= reign;
-  const last = ([field, one]: [string, Unset]) => [field, isKnown(one) ? { ...one, set: etat[field as keyof GroupState] } : one];
-  const but = <V>(entries: Record<string, V>, isOver: (id: UserId) => boolean): Record<string, V> =>
-    Object.fromEntries(Object.entries(entries).filter(([id]) => !isOver(id)));
+  const last = (field: string): Unset => {
+    const one = unset[field]!;
+    return isKnown(one) ? { ...one, set: etat[field as keyof GroupState] } : one;
+  };
   return {
-    lowered: but(lowered, id => isHeard && isLetIn(id) && loweredAt(etat, id) > loweredAt(state, id)),
-    admitted: but(admitted, isGone),
-    admittedBy: but(admittedBy, isLetIn),
-    unset: Object.fromEntries(Object.entries(unset).map(last)),
+    lowered: only(lowered, id => !(isHeard && isLetIn(id) && loweredAt(etat, id) > loweredAt(state, id))),
+    admitted: only(admitted, id => !isGone(id)),
+    admittedBy: only(admittedBy, id => !isLetIn(id)),
+    unset: tableOf(Object.keys(unset), last),
   };
 }
 
@@ -677,14 +678,12 @@ export function notSetBack(set: Amends, versions: readonly GroupState[], state: 
       // Another device of the same person may have made it on one of its own: then it shows more changes
       return one.signer !== by || differing(base, one).every(changed => ['reign', 'charters', field].includes(changed));
     });
-  const unset = Object.entries(set.unset ?? {}).filter(([field, one]) => {
+  const unset = only(set.unset, (field, one) => {
     const value = canonicalJson(one.set);
     return isKept(one.by, field, state => canonicalJson(state[field as keyof GroupState]) === value);
   });
-  const raised = Object.entries(set.raised ?? {}).filter(([id, { by, role }]) =>
-    isKept(by, 'roles', state => roleIn(state, id) === role),
-  );
-  return { ...set, unset: Object.fromEntries(unset), raised: Object.fromEntries(raised), above: null };
+  const raised = only(set.raised, (id, { by, role }) => isKept(by, 'roles', state => roleIn(state, id) === role));
+  return { ...set, unset, raised, above: null };
 }
 
 /** What somebody changed when he made `next` of `state`, with what he had changed before. */
@@ -694,8 +693,8 @@ export function decidedIn(state: GroupState, next: GroupState, before?: Decision
   const fields = SETTINGS.filter(field => differing(state, next).includes(field));
   return {
     fields: { ...before?.fields, ...Object.fromEntries(fields.map(field => [field, next[field]])) },
-    roles: { ...before?.roles, ...Object.fromEntries(changed.map(id => [id, roleIn(next, id)])) },
-    keys: { ...before?.keys, ...Object.fromEntries(added.map(id => [id, next.keys[id]!])) },
+    roles: { ...before?.roles, ...tableOf(changed, id => roleIn(next, id)) },
+    keys: { ...before?.keys, ...tableOf(added, id => next.keys[id]!) },
     isRevoked: before?.isRevoked || next.inviteEpoch !== state.inviteEpoch,
   };
 }
@@ -712,8 +711,8 @@ export const repeating =
     return {
       ...fields,
       members,
-      roles: Object.fromEntries(members.map(id => [id, roleOf(id)])),
-      keys: Object.fromEntries(added.map(id => [id, keys[id]!])),
+      roles: tableOf(members, roleOf),
+      keys: tableOf(added, id => keys[id]!),
       inviteEpoch: isRevoked ? nextEpoch(state.inviteEpoch) : state.inviteEpoch,
     };
   };

@@ -2,7 +2,7 @@
  * Puts right what a group's state lost when several people changed it at once. Everybody's device finds out the same, so they take
  * turns, and whoever finds it done does nothing: each version goes to all members.
  */
-import { amendsOn, puttingRight, raisedTogether } from '../../groups/precedence.ts';
+import { amendsOn, only, puttingRight, raisedTogether } from '../../groups/precedence.ts';
 import type { Amends } from '../../groups/types.ts';
 import type { UserId } from '../../transport/protocol.ts';
 import { keepChat } from '../chats.ts';
@@ -56,8 +56,7 @@ export function planAmends(app: App, chat: Chat): void {
 }
 
 async function makeAmends(app: App, chat: Chat, noted: Amends): Promise<void> {
-  const admitted = Object.entries(noted.admitted).filter(([id]) => !chat.forgotten?.includes(id));
-  const amends = { ...noted, admitted: Object.fromEntries(admitted) };
+  const amends = { ...noted, admitted: only(noted.admitted, id => !chat.forgotten?.includes(id)) };
   chat.amends = amends; // what is left out would stay there for good once the rest is done
   try {
     const published = await publish(app, chat, puttingRight(amends, app.me!.id), { above: amends.above });

@@ -38,6 +38,7 @@ import {
   lostIn,
   loweredAt,
   mayAdd,
+  only,
   prevailsOver,
   rankIn,
   reassertion,
@@ -610,8 +611,8 @@ async function keepDone(app: App, chat: Chat, fromId: UserId, etat: GroupState):
   const isDone = !isAdmin(state!, signer) && base !== undefined && isAdmin(base, signer) && !isHeard;
   if (!(await isGenuine(chat, etat, await keyOf(app, chat, signer, fromId))) || chat.setOffline !== setOffline) return;
   const done = isDone ? doneUntil(etat, base, state!) : withoutUndone(setOffline, etat, state!);
-  const own = Object.entries(setOffline.unset ?? {}).filter(([, { by }]) => by === self);
-  chat.setOffline = { ...setOffline, ...done, unset: { ...done.unset, ...Object.fromEntries(own) } };
+  const set = only(setOffline.unset, (_field, { by }) => by === self);
+  chat.setOffline = { ...setOffline, ...done, unset: { ...done.unset, ...set } };
   void keepChat(app, chat);
 }
 
