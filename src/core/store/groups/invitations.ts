@@ -30,7 +30,9 @@ export const bringersOf = (request: JoinRequest): UserId[] => broughtOf(request)
 /** One good invitation is enough: whoever brings a request first may bring a bad one. */
 export async function requireInvitation(app: App, chat: Chat, request: JoinRequest): Promise<void> {
   if (!chat.state) return;
-  const checks = await Promise.allSettled(broughtOf(request).map(async one => one.jeton && requireGood(app, chat, one)));
+  // Without a link, whoever has brought the request speaks for it
+  const isVouched = ({ jeton, via }: Brought) => !jeton && (!via || chat.members.includes(via));
+  const checks = await Promise.allSettled(broughtOf(request).map(async one => isVouched(one) || requireGood(app, chat, one)));
   const [first] = checks;
   if (first?.status === 'rejected' && checks.every(({ status }) => status === 'rejected')) throw first.reason;
 }

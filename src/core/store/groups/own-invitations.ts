@@ -109,11 +109,11 @@ export async function refuserAdhesion(app: App, chatId: ChatId, requestId: strin
 const denyRequest = (app: App, chat: Chat, request: JoinRequest): Promise<void> =>
   deny(app, chat, request.fromId, [...bringersOf(request), ...approvers(app, chat)]);
 
-/** Refuses whom nobody may let in any more: they have only links of people who are gone. */
+/** Refuses whom nobody may let in any more: they have only links, or the word, of people who are gone. */
 export async function refuseUninvited(app: App, chat: Chat): Promise<void> {
-  const isGone = ({ jeton }: Pick<JoinRequest, 'jeton'>) => {
-    const token = parserJetonInvitation(jeton);
-    return token !== null && !chat.members.includes(token.inviterId);
+  const isGone = ({ jeton, via }: Pick<JoinRequest, 'jeton' | 'via'>) => {
+    const inviter = jeton ? parserJetonInvitation(jeton)?.inviterId : via;
+    return inviter !== undefined && !chat.members.includes(inviter);
   };
   for (const request of chat.joinRequests ?? [])
     if (broughtOf(request).every(isGone)) await refuserAdhesion(app, chat.id, request.id);

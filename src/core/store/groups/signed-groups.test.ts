@@ -456,19 +456,20 @@ test('three links within a minute, the middle one taken back: whoever answers ge
   expect(await founder.approuverAdhesion(chatId, founder.pendingJoinRequests()[0]!.requestId)).toBe(true);
 });
 
-test.each<[string, { isSigned?: false; removed?: GroupRole }]>([
+test.each<[string, { isSigned?: false; removed?: GroupRole; isBare?: true }]>([
   ['has left a group with roles', {}],
   ['has left a group without roles', { isSigned: false }],
   ['was removed', { removed: 'member' }],
   ['was removed as a moderator', { removed: 'moderator' }],
-])('whoever follows a link of somebody who %s does not wait for an answer', async (_what, { isSigned = true, removed }) => {
+  ['was removed, and has not signed it,', { removed: 'member', isBare: true }],
+])('whoever follows a link of somebody who %s does not wait for an answer', async (_, { isSigned = true, removed, isBare }) => {
   const { people, village, groupId } = await Village.of(3, { outsiders: 2 });
   const [founder, , leaver, early, late] = people as [App, App, App, App, App];
   const chatId = chatIdForGroup(groupId);
   if (isSigned) await founder.activerEtatV2(chatId);
   if (removed) await founder.setRole(chatId, idOf(leaver), removed);
   await village.quiet();
-  const link = await leaver.creerJetonInvitation(chatId, {});
+  const link = isBare ? null : await leaver.creerJetonInvitation(chatId, {});
   const refused = [early, late].map(guest => {
     const told = vi.fn();
     guest.addEventListener('group-join-denied', told);
@@ -627,6 +628,18 @@ test('who was let in again while a moderator was away for long does not hear fro
   moderator._groups.isBehind = true;
   await moderator._receiveJoinRequest(back, { kind: 'group-update', action: 'join-request', groupId, who: 'kl-BBBB-2222' });
   expect(village.sent.filter(({ body }) => body.action === 'join-denied')).toEqual([]);
+});
+
+test('a moderator back after a long absence lets nobody in on the word of somebody who was removed meanwhile', async () => {
+  const group = await signedGroup(4);
+  const { people, chatId, groupId, founder, moderator, membersOn } = group;
+  const removed = idOf(people[2]!);
+  await missing(group, moderator, () => founder.removeGroupMember(chatId, removed));
+  await moderator._receiveJoinRequest(removed, { kind: 'group-update', action: 'join-request', groupId, who: 'kl-BBBB-2222' });
+  await moderator._catchUpGroups(10 * 86_400_000);
+  await eventually(() => expect(membersOn(moderator)).not.toContain(removed));
+  const { requestId } = moderator.pendingJoinRequests()[0]!;
+  await expect(moderator.approuverAdhesion(chatId, requestId)).rejects.toMatchObject({ code: 'invitation_invalide' });
 });
 
 test('somebody removed who brings a request in a member’s name does not keep him from being answered', async () => {
