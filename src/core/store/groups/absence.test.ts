@@ -13,9 +13,9 @@ const pause = () => new Promise(resolve => setTimeout(resolve, 1100));
 async function classOf(count: number, options = {}) {
   const made = await Village.of(count, options);
   const { id } = groupOn(made.people[0]!, made.groupId);
-  const agree = (people: App[]) =>
+  const agree = (people: App[], awake = people) =>
     eventually(() => {
-      for (const app of people) expect(groupOn(app, made.groupId).members.toSorted()).toEqual(ids(people));
+      for (const app of awake) expect(groupOn(app, made.groupId).members.toSorted()).toEqual(ids(people));
     });
   return { ...made, id, agree };
 }
@@ -48,21 +48,29 @@ test('when all are back but the only one who knows of a removal, they hear of it
   await group.agree([knowing, ...back]);
 });
 
-test('a founder who renames the group after a long absence, before he has asked anybody, undoes nothing that others have changed', async () => {
-  const group = await classOf(5, { outsiders: 1 });
-  const { people, village, id } = group;
-  const [founder, removed, other, leaver, , newcomer] = people as [App, App, App, App, App, App];
-  await missing(group, founder, async () => {
-    await other.removeGroupMember(id, idOf(removed));
-    await leaver.leaveGroup(id);
-    await village.quiet();
+test.each([
+  ['', false],
+  [', though who made the last change is asleep', true],
+])(
+  'a founder who renames the group after a long absence, before he has asked anybody, undoes nothing that others have changed%s',
+  async (_, isAsleep) => {
+    const group = await classOf(6, { outsiders: 1 });
+    const { people, village, id } = group;
+    const [founder, removed, other, leaver, , , newcomer] = people as [App, App, App, App, App, App, App];
+    await missing(group, founder, async () => {
+      await other.removeGroupMember(id, idOf(removed));
+      await leaver.leaveGroup(id);
+      await village.quiet();
+      await pause();
+      await other.addGroupMembers(id, [idOf(newcomer)]);
+    });
     await pause();
-    await other.addGroupMembers(id, [idOf(newcomer)]);
-  });
-  await pause();
-  await founder.renameGroup(id, 'Examens');
-  await founder._catchUpGroups(WEEK);
-  const rest = people.filter(app => ![removed, leaver].includes(app));
-  await group.agree(rest);
-  for (const app of rest) expect(groupOn(app, group.groupId).name).toBe('Examens');
-});
+    if (isAsleep) village.leave(other);
+    await founder.renameGroup(id, 'Examens');
+    await founder._catchUpGroups(WEEK);
+    const rest = people.filter(app => ![removed, leaver].includes(app));
+    const awake = rest.filter(app => !isAsleep || app !== other);
+    await group.agree(rest, awake);
+    for (const app of awake) expect(groupOn(app, group.groupId).name).toBe('Examens');
+  },
+);

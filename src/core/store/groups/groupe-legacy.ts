@@ -4,6 +4,7 @@
  */
 import { GROUP_AVATAR_MAX, own } from '../../groups/groupe.ts';
 import { founderAmong, groupIdValide, groupNameValide, isFoundedBy, newGroupId } from '../../groups/names.ts';
+import { isTeller } from '../../groups/precedence.ts';
 import type { GroupSyncBody } from '../../groups/types.ts';
 import { canonicalId, chatIdForGroup, T, type UserId } from '../../transport/protocol.ts';
 import { beginChat, dateSetting, keepChat, ownDeparture, settingHolds } from '../chats.ts';
@@ -186,7 +187,7 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
       if (isOverruled) delete chat.changedAt; // the dates in it are those of whoever made the lists held
       chat.setAt = { ...chat.setAt, group: 0 };
     }
-    const known = chat.listed?.by === self && leads(chat, fromId) ? app._etatLegacy(chat) : undefined;
+    const known = leads(chat, fromId) && tells(chat, self, fromId, update) ? app._etatLegacy(chat) : undefined;
     const isNewer = takesLists(chat, fromId, update);
     // He may have left after they were made, and before they came
     update.members = update.members?.filter(id => !((chat.leftAt?.[id] ?? 0) > (update.setAt ?? Infinity)));
@@ -289,7 +290,7 @@ function tellThrownOut(app: App, chat: Chat, fromId: UserId): void {
 
 /**
  * Whoever leads the group may have been away for long, and have changed it before he asked anybody: his lists would undo for good what he has
- * not heard of. He makes them anew with what this user, who made the last ones, had there.
+ * not heard of. He makes them anew with what this user had there.
  */
 function tellMissed(app: App, id: UserId, known: GroupUpdateBody, { changedAt, members }: GroupUpdateBody): void {
   const isMissed = ([key, at]: [string, number]) =>
@@ -297,6 +298,17 @@ function tellMissed(app: App, id: UserId, known: GroupUpdateBody, { changedAt, m
   if (!changedAt || !members || !Object.entries(known.changedAt!).some(isMissed)) return;
   keepFromOwnDevices(app, known);
   void app._emit(id, T.GROUP_UPDATE, known);
+}
+
+/** Whether this user tells him: he has made the lists held, or is one of the few who do so as their author may be asleep. */
+function tells(
+  { listed, members }: Chat,
+  self: UserId,
+  fromId: UserId,
+  { members: theirs = [], setAt }: GroupUpdateBody,
+): boolean {
+  const others = theirs.filter(id => id !== fromId && members.includes(id)).toSorted();
+  return listed?.by === self || isTeller(others, String(setAt), self);
 }
 
 /** Whether somebody has left by himself, and nobody has let him in again. */
