@@ -60,8 +60,10 @@ test.each<[string, string, GroupState]>([
   const letIn = etatSuivant(on, { members: [...on.members, id], keys: { [id]: id } }, { par: admin });
   const next = { ...letIn, ...reigning(on, letIn), signature: admin };
   const now = giving(on, founder, other, 'moderator');
-  const lost = { ...lostIn(next, now, on, on), raised: setIn(next, giving(next, admin, id, 'moderator')).raised };
-  expect(puttingRight(lost, founder)(now)?.roles?.[id]).toBe('moderator');
+  const promoted = giving(next, admin, id, 'moderator');
+  for (const { raised } of [setIn(next, promoted), lostIn(promoted, now, on, next)]) {
+    expect(puttingRight({ ...lostIn(next, now, on, on), raised }, founder)(now)?.roles?.[id]).toBe('moderator');
+  }
 });
 
 test('an admin who only renamed the group offline undoes nothing that others have decided before its last version', () => {

@@ -324,7 +324,7 @@ function raisedIn(other: GroupState, state: GroupState, base: GroupState): Amend
   const by = other.signer;
   const isLoweredSince = (id: UserId) => loweredAt(state, id) > loweredAt(other, id);
   const ids = base.members.filter(id =>
-    roleIn(state, id) === roleIn(base, id)
+    [null, roleIn(base, id)].includes(roleIn(state, id)) // where he is missing he had only just been let in
       ? rankIn(other, id) > rankIn(base, id) && !isLoweredSince(id)
       : rankIn(other, id) < rankIn(base, id),
   );
