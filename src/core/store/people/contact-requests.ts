@@ -23,7 +23,7 @@ import { NO_RELATION, nomDe } from './contacts.ts';
 import { contactWithKeys, readProfile } from './directory.ts';
 import { bindingProof } from './keys.ts';
 import { bearable, presentation } from './profiles.ts';
-import { serverContacts } from './server-contacts.ts';
+import { leaveList, serverContacts } from './server-contacts.ts';
 
 /** More than anyone writes into a request: longer texts stop the screen. */
 const MESSAGE_MAX = 10_000;
@@ -132,6 +132,7 @@ export const readPartings = (): Promise<Parting[]> => db.kvGet(PARTED, []);
 async function noteParting(app: App, parting: Parting): Promise<void> {
   const { serverList } = app._mail;
   if (parting.who) {
+    leaveList(app, parting.who);
     serverList.parted = new Set([...(serverList.parted ?? []), parting.who]); // as its next answer will say
     serverList.metAt?.delete(parting.who);
   }
@@ -258,6 +259,7 @@ async function part(app: App, id: UserId, type: EnvelopeType, body: object): Pro
   const isNoted = contact?.added || contact?.incomingRequest;
   const begun = contact && isNoted ? { ...contact, ended: parted } : null;
   if (contact) Object.assign(contact, NO_RELATION, { ended: parted }); // whatever else is written of him meanwhile
+  if (isNoted) leaveList(app, id, Number.POSITIVE_INFINITY); // until that is done
   app._announce('contacts');
   await stopSharingWith(app, id); // heard from a contact alone
   if (begun) await db.put(STORES.CONTACTS, begun).catch(error => console.warn('[kelvo] séparation non notée', error));

@@ -76,6 +76,31 @@ test('who is removed leaves the lists at once, and stays on the disk until the f
   expect([app.contacts.has(id), await db.get(STORES.CONTACTS, id)]).toEqual([false, undefined]);
 });
 
+test('who asks again as he is removed is no contact by a list that the server was asked for before', async () => {
+  const { id, keys } = await Correspondent.of(app, 'Léo');
+  const [signPub, ecdhPub, now] = [keys.sign.public, keys.ecdh.public, Date.now()];
+  const person = { id, name: 'Léo', avatar: null, bio: '', signPub, ecdhPub };
+  await app._putContact({ ...person, added: true, addedAt: now, requestedAt: now, doubt: 'asks' });
+  app._mail.serverList = { askedAt: 0, answer: null, next: null };
+  let answer = (_answer: object) => {};
+  const lists = new Promise(resolve => {
+    answer = resolve;
+  });
+  const api = vi.spyOn(app._net(), 'api').mockImplementation(path => (path === '/api/keys' ? lists : Promise.resolve({})));
+  vi.spyOn(app, '_emit').mockResolvedValue('sent');
+  const check = app._recogniseAccepted();
+  await eventually(() => expect(api).toHaveBeenCalledWith('/api/keys'));
+  const removal = app.removeContact(id);
+  const request = { kind: 'contact-request', signPub, ecdhPub, sentAt: now + 1 };
+  await app._receiveContactRequest(id, request as Received<ContactRequestBody>);
+  answer({ contacts: [person], blocked: [], parted: [], since: 5 });
+  await Promise.all([check, removal]);
+  expect(app.contacts.get(id)).toMatchObject({ added: false, incomingRequest: true });
+  expect(app._mail.serverList.parted).toContain(id); // else he would be linked to the user where both are in a group
+  await app._deleteContact(id);
+  await db.kvDel('contactsQuittes');
+});
+
 test('who is removed soon after the two have met is so also on a device whose clock is an hour behind', async () => {
   const { id, keys } = await Correspondent.of(app, 'Dominique');
   const metAt = Date.now() + 3_600_000;

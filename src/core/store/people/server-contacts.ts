@@ -30,15 +30,26 @@ export interface ServerList {
   metAt?: Map<UserId, number>;
   /** Since when the server knows the account: whoever was added earlier may be missing from the list after a loss of its data. */
   since?: number;
+  /** With whom the account parts, and until when the server may not have heard it. */
+  leaving?: Map<UserId, number>;
+}
+
+/** The account parts with somebody: an answer that is asked for before `until` may still name him, and says nothing of him. */
+export function leaveList({ _mail: { serverList } }: App, id: UserId, until = Date.now()): void {
+  serverList.leaving = new Map(serverList.leaving).set(id, until);
 }
 
 /** The account's contacts as the server lists them, by id, with their public keys. */
 export async function readContactKeys(app: App): Promise<Map<UserId, KeySet>> {
+  const askedAt = Date.now();
   const answer = await app._net().api<ContactKeys | null>('/api/keys');
-  const contacts = answered(answer?.contacts); // an empty list would refuse everybody
-  const { blocked, parted, partedAt, since } = answer!; // a server of an earlier version says none of it
+  const listed = answered(answer?.contacts); // an empty list would refuse everybody
+  const { blocked, parted = [], partedAt, since } = answer!; // a server of an earlier version says none of it
+  const { serverList } = app._mail;
+  const left = [...(serverList.leaving ?? [])].flatMap(([id, until]) => (until >= askedAt ? id : []));
+  const contacts = listed.filter(({ id }) => !left.includes(id));
   const metAt = new Map(contacts.map(({ id, metAt = 0 }) => [id, metAt]));
-  Object.assign(app._mail.serverList, { blocked: new Set(blocked), parted: new Set(parted), partedAt, metAt, since });
+  Object.assign(serverList, { blocked: new Set(blocked), parted: new Set([...parted, ...left]), partedAt, metAt, since });
   return new Map(contacts.map(({ id, signPub, ecdhPub, ecdhProof }) => [id, { signPub, ecdhPub, ecdhProof }]));
 }
 
