@@ -5,6 +5,7 @@ import type { PublicJwk } from '../../transport/crypto.ts';
 import { db, STORES } from '../../transport/db.ts';
 import { PULL_COMPLETE } from '../clocks.ts';
 import { Allowance } from '../limits.ts';
+import { isAdmitted } from '../mail/admission.ts';
 import { App } from '../store.ts';
 import type { Contact, ContactAcceptBody, ContactRequestBody, DirectoryProfile, OwnContactBody, Received } from '../types.ts';
 import { catchUpEnds, hasParted, receiveEnd } from './contact-requests.ts';
@@ -98,6 +99,20 @@ test('who asks again as he is removed is no contact by a list that the server wa
   expect(app.contacts.get(id)).toMatchObject({ added: false, incomingRequest: true });
   expect(app._mail.serverList.parted).toContain(id); // else he would be linked to the user where both are in a group
   await app._deleteContact(id);
+  await db.kvDel('contactsQuittes');
+});
+
+test('what came of somebody before he was removed, and is read after it, does not bring him back', async () => {
+  const { id, keys } = await Correspondent.of(app, 'Léo');
+  const [signPub, ecdhPub, arrival] = [keys.sign.public, keys.ecdh.public, Date.now()];
+  const person = { id, name: 'Léo', avatar: null, bio: '', signPub, ecdhPub };
+  await app._putContact({ ...person, added: true });
+  app._mail.serverList = { askedAt: 0, answer: null, next: null };
+  vi.spyOn(app._net(), 'api').mockResolvedValue({ contacts: [person] });
+  vi.spyOn(app, '_emit').mockResolvedValue('sent');
+  await serverContacts(app, arrival); // as for a stranger whose letter came with his
+  await app.removeContact(id);
+  expect([await isAdmitted(app, id, 'message', {}, ecdhPub, arrival), app.contacts.has(id)]).toEqual([false, false]);
   await db.kvDel('contactsQuittes');
 });
 

@@ -37,6 +37,7 @@ export interface ServerList {
 /** The account parts with somebody: an answer that is asked for before `until` may still name him, and says nothing of him. */
 export function leaveList({ _mail: { serverList } }: App, id: UserId, until = Date.now()): void {
   serverList.leaving = new Map(serverList.leaving).set(id, until);
+  serverList.answer?.then(listed => listed.delete(id)).catch(() => {}); // whoever has asked hears of a failure
 }
 
 /** The account's contacts as the server lists them, by id, with their public keys. */
