@@ -150,7 +150,8 @@ async function handOverNews(app: App, chat: Chat, id: UserId, known: Holdings): 
     if (!isAsking) await app._emit(id, T.GROUP_SYNC, answer);
     if (!state && known.version) app._demanderEtat(chat, id);
   }
-  if (!state && known.setAt! > setAt) ask(app, chat, id); // he may have been away when this device asked
+  // He may have been away when this device asked
+  if ((!state && known.setAt! > setAt) || known.library[0] > library[0]) ask(app, chat, id);
   const isBehind = library[0] <= known.library[0];
   const isListedAlike =
     String(library.slice(1)) === String(known.library.slice(1)) &&

@@ -735,3 +735,16 @@ test('who fills the library for everybody but its founder is found out with the 
     ).toBe(true),
   );
 });
+
+test('who removes his document while all others are away for long, and is back after them, tells them of it', async () => {
+  const { village, people, add, remove, listed } = await class5();
+  const author = people[3]!;
+  const others = people.filter(app => app !== author);
+  await add(author, 'cours');
+  await village.quiet();
+  await missing({ village }, others, () => remove(author, 'cours'));
+  await missing({ village }, author, () => Promise.all(others.map(one => one._catchUpGroups(8 * 86_400_000))));
+  for (const one of people) one._groups.answers.clear();
+  await author._catchUpGroups(8 * 86_400_000);
+  await eventually(() => expect(listed()).toEqual(Array(5).fill([])));
+});
