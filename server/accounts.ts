@@ -195,6 +195,7 @@ export async function deleteAccount({ db, blobs }: Pick<House, 'db' | 'blobs'>, 
     db.run('DELETE FROM contacts WHERE contact = ?', account);
     db.run('DELETE FROM partings WHERE other = ?', account);
     db.run('DELETE FROM blocks WHERE blocked = ?', account);
+    db.run('DELETE FROM freed WHERE other = ?', account);
     db.run('UPDATE calls SET caller = NULL WHERE caller = ?', account);
     return db.run(
       `UPDATE accounts SET deleted = ?, sign_pub = NULL, ecdh_pub = NULL, ecdh_proof = NULL, name = NULL, avatar = NULL,

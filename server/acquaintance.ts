@@ -5,9 +5,13 @@ import type { Database } from './database.ts';
 /** By how much a device's clock may differ from this one; the clients go by the same. */
 const SKEW_MAX = 10 * 60_000;
 
-/** Blocks somebody; `at` is when the user did it, and a clock that is ahead keeps nobody blocked. */
+/**
+ * Blocks somebody; `at` is when the user did it, and a clock that is ahead keeps nobody blocked. A request that was held up on its way does
+ * nothing once the user has freed him.
+ */
 export function block(db: Database, account: UserId, other: UserId, at: number): void {
   const known = Math.min(at, Date.now());
+  if (db.get('SELECT 1 FROM freed WHERE account = ? AND other = ? AND at >= ?', account, other, known)) return;
   db.run(
     'INSERT INTO blocks (account, blocked, at) VALUES (?, ?, ?) ON CONFLICT DO UPDATE SET at = max(coalesce(at, 0), excluded.at)',
     ...[account, other, known],
@@ -17,6 +21,15 @@ export function block(db: Database, account: UserId, other: UserId, at: number):
 /** Ends a block, but not one that is later than what ends it: that may have waited for days on another device. */
 export const unblock = (db: Database, account: UserId, other: UserId, at: number): boolean =>
   db.run('DELETE FROM blocks WHERE account = ? AND blocked = ? AND coalesce(at, 0) <= ?', account, other, at) > 0;
+
+/** Ends a block, and notes when: the request to set it may still be on its way. */
+export function free(db: Database, account: UserId, other: UserId, at: number): void {
+  db.run(
+    'INSERT INTO freed (account, other, at) VALUES (?, ?, ?) ON CONFLICT DO UPDATE SET at = max(at, excluded.at)',
+    ...[account, other, Math.min(at, Date.now())],
+  );
+  unblock(db, account, other, at);
+}
 
 export const isBlocked = (db: Database, account: UserId, other: UserId): boolean =>
   !!db.get('SELECT 1 FROM blocks WHERE account = ? AND blocked = ?', account, other);

@@ -81,6 +81,8 @@ const ADDITIONS: string[] = [
   // Which device has sealed the vault
   'ALTER TABLE vaults ADD COLUMN sealer TEXT',
   'CREATE INDEX IF NOT EXISTS partings_other ON partings (other)',
+  // When the user has last ended a block
+  'CREATE TABLE IF NOT EXISTS freed (account TEXT NOT NULL, other TEXT NOT NULL, at INTEGER NOT NULL, PRIMARY KEY (account, other))',
 ];
 
 /** What has been committed survives a power cut too; envelopes are committed in batches, so this costs little. */

@@ -4,7 +4,7 @@ import { normaliserPoignee, poigneeValide } from '../src/core/store/poignee.ts';
 import { verify } from '../src/core/transport/crypto.ts';
 import type { UserId } from '../src/core/transport/protocol.ts';
 import { profileOf, tellProfile } from './accounts.ts';
-import { block, isBlocked, join, part, unblock } from './acquaintance.ts';
+import { block, free, isBlocked, join, part } from './acquaintance.ts';
 import { canonicalId, fieldsOf, isRecord, Quota, Refusal, text } from './border.ts';
 import type { House } from './house.ts';
 
@@ -108,7 +108,7 @@ export function peopleRoutes(app: FastifyInstance, house: House): void {
     const { id, blocked, at } = fieldsOf(body);
     const other = canonicalId(id);
     if (!other || other === account || typeof blocked !== 'boolean') throw new Refusal(400, 'bad_request');
-    (blocked ? block : unblock)(db, account, other, typeof at === 'number' ? at : Date.now());
+    (blocked ? block : free)(db, account, other, typeof at === 'number' ? at : Date.now());
     links.announceBetween(account, other);
     const areContacts = db.get('SELECT 1 FROM contacts WHERE account = ? AND contact = ?', other, account);
     if (areContacts) tellProfile(house, other, account);

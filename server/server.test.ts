@@ -366,6 +366,14 @@ describe('relay and mailbox', () => {
     expect(texts((await ada.request('POST', '/api/mailbox/pull', {})).body.envelopes)).toEqual(['welcome']);
   });
 
+  test('a block that is held up on its way does not hold somebody back whom the user has freed since', async () => {
+    const [ada, bob] = [await Person.create(server), await Person.create(server)];
+    const now = Date.now();
+    const set = async (blocked: boolean, at: number) =>
+      (await ada.request('POST', '/api/block', { id: bob.id, blocked, at })).body.blocked;
+    expect([await set(false, now - 1), await set(true, now - 2), await set(true, now)]).toEqual([false, false, true]);
+  });
+
   test('what waited on another device since before a block does not end it', async () => {
     const [ada, bob] = [await Person.create(server), await Person.create(server)];
     await bob.request('POST', '/api/relay', { envelope: bob.envelope(ada.id, 'please', 'contact-request') });
