@@ -164,6 +164,15 @@ export interface CallIntent {
   at: number;
 }
 
+/** How long messages are to live, as somebody else has said. `early`: what was here before. */
+export interface Lifetime {
+  duree: 0 | NonNullable<Chat['ephemere']>['duree'];
+  depuis: number | null;
+  setAt: number | null;
+  isCarried: boolean;
+  early: Pick<Message, 'id' | 'ts'>[];
+}
+
 export interface Pin {
   msgId: string;
   by: UserId;
@@ -234,6 +243,8 @@ export interface Chat {
     /** Messages of which the date says the wrong thing: written under this lifetime, but dated before its window, or the reverse. */
     misdated?: Pick<Message, 'id' | 'ts'>[];
   };
+  /** What people have said of it who may have been removed while this device was away, until that is known. */
+  lifetimes?: { since: number; told: Record<UserId, Lifetime> };
   /** When what all participants share was last set: a group's name, photo and lists, and how long messages live. */
   setAt?: { group?: number; ephemere?: number };
   etiquette?: 'etudes' | 'travail' | 'perso';

@@ -6,6 +6,7 @@ import { createEnvelope } from '../../transport/protocol.ts';
 import { PULL_COMPLETE } from '../clocks.ts';
 import type { App } from '../store.ts';
 import type { Chat, Contact, EphemeralBody, Message, MessageBody } from '../types.ts';
+import { hearLifetimes } from './ephemere-store.ts';
 
 const MINUTE = 60_000;
 const DAY = 1440 * MINUTE;
@@ -150,6 +151,19 @@ test('no member of a group erases what others wrote there before, not even for w
   for (const age of [4, 3, 2]) await write(`il y a ${age} jours`, age * DAY, { senderId: cid });
   await receive({ depuis: 1, setAt: Date.now() });
   expect(await left()).toEqual(expect.arrayContaining(['il y a 4 jours', 'il y a 3 jours', 'il y a 2 jours']));
+});
+
+test('what a group no longer lets disappear stays while it is not known who is still in it', async () => {
+  chat = app._ensureGroupChat({ groupId: 'classe', name: 'Classe', members: [ANA, BEN, 'kl-CCCC-CCCC'] });
+  Object.assign(chat, { ephemere: { duree: DAY, depuis: 1 }, setAt: { ephemere: 1 } });
+  app._groups.isBehind = true;
+  await receive({ duree: 0, setAt: 2 });
+  await write('il y a deux jours', 2 * DAY);
+  await app._purgerEphemeres();
+  hearLifetimes(app, chat);
+  expect(chat.ephemere).toBeUndefined();
+  await app._purgerEphemeres();
+  expect(await left()).toContain('il y a deux jours');
 });
 
 test('nobody erases on a device that was away what the user wrote on another one, and what is sent from here goes with its time', async () => {

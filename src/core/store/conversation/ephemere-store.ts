@@ -2,7 +2,7 @@
 import { db, STORES } from '../../transport/db.ts';
 import { type ChatId, T, type UserId } from '../../transport/protocol.ts';
 import { leaveThreads } from '../answers.ts';
-import { dateSetting, settingHolds } from '../chats.ts';
+import { dateSetting, keepChat, settingHolds } from '../chats.ts';
 import { PULL_COMPLETE, SKEW_MAX, WRONG_MAX } from '../clocks.ts';
 import { bornes, dureeValide, noteEarly, overdue, texteChangement } from '../ephemere.ts';
 import { deleteFiles, deleteMessages } from '../files/storage.ts';
@@ -12,7 +12,7 @@ import { sharedChat } from '../mail/reception.ts';
 import { previewOf } from '../messages.ts';
 import { nomDe } from '../people/contacts.ts';
 import type { App } from '../store.ts';
-import type { Chat, EphemeralBody, Message, Received } from '../types.ts';
+import type { Chat, EphemeralBody, Lifetime, Message, Received } from '../types.ts';
 import { pinsOf, setPins } from './pins.ts';
 
 const BACKOFF_MAX = 7 * 86_400_000;
@@ -36,20 +36,20 @@ export async function reglerEphemere(app: App, chatId: ChatId, dureeMs: number):
   return chat.ephemere ?? null;
 }
 
-/** `isHeard`: it was set on another device, by another clock. */
+/** `early`: what was written before it, where it was set on another device. */
 async function apply(
   app: App,
   chat: Chat,
   duree: ReturnType<typeof dureeValide>,
   depuis: number | null,
-  isHeard = false,
+  early?: Lifetime['early'],
 ): Promise<void> {
   const former = chat.ephemere;
   if (duree && depuis !== null) {
     const setting: Chat['ephemere'] = { duree, depuis };
     chat.ephemere = setting;
     const isEarly = ({ ts }: Pick<Message, 'ts'>) => ts >= depuis && ts >= (former?.depuis ?? 0);
-    noteEarly(setting, former ? (former.misdated ?? []).filter(isEarly) : await writtenBefore(chat, setting, isHeard));
+    noteEarly(setting, former ? (former.misdated ?? []).filter(isEarly) : (early ?? (await writtenBefore(chat, setting, false))));
   } else delete chat.ephemere;
   await app._persistChat(chat);
 }
@@ -78,25 +78,52 @@ function announce(app: App, chatId: ChatId, duree: number): void {
   app._announce('chats', { chatId });
 }
 
-/** `isCarried`: it came with a message, and counts only where it was missed. */
+/**
+ * `isCarried`: it came with a message, and counts only where it was missed. That of somebody who may have been removed while this device was away
+ * waits: the user's next message would bring it to everybody.
+ */
 export async function _receiveEphemere(
   app: App,
   fromId: UserId,
   body: Received<EphemeralBody>,
   { isCarried = false }: { isCarried?: boolean } = {},
 ): Promise<void> {
+  const setAt = typeof body.setAt === 'number' ? body.setAt : null;
   const duree = dureeValide(body.duree);
   const held = sharedChat(app, fromId, body);
-  if (!held || (isCarried && !isMissed(held, duree, body.setAt))) return;
+  if (!held) return;
+  const isDoubtful = fromId !== app.me?.id && app._groups.mayBeGone(held, fromId);
+  const isWaiting = held.lifetimes?.told[fromId]?.setAt === setAt; // all that he writes brings it
+  if (isDoubtful ? isWaiting || isHeld(held, duree, setAt) : isCarried && !isMissed(held, duree, setAt)) return;
   const depuis = duree ? await earliestStart(app, fromId, held, body) : null;
+  const early = duree && !held.ephemere ? await writtenBefore(held, { duree, depuis: depuis! }, true) : [];
   const chat = sharedChat(app, fromId, body);
   if (!chat) return;
+  const told = { duree, depuis, setAt, isCarried, early: early.map(({ id, ts }) => ({ id, ts })) };
+  if (!isDoubtful) return takeOver(app, chat, fromId, told);
+  const { since = Date.now(), told: others } = chat.lifetimes ?? {};
+  chat.lifetimes = { since, told: { ...others, [fromId]: told } };
+  await app._persistChat(chat);
+}
+
+/** Takes up what has waited until it was known who is still in the group. */
+export function hearLifetimes(app: App, chat: Chat): void {
+  const waiting = Object.entries(chat.lifetimes!.told);
+  delete chat.lifetimes;
+  for (const [id, told] of waiting) {
+    if (!chat.members.includes(id) || (told.isCarried && !isMissed(chat, told.duree, told.setAt))) continue;
+    takeOver(app, chat, id, told).catch(error => console.warn('[kelvo] durée des messages non reprise', chat.id, error));
+  }
+  void keepChat(app, chat);
+}
+
+async function takeOver(app: App, chat: Chat, fromId: UserId, told: Lifetime): Promise<void> {
+  const { duree, depuis, setAt, isCarried, early } = told;
+  if (isHeld(chat, duree, setAt)) return; // its window goes on
   const change = (chat.ephemere?.duree ?? 0) !== duree;
-  // The same one again: its window goes on
-  if (!change && typeof body.setAt === 'number' && body.setAt === chat.setAt?.ephemere) return;
   if (change && !app._mail.lifetimeNotes.take(fromId)) return; // nobody changes it without a word
-  if (!settingHolds(chat, 'ephemere', body.setAt)) return;
-  await apply(app, chat, duree, depuis, true);
+  if (!settingHolds(chat, 'ephemere', setAt)) return;
+  await apply(app, chat, duree, depuis, early);
   if (change) {
     const who = fromId === app.me?.id ? null : nomDe(app, fromId);
     app._systemMessage(chat, texteChangement(who, duree, isCarried), { silent: true });
@@ -104,6 +131,10 @@ export async function _receiveEphemere(
   announce(app, chat.id, duree);
   await app._purgerEphemeres();
 }
+
+/** Whether the very same setting holds here. */
+const isHeld = ({ ephemere, setAt }: Chat, duree: number, at: unknown): boolean =>
+  (ephemere?.duree ?? 0) === duree && typeof at === 'number' && at === setAt?.ephemere;
 
 /** Whether this device has missed a setting. Where it holds the same lifetime its window goes on: a new one would spare what is in it. */
 function isMissed(chat: Chat, duree: number, at: unknown): boolean {
@@ -153,7 +184,7 @@ export async function _purgerEphemeres(app: App, now = Date.now()): Promise<numb
 
 async function purge(app: App, chat: Chat, now: number): Promise<number> {
   const setting = chat.ephemere;
-  if (!setting) return 0;
+  if (!setting || chat.lifetimes) return 0; // others may have taken it back
   const { duree, misdated = [] } = setting;
   const fin = now - duree;
   const isOver = overdue(setting, now);

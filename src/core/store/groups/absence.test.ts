@@ -6,7 +6,8 @@ import type { App } from '../store.ts';
 
 vi.spyOn(console, 'warn').mockImplementation(() => {});
 
-const WEEK = 8 * 86_400_000;
+const DAY = 86_400_000;
+const WEEK = 8 * DAY;
 /** Each change is dated up to a second ahead of the one before. */
 const pause = () => new Promise(resolve => setTimeout(resolve, 1100));
 
@@ -72,5 +73,30 @@ test.each([
     const awake = rest.filter(app => !isAsleep || app !== other);
     await group.agree(rest, awake);
     for (const app of awake) expect(groupOn(app, group.groupId).name).toBe('Examens');
+  },
+);
+
+test.each([true, false])(
+  'how long messages live is not for somebody to say who was removed while this device was away, but for all others (roles: %s)',
+  async hasRoles => {
+    const group = await classOf(5);
+    const { people, village, groupId, id } = group;
+    const [founder, removed, pupil, , back] = people as [App, App, App, App, App];
+    if (hasRoles) await founder.activerEtatV2(id);
+    await village.quiet();
+    await missing(group, back, () => founder.removeGroupMember(id, idOf(removed)));
+    back._groups.isBehind = true; // he reads his mailbox
+    back._noteReturn(true);
+    const now = Date.now();
+    const say = (by: App, duree: number, setAt: number, isCarried = false) =>
+      back._receiveEphemere(idOf(by), { kind: 'ephemere', chatId: id, groupId, duree, depuis: now, setAt }, { isCarried });
+    await say(pupil, 7 * DAY, now - 2);
+    await say(removed, DAY, now);
+    await say(removed, DAY, now, true);
+    expect(groupOn(back, groupId).ephemere).toBeUndefined();
+    await back._catchUpGroups(WEEK);
+    await eventually(() =>
+      expect(groupOn(back, groupId)).toMatchObject({ ephemere: { duree: 7 * DAY }, setAt: { ephemere: now - 2 } }),
+    );
   },
 );

@@ -14,6 +14,7 @@ import { b64url, sha256 } from '../../transport/octets.ts';
 import { type ChatId, markOf, T, type UserId } from '../../transport/protocol.ts';
 import { keepChat } from '../chats.ts';
 import { ARCHIVE_READ, MAILBOX_KEPT } from '../clocks.ts';
+import { hearLifetimes } from '../conversation/ephemere-store.ts';
 import type { App } from '../store.ts';
 import type { Chat } from '../types.ts';
 import { recallDeparture } from './after-leaving.ts';
@@ -251,7 +252,7 @@ export async function _catchUpGroups(app: App, unread: number): Promise<void> {
     planAmends(app, chat);
     if (chat.overruledOffline) void import('./documents.ts').then(({ overruleAgain }) => overruleAgain(app, chat));
     if (chat.restored && Date.now() - chat.restored.at > ANSWERED) delete chat.restored;
-    const isDoubted = (isUnheard(chat) || chat.returned) && !surveyed.has(chat.id);
+    const isDoubted = (isUnheard(chat) || chat.returned || chat.lifetimes) && !surveyed.has(chat.id);
     if (!(isOld || isDoubted || isDeafTo(app, chat)) || pursuits.get(chat.id)?.agreed) continue;
     surveyed.set(chat.id, chat.members);
     if (isOld) await recallDeparture(app, chat);
@@ -282,8 +283,10 @@ function putBack(app: App, chat: Chat): void {
 async function hearAgain(app: App, chatId: ChatId): Promise<void> {
   const { _groups: groups, _mail: mail } = app;
   await null; // one search may end for the next
-  if (!mail.upToDate || groups.mayLackNews(chatId)) return; // the end of either comes back to it
+  if (!mail.upToDate) return; // its end comes back to it, and so does that of a search
   const chat = app.chats.get(chatId);
+  if (chat?.lifetimes && !groups.mayBeGone(chat, '')) hearLifetimes(app, chat);
+  if (groups.mayLackNews(chatId)) return;
   for (const [key, { hear }] of [...groups.doubtful].filter(([, one]) => one.chatId === chatId)) {
     groups.doubtful.delete(key);
     if (!chat) continue;

@@ -14,7 +14,7 @@ export const ENOUGH = 2;
 /** The same while the founder has not answered: those two may have been removed meanwhile, and hide it. */
 export const WITHOUT_FOUNDER = 5;
 /** After a day whoever knows better would have said so: everybody may have been away. */
-const DOUBTED = 86_400_000;
+export const DOUBTED = 86_400_000;
 
 /**
  * The date of lists that only one person has told this device of: he may have been removed. Those of anybody else take their place, and to

@@ -1,11 +1,12 @@
 /** What the modules of signed groups remember between two changes; one for each `App`. */
+import { isFoundedBy } from '../../groups/names.ts';
 import { type Signed, versionsBefore } from '../../groups/precedence.ts';
 import type { GroupState, Standing } from '../../groups/types.ts';
 import type { ChatId, UserId } from '../../transport/protocol.ts';
 import { Allowance } from '../limits.ts';
 import { Queues } from '../queues.ts';
 import type { Chat, DirectoryProfile } from '../types.ts';
-import { isHearsay } from './confirmation.ts';
+import { DOUBTED, isHearsay } from './confirmation.ts';
 
 /** The same version is not sent to the same person again within this time; after a few times, within twice as long each time. */
 const ANSWERED = 5000;
@@ -149,6 +150,13 @@ export class GroupRoom {
   /** Whether this device still asks what has changed in a group while it was away. */
   mayLackNews(chatId: ChatId): boolean {
     return this.isBehind || this.pursuits.get(chatId)?.agreed !== undefined;
+  }
+
+  /** Whether somebody may have been removed while this device was away: anybody but the founder. */
+  mayBeGone({ id, type, groupId, state, returned, lifetimes }: Chat, userId: UserId): boolean {
+    if (type !== 'group' || (state ? state.owner === userId : isFoundedBy(groupId!, userId))) return false;
+    const since = Math.max(this.backAt, returned?.at ?? 0, lifetimes?.since ?? 0);
+    return this.isBehind || (this.mayLackNews(id) && Date.now() - since < DOUBTED);
   }
 
   /**
