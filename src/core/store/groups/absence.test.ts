@@ -100,3 +100,22 @@ test.each([true, false])(
     );
   },
 );
+
+test('whom somebody removed lets in before he leaves is not in the group for who comes back after a long absence', async () => {
+  const group = await classOf(5, { outsiders: 1 });
+  const { people, village, id, agree } = group;
+  const [founder, removed, , , back, friend] = people as [App, App, App, App, App, App];
+  await missing(group, back, () => founder.removeGroupMember(id, idOf(removed)));
+  village.leave(back);
+  village.leave(founder);
+  await pause();
+  await removed.addGroupMembers(id, [idOf(friend)]);
+  await pause();
+  await removed.leaveGroup(id);
+  await village.quiet();
+  back._groups.isBehind = true;
+  await village.comeBack(back);
+  expect(groupOn(back, group.groupId).members).toContain(idOf(friend));
+  await back._catchUpGroups(WEEK);
+  await agree(people.filter(app => ![removed, friend].includes(app)));
+});

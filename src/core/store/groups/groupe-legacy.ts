@@ -360,9 +360,11 @@ function endsLists(app: App, chat: Chat, fromId: UserId, { formerMembers, setAt 
   const { by, led = {}, gone = [] } = chat.listed ?? {};
   if (by === undefined || gone.includes(by) || !formerMembers?.includes(by)) return false;
   if (leads(chat, fromId)) return setAt > (own(led, fromId) ?? 0);
-  const removedAt = own(changedAt, by) ?? 0;
-  const isNews = removedAt > (own(chat.changedAt ?? {}, by) ?? 0) && removedAt <= setAt; // else he has left since, by himself
-  return isNews && chat.members.includes(fromId) && by !== app.me!.id && app._groups.mayLackNews(chat.id);
+  const removedAt = own(changedAt, by) ?? Infinity;
+  // He may have let somebody in after it, and left
+  const isNews = removedAt > (own(chat.changedAt ?? {}, by) ?? 0) || removedAt < (chat.setAt?.group ?? 0);
+  const isRemoval = removedAt <= setAt; // else he has only left
+  return isNews && isRemoval && chat.members.includes(fromId) && by !== app.me!.id && app._groups.mayLackNews(chat.id);
 }
 
 /**
