@@ -223,6 +223,8 @@ export function askOwnDevices(app: App, { groupId }: Chat): void {
 export function _noteReturn(app: App, isNew = false): void {
   for (const chat of app.chats.values()) {
     if (isNew) forgetPursuit(app, chat.id);
+    const { formerDocuments } = app._groups;
+    if (isNew || !formerDocuments.has(chat.id)) formerDocuments.set(chat.id, new Set(chat.library?.entries.map(({ id }) => id)));
     const now = Date.now();
     const isNoted = chat.returned && now - chat.returned.at < MAILBOX_KEPT; // else it is of an earlier absence
     const { listed } = chat.returned ?? {};
@@ -287,6 +289,7 @@ async function hearAgain(app: App, chatId: ChatId): Promise<void> {
   const chat = app.chats.get(chatId);
   if (chat?.lifetimes && !groups.mayBeGone(chat, '')) hearLifetimes(app, chat);
   if (groups.mayLackNews(chatId)) return;
+  groups.formerDocuments.delete(chatId);
   for (const [key, { hear }] of [...groups.doubtful].filter(([, one]) => one.chatId === chatId)) {
     groups.doubtful.delete(key);
     if (!chat) continue;

@@ -60,6 +60,8 @@ export class GroupRoom {
   isBehind = false;
   /** When it was read after such an absence. */
   backAt = 0;
+  /** The documents that each group had before. */
+  formerDocuments = new Map<ChatId, ReadonlySet<string>>();
   /** What people have sent who may have lost their roles meanwhile, by group and person: it is heard again when that is known. */
   doubtful = new Map<string, { chatId: ChatId; hear: (chat: Chat) => Promise<void> }>();
   /** Whose update made a conversation on this device, and when. */

@@ -67,7 +67,9 @@ function isForeign({ members, returned }: Chat, { id }: LibraryEntry, isSure = t
 export function _signerManifeste(app: App, manifest: LibraryManifest): Promise<LibraryManifest> {
   const { id, identity } = app.me!;
   const chat = app.chats.get(chatIdForGroup(manifest.groupId));
-  const entries = manifest.entries.filter(entry => !chat || !isForeign(chat, entry, !isUnconfirmed(chat)));
+  const known = chat && !chat.state && app._groups.mayLackNews(chat.id) ? app._groups.formerDocuments.get(chat.id) : undefined;
+  const isNew = (entry: LibraryEntry) => known !== undefined && entry.author !== id && !known.has(entry.id);
+  const entries = manifest.entries.filter(entry => !chat || !(isNew(entry) || isForeign(chat, entry, !isUnconfirmed(chat))));
   const version = entries.length < manifest.entries.length ? 0 : manifest.version;
   const told = entries.map(({ deniedBy: _, ...entry }) => entry);
   return signerBibliotheque({ ...manifest, version, entries: told }, identity.sign.private, id);

@@ -748,3 +748,24 @@ test('who removes his document while all others are away for long, and is back a
   await author._catchUpGroups(8 * 86_400_000);
   await eventually(() => expect(listed()).toEqual(Array(5).fill([])));
 });
+
+test('who is back after a long absence gives nobody removed what was listed since; whom he lets in gets it from the others', async () => {
+  const { village, people, groupId, add } = await class5({ outsiders: 1 });
+  const chatId = chatIdForGroup(groupId);
+  const [founder, removed, pupil, , back, newcomer] = people as [App, App, App, App, App, App];
+  await add(founder, 'cours');
+  await village.quiet();
+  await missing({ village }, back, () => founder.removeGroupMember(chatId, idOf(removed)));
+  back._groups.isBehind = true; // he reads his mailbox
+  back._noteReturn(true);
+  await add(pupil, 'examen');
+  await village.quiet();
+  const names = (app: App) => app.bibliothequeDe(chatId).entries.map(({ name }) => name);
+  expect(names(back)).toEqual(['cours', 'examen']);
+  await removed._emit(idOf(back), T.GROUP_SYNC, { kind: 'group-sync', action: 'state-request', groupId });
+  await village.quiet();
+  await back.addGroupMembers(chatId, [idOf(newcomer)]);
+  await back._catchUpGroups(8 * 86_400_000);
+  await eventually(() => expect(names(newcomer)).toEqual(['cours', 'examen']));
+  expect(names(removed)).toEqual(['cours']);
+});
