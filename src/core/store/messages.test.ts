@@ -3,7 +3,7 @@ import { ANA, BEN, emptyDevice, reloadedDevice } from '../../../tests/support/em
 import { eventually } from '../../../tests/support/eventually.ts';
 import { db, STORES } from '../transport/db.ts';
 import { dmChatId } from '../transport/protocol.ts';
-import { loadBackTo, unreadOf } from './messages.ts';
+import { loadBackTo, rows, unreadOf } from './messages.ts';
 import type { App } from './store.ts';
 import type { Message } from './types.ts';
 
@@ -39,6 +39,7 @@ test('what came late is known as unread also where somebody looks before the dis
     [1, 2, 3, 4].map(n => message(`m_${n}`, n)),
   );
   Object.assign(app._ensureDmChat(BEN), { unread: 2, late: ['m_2'] });
+  void rows.inOrder(CHAT, async () => {}); // it is busy
   const loading = app.openChat(CHAT);
   void app.markRead(CHAT);
   await loading;

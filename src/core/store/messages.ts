@@ -61,12 +61,14 @@ export async function readPage(
 export const startOf = (ts: number): Place => ({ ts, id: '' });
 
 export async function openChat(app: App, chatId: ChatId): Promise<Message[]> {
+  const { unread: before = 0 } = app.chats.get(chatId) ?? {}; // whoever opens it has it counted as read before its turn comes
   return (
     app.messages.get(chatId) ??
     rows.inOrder(chatId, async () => {
       const loaded = app.messages.get(chatId);
       if (loaded) return loaded;
-      const { unread = 0, late = [] } = app.chats.get(chatId) ?? {}; // whoever opens it has it counted as read meanwhile
+      const { unread: now = 0, late = [] } = app.chats.get(chatId) ?? {};
+      const unread = Math.max(before, now);
       const { page, first } = await readPage(chatId, startOf(Infinity), PAGE);
       await Promise.all([placeAnswers(page), checkQuotes(app, page)]);
       if (first) complete.add(page);
