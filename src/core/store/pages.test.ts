@@ -6,6 +6,7 @@ import { type ChatId, createEnvelope } from '../transport/protocol.ts';
 import { replaceChats } from './chat-records.ts';
 import { takeUpMessage } from './messages.ts';
 import { followPages } from './pages.ts';
+import { receiveEnd } from './people/contact-requests.ts';
 import type { App } from './store.ts';
 import type { Attachment, Message, MessageBody, ReceiptBody, Received } from './types.ts';
 
@@ -58,6 +59,21 @@ test('a conversation that is deleted here does not come back because another pag
   await reading;
   await eventually(async () => expect([app.chats.size, await db.count(STORES.CHATS)]).toEqual([0, 0]));
   vi.restoreAllMocks();
+});
+
+test('who is being removed in another page is no contact here either, or this one would write him back', async () => {
+  const app = await emptyDevice();
+  followPages(app, Promise.resolve());
+  const contact = { id: BEN, name: 'Ben', avatar: null, bio: '', added: true, blocked: true };
+  await app._putContact(contact);
+  // As it stands on the disk until that is done
+  await db.put(STORES.CONTACTS, { ...contact, ended: { who: BEN, sentAt: 9 } });
+  const otherPage = new BroadcastChannel('kelvo');
+  otherPage.postMessage([{ store: STORES.CONTACTS, key: BEN }]);
+  await eventually(() => expect(app.contacts.get(BEN)).toMatchObject({ added: false, blocked: true, ended: {} }));
+  otherPage.close();
+  await receiveEnd(app, ANA, { kind: 'contact-remove', who: BEN, sentAt: 9 });
+  expect(await db.get(STORES.CONTACTS, BEN)).not.toHaveProperty('ended');
 });
 
 test('what another page stored and could not tell of before it was closed is shown when it arrives here', async () => {

@@ -51,7 +51,10 @@ async function takeUp(app: App, change: Change): Promise<void> {
   const { store, key } = change;
   if (store === STORES.KV) return takeUpValue(app, key, await settled([change], () => db.kvGet(key)));
   if (store === STORES.CONTACTS) {
-    refresh(app.contacts, key, await settled([change], () => db.get(STORES.CONTACTS, key)));
+    const stored = await settled([change], () => db.get(STORES.CONTACTS, key));
+    // The other page is removing him. Whom a former one has begun to remove is in doubt
+    if (stored?.ended && !stored.doubt) Object.assign(stored, { added: false, incomingRequest: false, outgoingRequest: false });
+    refresh(app.contacts, key, stored);
     if (!app.contacts.has(key)) app.peers?.close(key);
     return app._announce('contacts');
   }

@@ -505,6 +505,7 @@ async function followOwnDevice(app: App, body: Received<OwnContactBody>): Promis
     if (!held.blocked && (held.blockedAt ?? 0) <= sentAt && !held.blockUnsent) return app._deleteContact(who);
     // He is blocked, was freed since, or the server has not heard of it: the record keeps that alone
     Object.assign(held, NO_RELATION);
+    delete held.ended; // by another page of this browser
     await app._putContact(held);
     app._announce('contacts');
     return;
