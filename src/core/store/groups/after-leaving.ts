@@ -111,8 +111,10 @@ export function followDeleted(app: App, { groupId, etat }: Received<GroupSyncBod
     const { owner, signer, genesis } = etat;
     if (!kept.state && !(signer === owner && (isFoundedBy(groupId, owner) || kept.admins?.includes(owner)))) return;
     const key = await app._clePubliqueDe(etat.signer, etat.signer);
-    const { ok } = await appliquerEtat({ ...kept, groupId }, etat, { cleSignataire: key });
-    if (!ok || app._deletedGroups.get(id) !== kept) return;
+    const verdict = await appliquerEtat({ ...kept, groupId }, etat, { cleSignataire: key });
+    // An admin's may stand above versions that this device has missed, or has had from others in the same moment
+    const isLater = !verdict.ok && ['version_sautee', 'perime'].includes(verdict.raison) && holdsOver(etat, kept.state!);
+    if (!(verdict.ok || isLater) || app._deletedGroups.get(id) !== kept) return;
     const first = !kept.state && { genesis, genesisHash: empreinteGenesis(genesis) };
     Object.assign(kept, { ...first, state: etat, members: [...etat.members], admins: adminsDe(etat) });
     await db.kvSet(DELETED_GROUPS, app._deletedGroups);

@@ -13,6 +13,8 @@ import { removing } from './publishing.ts';
 
 vi.spyOn(console, 'warn').mockImplementation(() => {});
 
+const writtenBy = (app: App) => ({ id: 'e', from: idOf(app), body: { ct: '' } }) as Envelope;
+
 /** Somebody's altered application gives whoever asks it nothing but this. */
 function answering(app: App, groupId: string, ...answers: object[]): void {
   app._receiveGroupSync = async (from: UserId, { action }) => {
@@ -38,8 +40,7 @@ test('who has deleted the conversation does not write to somebody removed since,
   await village.quiet();
   const change = { action: 'library-update', manifest: await listing(removed, 'ee'.repeat(32)) };
   answering(removed, groupId, change, { action: 'hello', current: true });
-  const envelope = { id: 'e', from: idOf(removed), body: { ct: '' } } as Envelope;
-  await victim._receiveMessage(idOf(removed), { kind: 'text', text: 'salut', groupId }, envelope);
+  await victim._receiveMessage(idOf(removed), { kind: 'text', text: 'salut', groupId }, writtenBy(removed));
   await removed._emit(idOf(victim), T.GROUP_SYNC, { kind: 'group-sync', groupId, ...change });
   await eventually(() => expect(membersOn(victim)).toEqual(membersOn(founder)));
   expect(victim.bibliothequeDe(chatId).entries.map(({ sha256 }) => sha256)).toEqual(['cd'.repeat(32)]);
@@ -58,8 +59,7 @@ test('who has deleted the conversation before the roles were switched on does no
   expect(victim.chats.size).toBe(0);
   village.leave(founder);
   answering(removed, groupId);
-  const envelope = { id: 'e', from: idOf(removed), body: { ct: '' } } as Envelope;
-  await victim._receiveMessage(idOf(removed), { kind: 'text', text: 'salut', groupId }, envelope);
+  await victim._receiveMessage(idOf(removed), { kind: 'text', text: 'salut', groupId }, writtenBy(removed));
   expect(victim.chats.get(chatId)!.members).toEqual(ids(people.filter(app => app !== removed)));
 });
 
@@ -73,9 +73,19 @@ test('who has deleted the conversation of a group without roles learns of a remo
   await founder.removeGroupMember(chatId, idOf(removed));
   await village.quiet();
   victim._receiveGroupUpdate = hear;
-  const envelope = { id: 'e', from: idOf(removed), body: { ct: '' } } as Envelope;
-  await victim._receiveMessage(idOf(removed), { kind: 'text', text: 'salut', groupId }, envelope);
+  await victim._receiveMessage(idOf(removed), { kind: 'text', text: 'salut', groupId }, writtenBy(removed));
   await eventually(() => expect(victim.chats.get(chatId)!.members).toEqual(ids(people.filter(app => app !== removed))));
+});
+
+test('who has deleted the conversation hears of a removal though he has missed the change before it', async () => {
+  const group = await signedGroup(5);
+  const { people, village, chatId, groupId, founder } = group;
+  const [, , removed, reader] = people as [App, App, App, App];
+  await reader.deleteChat(chatId);
+  await missing(group, reader, () => founder.renameGroup(chatId, 'Vacances'));
+  await founder.removeGroupMember(chatId, idOf(removed));
+  await village.quiet();
+  expect(reader._ensureGroupChat({ groupId }).members).not.toContain(idOf(removed));
 });
 
 test.each([
