@@ -785,6 +785,7 @@ export type DeletedGroup = Pick<
   | 'caps'
   | 'helloEnvoyes'
   | 'knownSince'
+  | 'formerMembers'
   | 'library'
   | 'changedAt'
   | 'departures'

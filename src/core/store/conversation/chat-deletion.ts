@@ -60,12 +60,12 @@ export async function _purgerConversation(app: App, chatId: ChatId): Promise<voi
 }
 
 /**
- * Keeps what rules a group that the user has not left: an answer to its next message must reach everyone, and a signed group must
- * not come back unsigned, nor somebody else's file under the name of a document. Of one that he has left, what tells those who have not heard of it;
- * without roles only when that was.
+ * Keeps what rules a group that the user has not left: an answer to its next message must reach everyone and nobody who was removed,
+ * and a signed group must not come back unsigned, nor somebody else's file under the name of a document. Of one that he has left, what
+ * tells those who have not heard of it; without roles only when that was.
  */
 function rememberGroup(app: App, chat: Chat): void {
-  const { id, name, avatar, members, admins, owner, genesis, genesisHash, mandate, caps, helloEnvoyes } = chat;
+  const { id, name, avatar, members, admins, owner, genesis, genesisHash, mandate, caps, helloEnvoyes, formerMembers } = chat;
   const state = chat.isUnproven ? undefined : chat.state;
   const knownSince = chat.knownSince ?? chat.createdAt;
   const kept = { name, avatar, members, admins, owner, state, genesis, genesisHash, mandate, caps, helloEnvoyes, knownSince };
@@ -73,7 +73,8 @@ function rememberGroup(app: App, chat: Chat): void {
   const { [self]: departure } = chat.departures ?? {};
   const { [self]: goneAt } = chat.changedAt ?? {};
   app._deletedGroups.delete(id); // it is the last one now
-  if (members.includes(self)) app._deletedGroups.set(id, { ...kept, library: chat.library, forgotten: chat.forgotten });
+  if (members.includes(self))
+    app._deletedGroups.set(id, { ...kept, formerMembers, library: chat.library, forgotten: chat.forgotten });
   else if (departure) app._deletedGroups.set(id, { ...kept, departures: { [self]: departure } });
   // A date ahead, which anybody may have told this device alone, would keep him out when others let him in again
   else if (goneAt) app._deletedGroups.set(id, { avatar: null, members: [], changedAt: { [self]: Math.min(goneAt, Date.now()) } });

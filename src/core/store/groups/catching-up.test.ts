@@ -89,6 +89,50 @@ test('who has deleted the conversation hears of a removal though he has missed t
 });
 
 test.each([
+  ['he is still out, as another member says', false],
+  ['others have let him in again, as they say', true],
+])(
+  'who was removed from a group without roles does not come back to whoever has deleted the conversation by his word: %s',
+  async (_how, isBack) => {
+    const group = await Village.of(5);
+    const { people, village, groupId } = group;
+    const [founder, removed, reader] = people as [App, App, App];
+    const chatId = chatIdForGroup(groupId);
+    await founder.removeGroupMember(chatId, idOf(removed));
+    await village.quiet();
+    await reader.deleteChat(chatId);
+    if (isBack) await missing(group, reader, () => founder.addGroupMembers(chatId, [idOf(removed)]));
+    const others = people.filter(app => ![removed, reader].includes(app));
+    for (const app of others) village.leave(app);
+    await removed.renameGroup(chatId, 'Classe 3B');
+    await village.quiet();
+    expect(reader.chats.size).toBe(0);
+    await reader._receiveMessage(
+      idOf(removed),
+      { kind: 'text', text: 'salut', groupId, chatName: 'Classe 3B' },
+      writtenBy(removed),
+    );
+    await village.quiet();
+    expect(reader.chats.get(chatId)).toMatchObject({ name: 'Classe', members: ids([founder, reader, ...others.slice(1)]) });
+    expect(reader.messagesOf(chatId)).toEqual([]);
+    for (const app of others) await village.comeBack(app);
+    await eventually(() => expect(reader.chats.get(chatId)!.members.includes(idOf(removed))).toBe(isBack));
+  },
+);
+
+test('whom a member removes from a group without roles writes nothing to who has deleted it, the founder asleep', async () => {
+  const { people, village, groupId } = await Village.of(5);
+  const [founder, removed, reader, other] = people as [App, App, App, App];
+  const chatId = chatIdForGroup(groupId);
+  village.leave(founder);
+  await reader.deleteChat(chatId);
+  await other.removeGroupMember(chatId, idOf(removed));
+  await village.quiet();
+  await reader._receiveMessage(idOf(removed), { kind: 'text', text: 'salut', groupId }, writtenBy(removed));
+  expect(reader.messagesOf(chatId)).toEqual([]);
+});
+
+test.each([
   ['one of them has sent a version of his own before', true],
   ['they are the first to answer, and say that nothing has changed', false],
 ])('who was away for long learns who was removed, the founder being away, though %s', async (_how, isForged) => {

@@ -126,9 +126,10 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
   if (held?.state && !(await inTurn(app, held.id, () => endsFalseState(app, held, fromId, update, body.isSigned))))
     return correctUnsigned(app, held, fromId, body);
   if (!held && ownDeparture(app, chatIdForGroup(update.groupId))) return; // its state tells whether he is back
-  if (!held && app._deletedGroups.get(chatIdForGroup(update.groupId))?.state) {
-    return app._demanderEtat(app._ensureGroupChat(update), fromId);
-  }
+  const deleted = held ? undefined : app._deletedGroups.get(chatIdForGroup(update.groupId));
+  if (deleted?.state) return app._demanderEtat(app._ensureGroupChat(update), fromId);
+  // He would be in the group again by his own word. Where others have let him in since, they say so with its next message
+  if (deleted?.formerMembers?.includes(fromId) && !isFoundedBy(update.groupId, fromId)) return;
   if (!held && !body.isSigned && isGoneFor(app, update)) return;
   // A group first heard of by a message has no lists yet, and whoever sends them is not in it.
   const unlisted = held && !held.owner && !held.admins?.length && held.members.length < 3;
@@ -495,21 +496,23 @@ export function _ensureGroupChat(app: App, { groupId, name, avatar = null, membe
   const id = chatIdForGroup(groupId);
   const held = app.chats.get(id);
   if (held) return held;
-  const { owner, state, genesis, genesisHash, mandate, forgotten, caps, helloEnvoyes, knownSince, library } =
-    app._deletedGroups.get(id) ?? {};
+  const deleted = app._deletedGroups.get(id);
+  const { owner, state, genesis, genesisHash, mandate, forgotten, caps, helloEnvoyes, knownSince, library } = deleted ?? {};
+  const gone = [...(deleted?.formerMembers ?? []), ...(deleted?.members ?? [])].filter(one => !members.includes(one));
   const kept: Partial<Chat> = {
     ...(owner && { owner }),
+    ...(gone.length && { formerMembers: gone }),
     ...(library && { library: { ...library } }), // its own record went with the conversation, and is written anew
     ...(state && { state, genesis, genesisHash, mandate, forgotten, caps, helloEnvoyes, knownSince }),
   };
   const self = app.me!.id;
   // Somebody has written there, and he may have been removed
-  if (!admins.length && members.length < 3 && !app._deletedGroups.has(id))
+  if (!admins.length && members.length < 3 && !deleted)
     kept.listed = { by: members.find(one => one !== self) ?? self, isRumour: true, heardAt: 0 };
   const chat = beginChat(app, { id, type: 'group', groupId, name: name || 'Groupe', avatar, members, admins, ...kept });
   if (state) app._synchroniserDepuisEtat(chat);
   // What has changed since it was deleted may have come while this device was away
-  if (app._deletedGroups.get(id)?.members.length && chat.members.includes(self)) survey(app, chat);
+  if (deleted?.members.length && chat.members.includes(self)) survey(app, chat);
   app._announce('chats');
   return chat;
 }

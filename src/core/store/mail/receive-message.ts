@@ -239,7 +239,7 @@ function chatOf(app: App, fromId: UserId, { chatId, groupId, chatName }: Receive
     if (!own && !app._mail.newGroups.take(fromId)) return null;
     const kept = app._deletedGroups.get(chatIdForGroup(groupId));
     const lists = kept?.members.length ? kept : { members: [...new Set([self, fromId])] };
-    const chat = app._ensureGroupChat({ groupId, ...lists, name: groupNameValide(chatName) });
+    const chat = app._ensureGroupChat({ groupId, name: groupNameValide(chatName), ...lists });
     app._demanderEtat(chat, fromId); // this device knows two of its members, or what it knew is old
     return chat;
   }
