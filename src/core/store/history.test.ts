@@ -1,7 +1,8 @@
 import { beforeEach, expect, test } from 'vitest';
 import { ANA, BEN, emptyDevice, reloadedDevice } from '../../../tests/support/empty-device.ts';
 import { db, STORES } from '../transport/db.ts';
-import { readHistory, recountUnread } from './history.ts';
+import { countLast, readHistory, recountUnread } from './history.ts';
+import { previewOf } from './messages.ts';
 import type { Message } from './types.ts';
 
 beforeEach(emptyDevice);
@@ -50,5 +51,21 @@ test('attendance that an earlier version counted as unread is taken off, once', 
     await next._loadChats();
     await recountUnread(next);
     expect(next.chats.get(chat.id)!.unread).toBe(2);
+  }
+});
+
+test('what came as the page was closed is counted and previewed when it is opened again', async () => {
+  const app = await emptyDevice();
+  const chat = app._ensureDmChat(BEN);
+  const messages = [1, 2, 3].map(
+    n => ({ id: `m_${n}`, chatId: chat.id, senderId: BEN, ts: n, kind: 'text', text: `${n}` }) as Message,
+  );
+  await db.putMany(STORES.MESSAGES, messages);
+  await app._persistChat(Object.assign(chat, { unread: 1, lastMessage: previewOf(messages[0]!) }));
+  for (let start = 0; start < 2; start++) {
+    const next = reloadedDevice();
+    await next._loadChats();
+    await countLast(next);
+    expect(next.chats.get(chat.id)).toMatchObject({ unread: 3, lastMessage: { text: '3' } });
   }
 });

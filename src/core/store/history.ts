@@ -1,8 +1,9 @@
 import { db, STORES } from '../transport/db.ts';
 import type { ChatId } from '../transport/protocol.ts';
-import { keepChat } from './chats.ts';
+import { keepChat, keepChatSoon } from './chats.ts';
+import { isAhead, SKEW_MAX } from './clocks.ts';
 import { allNames, type DatedName, NAMED, nameDated } from './dated.ts';
-import { follows, readPage, startOf } from './messages.ts';
+import { follows, previewOf, readPage, startOf } from './messages.ts';
 import type { App } from './store.ts';
 import type { Message } from './types.ts';
 
@@ -46,6 +47,27 @@ export async function recountUnread(app: App): Promise<void> {
     if (!silent) continue;
     chat.unread = Math.max(0, chat.unread - silent);
     await keepChat(app, chat);
+  }
+}
+
+/** Conversations rest between two writes: a page that is closed meanwhile has stored messages that their records do not know of. */
+export async function countLast(app: App): Promise<void> {
+  const isMissed = ({ chatId, system, ts }: Message) => {
+    const chat = app.chats.get(chatId);
+    return chat !== undefined && !system && !isAhead(ts) && ts > (chat.lastMessage?.ts ?? chat.createdAt - SKEW_MAX);
+  };
+  const missed: Message[] = [];
+  await readHistory(null, page => {
+    missed.push(...page.filter(isMissed));
+    return page.some(isMissed);
+  });
+  for (const message of missed.reverse()) {
+    const chat = app.chats.get(message.chatId)!;
+    if (app.isNews(message)) chat.unread += 1;
+    else if (message.senderId === app.me?.id) chat.unread = 0;
+    chat.lastMessage = previewOf(message);
+    chat.updatedAt = Math.max(chat.updatedAt || 0, message.ts);
+    void keepChatSoon(app, chat);
   }
 }
 

@@ -3,7 +3,7 @@ import { appareil } from '../native/device.ts';
 import { db } from '../transport/db.ts';
 import { PULL_BEGUN, PULL_COMPLETE } from './clocks.ts';
 import { ACCESS_ENDED } from './connection.ts';
-import { recountUnread } from './history.ts';
+import { countLast, recountUnread } from './history.ts';
 import { followPages } from './pages.ts';
 import { rememberOwner } from './proprietaire.ts';
 import { DEFAULT_SETTINGS } from './settings.ts';
@@ -46,6 +46,7 @@ async function load(app: App): Promise<void> {
   await app._loadContacts();
   await app._loadChats();
   await recountUnread(app).catch(() => {}); // a count that stays too high is no reason not to start
+  await countLast(app).catch(() => {});
 }
 
 /** Ends every link of the account; a later connection builds them again. */
