@@ -7,7 +7,6 @@ import { avatar, button, el, icon, openActionSheet, redraw, setChildren, toast, 
 import { chatActions } from '../shell/chat-actions.ts';
 import { chatName, faceOf } from '../shell/list-rows.ts';
 import { hasLeft, isThere } from '../shell/presence.ts';
-import { hasSheet } from '../shell/sheets.ts';
 import { openGallery } from '../shell/tools.ts';
 import type { ChatView } from './chat.ts';
 import { nameOf } from './message.ts';
@@ -47,7 +46,6 @@ export function _peindreEntete(view: ChatView, chat: Chat): void {
     nodes.headAvatar.replaceWith(picture);
     nodes.headAvatar = picture;
   }
-  nodes.info?.classList.toggle('hidden', !hasSheet(view.ui, chat));
   write(nodes.name, chatName(chat));
   writeSubtitle(view, chat);
   view._renderBanner(chat);

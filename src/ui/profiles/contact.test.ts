@@ -11,7 +11,7 @@ import { openChatInfo } from './group.ts';
 import '../../styles/app.css';
 
 const app = new App();
-const ui = { app, renderAll: vi.fn(), openChatWithContact: vi.fn(), chat: null };
+const ui = { app, renderAll: vi.fn(), openChatWithContact: vi.fn(), openAddContact: vi.fn(), chat: null };
 const asUi = ui as unknown as Ui;
 const id = 'kl-ZOEZ-2222';
 const { sign, ecdh } = await generateIdentity();
@@ -136,10 +136,11 @@ test('the search opens in the conversation, once it is there', async () => {
   await eventually(() => expect(toggleSearch).toHaveBeenCalledOnce());
 });
 
-test('only people in the address book have a sheet', async () => {
+test('only people in the address book have a sheet; who was removed from it can be asked again', async () => {
   const chat = app._ensureDmChat(id);
   await app._deleteContact(id);
   expect([await openChatInfo(asUi, chat.id), await openChatInfo(asUi, 'dm_unknown')]).toEqual([undefined, undefined]);
+  expect(ui.openAddContact.mock.calls).toEqual([[id]]);
   await open();
   expect(await openChatInfo(asUi, chat.id)).toBeDefined();
 });

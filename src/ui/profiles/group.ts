@@ -52,10 +52,18 @@ const MENU: readonly GroupTool[] = [
 /** The first tap is looking at the directory: another one would open a second sheet. */
 let isOpening = false;
 
-/** Opens the sheet of a conversation: that of the group, or of the person one is talking with. */
+/**
+ * Opens the sheet of a conversation: that of the group, or of the person one is talking with. Who is in the address book no more has none,
+ * and can be asked again.
+ */
 export async function openChatInfo(ui: Ui, chatId: ChatId): Promise<ModalHandle | undefined> {
   const chat = ui.app.chats.get(chatId);
-  if (chat?.type === 'dm') return chat.peerId ? openContactInfo(ui, chat.peerId) : undefined;
+  if (chat?.type === 'dm') {
+    const { peerId = '' } = chat;
+    if (ui.app.contacts.has(peerId)) return openContactInfo(ui, peerId);
+    ui.openAddContact(peerId);
+    return undefined;
+  }
   if (!chat || isOpening) return undefined;
   isOpening = true;
   try {

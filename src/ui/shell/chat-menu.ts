@@ -7,7 +7,7 @@ import { confirmDialog, openActionSheet, type SheetItem, toast } from '../kit/do
 import { chatActions } from './chat-actions.ts';
 import { floatingMenu } from './floating-menu.ts';
 import { isGroup, type MenuPlace } from './list-rows.ts';
-import { hasSheet, openChatSheet } from './sheets.ts';
+import { openChatSheet } from './sheets.ts';
 import type { Ui } from './ui.ts';
 
 /** The menu is never further right or lower than this far from the window's right and lower edge. */
@@ -51,7 +51,7 @@ function menuItems(ui: Ui, chat: Chat): SheetItem[] {
     lifetime,
     markRead,
     archive,
-    ...(hasSheet(ui, chat) ? [details] : []),
+    details,
     { icon: 'flag', label: t('etiquettes.menu'), hint: t('etiquettes.title'), onSelect: () => chooseLabel(ui, id) },
     { icon: 'download', label: t('export.menu'), hint: t('export.menuHint'), onSelect: () => exportChat(ui, id) },
     { icon: 'checks', label: t('list.select'), hint: t('list.selectHint'), onSelect: () => ui.startSelection(id) },

@@ -1,11 +1,7 @@
 // The ways to the sheets of people and of the own account, which are loaded with the first one.
-import type { Chat } from '../../core/store/types.ts';
 import type { ChatId, UserId } from '../../core/transport/protocol.ts';
 import type { Ui } from './ui.ts';
 import { openLoaded } from './waiting.ts';
-
-/** Every group has a sheet; of people, those in the address book. */
-export const hasSheet = ({ app }: Ui, { type, peerId }: Chat): boolean => type === 'group' || app.contacts.has(peerId ?? '');
 
 /** Opens the details of a conversation. */
 export const openChatSheet = (ui: Ui, chatId: ChatId): Promise<void> =>

@@ -8,6 +8,7 @@ import type { ApiError } from '../../transport/net.ts';
 import { type ChatId, chatIdForGroup, type EnvelopeType, randomId, T, type UserId } from '../../transport/protocol.ts';
 import { isMet } from '../chats.ts';
 import { findMessage, showChange } from '../messages.ts';
+import { isFormer } from '../people/contact-requests.ts';
 import { nomDe } from '../people/contacts.ts';
 import { type ContactWithKeys, contactWithKeys } from '../people/directory.ts';
 import type { App } from '../store.ts';
@@ -208,6 +209,11 @@ async function route(app: App, sending: Sending): Promise<EmitResult> {
   const { peerId, type, corps, refId, options } = sending;
   const { chatId, msgId, queue } = options;
   const createdAt = app._mail.notedAt.get(corps) ?? instant(app);
+  const chat = msgId && app.chats.get(chatId!);
+  if (chat && (await isFormer(app, chat))) {
+    app._toast('error', 'no-contact', { name: chat.name }); // his record is gone
+    return 'failed';
+  }
   const absentUntil = app.findContact(peerId)?.ecdhPub ? 0 : absenceOf(app, peerId);
   if (absentUntil > Date.now()) return keepForAbsent(app, sending, absentUntil);
   let contact: ContactWithKeys;

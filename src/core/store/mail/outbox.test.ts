@@ -145,6 +145,37 @@ test('what was written hours after another device had removed somebody does not 
   expect([app.contacts.get(mia.id)?.incomingRequest, message.state]).toEqual([true, 'failed']);
 });
 
+test('what is written to a former contact counts as failed from the removal on, until one of the two asks the other', async () => {
+  const mia = await Correspondent.of(app, 'Mia');
+  const [signPub, ecdhPub, requestedAt] = [mia.keys.sign.public, mia.keys.ecdh.public, Date.now()];
+  await app._putContact({ id: mia.id, name: 'Mia', added: true, requestedAt, signPub, ecdhPub } as Contact);
+  const chat = app._ensureDmChat(mia.id);
+  const toast = vi.spyOn(app, '_toast');
+  const states: string[] = [];
+  const say = async (text: string) => states.push(`${text}: ${(await write(chat, text)).state}`);
+
+  await app.blockContact(mia.id);
+  await say('blocked, who hears it all the same');
+  await app.blockContact(mia.id, false);
+  vi.spyOn(app._net(), 'api').mockReturnValueOnce(new Promise(() => {}));
+  void app.removeContact(mia.id);
+  await say('being removed');
+  vi.mocked(app._net().api).mockRestore();
+  await app.removeContact(mia.id);
+  await say('removed');
+  expect(toast.mock.calls).toEqual(Array(2).fill(['error', 'no-contact', { name: 'Mia' }]));
+  expect([app.contacts.has(mia.id), await waiting()]).toEqual([false, []]);
+
+  await app._receiveContactRequest(mia.id, { kind: 'contact-request', signPub, ecdhPub } as ContactRequestBody);
+  await say('who asks');
+  expect(states).toEqual([
+    'blocked, who hears it all the same: sent',
+    'being removed: failed',
+    'removed: failed',
+    'who asks: sent',
+  ]);
+});
+
 test('a member whom the server does not know holds up no clock, and gets his copy once he is back', async () => {
   const mia = await Correspondent.of(app, 'Mia');
   const lookup = app.lookup.bind(app);

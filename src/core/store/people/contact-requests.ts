@@ -152,11 +152,15 @@ export async function hasParted(app: App, id: UserId, isWaiting = false): Promis
 }
 
 /** Whether the rest of what was begun in a conversation stays here: its person is blocked or removed, though perhaps not told yet. */
-export async function isOverWith(app: App, { type, peerId }: Chat): Promise<boolean> {
+export async function isOverWith(app: App, { type, peerId }: Chat, isWaiting = true): Promise<boolean> {
   if (type !== 'dm' || !peerId) return false;
   const { ended, added } = app.findContact(peerId) ?? {};
-  return (!!ended && !added) || hasParted(app, peerId, true);
+  return (!!ended && !added) || hasParted(app, peerId, isWaiting);
 }
+
+/** Whether nothing reaches the person of a conversation any more. A contact who is blocked still hears the user. */
+export const isFormer = async (app: App, chat: Chat): Promise<boolean> =>
+  !app.findContact(chat.peerId ?? '')?.added && (await isOverWith(app, chat, false));
 
 /** Whether the server says that somebody became a contact again after a parting: another device was there, and this one was not. */
 const haveMetSince = ({ _mail: { serverList } }: App, id: UserId, partedAt: number): boolean =>
