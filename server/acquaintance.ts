@@ -4,6 +4,8 @@ import type { Database } from './database.ts';
 
 /** By how much a device's clock may differ from this one; the clients go by the same. */
 const SKEW_MAX = 10 * 60_000;
+/** Longer than a request is on its way: a device waits less for the answer. */
+const HELD_UP = 60_000;
 
 /**
  * Blocks somebody; `at` is when the user did it, and a clock that is ahead keeps nobody blocked. A request that was held up on its way does
@@ -81,3 +83,10 @@ export function part(db: Database, account: UserId, other: UserId, at = Date.now
   if (isRefused || wereContacts) note(account, other);
   if (isRefused || wereContacts || isWithdrawn) note(other, account);
 }
+
+/**
+ * Does what the farewell to the other does, which comes here too. Where this was held up on its way, one may have asked the other anew since
+ * that: what is so young is left to the farewell.
+ */
+export const confirmParting = (db: Database, account: UserId, other: UserId): void =>
+  part(db, account, other, Date.now() - SKEW_MAX - HELD_UP);

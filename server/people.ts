@@ -4,7 +4,7 @@ import { normaliserPoignee, poigneeValide } from '../src/core/store/poignee.ts';
 import { verify } from '../src/core/transport/crypto.ts';
 import type { UserId } from '../src/core/transport/protocol.ts';
 import { profileOf, tellProfile } from './accounts.ts';
-import { block, free, isBlocked, join, part } from './acquaintance.ts';
+import { block, confirmParting, free, isBlocked, join } from './acquaintance.ts';
 import { canonicalId, fieldsOf, isRecord, Quota, Refusal, text } from './border.ts';
 import type { House } from './house.ts';
 
@@ -100,7 +100,7 @@ export function peopleRoutes(app: FastifyInstance, house: House): void {
     const { id, action } = fieldsOf(body);
     const other = canonicalId(id);
     if (!other || other === account || (action !== 'accept' && action !== 'remove')) throw new Refusal(400, 'bad_request');
-    db.transaction(() => (action === 'remove' ? part : join)(db, account, other));
+    db.transaction(() => (action === 'remove' ? confirmParting : join)(db, account, other));
     return {};
   });
 

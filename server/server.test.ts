@@ -548,7 +548,14 @@ test('contacts see a changed profile and handle, but for those who have blocked 
   await ada.request('POST', '/api/block', { id: bob.id, blocked: false });
   expect((await device.next('profile')).profile.name).toBe('Bob');
 
-  await ada.request('POST', '/api/contacts', { id: bob.id, action: 'remove' });
+  // Ada has removed Bob and asked him again, and only now the server hears for the second time of the removal
+  const remove = () => ada.request('POST', '/api/contacts', { id: bob.id, action: 'remove' });
+  await remove();
+  expect(await contacts(bob)).toMatchObject([{ id: ada.id }]);
+  const database = new Libsql(join(server.data, 'kelva.db'));
+  database.prepare('UPDATE contacts SET at = at - 120000 WHERE ? IN (account, contact)').run(bob.id);
+  database.close();
+  await remove();
   expect(await contacts(bob)).toEqual([]);
 });
 
