@@ -176,6 +176,17 @@ test('what is written to a former contact counts as failed from the removal on, 
   ]);
 });
 
+test('whoever asks to be a contact may write before the answer, and no more once he is refused', async () => {
+  const { id, keys } = await Correspondent.of(app, 'Mia');
+  const asked = { name: 'Mia', outgoingRequest: true, signPub: keys.sign.public, ecdhPub: keys.ecdh.public };
+  await app._putContact({ id, ...asked } as Contact);
+  const chat = app._ensureDmChat(id);
+  const early = await write(chat, 'may I?');
+  await receiveEnd(app, id, { kind: 'contact-reject', sentAt: Date.now() });
+  const late = await write(chat, 'hello?');
+  expect([early.state, late.state]).toEqual(['sent', 'failed']);
+});
+
 test('a member whom the server does not know holds up no clock, and gets his copy once he is back', async () => {
   const mia = await Correspondent.of(app, 'Mia');
   const lookup = app.lookup.bind(app);

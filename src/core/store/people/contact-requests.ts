@@ -467,7 +467,8 @@ export async function receiveEnd(app: App, fromId: UserId, body: Received<Contac
   const contact = app.contacts.get(fromId);
   if (isOutdated(contact, sentAt)) return;
   if (kind === 'contact-remove' && !contact) return;
-  if (contact?.added) await noteParting(app, { who: fromId, requestedAt: contact.requestedAt, sentAt: sentAt ?? Date.now() });
+  if (contact?.added || contact?.outgoingRequest)
+    await noteParting(app, { who: fromId, requestedAt: contact.requestedAt, sentAt: sentAt ?? Date.now() });
   const isRemoval = kind === 'contact-remove' && contact?.added; // else only a request is over
   await app._deleteContact(fromId);
   if (app._mail.relationAnswers.take(fromId)) app._toast('info', isRemoval ? 'contact-removed' : 'contact-rejected');
