@@ -178,8 +178,9 @@ const isBlocked = (app: App, id: UserId): boolean => app.findContact(id)?.blocke
 /** Whether somebody is a contact of the user: others may be accounts that one person has invented. */
 const isKnown = (app: App, id: UserId): boolean => app.findContact(id)?.added ?? false;
 
-/** Whether the user hears nothing from somebody who leads the group: then others must say what he has changed. */
-export const isDeafTo = (app: App, { admins = [] }: Chat): boolean => admins.some(id => isBlocked(app, id));
+/** Whether the user hears nothing from somebody who may change the group, without roles any member: then others must say what he has changed. */
+export const isDeafTo = (app: App, { state, admins = [], members }: Chat): boolean =>
+  (state ? admins : members).some(id => isBlocked(app, id));
 
 /** The founder, as far as this device knows. */
 const leaderOf = ({ state, admins }: Chat): UserId | undefined => state?.owner ?? admins?.[0];

@@ -102,14 +102,16 @@ export class GroupRoom {
   postponed = new Map<ChatId, Standing>();
   /** Groups whose founder's device has asked since its start what it may have forgotten, and who was a member then. */
   surveyed = new Map<ChatId, readonly UserId[]>();
-  /** The version that each person was last sent in answer, by group and person. */
-  answers = new Map<string, { signature: string | null; at: number; times: number }>();
+  /** The version that each person was last sent in answer, or the date of the lists, by group and person. */
+  answers = new Map<string, { version: string | number; at: number; times: number }>();
   /** People whose keys the directory is asked for because of what one person sends. */
   questions = new Allowance(5, 60_000);
   /** Searches that each person may set off. */
   searches = new Allowance(10, 60_000);
   /** Times that somebody is asked for the later version that his messages name. */
   claims = new Allowance(5, 3_600_000);
+  /** Times that somebody who writes to a group is asked what a person has changed there whom the user has blocked. */
+  deafness = new Allowance(1, 300_000);
   /** Libraries sent to someone who has an older one. */
   libraryAnswers = new Allowance(5, 60_000);
   /** The same because his documents find no room: two full lists that differ would answer each other. */
@@ -171,18 +173,15 @@ export class GroupRoom {
   }
 
   /** Whether someone may be sent what this device holds of a group: not the same again and again, however often he asks. */
-  mayAnswer(
-    { id: chatId, state, isUnproven, returned, restored }: Pick<Chat, 'id' | 'state' | 'isUnproven' | 'returned' | 'restored'>,
-    id: UserId,
-  ): boolean {
+  mayAnswer({ id: chatId, state, setAt, isUnproven, returned, restored }: Pick<Chat, 'id'> & Partial<Chat>, id: UserId): boolean {
     if (isHearsay({ returned, restored })) return false;
     if (isUnproven && id !== state?.owner) return false; // he can judge it
     const key = `${chatId} ${id}`;
-    const [signature, now] = [state?.signature ?? null, Date.now()];
+    const [version, now] = [state?.signature ?? setAt?.group ?? 0, Date.now()];
     const last = this.answers.get(key);
-    const times = last?.signature === signature ? last.times : 0;
+    const times = last?.version === version ? last.times : 0;
     if (times && now - last!.at < Math.min(ANSWERED_MAX, ANSWERED * 2 ** Math.max(0, times - FEW))) return false;
-    this.answers.set(key, { signature, at: now, times: times + 1 });
+    this.answers.set(key, { version, at: now, times: times + 1 });
     return true;
   }
 

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { agreed, forge, hideFrom, idOf, ids, signedGroup } from '../../../../tests/support/village.ts';
+import { agreed, forge, groupOn, hideFrom, idOf, ids, signedGroup, Village } from '../../../../tests/support/village.ts';
 import { nameOf } from '../../groups/precedence.ts';
 import { type Envelope, randomId, T } from '../../transport/protocol.ts';
 import type { App } from '../store.ts';
@@ -92,6 +92,40 @@ test.each(['once she is back', 'when anybody writes'])(
     expect(membersOn(blocker)).not.toContain(idOf(removed));
     const toFounder = village.sent.filter(({ from, to }) => from === idOf(blocker) && to === idOf(founder));
     expect(toFounder).toEqual([]);
+  },
+);
+
+test.each(['once she is back', 'when somebody writes who has done so for hours'])(
+  'whoever has blocked a member of a group without roles hears from others whom he removes, %s',
+  async when => {
+    const { people, village, groupId } = await Village.of(5);
+    const [, blocked, removed, writer, blocker] = people as [App, App, App, App, App];
+    const { id: chatId } = groupOn(blocker, groupId);
+    blocker.contacts.get(idOf(blocked))!.blocked = true;
+    hideFrom(blocked, blocker);
+    village.sent.length = 0;
+    const asked = () => village.sent.filter(({ from, body }) => from === idOf(blocker) && body.action === 'state-request');
+    const { now } = Date;
+    let since = 0;
+    const clock = vi.spyOn(Date, 'now').mockImplementation(() => now() + since);
+    const hear = async () => {
+      since += 300_000;
+      for (let n = 0; n < 3; n++) {
+        const body = { kind: 'text', groupId, msgId: randomId('m'), text: 'bonjour', sentAt: Date.now() } as const;
+        await blocker._receiveMessage(idOf(writer), body, { id: randomId('e'), ts: body.sentAt } as Envelope);
+      }
+      await village.quiet();
+    };
+    const isBack = when === 'once she is back';
+    for (let n = 0; n < 18 && !isBack; n++) await hear();
+    expect(asked()).toHaveLength(isBack ? 0 : 18);
+    await blocked.removeGroupMember(chatId, idOf(removed));
+    await village.quiet();
+    await (isBack ? blocker._catchUpGroups(0) : hear());
+    await village.quiet();
+    clock.mockRestore();
+    expect(groupOn(blocker, groupId).members).not.toContain(idOf(removed));
+    expect(asked().filter(({ to }) => to === idOf(blocked))).toEqual([]);
   },
 );
 

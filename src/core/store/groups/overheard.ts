@@ -18,19 +18,23 @@ const ON_ITS_WAY = 60_000;
 const ASKED = 3;
 
 /**
- * Somebody removed may have been the first to write to a new device of the user, whose answers would go to him alone. All others show by
- * their messages that they are in the group too.
+ * Without roles a message names no version. Somebody removed may have been the first to write to a new device of the user, whose answers would
+ * go to him alone: all others show by their messages that they are in the group too. And what somebody has changed whom the user has blocked,
+ * others know.
  */
-function askUnlisted(app: App, chat: Chat, fromId: UserId): void {
-  const { claims, searches } = app._groups;
-  if (chat.state || !isToldByOne(chat) || chat.members.includes(fromId)) return;
-  if (claims.take(fromId) && searches.take(chat.id)) ask(app, chat, fromId); // not everybody whose messages have waited
+function askWriter(app: App, chat: Chat, fromId: UserId): void {
+  const { claims, searches, deafness } = app._groups;
+  if (chat.state) return;
+  const isDue = chat.members.includes(fromId)
+    ? isDeafTo(app, chat) && deafness.take(chat.id)
+    : isToldByOne(chat) && claims.take(fromId) && searches.take(chat.id); // not everybody whose messages have waited
+  if (isDue) ask(app, chat, fromId);
 }
 
 const isHeld = ({ state }: Chat, { signature }: Signed): boolean => state?.signature?.startsWith(signature!) ?? false;
 
 export function _hearVersion(app: App, chat: Chat, fromId: UserId, { etat, msgId, sentAt }: Received<MessageBody>): void {
-  askUnlisted(app, chat, fromId);
+  askWriter(app, chat, fromId);
   const version = namedVersion(etat);
   if (!version) return;
   const { writers } = app._groups;
