@@ -1,7 +1,9 @@
 // The element of a message: its bubble and what stands around it, its reactions and gestures.
 import { compterReponses } from '../../core/conversation/fil.ts';
 import { categoriePieceJointe } from '../../core/media/attachment-kinds.ts';
+import type { App } from '../../core/store/store.ts';
 import type { Message } from '../../core/store/types.ts';
+import { dmChatId } from '../../core/transport/protocol.ts';
 import { t, unbroken } from '../../i18n/index.ts';
 import { ligneTraduction } from '../extras/traduction.ts';
 import { $$, avatar, button, type Child, el, fmtTime, icon, openActionSheet } from '../kit/dom.ts';
@@ -20,9 +22,14 @@ const DRIFT = 12;
 const SWIPE_MAX = 76;
 const DOUBLE_TAP = 320;
 
+/** Someone's name and picture. Of a contact who was removed his conversation keeps them. */
+const personOf = ({ me, contacts, chats }: App, id: string) =>
+  id === me?.id ? me : (contacts.get(id) ?? chats.get(dmChatId(me?.id ?? '', id)));
+
 /** Someone's name; empty when nobody told it. */
 export function authorOf({ app }: ChatView, id: string): string {
-  return (id === app.me?.id ? app.me : app.contacts.get(id))?.name ?? '';
+  const { name = '' } = personOf(app, id) ?? {};
+  return name === id ? '' : name;
 }
 
 export const nameOf = (view: ChatView, id: string) => authorOf(view, id) || id;
@@ -82,8 +89,7 @@ export function speech(view: ChatView, msg: Message, { marks, msgId, isNamed, pa
   const { senderId } = msg;
   const name = nameOf(view, senderId);
   const isMe = senderId === app.me?.id;
-  const sender = isMe ? app.me : app.contacts.get(senderId);
-  const picture = avatar({ id: senderId, name, avatar: sender?.avatar }, 'avatar--msg');
+  const picture = avatar({ id: senderId, name, avatar: personOf(app, senderId)?.avatar }, 'avatar--msg');
   picture.ariaHidden = 'true';
   const column = el(
     'div',
