@@ -43,9 +43,13 @@ export function unreadTotal(app: App): number {
 export async function _persistChat(app: App, chat: Chat): Promise<void> {
   chat.updatedAt ||= Date.now();
   app.chats.set(chat.id, chat);
+  const { _mail: mail } = app;
+  const write = writeChat(chat);
+  mail.writes = Promise.allSettled([mail.writes, write]);
   try {
-    await writeChat(chat);
+    await write;
   } catch (error) {
+    mail.unwritten.add(chat);
     void keepChatSoon(app, chat); // it is in use already: what is refused now is written later
     throw error;
   }
@@ -90,6 +94,7 @@ export async function keepChatSoon(app: App, chat: Chat): Promise<void> {
     await new Promise(resolve => setTimeout(resolve, rest));
   }
   writing.delete(chat);
+  if (app._mail.unwritten.delete(chat)) void app._notePosition();
 }
 
 /** Begins a conversation. */

@@ -928,6 +928,11 @@ export class App extends TypedEvents<AppEvents> {
     return mailbox.pullMailbox(this);
   }
 
+  /** Keeps how far the mailbox is read. */
+  _notePosition(): Promise<void> {
+    return mailbox._notePosition(this);
+  }
+
   /** The conversation that a received body belongs to. */
   _chatIdFor(fromId: UserId, body: { groupId?: string | null }): ChatId {
     return reception._chatIdFor(this, fromId, body);

@@ -225,14 +225,14 @@ const REPLACED = [
 ] as const;
 
 /**
- * Makes a version the group's, on disk and on screen. Called at the group's turn; a failed write leaves the former version. `anew`: what
- * the conversation loses first, when it was another group's.
+ * Makes a version the group's, on disk and on screen. Called at the group's turn; a failed write leaves the former version, unless others
+ * have sent this one (`isHeard`): somebody removed would read on. `anew`: what the conversation loses first, when it was another group's.
  */
 export async function adopt(
   app: App,
   chat: Chat,
   state: GroupState,
-  { silent = false, anew }: { silent?: boolean; anew?: Partial<Chat> } = {},
+  { silent = false, isHeard = false, anew }: { silent?: boolean; isHeard?: boolean; anew?: Partial<Chat> } = {},
 ): Promise<GroupEvolution> {
   const { members, joinRequests, amends, decree, returned, isUnproven, forgotten = [] } = chat;
   const former = Object.fromEntries(REPLACED.map(field => [field, chat[field]]));
@@ -287,9 +287,11 @@ export async function adopt(
   try {
     await app._persistChat(chat);
   } catch (error) {
-    Object.assign(chat, former);
-    predecessors.delete(chat.id);
-    throw error;
+    if (!isHeard) {
+      Object.assign(chat, former);
+      predecessors.delete(chat.id);
+      throw error;
+    }
   }
   if (!silent) app._systemeEvolution(chat, changements);
   app._announce('group-state', { chatId: chat.id });

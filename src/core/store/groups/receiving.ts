@@ -514,7 +514,7 @@ async function beginAnew(
     const anew = { ...nothingOf(chat), restored, ...known };
     const isOther = app.chats.get(chat.id) !== chat || chat.state !== state; // another version was quicker
     if (isOther || !(await isGenuine({ ...chat, ...anew }, etat, key))) return;
-    await adopt(app, chat, etat, { silent: true, anew });
+    await adopt(app, chat, etat, { silent: true, isHeard: true, anew });
     app._groups.brought.delete(chat.id);
     afterAdoption(app, chat, fromId, undefined);
   });
@@ -792,7 +792,7 @@ export async function _recevoirEtat(
       const isPassedOn = isCorrect && !isHigher && held?.owner === self && !isHearsay(chat);
       const isOwnList = !held && chat.listed?.by === self && etat.owner !== self;
       const unheard = isOwnList ? chat.members.filter(id => !isMember(etat, id)) : [];
-      const { ajoutes } = await adopt(app, chat, etat, { anew });
+      const { ajoutes } = await adopt(app, chat, etat, { isHeard: true, anew });
       requestFor(chat, unheard);
       if (held) passDocumentsOn(app, chat, ajoutes, held);
       if (isFollowed) publishBehind(app, chat, correcting(chat.amends!, self, chat.restored?.decisions));

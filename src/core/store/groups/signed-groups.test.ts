@@ -225,6 +225,15 @@ test('who was removed or demoted rules no more, and an old version brings nothin
   expect(membersOn(removed)).toHaveLength(5); // he was sent nothing
 });
 
+test('who is removed is gone also for a member whose disk is full', async () => {
+  const { people, village, chatId, founder, membersOn } = await signedGroup(4);
+  const [, , removed, pupil] = people as [App, App, App, App];
+  pupil._persistChat = () => Promise.reject(new DOMException('full', 'QuotaExceededError'));
+  await founder.removeGroupMember(chatId, idOf(removed));
+  await village.quiet();
+  expect(membersOn(pupil)).toEqual(ids(people.filter(app => app !== removed)));
+});
+
 test('whom a moderator has thrown out by a version far ahead is in again when an admin hears of it', async () => {
   const { people, groupId, founder, moderator, stateOn, membersOn } = await signedGroup(4);
   const held = stateOn(moderator);

@@ -9,7 +9,7 @@ import { Allowance } from '../limits.ts';
 import type { ContactWithKeys } from '../people/directory.ts';
 import type { ServerList } from '../people/server-contacts.ts';
 import { Queues } from '../queues.ts';
-import type { DeliveryWatch, OutboxEntry } from '../types.ts';
+import type { Chat, DeliveryWatch, OutboxEntry } from '../types.ts';
 import type { EarlyActions, Unlisted } from './early-actions.ts';
 import type { Waiting } from './waiting.ts';
 
@@ -110,6 +110,10 @@ export class MailRoom {
 
   /** Envelopes whose sender can't be judged yet, by their ids: the position on the disk waits for them, and nobody else does. */
   unjudged = new Map<string, Envelope>();
+  /** Conversations that the disk refuses at present: the position waits for them as well, or who was removed would be back after a restart. */
+  unwritten = new Set<Chat>();
+  /** Settled when all conversations are written, or refused, that are on their way to the disk now. */
+  writes: Promise<unknown> = Promise.resolve();
   pull: Promise<void> | null = null;
   pullRequested: Promise<void> | null = null;
   pullTimer: Timer | undefined;

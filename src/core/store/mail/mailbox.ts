@@ -142,8 +142,7 @@ async function takeIn(app: App, envelope: Envelope, arrival: number): Promise<vo
     if (error instanceof ToRead) throw error;
     console.error('[kelvo] enveloppe non traitée', envelope.type, envelope.from, error);
   }
-  const isLastJudged = unjudged.delete(envelope.id) && !unjudged.size;
-  if (isLastJudged) await note('mailboxSeq', app.mailboxSeq); // it has waited for this one
+  if (unjudged.delete(envelope.id)) await app._notePosition(); // it may have waited for this one
 }
 
 /** The mailbox of another account has other numbers: it is read from its beginning. */
@@ -240,7 +239,13 @@ export async function _avancerCurseur(app: App, seq: number | null): Promise<voi
   const position = Number(seq) || 0;
   if (position <= app.mailboxSeq) return;
   app.mailboxSeq = position;
-  if (!app._mail.unjudged.size) await note('mailboxSeq', position);
+  await app._notePosition();
+}
+
+/** On the disk it waits for what this page holds in memory alone: the next one reads that again. */
+export async function _notePosition({ _mail: mail, mailboxSeq }: App): Promise<void> {
+  await mail.writes;
+  if (!mail.unjudged.size && !mail.unwritten.size) await note('mailboxSeq', mailboxSeq);
 }
 
 /** Without these the next page only reads again what it knows. */

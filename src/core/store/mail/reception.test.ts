@@ -4,10 +4,11 @@ import { eventually } from '../../../../tests/support/eventually.ts';
 import { refuseBlobs, refuseWrites } from '../../../../tests/support/refuse-writes.ts';
 import { ajouterEntree, manifesteVide } from '../../groups/bibliotheque.ts';
 import { signerBibliotheque } from '../../groups/groupe.ts';
+import { newGroupId } from '../../groups/names.ts';
 import type { LibraryEntry } from '../../groups/types.ts';
 import { generateIdentity } from '../../transport/crypto.ts';
 import { db, STORES } from '../../transport/db.ts';
-import { type Envelope, type EnvelopeType, randomId, T } from '../../transport/protocol.ts';
+import { chatIdForGroup, type Envelope, type EnvelopeType, randomId, T } from '../../transport/protocol.ts';
 import { ARCHIVE_READ, PULL_COMPLETE } from '../clocks.ts';
 import { receiveEnd } from '../people/contact-requests.ts';
 import { App } from '../store.ts';
@@ -532,6 +533,40 @@ test('a message outlasts a database that takes nothing for a while, and one that
   for (let attempt = 0; attempt < 5; attempt++) await app.pullMailbox();
   accept();
   expect(conversation(noe).slice(-2)).toEqual(['while nothing could be written', 'after it']);
+});
+
+test('who is removed from a group whose record finds no room is gone at once, and after a restart, and what follows arrives', async () => {
+  const groupId = newGroupId(noe.id);
+  const id = chatIdForGroup(groupId);
+  const tell = (members: string[], setAt: number) =>
+    noe.relay(T.GROUP_UPDATE, {
+      kind: 'group-update',
+      action: 'update',
+      groupId,
+      name: 'Classe',
+      members,
+      admins: [noe.id],
+      setAt,
+    });
+  await tell([noe.id, lou.id, app.me!.id], Date.now() - 1000);
+  await app.pullMailbox();
+  expect(app.chats.get(id)!.members).toContain(lou.id);
+  const accept = refuseWrites((store, value) => store === STORES.CHATS && value.id === id, 'QuotaExceededError');
+  await tell([noe.id, app.me!.id], Date.now());
+  await noe.relay(T.MESSAGE, text('after the removal'));
+  await app.pullMailbox();
+  expect([app.chats.get(id)!.members, conversation(noe).at(-1)]).toEqual([[noe.id, app.me!.id], 'after the removal']);
+  const next = Object.assign(new App(), { me: app.me, token: app.token, mailboxSeq: await db.kvGet<number>('mailboxSeq', 0) });
+  Object.assign(next._net(), { token: app.token, id: app.me!.id });
+  await next._loadContacts();
+  await next._loadChats();
+  accept();
+  await eventually(async () => expect(await db.kvGet<number>('mailboxSeq')).toBe(app.mailboxSeq));
+
+  expect(next.chats.get(id)!.members).toContain(lou.id);
+  await next.pullMailbox();
+  expect(next.chats.get(id)!.members).toEqual([noe.id, app.me!.id]);
+  next._mail.stop();
 });
 
 test('a photo that can’t be stored is neither shown nor acknowledged, and comes again', async () => {
