@@ -157,10 +157,14 @@ test('what is written to a former contact counts as failed from the removal on, 
   await app.blockContact(mia.id);
   await say('blocked, who hears it all the same');
   await app.blockContact(mia.id, false);
-  vi.spyOn(app._net(), 'api').mockReturnValueOnce(new Promise(() => {}));
+  const net = app._net();
+  const api = net.api.bind(net);
+  vi.spyOn(net, 'api').mockImplementation((path, options) =>
+    path === '/api/contacts' ? new Promise(() => {}) : api(path, options),
+  );
   void app.removeContact(mia.id);
   await say('being removed');
-  vi.mocked(app._net().api).mockRestore();
+  vi.mocked(net.api).mockRestore();
   await app.removeContact(mia.id);
   await say('removed');
   expect(toast.mock.calls).toEqual(Array(2).fill(['error', 'no-contact', { name: 'Mia' }]));
