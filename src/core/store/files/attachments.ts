@@ -178,6 +178,7 @@ export function acceptsFile({ peers }: App, peerId: UserId): boolean {
 }
 
 export function _transfertDirectPossible(app: App, chat: Chat): boolean {
+  if (chat.type === 'group' && app.net?.isOnline && !app._mail.knowsMembers) return false; // somebody may have been removed
   const recipients = app._recipients(chat);
   return recipients.length > 0 && recipients.every(peerId => acceptsFile(app, peerId));
 }

@@ -635,5 +635,7 @@ export function endUnsigned(app: App, chat: Chat, fromId: UserId): void {
 function forgetPursuit(app: App, chatId: ChatId): void {
   const { pursuits } = app._groups;
   clearTimeout(pursuits.get(chatId)?.timer);
-  if (pursuits.delete(chatId)) void hearAgain(app, chatId);
+  if (!pursuits.delete(chatId)) return;
+  void hearAgain(app, chatId);
+  if (app.outboxCount) app._flushOutbox().catch(() => {}); // what was written to the group has waited for this
 }

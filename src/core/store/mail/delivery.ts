@@ -23,6 +23,7 @@ import {
   relayOrKeep,
   sendTwice,
 } from './handover.ts';
+import { isUnread } from './mail-room.ts';
 import { textMaxOf } from './payloads.ts';
 import { seal } from './sealing.ts';
 import {
@@ -61,6 +62,9 @@ export const TYPES_BLOQUES_SUR_CHANGEMENT: ReadonlySet<EnvelopeType> = new Set([
   T.GROUP_SYNC,
   T.EPHEMERAL,
 ]);
+
+/** What is said in a group to those who are in it. A deletion is also for who was. */
+export const FOR_MEMBERS: ReadonlySet<unknown> = new Set([T.MESSAGE, T.EDIT, T.REACTION]);
 
 interface Sending {
   peerId: UserId;
@@ -205,6 +209,13 @@ async function keepForAbsent(app: App, sending: Sending, nextAttemptAt: number):
   return 'queued';
 }
 
+/** Whether somebody is in the group no more for whose members this is, or may not be: the outbox asks that again when the mailbox is read. */
+function isDoubtful(app: App, { peerId, type, corps, options }: Sending): boolean {
+  const chat = FOR_MEMBERS.has(type) && app.chats.get(options.chatId ?? (corps as { chatId?: ChatId }).chatId!);
+  if (!chat || chat.type === 'dm') return false;
+  return isUnread(app) || !isRecipient(app, chat, peerId);
+}
+
 async function route(app: App, sending: Sending): Promise<EmitResult> {
   const { peerId, type, corps, refId, options } = sending;
   const { chatId, msgId, queue } = options;
@@ -237,9 +248,11 @@ async function route(app: App, sending: Sending): Promise<EmitResult> {
   if (!msgId) copyToOwnDevices(app, type, corps, chatId);
 
   const handover: Handover = { peerId: contact.id, envelope, chatId, msgId, refId, createdAt, queue };
-  if (queue && !(await letEarlierPass(app, handover))) {
+  const isDoubted = isDoubtful(app, sending);
+  if (queue && (isDoubted || !(await letEarlierPass(app, handover)))) {
     await keepWaiting(app, outboxEntryOf(handover), corps);
-    if (app.peers?.isConnected(contact.id)) app._flushOutbox(contact.id).catch(() => {}); // it stays where it is
+    const mayLeave = isDoubted ? !isUnread(app) : app.peers?.isConnected(contact.id);
+    if (mayLeave) app._flushOutbox(contact.id).catch(() => {}); // it stays where it is
     return 'queued';
   }
   const reachable = !app.presence.has(contact.id) || app.isOnline(contact.id);
@@ -450,6 +463,9 @@ export function _recipients(app: App, chat: Chat): UserId[] {
   const isKnown = (id: UserId) => first.has(id) || app.contacts.get(id)?.ecdhPub !== undefined;
   return [...others.filter(isKnown), ...others.filter(id => !isKnown(id))];
 }
+
+export const isRecipient = (app: App, chat: Chat, peerId: UserId): boolean =>
+  app._recipients(chat).some(id => id.toLowerCase() === peerId.toLowerCase());
 
 export function _membresNommes(app: App, chat: Chat): { id: UserId; nom: string }[] {
   return chat.members.map(id => ({ id, nom: nomDe(app, id) }));

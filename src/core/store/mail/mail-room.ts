@@ -9,11 +9,15 @@ import { Allowance } from '../limits.ts';
 import type { ContactWithKeys } from '../people/directory.ts';
 import type { ServerList } from '../people/server-contacts.ts';
 import { Queues } from '../queues.ts';
+import type { App } from '../store.ts';
 import type { Chat, DeliveryWatch, OutboxEntry } from '../types.ts';
 import type { EarlyActions, Unlisted } from './early-actions.ts';
 import type { Waiting } from './waiting.ts';
 
 type Timer = ReturnType<typeof setTimeout>;
+
+/** Failed readings of the mailbox, about a minute of them, after which what is for a group leaves all the same. */
+const UNREAD_PULLS = 5;
 
 /** What sending and reception remember between two envelopes; one for each `App`. */
 export class MailRoom {
@@ -123,6 +127,10 @@ export class MailRoom {
   get upToDate(): boolean {
     return this.behindSince === null;
   }
+  /** Whether the mailbox is read, which may tell that somebody was removed; one that can't be read holds nothing up for long. */
+  get knowsMembers(): boolean {
+    return this.upToDate || this.missedPulls > UNREAD_PULLS;
+  }
   /** Numbers of live envelopes in the order of arrival. */
   places: { seq: number; done: boolean }[] = [];
   /**
@@ -144,3 +152,6 @@ export class MailRoom {
     this.flushTimer = undefined;
   }
 }
+
+/** Whether the mailbox may tell in a moment that somebody was removed. Without the server nothing is read, and direct links go on. */
+export const isUnread = ({ net, _mail: { knowsMembers } }: App): boolean => !knowsMembers && !!net?.isOnline;

@@ -6,6 +6,7 @@ import { manifesteVide } from '../../groups/bibliotheque.ts';
 import { db, STORES } from '../../transport/db.ts';
 import { INLINE_ATTACHMENT_MAX, randomId, T } from '../../transport/protocol.ts';
 import { PULL_COMPLETE } from '../clocks.ts';
+import { endUnsigned } from '../groups/catching-up.ts';
 import { receiveEnd } from '../people/contact-requests.ts';
 import { App } from '../store.ts';
 import type { Chat, Contact, ContactRequestBody, Message, OutboxEntry } from '../types.ts';
@@ -252,6 +253,69 @@ test('what waits for a group goes to nobody who is removed while the mailbox is 
     [noe.id, 'edit'],
   ]);
   expect([said.state, alone.state, await waiting()]).toEqual(['sent', 'sent', []]);
+});
+
+test('what is said in a group while the mailbox is read leaves after that, for nobody of whom it tells that he was removed', async () => {
+  const relay = vi.spyOn(app._net(), 'relay').mockResolvedValue('mailbox');
+  const isOnline = vi.spyOn(app._net(), 'isOnline', 'get').mockReturnValue(true);
+  const told = () => relay.mock.calls.filter(([{ to }]) => to !== app.me!.id).map(([{ to, type }]) => [to, type]);
+  const chat = group(noe.id, lou.id);
+  const former = await write(chat, 'before');
+  relay.mockClear();
+  app._mail.behindSince = 0;
+  const said = await write(chat, 'good morning');
+  await app.editMessage(chat.id, former.id, 'after');
+  await settled();
+  expect([said.state, told()]).toEqual(['queued', []]);
+  await write(app._ensureDmChat(lou.id), 'to Lou');
+  expect(told()).toEqual([[lou.id, 'message']]);
+
+  chat.members = chat.members.filter(id => id !== lou.id);
+  app._mail.behindSince = null;
+  relay.mockClear();
+  await app._flushOutbox();
+  expect(told()).toEqual([
+    [noe.id, 'message'],
+    [noe.id, 'edit'],
+  ]);
+  expect([said.state, await waiting()]).toEqual(['sent', []]);
+
+  app._mail.behindSince = 0;
+  isOnline.mockReturnValue(false); // nothing is read then, and direct links go on
+  relay.mockClear();
+  await write(chat, 'without the server');
+  app._mail.behindSince = null;
+  expect(told()).toEqual([[noe.id, 'message']]);
+});
+
+test('who is removed while a message leaves for one member after the other gets none', async () => {
+  const chat = group(noe.id, lou.id);
+  const relay = vi.spyOn(app._net(), 'relay').mockImplementation(async () => {
+    chat.members = chat.members.filter(id => id !== lou.id);
+    return 'mailbox';
+  });
+  const message = await write(chat, 'to the class');
+  await eventually(async () => expect([message.state, await waiting()]).toEqual(['sent', []]));
+  expect(relay.mock.calls.filter(([{ to }]) => to === lou.id)).toEqual([]);
+});
+
+test('what waits for news of a group leaves as soon as its members have told them', async () => {
+  const relay = vi.spyOn(app._net(), 'relay').mockResolvedValue('failed');
+  const chat = group(noe.id);
+  const message = await write(chat, 'from the train');
+  relay.mockResolvedValue('mailbox');
+  app._groups.backAt = Date.now();
+  app._groups.pursuits.set(chat.id, {
+    wanted: { version: 0 },
+    asked: new Set([noe.id]),
+    agreed: new Set(),
+    attempts: 0,
+    timer: undefined!,
+  });
+  await app._flushOutbox(null, { force: true });
+  expect(message.state).toBe('queued');
+  endUnsigned(app, chat, noe.id);
+  await eventually(() => expect(message.state).toBe('sent'));
 });
 
 test('what waits for a group stays while its members are asked what has changed in a long absence, though not for ever', async () => {

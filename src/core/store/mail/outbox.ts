@@ -10,7 +10,7 @@ import { hasParted } from '../people/contact-requests.ts';
 import { type ContactWithKeys, contactWithKeys } from '../people/directory.ts';
 import type { App } from '../store.ts';
 import type { Chat, Message, OutboxEntry } from '../types.ts';
-import { ABSENCE, TYPES_BLOQUES_SUR_CHANGEMENT } from './delivery.ts';
+import { ABSENCE, FOR_MEMBERS, isRecipient, TYPES_BLOQUES_SUR_CHANGEMENT } from './delivery.ts';
 import { handOverDirectly, isHandedOver, letEarlierPass } from './handover.ts';
 import { resumeInterrupted } from './retry.ts';
 import { seal } from './sealing.ts';
@@ -32,8 +32,6 @@ import {
 const ATTEMPTS_MAX = 200;
 
 const DOUBLINGS = 7;
-/** Failed readings of the mailbox, about a minute of them, after which what is for a group leaves all the same. */
-const UNREAD_PULLS = 5;
 
 /** The wait after the n-th failed attempt. */
 const backoff = (attempts: number): number => 2000 * 2 ** Math.min(attempts, DOUBLINGS);
@@ -82,7 +80,7 @@ async function flushOnce(app: App, onlyPeer: UserId | null, flushing: Flush): Pr
   const { lanes, waiting } = app._mail;
   await adoptHeritage(app);
   // The mailbox may tell that somebody was removed whom it is for
-  if (!onlyPeer) await (knowsMembers(app) ? resumeInterrupted(app) : planFlush(app));
+  if (!onlyPeer) await (app._mail.knowsMembers ? resumeInterrupted(app) : planFlush(app));
 
   const known = [...waiting.keys()];
   const entries = await allWaiting(app);
@@ -131,7 +129,7 @@ async function attempt(app: App, id: string, flushing: Flush): Promise<boolean> 
   const isAcceptance = entry.type === T.CONTACT_ACCEPT;
   // Another device may have removed or blocked who gets it. What nobody gets then must not count as sent on the other devices
   const isOwnCopy = entry.type === T.MESSAGE && entry.peerId === app.me?.id;
-  if ((chat || isAcceptance || isOwnCopy) && !knowsMembers(app)) return false;
+  if ((chat || isAcceptance || isOwnCopy) && !app._mail.knowsMembers) return false;
   // Who has left meanwhile gets no more of it. Where nobody else is there, nobody lacks it
   if (group && !isRecipient(app, group, entry.peerId)) {
     return app._recipients(group).length ? giveUp(app, entry) : settleSent(app, entry);
@@ -270,9 +268,6 @@ async function settle(app: App, entry: OutboxEntry, hasLeft = false): Promise<tr
 const isOneOfMany = (app: App, { peerId, chatId, msgId, refId, type }: OutboxEntry): boolean =>
   type === 'message' && !!chatId && !msgId && !!refId && peerId !== app.me?.id;
 
-/** What is said in a group to those who are in it. A deletion is also for who was. */
-const FOR_MEMBERS: ReadonlySet<unknown> = new Set([T.MESSAGE, T.EDIT, T.REACTION]);
-
 /** The conversation whose people alone may get an entry. */
 async function chatOf(app: App, { peerId, chatId, refId, type }: OutboxEntry): Promise<Chat | null> {
   // Of what rules a group, some is for those who are in it no more; its documents alone name the conversation
@@ -280,12 +275,6 @@ async function chatOf(app: App, { peerId, chatId, refId, type }: OutboxEntry): P
   if (!refId || peerId === app.me?.id || !isForMembers) return null;
   return app.chats.get(chatId ?? (await db.get(STORES.MESSAGES, refId))?.chatId ?? '') ?? null;
 }
-
-/** Whether the mailbox is read, which may tell that somebody was removed; one that can't be read holds nothing up for long. */
-const knowsMembers = ({ _mail: { upToDate, missedPulls } }: App): boolean => upToDate || missedPulls > UNREAD_PULLS;
-
-const isRecipient = (app: App, chat: Chat, peerId: UserId): boolean =>
-  app._recipients(chat).some(id => id.toLowerCase() === peerId.toLowerCase());
 
 /** Tells a message to several people what has become of one of its copies. */
 async function tellMessage(app: App, entry: OutboxEntry, { hasLeft = false, isOver = false } = {}): Promise<void> {
