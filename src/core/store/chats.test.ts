@@ -33,3 +33,8 @@ test('a conversation is archived with its date and brought back', async () => {
   expect([await app.archiveChat(chatId, false), await app.archiveChat('nowhere')]).toEqual([false, null]);
   expect(await record()).toMatchObject({ archived: false, archivedAt: null });
 });
+
+test('a page that stays open for weeks remembers nothing of what it has written', async () => {
+  await app._persistChat(app._ensureDmChat(BEN));
+  expect(await app._mail.writes).toBeUndefined();
+});

@@ -45,7 +45,7 @@ export async function _persistChat(app: App, chat: Chat): Promise<void> {
   app.chats.set(chat.id, chat);
   const { _mail: mail } = app;
   const write = writeChat(chat);
-  mail.writes = Promise.allSettled([mail.writes, write]);
+  mail.writes = Promise.allSettled([mail.writes, write]).then(() => {}); // their results would pile up
   try {
     await write;
   } catch (error) {
