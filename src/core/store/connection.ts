@@ -185,6 +185,7 @@ async function authenticateAgain(app: App, net: Net): Promise<string | null> {
 async function onReady(app: App, net: Net, frame: ServerConfig): Promise<void> {
   app.serverConfig = frame;
   app._mail.clock.hear(frame.now, net._openedAt);
+  app._mail.connectedAt = performance.now();
   if (frame.legal) app.legal = frame.legal;
   if (frame.terms) app.terms = frame.terms;
   app._announce('legal', { legal: app.legal, terms: app.terms });

@@ -18,6 +18,8 @@ type Timer = ReturnType<typeof setTimeout>;
 
 /** Failed readings of the mailbox, about a minute of them, after which what is for a group leaves all the same. */
 const UNREAD_PULLS = 5;
+/** The same for a reading that goes on: a line may take minutes for a day's photos. The outbox is tried once a minute. */
+const UNREAD_MAX = 50_000;
 
 /** What sending and reception remember between two envelopes; one for each `App`. */
 export class MailRoom {
@@ -124,12 +126,16 @@ export class MailRoom {
   missedPulls = 0;
   /** Since when, in `performance.now()`, not all that waited is taken in: until then live numbers do not move the position. */
   behindSince: number | null = null;
+  /** When, in `performance.now()`, the connection began from which the mailbox is read. */
+  connectedAt = Number.POSITIVE_INFINITY;
   get upToDate(): boolean {
     return this.behindSince === null;
   }
-  /** Whether the mailbox is read, which may tell that somebody was removed; one that can't be read holds nothing up for long. */
+  /** Whether the mailbox is read, which may tell that somebody was removed; one that can't be, or not soon, holds nothing up for long. */
   get knowsMembers(): boolean {
-    return this.upToDate || this.missedPulls > UNREAD_PULLS;
+    const { behindSince, connectedAt, missedPulls } = this;
+    if (behindSince === null || missedPulls > UNREAD_PULLS) return true;
+    return performance.now() - Math.max(behindSince, connectedAt) > UNREAD_MAX;
   }
   /** Numbers of live envelopes in the order of arrival. */
   places: { seq: number; done: boolean }[] = [];

@@ -288,6 +288,21 @@ test('what is said in a group while the mailbox is read leaves after that, for n
   expect(told()).toEqual([[noe.id, 'message']]);
 });
 
+test('a mailbox that takes minutes on a slow line holds up what is said in a group for one of them', async () => {
+  vi.spyOn(app._net(), 'relay').mockResolvedValue('mailbox');
+  vi.spyOn(app._net(), 'isOnline', 'get').mockReturnValue(true);
+  const chat = group(noe.id);
+  const now = performance.now();
+  app._mail.behindSince = app._mail.connectedAt = now;
+  const message = await write(chat, 'I am late');
+  await app._flushOutbox();
+  expect(message.state).toBe('queued');
+  vi.spyOn(performance, 'now').mockReturnValue(now + 60_000);
+  await app._flushOutbox();
+  app._mail.behindSince = null;
+  expect(message.state).toBe('sent');
+});
+
 test('who is removed while a message leaves for one member after the other gets none', async () => {
   const chat = group(noe.id, lou.id);
   const relay = vi.spyOn(app._net(), 'relay').mockImplementation(async () => {
