@@ -213,7 +213,7 @@ async function keepForAbsent(app: App, sending: Sending, nextAttemptAt: number):
 function isDoubtful(app: App, { peerId, type, corps, options }: Sending): boolean {
   const chat = FOR_MEMBERS.has(type) && app.chats.get(options.chatId ?? (corps as { chatId?: ChatId }).chatId!);
   if (!chat || chat.type === 'dm') return false;
-  return isUnread(app) || !isRecipient(app, chat, peerId);
+  return isUnread(app) || !isRecipient(chat, peerId);
 }
 
 async function route(app: App, sending: Sending): Promise<EmitResult> {
@@ -464,8 +464,11 @@ export function _recipients(app: App, chat: Chat): UserId[] {
   return [...others.filter(isKnown), ...others.filter(id => !isKnown(id))];
 }
 
-export const isRecipient = (app: App, chat: Chat, peerId: UserId): boolean =>
-  app._recipients(chat).some(id => id.toLowerCase() === peerId.toLowerCase());
+/** Whether somebody else is in a group. */
+export function isRecipient({ members }: Chat, peerId: UserId): boolean {
+  const sought = peerId.toLowerCase();
+  return members.some(id => id.toLowerCase() === sought);
+}
 
 export function _membresNommes(app: App, chat: Chat): { id: UserId; nom: string }[] {
   return chat.members.map(id => ({ id, nom: nomDe(app, id) }));
