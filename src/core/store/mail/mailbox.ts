@@ -3,7 +3,7 @@
  * is handled and nothing else, so that a page may close at any moment.
  */
 import { db } from '../../transport/db.ts';
-import type { ApiError, MailboxAnswer } from '../../transport/net.ts';
+import type { ApiError } from '../../transport/net.ts';
 import { answered } from '../../transport/net-traffic.ts';
 import { type Envelope, T, type UserId } from '../../transport/protocol.ts';
 import { ARCHIVE_READ, MAILBOX_KEPT, PULL_BEGUN, PULL_COMPLETE } from '../clocks.ts';
@@ -14,7 +14,6 @@ import { isUrgent, ToJudge, ToRead } from './reception.ts';
 
 const NEXT_BATCH = 50;
 const GATE_CLOSED_MAX = 1500;
-const ANSWER_AWAITED = 120_000;
 const UNJUDGED_MAX = 100;
 
 /** The wait after the n-th failed pull in a row. */
@@ -90,7 +89,7 @@ async function pullAll(app: App): Promise<void> {
       await mail.partings;
     }
     if (!isRestored) mail.gate?.judge(); // an archive may name somebody whose parting is still in the mailbox
-    const { envelopes, seq, count, pending } = answered(await inTime(net.pullMailbox(app.mailboxSeq)));
+    const { envelopes, seq, count, pending } = answered(await net.pullMailbox(app.mailboxSeq));
     const arrival = Date.now();
     askWithoutPause(app);
     if (envelopes.length) await note(PULL_BEGUN, begun);
@@ -155,15 +154,6 @@ async function attachPosition(app: App, account: string): Promise<void> {
     await db.kvSet('mailboxSeq', 0);
   }
   await db.kvSet('mailboxCompte', account);
-}
-
-/** A request on a dead connection may never end, and no other pull begins before this one is over. */
-async function inTime(request: Promise<MailboxAnswer>): Promise<MailboxAnswer> {
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const giveUp = new Promise<never>((_, reject) => {
-    timer = setTimeout(() => reject(new Error('le serveur ne répond pas')), ANSWER_AWAITED);
-  });
-  return Promise.race([request, giveUp]).finally(() => clearTimeout(timer));
 }
 
 /** Reads the mailbox again from the position, each time after a longer wait. */

@@ -535,6 +535,19 @@ test('a message outlasts a database that takes nothing for a while, and one that
   expect(conversation(noe).slice(-2)).toEqual(['while nothing could be written', 'after it']);
 });
 
+test('a mailbox that a slow line takes minutes to bring is read', async () => {
+  await noe.relay(T.MESSAGE, text('after ten photos'));
+  const answer = await app._net().pullMailbox(app.mailboxSeq);
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  vi.spyOn(app._net(), 'pullMailbox').mockImplementationOnce(async () => {
+    await vi.advanceTimersByTimeAsync(200_000);
+    vi.useRealTimers();
+    return answer;
+  });
+  await app.pullMailbox();
+  expect(conversation(noe).at(-1)).toBe('after ten photos');
+});
+
 test('who is removed from a group whose record finds no room is gone at once, and after a restart, and what follows arrives', async () => {
   const groupId = newGroupId(noe.id);
   const id = chatIdForGroup(groupId);
