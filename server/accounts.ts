@@ -160,7 +160,7 @@ export function sessionOf(db: Database, token: unknown): Session | null {
 }
 
 /** Refuses every token so far, and the device `removed` for good; the caller goes on with the one returned. */
-function renewTokens({ db, links, pushes, wake }: House, { account, token, device }: Session, removed?: string): string {
+function renewTokens({ db, links, pushes, turns, wake }: House, { account, token, device }: Session, removed?: string): string {
   const successor = db.transaction(() => {
     if (removed !== undefined) {
       db.run('DELETE FROM devices WHERE account = ? AND id = ?', account, removed);
@@ -173,6 +173,7 @@ function renewTokens({ db, links, pushes, wake }: House, { account, token, devic
     return newToken(db, account, device ?? ''); // NULL would keep it out of the list
   });
   links.renew(account, token, hashOf(successor), removed);
+  if (removed !== undefined) turns.end(account, removed);
   wake.release(account);
   return successor;
 }

@@ -221,6 +221,26 @@ describe('accounts', () => {
     } else expect((await phone.request('GET', '/api/me/devices')).body.devices).toMatchObject([{ id: '' }]);
   });
 
+  test('what a removed device never ends to send keeps the others from nothing', async () => {
+    const ada = await Person.create(server);
+    const { token } = (await ada.login({ deviceId: 'phone' })).body;
+    const headers = { authorization: `Bearer ${token}`, 'content-type': 'application/json', 'content-length': 1000 };
+    const held = Array.from({ length: 20 }, () => {
+      const one = request({ port: server.port, path: '/api/relay', method: 'POST', headers, agent: false });
+      one.on('error', () => {}).write('{');
+      return one;
+    });
+    try {
+      const pull = () => ada.request('POST', '/api/mailbox/pull', {}).then(({ status }) => status);
+      const soon = () => Promise.race([pull(), new Promise(resolve => setTimeout(resolve, 500, 'waits'))]);
+      await expect.poll(soon).toBe('waits');
+      ada.token = (await ada.request('POST', '/api/me/devices/remove', { deviceId: 'phone' })).body.token;
+      expect(await pull()).toBe(200);
+    } finally {
+      for (const one of held) one.destroy();
+    }
+  });
+
   test('a request begun before its token was revoked does nothing after', async () => {
     const ada = await Person.create(server);
     const authorization = `Bearer ${(await ada.login()).body.token}`;

@@ -17,18 +17,22 @@ export type Size = keyof typeof AT_ONCE;
 /** Keeps one account, and strangers together, from filling the memory with what they send slowly or do not read. */
 export class Turns {
   private readonly lines = new Map<string, { busy: number; waiting: (() => void)[] }>();
+  private readonly begun = new Set<FastifyRequest>();
   private readonly strangers = new Set<IncomingMessage>();
 
   /** Resolves when it is this request's turn, which lasts until its answer is written or its connection gone. */
-  async take(size: Size, account: UserId, { raw: { socket } }: FastifyRequest, { raw: answer }: FastifyReply): Promise<void> {
+  async take(size: Size, account: UserId, request: FastifyRequest, { raw: answer }: FastifyReply): Promise<void> {
+    const { socket } = request.raw;
     const key = `${size} ${account}`;
     const line = this.lines.get(key) ?? { busy: 0, waiting: [] };
     this.lines.set(key, line);
+    if (line.waiting.length >= WAITING_MAX) throw new Refusal(429, 'rate_limited', { retryAfter: 1 });
+    this.begun.add(request);
     if (line.busy < AT_ONCE[size]) line.busy++;
-    else if (line.waiting.length < WAITING_MAX) await new Promise<void>(resolve => line.waiting.push(resolve));
-    else throw new Refusal(429, 'rate_limited', { retryAfter: 1 });
+    else await new Promise<void>(resolve => line.waiting.push(resolve));
 
     const end = () => {
+      this.begun.delete(request);
       answer.off('close', end);
       socket.off('close', end);
       const next = line.waiting.shift();
@@ -42,6 +46,13 @@ export class Turns {
     // An answer that waits behind others of its connection is not told when that one ends.
     socket.setMaxListeners(0).on('close', end);
     answer.on('close', end);
+  }
+
+  /** Ends what a device has begun that was removed: it could hold the turns of the others for ever. */
+  end(account: UserId, device: string): void {
+    for (const { session, raw } of this.begun) {
+      if (session?.account === account && (session.device ?? '') === device) raw.destroy();
+    }
   }
 
   /**
