@@ -262,7 +262,7 @@ export function pairingRoutes(app: FastifyInstance, { links, turns }: House): vo
     if (!isGuest || (etat === 'depose' && !answer)) return { etat: 'inconnu' };
     if (etat === 'autorise') pairing.told = true;
     if (!answer) return { etat, expireAt, key: pairing.keys.host };
-    await turns.take('vast', pairing.account, request, reply);
+    await turns.take('vast', code, request, reply);
     if (pairing.answer !== answer) return { etat: 'attente' }; // it ended or was sent anew while this one waited for its turn
     carry(pairing, reply.raw);
     return reply.type('application/json').send(answer);

@@ -5,7 +5,7 @@ import type { FastifyInstance, FastifyRequest } from 'fastify';
 import type { PasskeyChallenge, PasskeyEnrolment, Passkeys } from '../src/core/transport/answers.ts';
 import type { UserId } from '../src/core/transport/protocol.ts';
 import { admitDevice, isRemoved, namedDevice, profileOf, requireNoSanction } from './accounts.ts';
-import { Challenges, type Fields, fieldsOf, isRecord, json, Refusal, text } from './border.ts';
+import { Challenges, type Fields, fieldsOf, hashOf, isRecord, json, Refusal, text } from './border.ts';
 import type { House } from './house.ts';
 import { KEYS_LIMIT } from './vault.ts';
 
@@ -177,7 +177,7 @@ export function passkeyRoutes(app: FastifyInstance, { db, turns }: House): void 
     }
     requireNoSanction(db, passkey.account, false);
     db.run('UPDATE passkeys SET counter = ? WHERE id = ?', counter, credentialId as string);
-    await turns.take('vast', passkey.account, request, reply);
+    await turns.take('vast', hashOf(credentialId as string), request, reply);
     const id = passkey.account;
     const kept = db.get<{ wrap: string | null }>('SELECT wrap FROM passkeys WHERE id = ?', credentialId as string);
     const wrap = kept?.wrap ? `"wrap":${kept.wrap}` : '';

@@ -895,6 +895,27 @@ test('a recovery code that a device has set which was removed since does not ope
   expect((await save(removal.body.token, {})).status).toBe(200);
 });
 
+test('whoever reads a vault without end, by a code that he has set, keeps its owner from nothing', async () => {
+  const ada = await Person.create(server);
+  const save = (code: string, data: string) =>
+    ada.request('PUT', '/api/vault', { blob: { data }, recoveryHash: `${ada.id} ${code}` }).then(({ status }) => status);
+  await save('found', 'x'.repeat(20_000_000));
+  const body = JSON.stringify({ recoveryHash: `${ada.id} found` });
+  const headers = { 'content-type': 'application/json', 'content-length': body.length };
+  const readers = Array.from({ length: 3 }, () =>
+    request({ port: server.port, path: '/api/vault/open', method: 'POST', headers, agent: false }),
+  );
+  try {
+    for (const reader of readers) reader.on('error', () => {}).end(body);
+    await Promise.all(readers.map(reader => new Promise(resolve => reader.once('response', resolve))));
+    expect(await save('new', '1')).toBe(200);
+    const opened = await ada.request('POST', '/api/vault/open', { recoveryHash: `${ada.id} new` }, '');
+    expect(opened.body).toEqual({ blob: { data: '1' } });
+  } finally {
+    for (const reader of readers) reader.destroy();
+  }
+});
+
 test('a vault whose contents or code come from a device that was removed since says so until another one leaves its own', async () => {
   const ada = await Person.create(server);
   const [phone, laptop] = [await ada.login({ deviceId: 'phone' }), await ada.login({ deviceId: 'laptop' })];

@@ -20,10 +20,13 @@ export class Turns {
   private readonly begun = new Set<FastifyRequest>();
   private readonly strangers = new Set<IncomingMessage>();
 
-  /** Resolves when it is this request's turn, which lasts until its answer is written or its connection gone. */
-  async take(size: Size, account: UserId, request: FastifyRequest, { raw: answer }: FastifyReply): Promise<void> {
+  /**
+   * Resolves when it is this request's turn, which lasts until its answer is written or its connection gone. `who` is an account or, where
+   * a secret takes the place of its token, that secret's mark: it may be another's, who could hold up the account.
+   */
+  async take(size: Size, who: string, request: FastifyRequest, { raw: answer }: FastifyReply): Promise<void> {
     const { socket } = request.raw;
-    const key = `${size} ${account}`;
+    const key = `${size} ${who}`;
     const line = this.lines.get(key) ?? { busy: 0, waiting: [] };
     this.lines.set(key, line);
     if (line.waiting.length >= WAITING_MAX) throw new Refusal(429, 'rate_limited', { retryAfter: 1 });

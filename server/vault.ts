@@ -53,7 +53,7 @@ export function vaultRoutes(app: FastifyInstance, { db, turns }: House): void {
     const recovery = hashOf(text(fieldsOf(request.body).recoveryHash, 200));
     const vault = db.get<{ account: UserId }>('SELECT account FROM vaults WHERE recovery = ?', recovery);
     if (!vault) throw new Refusal(404, 'vault_unknown');
-    await turns.take('vast', vault.account, request, reply);
+    await turns.take('vast', recovery, request, reply);
     return reply.type('application/json').send(vaultOf(vault.account));
   });
 
