@@ -26,6 +26,10 @@ type Returning = Pick<Chat, 'returned' | 'restored'>;
 
 export const isToldByOne = ({ listed, setAt }: Chat): boolean => listed?.heardAt !== undefined && (setAt?.group ?? 0) <= HEARSAY;
 
+/** Whether that one may have been removed as far as this device knows: it is about to ask the others, or still does. */
+export const isOnHisWord = ({ _groups: groups }: App, chat: Chat): boolean =>
+  !chat.state && isToldByOne(chat) && (groups.telling.has(chat.id) || groups.mayLackNews(chat.id));
+
 /** Whether this device was away for long, and nobody has confirmed what it holds. */
 export function isUnconfirmed({ returned, restored }: Returning): boolean {
   const { learnt } = returned ?? {};

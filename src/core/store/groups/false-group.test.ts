@@ -8,6 +8,7 @@ import type { LibraryEntry } from '../../groups/types.ts';
 import { type ChatId, randomId } from '../../transport/protocol.ts';
 import type { App } from '../store.ts';
 import type { Chat } from '../types.ts';
+import { isOnHisWord } from './confirmation.ts';
 import { changeLibrary, spread } from './documents.ts';
 import { thumbprintsOf } from './publishing.ts';
 
@@ -143,7 +144,9 @@ const adding = (village: Village, id: ChatId) => async (by: App, name: string) =
 
 test('in an old group without roles a former version, for which the newest list counts, keeps the documents of all', async () => {
   const { village, people } = await Village.of(3);
-  const { id } = await oldGroup(people, false);
+  const { id, groupId } = await oldGroup(people, false);
+  // Until then it may be somebody removed who tells of it
+  await eventually(() => expect(people.filter(app => isOnHisWord(app, groupOn(app, groupId)))).toEqual([]));
   await village.quiet();
   const add = adding(village, id);
   await add(people[0]!, 'cours');

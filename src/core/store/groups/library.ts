@@ -23,7 +23,7 @@ import { ID_MAX } from '../limits.ts';
 import { nomDe } from '../people/contacts.ts';
 import type { App } from '../store.ts';
 import type { Chat } from '../types.ts';
-import { isUnconfirmed } from './confirmation.ts';
+import { isOnHisWord, isUnconfirmed } from './confirmation.ts';
 
 /** How far one list may raise the number: it must not use up those that are left. */
 const AHEAD_MAX = 10_000;
@@ -69,7 +69,11 @@ export function _signerManifeste(app: App, manifest: LibraryManifest): Promise<L
   const chat = app.chats.get(chatIdForGroup(manifest.groupId));
   const known = chat && !chat.state && app._groups.mayLackNews(chat.id) ? app._groups.formerDocuments.get(chat.id) : undefined;
   const isNew = (entry: LibraryEntry) => known !== undefined && entry.author !== id && !known.has(entry.id);
-  const entries = manifest.entries.filter(entry => !chat || !(isNew(entry) || isForeign(chat, entry, !isUnconfirmed(chat))));
+  // Who was removed may be the only one who has told this device of the group: it tells him what the user lists here, and nothing from before
+  const since = chat && isOnHisWord(app, chat) ? chat.createdAt : 0;
+  const isOthers = ({ author, ts }: LibraryEntry) => since > 0 && (author !== id || ts < since);
+  const isLeftOut = (entry: LibraryEntry) => isNew(entry) || isOthers(entry) || isForeign(chat!, entry, !isUnconfirmed(chat!));
+  const entries = manifest.entries.filter(entry => !chat || !isLeftOut(entry));
   const version = entries.length < manifest.entries.length ? 0 : manifest.version;
   const told = entries.map(({ deniedBy: _, ...entry }) => entry);
   return signerBibliotheque({ ...manifest, version, entries: told }, identity.sign.private, id);

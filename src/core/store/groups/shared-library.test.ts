@@ -111,6 +111,41 @@ test('who tells a new device of the founder of a group first has nobody lose a d
   await eventually(() => expect(listed().slice(1)).toEqual(Array(4).fill(['cours a', 'examen a', 'notes a'])));
 });
 
+test.each(['asks for them', 'has an empty list, and leaves out who has listed them'])(
+  'a new device gives somebody removed, who was the first to tell it of the group, no documents listed since: he %s',
+  async how => {
+    const { village, people, groupId, founder, add, forge } = await class5();
+    const [, pupil, removed, friend] = people as [App, App, App, App];
+    const { id } = libraryChat(founder, chatIdForGroup(groupId));
+    const lists = founder._etatLegacy(libraryChat(founder, id));
+    await founder.removeGroupMember(id, idOf(removed));
+    await add(founder, 'cours');
+    await add(pupil, 'notes');
+    await village.quiet();
+    for (const away of [founder, pupil]) village.leave(away);
+    const laptop = village.otherDevice(pupil);
+    const isAsking = how === 'asks for them';
+    const members = lists.members!.filter(one => isAsking || one !== idOf(founder));
+    await laptop._receiveGroupUpdate(idOf(removed), { ...lists, members });
+    village.sent.length = 0;
+    await add(friend, 'examen');
+    await village.quiet();
+    const names = () => laptop.bibliothequeDe(id).entries.map(({ name }) => name);
+    expect(names()).toEqual(['cours', 'notes', 'examen']);
+    for (let n = 0; n < 10; n++) {
+      if (isAsking) await removed._emit(idOf(pupil), T.GROUP_SYNC, { kind: 'group-sync', action: 'state-request', groupId });
+      else await forge(removed, { entries: [], version: 1 }, [pupil]);
+    }
+    await add(laptop, 'solution');
+    await village.quiet();
+    const told = village.sent.filter(({ to, body }) => to === idOf(removed) && body.manifest);
+    const documents = told.flatMap(({ body }) => body.manifest.entries.map(({ name }: LibraryEntry) => name));
+    expect(documents.filter(name => name !== 'solution')).toEqual([]);
+    await eventually(() => expect(libraryChat(laptop, id).members).not.toContain(idOf(removed)));
+    expect(names()).toEqual(['cours', 'notes', 'examen', 'solution']);
+  },
+);
+
 test.each(['writes to', 'lists the group for'])(
   'a new phone gets the documents though somebody who never answers %s it before the founder changes the group',
   async how => {
