@@ -23,7 +23,7 @@ import {
   relayOrKeep,
   sendTwice,
 } from './handover.ts';
-import { isUnread } from './mail-room.ts';
+import { isUnread, readCutOff } from './mail-room.ts';
 import { textMaxOf } from './payloads.ts';
 import { seal } from './sealing.ts';
 import {
@@ -213,7 +213,7 @@ async function keepForAbsent(app: App, sending: Sending, nextAttemptAt: number):
 function isDoubtful(app: App, { peerId, type, corps, options }: Sending): boolean {
   const chat = FOR_MEMBERS.has(type) && app.chats.get(options.chatId ?? (corps as { chatId?: ChatId }).chatId!);
   if (!chat || chat.type === 'dm') return false;
-  return isUnread(app) || !isRecipient(chat, peerId);
+  return isUnread(app, peerId) || !isRecipient(chat, peerId);
 }
 
 async function route(app: App, sending: Sending): Promise<EmitResult> {
@@ -251,7 +251,7 @@ async function route(app: App, sending: Sending): Promise<EmitResult> {
   const isDoubted = isDoubtful(app, sending);
   if (queue && (isDoubted || !(await letEarlierPass(app, handover)))) {
     await keepWaiting(app, outboxEntryOf(handover), corps);
-    const mayLeave = isDoubted ? !isUnread(app) : app.peers?.isConnected(contact.id);
+    const mayLeave = isDoubted ? !isUnread(app, contact.id) : app.peers?.isConnected(contact.id);
     if (mayLeave) app._flushOutbox(contact.id).catch(() => {}); // it stays where it is
     return 'queued';
   }
@@ -347,6 +347,7 @@ export async function _dispatchMessage(app: App, chat: Chat, message: Message, b
   }
   if (!recipients.length) copyToOwnDevices(app, T.MESSAGE, corps, chat.id);
   const results = await Promise.all(sendings);
+  readCutOff(app);
   void Promise.all([copy, app._mail.copies.get(corps)]).then(([noted]) => app.me && forgetWhenKept(app, noted));
   if (msgId) return;
   // What was queued a moment ago may have left by now.
@@ -410,6 +411,7 @@ export async function tellEveryone(
     app,
     entries.map(entry => [entry]),
   );
+  readCutOff(app);
   copyToOwnDevices(app, type, body, null); // where nobody else is there, or none of them could be written to
   void Promise.resolve(app._mail.copies.get(body)).then(() => forgetWhenKept(app, copy));
 }

@@ -16,10 +16,13 @@ import type { Waiting } from './waiting.ts';
 
 type Timer = ReturnType<typeof setTimeout>;
 
-/** Failed readings of the mailbox, about a minute of them, after which what is for a group leaves all the same. */
-const UNREAD_PULLS = 5;
-/** The same for a reading that goes on: a line may take minutes for a day's photos. The outbox is tried once a minute. */
+/**
+ * How long a connection may take to read the mailbox until what is for a group leaves all the same: it may bring a day's photos, or fail each
+ * time. The outbox is tried once a minute.
+ */
 const UNREAD_MAX = 50_000;
+/** How long the mailbox counts as read without a connection, which would tell what has come since. */
+const HEARD_FOR = 10_000;
 
 /** What sending and reception remember between two envelopes; one for each `App`. */
 export class MailRoom {
@@ -126,16 +129,17 @@ export class MailRoom {
   missedPulls = 0;
   /** Since when, in `performance.now()`, not all that waited is taken in: until then live numbers do not move the position. */
   behindSince: number | null = null;
-  /** When, in `performance.now()`, the connection began from which the mailbox is read. */
+  /** When, in `performance.now()`, the connection began; without one it has yet to. */
   connectedAt = Number.POSITIVE_INFINITY;
+  /** When, in `performance.now()`, all that waited was last taken in. */
+  readAt = Number.NEGATIVE_INFINITY;
   get upToDate(): boolean {
     return this.behindSince === null;
   }
   /** Whether the mailbox is read, which may tell that somebody was removed; one that can't be, or not soon, holds nothing up for long. */
   get knowsMembers(): boolean {
-    const { behindSince, connectedAt, missedPulls } = this;
-    if (behindSince === null || missedPulls > UNREAD_PULLS) return true;
-    return performance.now() - Math.max(behindSince, connectedAt) > UNREAD_MAX;
+    const { behindSince, connectedAt } = this;
+    return behindSince === null || performance.now() - Math.max(behindSince, connectedAt) > UNREAD_MAX;
   }
   /** Numbers of live envelopes in the order of arrival. */
   places: { seq: number; done: boolean }[] = [];
@@ -159,5 +163,16 @@ export class MailRoom {
   }
 }
 
-/** Whether the mailbox may tell in a moment that somebody was removed. Without the server nothing is read, and direct links go on. */
-export const isUnread = ({ net, _mail: { knowsMembers } }: App): boolean => !knowsMembers && !!net?.isOnline;
+/** Whether what is sent may arrive though nobody tells who is removed now: requests get through before the socket stands, and without one. */
+const isCutOff = ({ net, _mail: { readAt } }: App): boolean =>
+  !!net && !net.isOnline && net.status !== 'idle' && performance.now() - readAt > HEARD_FOR;
+
+/** Whether the mailbox may tell in a moment that somebody was removed. Direct links need no server, and go on without it. */
+export const isUnread = (app: App, peerId: UserId): boolean =>
+  app.net?.isOnline ? !app._mail.knowsMembers : isCutOff(app) && !app.peers?.isConnected(peerId);
+
+/** Reads the mailbox where no connection has it read and something waits, which leaves at its end. */
+export function readCutOff(app: App): void {
+  const { pull, pullRequested } = app._mail;
+  if (app.outboxCount && !pull && !pullRequested && isCutOff(app)) void app.pullMailbox();
+}

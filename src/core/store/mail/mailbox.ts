@@ -58,7 +58,9 @@ export function pullMailbox(app: App): Promise<void> {
   mail.pullRequested ??= (async () => {
     await mail.pull;
     mail.pullRequested = null;
-    mail.pull = pullAll(app);
+    mail.pull = pullAll(app).finally(() => {
+      mail.pull = null;
+    });
     await mail.pull;
   })();
   return mail.pullRequested;
@@ -108,6 +110,7 @@ async function pullAll(app: App): Promise<void> {
       // What waits must not leave for somebody with whom the account has parted meanwhile
       if (begun - last > MAILBOX_KEPT) await endParted(app).catch(() => {});
       mail.behindSince = null;
+      mail.readAt = performance.now();
       openGate(app);
       app._announce('mailbox-read');
       app._purgerEphemeres().catch(() => {}); // what stays now is met again by the next purge

@@ -23,6 +23,7 @@ beforeAll(async () => {
 afterEach(async () => {
   vi.useRealTimers();
   vi.restoreAllMocks();
+  app._net().status = 'idle';
   await db.clear(STORES.OUTBOX);
 });
 
@@ -286,6 +287,33 @@ test('what is said in a group while the mailbox is read leaves after that, for n
   await write(chat, 'without the server');
   app._mail.behindSince = null;
   expect(told()).toEqual([[noe.id, 'message']]);
+});
+
+test('what is said in a group before the socket stands leaves once the mailbox is read, for nobody of whom it tells that he was removed', async () => {
+  const net = app._net();
+  const relay = vi.spyOn(net, 'relay').mockResolvedValue('mailbox');
+  const told = () => relay.mock.calls.filter(([{ to }]) => to !== app.me!.id).map(([{ to }]) => to);
+  const chat = group(noe.id, lou.id);
+  const pullMailbox = net.pullMailbox.bind(net);
+  const unreachable = Object.assign(new Error('serveur injoignable'), { offline: true });
+  const pull = vi.spyOn(net, 'pullMailbox').mockRejectedValue(unreachable);
+  net.status = 'connecting';
+  app._mail.readAt = Number.NEGATIVE_INFINITY;
+  const early = await write(chat, 'in the tunnel');
+  await write(app._ensureDmChat(lou.id), 'to Lou');
+  await eventually(() => expect(app._mail.pull).toBeNull());
+  expect([early.state, told()]).toEqual(['queued', [lou.id]]);
+
+  relay.mockClear();
+  pull.mockClear().mockImplementation(async since => {
+    const answer = await pullMailbox(since);
+    chat.members = chat.members.filter(id => id !== lou.id);
+    return answer;
+  });
+  const said = await write(chat, 'out of it');
+  await eventually(() => expect([early.state, said.state]).toEqual(['sent', 'sent']));
+  const next = await write(chat, 'good morning'); // what it has told holds for a while
+  expect([next.state, told(), pull.mock.calls.length]).toEqual(['sent', Array(3).fill(noe.id), 1]);
 });
 
 test('a mailbox that takes minutes on a slow line holds up what is said in a group for one of them', async () => {

@@ -12,6 +12,7 @@ import type { App } from '../store.ts';
 import type { Chat, Message, OutboxEntry } from '../types.ts';
 import { ABSENCE, FOR_MEMBERS, isRecipient, TYPES_BLOQUES_SUR_CHANGEMENT } from './delivery.ts';
 import { handOverDirectly, isHandedOver, letEarlierPass } from './handover.ts';
+import { readCutOff } from './mail-room.ts';
 import { resumeInterrupted } from './retry.ts';
 import { seal } from './sealing.ts';
 import {
@@ -89,6 +90,7 @@ async function flushOnce(app: App, onlyPeer: UserId | null, flushing: Flush): Pr
   for (const entry of entries) know(app, entry);
   for (const id of known) if (!held.has(id)) await leaveToOtherPage(app, id).catch(remains);
   if (!entries.length && !app.outboxCount) return;
+  if (!onlyPeer) readCutOff(app);
 
   const uploads = await unbegunUploads();
   const heldBack = new Set<string>();
