@@ -63,8 +63,12 @@ export const TYPES_BLOQUES_SUR_CHANGEMENT: ReadonlySet<EnvelopeType> = new Set([
   T.EPHEMERAL,
 ]);
 
-/** What is said in a group to those who are in it. A deletion is also for who was. */
-export const FOR_MEMBERS: ReadonlySet<unknown> = new Set([T.MESSAGE, T.EDIT, T.REACTION]);
+/**
+ * Whether something is for nobody but the people in its conversation: what is said there, and a group's documents (`optionsFor`). Whatever else
+ * rules a group, and a deletion, is also for who was in it.
+ */
+export const isForMembers = (type: EnvelopeType, chatId: ChatId | null): boolean =>
+  type === T.MESSAGE || type === T.EDIT || type === T.REACTION || (type === T.GROUP_SYNC && !!chatId);
 
 interface Sending {
   peerId: UserId;
@@ -211,7 +215,7 @@ async function keepForAbsent(app: App, sending: Sending, nextAttemptAt: number):
 
 /** Whether somebody is in the group no more for whose members this is, or may not be: the outbox asks that again when the mailbox is read. */
 function isDoubtful(app: App, { peerId, type, corps, options }: Sending): boolean {
-  const chat = FOR_MEMBERS.has(type) && app.chats.get(options.chatId ?? (corps as { chatId?: ChatId }).chatId!);
+  const chat = isForMembers(type, options.chatId) && app.chats.get(options.chatId ?? (corps as { chatId?: ChatId }).chatId!);
   if (!chat || chat.type === 'dm') return false;
   return isUnread(app, peerId) || !isRecipient(chat, peerId);
 }
@@ -411,7 +415,6 @@ export async function tellEveryone(
     app,
     entries.map(entry => [entry]),
   );
-  readCutOff(app);
   copyToOwnDevices(app, type, body, null); // where nobody else is there, or none of them could be written to
   void Promise.resolve(app._mail.copies.get(body)).then(() => forgetWhenKept(app, copy));
 }
@@ -452,6 +455,7 @@ export async function deliverNoted(app: App, deliveries: readonly OutboxEntry[][
     }
   };
   await Promise.all(Array.from({ length: AT_ONCE }, serve));
+  readCutOff(app);
 }
 
 /**

@@ -406,20 +406,28 @@ test('a page that is closed right after a long absence leaves it to the next one
   expect(asking).toEqual([true, true]);
 });
 
-test('a group’s documents that wait go to nobody who is removed meanwhile; what rules the group does', async () => {
-  const relay = vi.spyOn(app._net(), 'relay').mockResolvedValue('failed');
-  const chat = group(noe.id, lou.id);
-  const groupId = chat.groupId!;
-  const tell = (id: string) => app._emit(id, T.GROUP_SYNC, { kind: 'group-sync', action: 'state-request', groupId });
-  await app._diffuserBibliotheque(chat, manifesteVide(groupId));
-  for (const { id } of [noe, lou]) await tell(id);
-  chat.members = chat.members.filter(id => id !== lou.id);
-  relay.mockRestore();
-  for (const _ of [1, 2]) await app._flushOutbox(null, { force: true });
-  const heard = async (person: Correspondent) =>
-    (await person.received()).filter(body => body.groupId === groupId).map(({ action }) => action);
-  expect([await heard(noe), await heard(lou)]).toEqual([['library-update', 'state-request'], ['state-request']]);
-});
+test.each(['the server can’t be reached', 'the mailbox is read'])(
+  'a group’s documents that wait go to nobody who is removed meanwhile; what rules the group does: %s',
+  async reason => {
+    const relay = vi.spyOn(app._net(), 'relay');
+    if (reason === 'the mailbox is read') {
+      vi.spyOn(app._net(), 'isOnline', 'get').mockReturnValue(true);
+      app._mail.behindSince = 0;
+    } else relay.mockResolvedValue('failed');
+    const chat = group(noe.id, lou.id);
+    const groupId = chat.groupId!;
+    const tell = (id: string) => app._emit(id, T.GROUP_SYNC, { kind: 'group-sync', action: 'state-request', groupId });
+    await app._diffuserBibliotheque(chat, manifesteVide(groupId));
+    for (const { id } of [noe, lou]) await tell(id);
+    chat.members = chat.members.filter(id => id !== lou.id);
+    app._mail.behindSince = null;
+    relay.mockRestore();
+    for (const _ of [1, 2]) await app._flushOutbox(null, { force: true });
+    const heard = async (person: Correspondent) =>
+      (await person.received()).filter(body => body.groupId === groupId).map(({ action }) => action);
+    expect([await heard(noe), await heard(lou)]).toEqual([['library-update', 'state-request'], ['state-request']]);
+  },
+);
 
 test('a group that names people without end whom the server does not know fills nobody’s disk', async () => {
   const unknown = Object.assign(new Error('account_unknown'), { status: 404, data: {} });

@@ -10,7 +10,7 @@ import { hasParted } from '../people/contact-requests.ts';
 import { type ContactWithKeys, contactWithKeys } from '../people/directory.ts';
 import type { App } from '../store.ts';
 import type { Chat, Message, OutboxEntry } from '../types.ts';
-import { ABSENCE, FOR_MEMBERS, isRecipient, TYPES_BLOQUES_SUR_CHANGEMENT } from './delivery.ts';
+import { ABSENCE, isForMembers, isRecipient, TYPES_BLOQUES_SUR_CHANGEMENT } from './delivery.ts';
 import { handOverDirectly, isHandedOver, letEarlierPass } from './handover.ts';
 import { readCutOff } from './mail-room.ts';
 import { resumeInterrupted } from './retry.ts';
@@ -272,9 +272,7 @@ const isOneOfMany = (app: App, { peerId, chatId, msgId, refId, type }: OutboxEnt
 
 /** The conversation whose people alone may get an entry. */
 async function chatOf(app: App, { peerId, chatId, refId, type }: OutboxEntry): Promise<Chat | null> {
-  // Of what rules a group, some is for those who are in it no more; its documents alone name the conversation
-  const isForMembers = FOR_MEMBERS.has(type) || (type === T.GROUP_SYNC && chatId);
-  if (!refId || peerId === app.me?.id || !isForMembers) return null;
+  if (!refId || peerId === app.me?.id || !isForMembers(type, chatId)) return null;
   return app.chats.get(chatId ?? (await db.get(STORES.MESSAGES, refId))?.chatId ?? '') ?? null;
 }
 
