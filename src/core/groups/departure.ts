@@ -143,7 +143,7 @@ const ADMISSION = ['members', 'roles', 'keys', 'reign', 'lowered', 'charters'];
 
 /**
  * Whether `state` lets in somebody who had left by then, and nobody else: that of these versions on which it was made lacks him. Nobody does
- * so himself.
+ * so himself, and an admin notes it: without that his version only has the numbers of one that was made on the departure.
  */
 export function isLetInAgain(state: GroupState, id: UserId, left: Standing, versions: readonly GroupState[]): boolean {
   const base = isMember(state, id) && state.signer !== id ? baseAmong(versions, state) : undefined;
@@ -152,6 +152,7 @@ export function isLetInAgain(state: GroupState, id: UserId, left: Standing, vers
     !isMember(base, id) &&
     base.members.length === state.members.length - 1 &&
     base.version >= left.version &&
+    (state.reign === base.reign || loweredAt(state, id) === state.reign) &&
     differing(base, state).every(field => ADMISSION.includes(field))
   );
 }

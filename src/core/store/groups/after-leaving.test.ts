@@ -51,6 +51,26 @@ test.each([2, 3])('who has left stays out though a moderator makes %s changes be
   expect(leaver.chats.size).toBe(0);
 });
 
+test('who leaves offline is gone though a former moderator has made the founder answer a false version meanwhile', async () => {
+  const group = await signedGroup(5);
+  const { people, village, chatId, founder, moderator, stateOn, membersOn } = group;
+  const leaver = people[2]!;
+  await founder.setRole(chatId, idOf(moderator), 'member');
+  await village.quiet();
+  village.leave(leaver);
+  await leaver.leaveGroup(chatId);
+  const { permissions } = stateOn(moderator);
+  const etat = await forge(moderator, stateOn(moderator), { permissions: { ...permissions, slowModeSeconds: 9 } });
+  await moderator._envoyerEtat(moderator.chats.get(chatId)!, idOf(founder), etat);
+  await eventually(() => expect(stateOn(founder).version).toBeGreaterThan(etat.version));
+  await village.quiet();
+  await village.comeBack(leaver);
+  const rest = people.filter(app => app !== leaver);
+  await eventually(() => expect(rest.map(membersOn)).toEqual(rest.map(() => ids(rest))));
+  await village.quiet();
+  expect(leaver.chats.size).toBe(0);
+});
+
 test('more than 20 people leave while the only admin is away: nobody of them is in it again', async () => {
   const group = await signedGroup(26);
   const { people, village, chatId, founder } = group;
