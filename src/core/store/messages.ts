@@ -51,6 +51,11 @@ export async function readPage(
 ): Promise<{ page: Message[]; first: boolean }> {
   const index = chatId === null ? 'ts' : 'chatTs';
   const keyOf = (ts: number) => (chatId === null ? ts : [chatId, ts]);
+  if (!id) {
+    const range = IDBKeyRange.bound(keyOf(-Infinity), keyOf(ts), false, true);
+    const last = await db.lastOf(STORES.MESSAGES, index, range, limit);
+    if (last.page.length || last.first) return last;
+  }
   const page: Message[] = [];
   const range = IDBKeyRange.bound(keyOf(-Infinity), keyOf(ts));
   await db.openCursorReverse(STORES.MESSAGES, index, range, limit, message => page.push(message), id);

@@ -350,6 +350,37 @@ function openCursorReverse<S extends StoreName>(
   });
 }
 
+/**
+ * The last `limit` records of a range, ascending, and whether no others stand before them. Those that share an index key stay together: there may
+ * be fewer, and none where more than `limit` share the last one. A walk would take one request for each.
+ */
+async function lastOf<S extends StoreName>(
+  store: S,
+  indexName: string,
+  range: IDBKeyRange,
+  limit: number,
+): Promise<{ page: StoreRecords[S][]; first: boolean }> {
+  let first = false;
+  let reading!: IDBRequest<StoreRecords[S][]>;
+  await transact(store, 'readonly', (records, guard) => {
+    const index = records.index(indexName);
+    const search = index.openKeyCursor(range, 'prev');
+    let hasMoved = false;
+    search.onsuccess = () =>
+      guard(() => {
+        const cursor = search.result;
+        if (cursor && !hasMoved) {
+          hasMoved = true;
+          return cursor.advance(limit);
+        }
+        first = !cursor;
+        reading = index.getAll(cursor ? IDBKeyRange.bound(cursor.key, range.upper, true, range.upperOpen) : range);
+      });
+    return null;
+  });
+  return { page: reading.result, first };
+}
+
 /** The value kept under `key`; `fallback` when there is none (a stored null is returned as null). */
 function kvGet<T = any>(key: string, fallback?: null): Promise<T | null>;
 function kvGet<T>(key: string, fallback: T): Promise<T>;
@@ -475,6 +506,7 @@ export const db = {
   count,
   range,
   openCursorReverse,
+  lastOf,
   kvGet,
   kvSet,
   kvChange,
