@@ -23,9 +23,10 @@ const ids = (list: { id: string }[]) => list.map(({ id }) => id).join(' ');
 
 /** Ana's device after a reload. */
 async function start(): Promise<App> {
-  const app = reloadedDevice();
-  await app._loadChats();
-  return app;
+  app._persistChat = async () => {}; // a page that is closed writes nothing more
+  const next = reloadedDevice();
+  await next._loadChats();
+  return next;
 }
 
 let app: App;
