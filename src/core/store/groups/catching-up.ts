@@ -19,7 +19,7 @@ import type { App } from '../store.ts';
 import type { Chat } from '../types.ts';
 import { recallDeparture } from './after-leaving.ts';
 import { noteLoss, planAmends } from './amends.ts';
-import { ENOUGH, isBorneOut, isHearsay, isToldByOne, isUnconfirmed, WITHOUT_FOUNDER } from './confirmation.ts';
+import { ENOUGH, isBorneOut, isHearsay, isOnHisWord, isToldByOne, isUnconfirmed, WITHOUT_FOUNDER } from './confirmation.ts';
 import type { Pursuit, Refused } from './group-room.ts';
 import { dropForeign } from './library.ts';
 import { handOverGroup, handOverLibrary } from './publishing.ts';
@@ -33,6 +33,8 @@ const QUICK = 6;
 const ATTEMPTS_MAX = 16;
 /** People who are asked at once whether they know better than those who may have led somebody astray. */
 export const WITNESSES = 8;
+/** The same where only one person has told this device of the group. */
+const SOME = 3;
 /** The last of them reads the question after one such time, and the founder the answer after another. */
 const ANSWERED = 2 * MAILBOX_KEPT;
 /** Longer than any signature, or mark. */
@@ -215,6 +217,16 @@ export function askOwnDevices(app: App, { groupId }: Chat): void {
   app
     ._emit(app.me!.id, T.GROUP_SYNC, request)
     .catch((error: Error) => console.warn('[kelvo] mes autres appareils non interrogés', groupId, error.message));
+}
+
+/**
+ * Asks at once who is in a group of which `tellerId` alone has told this device: he may have been removed, and read what the user writes there
+ * until somebody else answers. The founder may be asleep.
+ */
+export function askOthersThan(app: App, chat: Chat, tellerId: UserId): void {
+  const search: Pursuit = { wanted: ANY, asked: new Set(), agreed: new Set(), attempts: 0 };
+  const others = informants(app, chat, search).filter(id => id !== tellerId);
+  for (const id of others.slice(0, SOME)) ask(app, chat, id);
 }
 
 /**
@@ -410,7 +422,8 @@ function askNext(app: App, chatId: ChatId, pursuit: Pursuit, first: UserId[] = [
     forgetPursuit(app, chatId);
     return;
   }
-  const step = new Set(next.slice(0, isWide ? pursuit.asked.size + ENOUGH : 1));
+  const count = isOnHisWord(app, chat!) ? SOME : 1;
+  const step = new Set(next.slice(0, isWide ? pursuit.asked.size + ENOUGH : count));
   for (const id of step) {
     pursuit.asked.add(id);
     ask(app, chat!, id);

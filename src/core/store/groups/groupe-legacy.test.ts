@@ -246,18 +246,22 @@ test.each([
   });
 });
 
-test('a new device hears of a group from somebody removed, and learns from the founder who is in it', async () => {
-  const { village, people, groupId } = await Village.of(4);
-  const [founder, member, removed] = people as [App, App, App];
-  const lists = { ...founder._etatLegacy(groupOn(founder, groupId)), admins: [idOf(removed)] };
-  await founder.removeGroupMember(groupOn(founder, groupId).id, idOf(removed));
-  await village.quiet();
-  village.leave(member); // lost
-  const laptop = village.otherDevice(member);
-  await laptop._receiveGroupUpdate(idOf(removed), { ...lists, setAt: Date.now() + 3_600_000 });
-  await village.quiet();
-  expect(groupOn(laptop, groupId)).toMatchObject({ members: groupOn(founder, groupId).members, admins: [idOf(founder)] });
-});
+test.each(['the founder', 'a friend, as the founder is asleep,'])(
+  'a new device hears of a group from somebody removed, and learns from %s who is in it, before anybody can write there',
+  async who => {
+    const { village, people, groupId } = await Village.of(4);
+    const [founder, member, removed, friend] = people as [App, App, App, App];
+    const lists = { ...founder._etatLegacy(groupOn(founder, groupId)), admins: [idOf(removed)] };
+    await founder.removeGroupMember(groupOn(founder, groupId).id, idOf(removed));
+    await village.quiet();
+    village.leave(member); // lost
+    if (who !== 'the founder') village.leave(founder);
+    const laptop = village.otherDevice(member);
+    await laptop._receiveGroupUpdate(idOf(removed), { ...lists, setAt: Date.now() + 3_600_000 });
+    await village.quiet();
+    expect(groupOn(laptop, groupId)).toMatchObject({ members: groupOn(friend, groupId).members, admins: [idOf(founder)] });
+  },
+);
 
 test('who was removed from a group writes into it no longer; someone new may be quicker than the lists', async () => {
   app._ensureGroupChat({ groupId: 'g_1', members: [ANA, BEN, CLEO] });

@@ -12,7 +12,7 @@ import { AHEAD_MAX, SKEW_MAX } from '../clocks.ts';
 import { keepFromOwnDevices, tellEveryone } from '../mail/delivery.ts';
 import type { App } from '../store.ts';
 import type { Chat, GroupSeed, GroupUpdateBody, Received } from '../types.ts';
-import { answerRequest, ask, askOwnDevices, endUnsigned, isDisproved, survey } from './catching-up.ts';
+import { answerRequest, ask, askOthersThan, askOwnDevices, endUnsigned, isDisproved, survey } from './catching-up.ts';
 import { ENOUGH, HEARSAY, isToldByOne } from './confirmation.ts';
 import { ownDocuments } from './library.ts';
 import { joined, left, noteMember, renamed } from './notes.ts';
@@ -221,7 +221,7 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
   }
   if (held && added.length) tellTogether(app, chat); // they have not heard what this user has changed last
   if (held) passDocumentsOn(app, chat, added);
-  if (!held || unlisted) askFounder(app, chat, fromId);
+  if (!held || unlisted) askOthers(app, chat, fromId, body.isSigned);
   if (update.action !== 'member-left') tellThrownOut(app, chat, fromId);
   if (isFirst) survey(app, chat); // those that were here may be the group's, and later
   app._announce('chats');
@@ -323,11 +323,14 @@ function isGoneFor(app: App, { groupId, changedAt }: GroupUpdateBody): boolean {
 }
 
 /** Somebody removed may be the first to tell a new device of the group. */
-function askFounder(app: App, chat: Chat, fromId: UserId): void {
+function askOthers(app: App, chat: Chat, fromId: UserId, isSigned: unknown): void {
+  const self = app.me!.id;
   const founder = founderAmong(chat.groupId!, chat.members);
-  if (founder && founder !== fromId && founder !== app.me!.id) ask(app, chat, founder);
   // The founder may be away for long. What he has changed since he wrote what waited here may have gone to another device alone.
-  if (fromId === app.me!.id || (fromId === founder && app._mail.upToDate)) return;
+  const isSure = fromId === self || (fromId === founder && app._mail.upToDate);
+  if (!isSure && !isSigned) askOthersThan(app, chat, fromId);
+  else if (founder && founder !== fromId && founder !== self) ask(app, chat, founder);
+  if (isSure) return;
   // A version that follows these lists has others asked by itself: they do not answer twice at once
   const { telling } = app._groups;
   const look = () => {
