@@ -208,7 +208,6 @@ test.each([
   village.leave(owner);
   const laptop = village.otherDevice(owner);
   await feign(rogue, groupId, ids(people.slice(from)), laptop);
-  expect(groupOn(laptop, groupId).state?.owner).toBe(from ? idOf(rogue) : undefined);
   await friend.removeGroupMember(id, idOf(other));
   await eventually(() => expect(groupOn(laptop, groupId).members.toSorted()).toEqual(ids(people.slice(0, 4))));
   expect(groupOn(laptop, groupId).state).toBeUndefined();

@@ -129,12 +129,14 @@ export async function _recevoirBibliotheque(app: App, chat: Chat, fromId: UserId
 }
 
 /**
- * Whether somebody may lead the group no longer, without this device's knowledge, as it was away. He counts as a plain member until it has
- * read its mailbox and, after a long absence, asked the others: what he removed would be gone for everybody with the next list that is made here.
+ * Whether somebody may lead the group no longer, without this device's knowledge, as it was away, or has never done so, as nobody else has told
+ * it of the group. He counts as a plain member until it has read its mailbox and asked the others where it must: what he removed would be gone
+ * for everybody with the next list that is made here.
  */
-function mayHaveLost(app: App, { id, state, owner, admins }: Chat, fromId: UserId): boolean {
+function mayHaveLost(app: App, chat: Chat, fromId: UserId): boolean {
+  const { id, state, owner, admins } = chat;
   if (fromId === app.me!.id || fromId === (state?.owner ?? owner) || !admins?.includes(fromId)) return false;
-  return !app._mail.upToDate || app._groups.mayLackNews(id);
+  return !app._mail.upToDate || app._groups.mayLackNews(id) || isOnHisWord(app, chat);
 }
 
 /** Whether the user was away, or not in the group all the time, so that a member may be quicker to list a document than whoever has it. */
