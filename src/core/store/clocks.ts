@@ -29,7 +29,7 @@ export class OwnClock {
 
   /** What is added to a time of another clock, which says by how much it is ahead; 0 where one of the two is not known. */
   apartFrom(theirs: unknown): number {
-    return this.ahead === undefined || typeof theirs !== 'number' ? 0 : this.ahead - theirs;
+    return this.ahead === undefined || !Number.isFinite(theirs) ? 0 : this.ahead - (theirs as number);
   }
 }
 

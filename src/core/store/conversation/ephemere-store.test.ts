@@ -118,6 +118,7 @@ test.each<[string, number | null, unknown, number, number?]>([
   ['no earlier than this device last read its mailbox', 60 * MINUTE, 9 * DAY, 70 * MINUTE],
   ['a week ago at most, when it never did', null, 90 * DAY, 7 * DAY],
   ['now, when it lies ahead', 60 * MINUTE, -DAY, 0],
+  ['now, when it and the clock there are beyond all numbers', 60 * MINUTE, -Infinity, 0, Infinity],
   ['now, when it says nothing', 60 * MINUTE, 'x', 0],
 ])('a participant’s window begins %s', async (_when, lastRead, told, begins, ahead) => {
   const now = Date.now();
