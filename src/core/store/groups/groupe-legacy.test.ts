@@ -292,23 +292,30 @@ test('a member who changes the lists without end leaves no endless notes, and no
   expect(app.chats.size).toBe(101);
 });
 
-test('an older change by the founder throws nobody out whom others have let in since', async () => {
-  const { village, people, groupId } = await Village.of(4, { outsiders: 1 });
-  const [founder, back, other, , newcomer] = people as [App, App, App, App, App];
-  const { id } = groupOn(founder, groupId);
-  await founder.removeGroupMember(id, idOf(back));
-  await village.quiet();
-  village.leave(founder);
-  await new Promise(resolve => setTimeout(resolve, 2100)); // each change is dated up to a second ahead of the one before
-  await founder.renameGroup(id, 'Examens');
-  await new Promise(resolve => setTimeout(resolve, 10));
-  await other.addGroupMembers(id, [idOf(back), idOf(newcomer)]);
-  await village.quiet();
-  await back.renameGroup(id, 'Partiels');
-  await village.quiet();
-  await village.comeBack(founder);
-  expect(people.map(app => groupOn(app, groupId).members.length)).toEqual(Array(5).fill(5));
-});
+test.each(['before', 'after'])(
+  'a change that the founder makes offline throws nobody out whom others let in again %s it',
+  async when => {
+    const random = vi.spyOn(Math, 'random').mockReturnValue(0); // no change is dated far ahead of the one before
+    const { village, people, groupId } = await Village.of(4, { outsiders: 1 });
+    const [founder, back, other, third, newcomer] = people as [App, App, App, App, App];
+    const { id } = groupOn(founder, groupId);
+    const pause = () => new Promise(resolve => setTimeout(resolve, 10));
+    await (when === 'after' ? founder : other).removeGroupMember(id, idOf(back));
+    await village.quiet();
+    village.leave(founder);
+    const letIn = () => other.addGroupMembers(id, [idOf(back), idOf(newcomer)]);
+    await pause();
+    if (when === 'before') await letIn().then(pause);
+    await founder.renameGroup(id, 'Examens');
+    await (when === 'after' ? letIn() : pause());
+    await village.quiet();
+    await (when === 'after' ? back : third).renameGroup(id, 'Partiels');
+    await village.quiet();
+    await village.comeBack(founder);
+    random.mockRestore();
+    expect(people.map(app => groupOn(app, groupId).members.length)).toEqual(Array(5).fill(5));
+  },
+);
 
 test('who has left stays out though somebody renames the group offline meanwhile, also for who was away for long', async () => {
   const { village, people, groupId } = await Village.of(5);

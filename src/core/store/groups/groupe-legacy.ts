@@ -192,10 +192,7 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
     const isNewer = takesLists(chat, fromId, update);
     // He may have left after they were made, and before they came
     update.members = update.members?.filter(id => !((chat.leftAt?.[id] ?? 0) > (update.setAt ?? Infinity)));
-    if (!isNewer) {
-      followRemoval(app, chat, fromId, update);
-      return takeUp(app, chat, fromId, update);
-    }
+    if (!isNewer) return takeUp(app, chat, fromId, update);
     if (known) tellMissed(app, fromId, known, update);
     if (unlisted) chat.changedAt = update.changedAt;
     else addUp(chat, fromId, update, true);
@@ -395,25 +392,6 @@ function takesLists(chat: Chat, fromId: UserId, { setAt, formerMembers: gone = [
       ...(leads(chat, fromId) && { led: { ...chat.listed?.led, [fromId]: at }, gone }),
     };
   return true;
-}
-
-/**
- * Somebody who leads the group has removed people without this user's knowledge, who has made the later lists that everybody has: they are
- * made anew without them.
- */
-function followRemoval(app: App, chat: Chat, fromId: UserId, { setAt = 0, formerMembers = [] }: GroupUpdateBody): void {
-  const { by, led = {}, gone = [] } = chat.listed ?? {};
-  if (by !== app.me!.id || !leads(chat, fromId) || setAt <= (own(led, fromId) ?? 0)) return;
-  /** Who has been let in again since is no news either. */
-  const isBack = (id: UserId) => (own(chat.backAt ?? {}, id) ?? 0) > setAt;
-  chat.listed = { ...chat.listed, by, led: { ...led, [fromId]: setAt }, gone: formerMembers };
-  const removed = changeMembers(
-    chat,
-    chat.members.filter(id => gone.includes(id) || isBack(id) || !formerMembers.includes(id)),
-  );
-  if (!removed.length) return;
-  for (const id of removed) noteMember(app, chat, fromId, id, left(app, id));
-  void keepChange(app, chat, removed).then(body => announceAndSend(app, chat, body));
 }
 
 /**
