@@ -454,6 +454,18 @@ test.each(['who had left', 'by a newcomer'])(
   },
 );
 
+test('whom a newcomer lets in again, whom he does not know, is in the group as it is now', async () => {
+  const { village, people, groupId } = await Village.of(4, { outsiders: 1 });
+  const [founder, other, back, , newcomer] = people as [App, App, App, App, App];
+  const { id } = groupOn(founder, groupId);
+  await other.removeGroupMember(id, idOf(back));
+  await village.quiet();
+  await other.addGroupMembers(id, [idOf(newcomer)]);
+  await village.quiet();
+  await newcomer.addGroupMembers(id, [idOf(back)]);
+  await eventually(() => expect(groupOn(back, groupId).members.toSorted()).toEqual(ids(people)));
+});
+
 test('a founder whom a member has left out for all but him is heard again, also when he had left once', async () => {
   const random = vi.spyOn(Math, 'random').mockReturnValue(0); // no change is dated far ahead of the one before
   const { village, people, groupId } = await Village.of(4);

@@ -146,7 +146,7 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
     ((isHeard && (isRumour || (isExcluded && isFirstWord(held, fromId)))) || (named && isDisproved(app, held, fromId, update)));
   const isOverruled = isFirst || (held !== undefined && endsLists(app, held, fromId, update));
   if (!(held?.members.includes(fromId) || isOverruled || isExcluded || ((!held || unlisted) && named))) {
-    if (held && named) consultFounder(app, held, fromId, update);
+    if (named) consultFounder(app, fromId, update);
     return;
   }
   if (!held && !app._mail.newGroups.take(fromId)) return;
@@ -344,10 +344,10 @@ function askOthers(app: App, chat: Chat, fromId: UserId, isSigned: unknown): voi
 const isFirstWord = ({ groupId, listed }: Chat, id: UserId): boolean =>
   isFoundedBy(groupId!, id) && listed?.by !== undefined && !Object.hasOwn(listed.led ?? {}, id);
 
-/** Somebody whom the lists do not name has the user in the group: they may be false, where the founder has said nothing here yet. */
-function consultFounder(app: App, chat: Chat, fromId: UserId, { groupId, members = [] }: GroupUpdateBody): void {
+/** Somebody whom the lists do not name has the user in the group: they may be false, or older than his removal and return. */
+function consultFounder(app: App, fromId: UserId, { groupId, members = [] }: GroupUpdateBody): void {
   const founder = founderAmong(groupId, members);
-  if (!founder || !isFirstWord(chat, founder) || !members.includes(app.me!.id) || !app._groups.searches.take(fromId)) return;
+  if (!founder || founder === app.me!.id || !app._groups.searches.take(fromId)) return;
   const request: GroupSyncBody = { kind: 'group-sync', action: 'state-request', groupId };
   void app._emit(founder, T.GROUP_SYNC, request);
 }
