@@ -454,6 +454,19 @@ test.each(['who had left', 'by a newcomer'])(
   },
 );
 
+test('who leaves before he has heard of a newcomer is gone for him too', async () => {
+  const { village, people, groupId } = await Village.of(4, { outsiders: 1 });
+  const [founder, , leaver, , newcomer] = people as [App, App, App, App, App];
+  const { id } = groupOn(founder, groupId);
+  village.leave(leaver);
+  await founder.addGroupMembers(id, [idOf(newcomer)]);
+  await new Promise(resolve => setTimeout(resolve, 1100)); // changes are dated up to a second ahead
+  await leaver.leaveGroup(id);
+  await village.comeBack(leaver);
+  const rest = people.filter(app => app !== leaver);
+  await eventually(() => expect(rest.map(app => groupOn(app, groupId).members)).toEqual(rest.map(() => rest.map(idOf))));
+});
+
 test('whom a newcomer lets in again, whom he does not know, is in the group as it is now', async () => {
   const { village, people, groupId } = await Village.of(4, { outsiders: 1 });
   const [founder, other, back, , newcomer] = people as [App, App, App, App, App];

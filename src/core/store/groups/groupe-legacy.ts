@@ -165,8 +165,12 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
   endUnsigned(app, chat, fromId);
   if (fromId === self) app._groups.founders.delete(chat.id); // whoever was quicker than the user's other device says nothing more
   let crossed = 0;
+  let isListed = false;
   if (update.action === 'member-left' && !unlisted) {
     if (!departureHolds(chat, fromId, body.sentAt)) return;
+    const isUnknown = (id: UserId) => id !== fromId && !update.members?.includes(id);
+    // He left before this user made the lists that everybody has, or has not told those who came in by them
+    isListed = chat.listed?.by === self && (body.sentAt! < (chat.setAt?.group ?? 0) || chat.members.some(isUnknown));
     // Whoever leaves may have older lists: those held lose him, and nothing else changes.
     Object.assign(update, { name: '', admins: undefined, members: chat.members.filter(id => id !== fromId) });
   } else {
@@ -209,8 +213,6 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
   if (isThrownOut) Object.assign(update, { name: '', members, admins: undefined, avatar: undefined });
   app._applyGroupUpdate(chat, update, fromId);
   const added = chat.members.filter(id => !members.includes(id));
-  // He left before this user made the lists that everybody has
-  const isListed = update.action === 'member-left' && chat.listed?.by === self && body.sentAt! < (chat.setAt?.group ?? 0);
   if (isListed || isThrownOut || crossed) {
     chat.setAt = { ...chat.setAt, group: Math.max(crossed, chat.setAt?.group ?? 0) };
     if (isListed || app._groups.reassertions.take(chat.id)) void keepChange(app, chat).then(body => tell(app, chat, body));
