@@ -124,6 +124,7 @@ test('an admin who counted ahead is gone for all who are there, though he writes
   const { people, village, chatId, founder, stateOn, membersOn } = group;
   const [, , rogue, admin, former] = people as App[] as [App, App, App, App, App];
   for (const one of [rogue, admin, former]) await founder.setRole(chatId, idOf(one), 'admin');
+  await village.quiet();
   await former.setSlowMode(chatId, 10);
   await village.quiet();
   for (const app of [founder, admin, former]) village.leave(app);
