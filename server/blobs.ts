@@ -218,7 +218,7 @@ export function blobRoutes(app: FastifyInstance, { blobs, links }: House): void 
 
   app.put<{ Params: { id: string; index: string }; Body: Buffer }>(
     '/blobs/:id/:index',
-    { bodyLimit: BLOCK + TAG, config: { size: 'large' } },
+    { bodyLimit: BLOCK + TAG, config: { size: 'block' } },
     async ({ params, body, session }) => {
       const id = blobId(params.id);
       const deposit = blobs.find(id, session.account);

@@ -608,6 +608,23 @@ test('a deposit goes on where it stopped, whoever was too early is told, and onl
   expect((await bob.request('GET', `/api/blobs/${id}/0`)).status).toBe(404);
 });
 
+test('files whose line has died on the way keep their account from no message', async () => {
+  const ada = await Person.create(server);
+  const id = randomBytes(16).toString('hex');
+  await ada.request('POST', '/api/blobs', { id, taille: 1000, nbBlocs: 1 });
+  const headers = { authorization: `Bearer ${ada.token}`, 'content-type': 'application/octet-stream', 'content-length': 1016 };
+  const begun = Array.from({ length: 20 }, () =>
+    request({ port: server.port, path: `/api/blobs/${id}/0`, method: 'PUT', headers, agent: false }).on('error', () => {}),
+  );
+  try {
+    await Promise.all(begun.map(one => new Promise(resolve => one.write('x', resolve))));
+    await ada.request('GET', '/api/config'); // by now the server has read that
+    expect((await ada.request('POST', '/api/mailbox/pull', {})).status).toBe(200);
+  } finally {
+    for (const one of begun) one.destroy();
+  }
+});
+
 test('a deposit counts in the class that it was opened in last', async () => {
   const ada = await Person.create(server);
   const ids = Array.from({ length: 3 }, () => randomBytes(16).toString('hex'));
