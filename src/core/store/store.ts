@@ -63,7 +63,6 @@ import * as outbox from './mail/outbox.ts';
 import { isNews, type Newcomer } from './mail/payloads.ts';
 import * as receiveMessage from './mail/receive-message.ts';
 import * as reception from './mail/reception.ts';
-import * as retry from './mail/retry.ts';
 import * as waiting from './mail/waiting.ts';
 import * as messages from './messages.ts';
 import * as account from './people/account.ts';
@@ -144,6 +143,7 @@ const ownChanges = () => import('./groups/own-changes.ts');
 const ownInvitations = () => import('./groups/own-invitations.ts');
 const passkeys = () => import('./people/passkeys.ts');
 const poigneeStore = () => import('./people/poignee-store.ts');
+const retry = () => import('./mail/retry.ts');
 const safety = () => import('./people/safety.ts');
 const sauvegarde = () => import('./people/sauvegarde.ts');
 const vault = () => import('./people/vault.ts');
@@ -883,13 +883,13 @@ export class App extends TypedEvents<AppEvents> {
   }
 
   /** Sends a failed message again. */
-  retryMessage(chatId: ChatId, msgId: string): Promise<void> {
-    return retry.retryMessage(this, chatId, msgId);
+  async retryMessage(chatId: ChatId, msgId: string): Promise<void> {
+    return (await retry()).retryMessage(this, chatId, msgId);
   }
 
   /** Sends what another page of the browser still had to send when it was closed. */
-  _takeOver(): Promise<void> {
-    return retry.takeOver(this);
+  async _takeOver(): Promise<void> {
+    return (await retry()).takeOver(this);
   }
 
   /** Forgets what still waits to be sent about one message, or in a whole conversation. */

@@ -13,7 +13,6 @@ import type { Chat, Message, OutboxEntry } from '../types.ts';
 import { ABSENCE, isForMembers, isRecipient, TYPES_BLOQUES_SUR_CHANGEMENT } from './delivery.ts';
 import { handOverDirectly, isHandedOver, letEarlierPass } from './handover.ts';
 import { readCutOff } from './mail-room.ts';
-import { resumeInterrupted } from './retry.ts';
 import { seal } from './sealing.ts';
 import {
   adoptHeritage,
@@ -81,7 +80,11 @@ async function flushOnce(app: App, onlyPeer: UserId | null, flushing: Flush): Pr
   const { lanes, waiting } = app._mail;
   await adoptHeritage(app);
   // The mailbox may tell that somebody was removed whom it is for
-  if (!onlyPeer) await (app._mail.knowsMembers ? resumeInterrupted(app) : planFlush(app));
+  if (!onlyPeer && !app._mail.knowsMembers) planFlush(app);
+  else if (!onlyPeer && !app._mail.interruptedResumed) {
+    const later = () => planFlush(app); // the file is out of reach
+    await import('./retry.ts').then(({ resumeInterrupted }) => resumeInterrupted(app), later);
+  }
 
   const known = [...waiting.keys()];
   const entries = await allWaiting(app);
