@@ -216,14 +216,22 @@ function refusal(response: Response, data: any): ApiError {
   return Object.assign(new Error(data?.error || data?.message || `HTTP ${response.status}`), { status: response.status, data });
 }
 
-export function relay(net: Net, envelope: Envelope): Promise<RelayResult> {
+export function relay(net: Net, envelope: Envelope, needsNews = false): Promise<RelayResult> {
   if (!isOpen(net)) return relayOverHttp(net, envelope);
+  const { ws } = net;
   return new Promise(settle => {
-    const timer = setTimeout(() => {
+    let isAnswered = false;
+    const timer = setTimeout(async () => {
+      const mayAsk = !needsNews || (net.ws === ws && (await net.verify()));
+      if (isAnswered) return;
       if (net.pendingRelays.get(envelope.id)?.timer === timer) net.pendingRelays.delete(envelope.id);
-      settle(relayOverHttp(net, envelope));
+      settle(mayAsk ? relayOverHttp(net, envelope) : 'unanswered');
     }, RELAY_TIMEOUT);
-    net.pendingRelays.set(envelope.id, { settle, timer });
+    const answer = (result: RelayResult) => {
+      isAnswered = true;
+      settle(result);
+    };
+    net.pendingRelays.set(envelope.id, { settle: answer, timer });
     net._send({ t: 'relay', env: envelope });
   });
 }

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { Net } from './net.ts';
+import { createEnvelope } from './protocol.ts';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => {
@@ -33,4 +34,22 @@ test.each<[string, (signal: AbortSignal) => Promise<Response>]>([
   const ended = expect(new Net().api('/api/me')).rejects.toMatchObject({ offline: true });
   for (let second = 0; second < 90; second++) await vi.advanceTimersByTimeAsync(1000);
   await ended;
+});
+
+test('what needs the news is sent by a request where the socket is slow, and not where it has died without a word', async () => {
+  const request = vi.spyOn(globalThis, 'fetch').mockResolvedValue(new Response('{"status":"mailbox"}'));
+  const net = new Net();
+  net._open = vi.fn();
+  const socket = { readyState: WebSocket.OPEN, send: vi.fn(), close: vi.fn() } as unknown as WebSocket;
+  Object.assign(net, { ws: socket, status: 'online' });
+  const envelope = createEnvelope({ from: 'kl-2222-2222', to: 'kl-3333-3333', type: 'message', body: { iv: '', ct: '' } });
+  const results: string[] = [];
+  for (const isAlive of [true, false]) {
+    const result = net.relay(envelope, true);
+    await vi.advanceTimersByTimeAsync(4000);
+    if (isAlive) net._satisfyProbes();
+    await vi.advanceTimersByTimeAsync(3000);
+    results.push(await result);
+  }
+  expect([results, request.mock.calls.length, net.ws]).toEqual([['mailbox', 'unanswered'], 1, null]);
 });

@@ -308,9 +308,12 @@ export class Net extends TypedEvents<NetEvents> {
 
   // Relay, signals, presence
 
-  /** Hands an envelope to the server, by the socket or else by HTTP; never rejects. */
-  relay(envelope: Envelope): Promise<RelayResult> {
-    return traffic.relay(this, envelope);
+  /**
+   * Hands an envelope to the server, by the socket or else by HTTP; never rejects. `needsNews`: not by HTTP where the socket has died without a
+   * word, as nothing has come by it either; "unanswered" then.
+   */
+  relay(envelope: Envelope, needsNews = false): Promise<RelayResult> {
+    return traffic.relay(this, envelope, needsNews);
   }
 
   /** The same from a page that is being closed: nobody hears what becomes of it. */

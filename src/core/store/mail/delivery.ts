@@ -213,11 +213,10 @@ async function keepForAbsent(app: App, sending: Sending, nextAttemptAt: number):
   return 'queued';
 }
 
-/** Whether somebody is in the group no more for whose members this is, or may not be: the outbox asks that again when the mailbox is read. */
-function isDoubtful(app: App, { peerId, type, corps, options }: Sending): boolean {
+/** The group for whose members alone this is. */
+function groupOf(app: App, { type, corps, options }: Sending): Chat | null {
   const chat = isForMembers(type, options.chatId) && app.chats.get(options.chatId ?? (corps as { chatId?: ChatId }).chatId!);
-  if (!chat || chat.type === 'dm') return false;
-  return isUnread(app, peerId) || !isRecipient(chat, peerId);
+  return chat && chat.type !== 'dm' ? chat : null;
 }
 
 async function route(app: App, sending: Sending): Promise<EmitResult> {
@@ -252,7 +251,9 @@ async function route(app: App, sending: Sending): Promise<EmitResult> {
   if (!msgId) copyToOwnDevices(app, type, corps, chatId);
 
   const handover: Handover = { peerId: contact.id, envelope, chatId, msgId, refId, createdAt, queue };
-  const isDoubted = isDoubtful(app, sending);
+  const group = groupOf(app, sending);
+  // He is in it no more, or may not be: the outbox asks that again when the mailbox is read
+  const isDoubted = !!group && (isUnread(app, peerId) || !isRecipient(group, peerId));
   if (queue && (isDoubted || !(await letEarlierPass(app, handover)))) {
     await keepWaiting(app, outboxEntryOf(handover), corps);
     const mayLeave = isDoubted ? !isUnread(app, contact.id) : app.peers?.isConnected(contact.id);
@@ -266,7 +267,7 @@ async function route(app: App, sending: Sending): Promise<EmitResult> {
       void sendTwice(app, handover);
     return 'p2p';
   }
-  const status = await relayOrKeep(app, handover);
+  const status = await relayOrKeep(app, handover, !!group);
   if (isQuota(status)) {
     app._signalerQuota(status);
     return status;
@@ -274,6 +275,7 @@ async function route(app: App, sending: Sending): Promise<EmitResult> {
   if (isHandedOver(status) || status === 'recipient_deleted') return status as EmitResult;
   if (!queue) return 'failed';
   await keepWaiting(app, outboxEntryOf(handover), corps);
+  if (status === 'unanswered' && !isUnread(app, peerId)) app._flushOutbox(contact.id).catch(() => {}); // the line is back
   return 'queued';
 }
 

@@ -81,13 +81,13 @@ export async function _watchDelivery(
  * Hands an envelope to the relay. While the server takes its time, the envelope is also on the disk; after a refusal it stays
  * there until the outbox has it.
  */
-export async function relayOrKeep(app: App, handover: Handover): Promise<RelayResult> {
+export async function relayOrKeep(app: App, handover: Handover, needsNews = false): Promise<RelayResult> {
   const { envelope, queue } = handover;
   let noted: Promise<unknown> | null = null;
   const timer = setTimeout(() => {
     if (queue) noted = noteDelivery(outboxEntryOf(handover));
   }, PROMPT_ANSWER);
-  const status = await app._net().relay(envelope);
+  const status = await app._net().relay(envelope, needsNews);
   clearTimeout(timer);
   await noted;
   if (noted && isFinal(status)) await forgetDelivery(envelope.id);

@@ -342,6 +342,20 @@ test('who is removed while a message leaves for one member after the other gets 
   expect(relay.mock.calls.filter(([{ to }]) => to === lou.id)).toEqual([]);
 });
 
+test('what a line that had died did not take goes to nobody of whom the next one tells that he was removed', async () => {
+  const chat = group(noe.id, lou.id);
+  const taken: string[] = [];
+  vi.spyOn(app._net(), 'relay').mockImplementation(async ({ to }, needsNews) => {
+    if (needsNews) return 'unanswered';
+    chat.members = chat.members.filter(id => id !== lou.id);
+    taken.push(to);
+    return 'mailbox';
+  });
+  const message = await write(chat, 'after the night');
+  await eventually(async () => expect([message.state, await waiting()]).toEqual(['sent', []]));
+  expect(taken.filter(id => id !== app.me!.id)).toEqual([noe.id]);
+});
+
 test('what waits for news of a group leaves as soon as its members have told them', async () => {
   const relay = vi.spyOn(app._net(), 'relay').mockResolvedValue('failed');
   const chat = group(noe.id);
