@@ -274,7 +274,7 @@ export function reunir(
   const judged = (entry: LibraryEntry): LibraryEntry => {
     if (isTrusted) return entry;
     const { claimed: _, ...given } = entry;
-    if (!isOwn(entry)) return { ...given, hearsay: true };
+    if (!isOwn(entry)) return { ...given, hearsay: true, ...(isUnsure && { claimed: true }) };
     const former = held.get(entry.id);
     const isSame = former?.author === entry.author;
     const isOpen = isSame ? isDisputable(former) : isUnsure;
@@ -291,7 +291,7 @@ export function reunir(
   };
   /** Somebody else knows it from its author as well. */
   const isBorneOut = (former: LibraryEntry, entry: LibraryEntry) =>
-    former.claimed && !isOwn(entry) && !isDisputable(entry) && contentOf(entry) === contentOf(former);
+    former.claimed && !former.hearsay && !isOwn(entry) && !isDisputable(entry) && contentOf(entry) === contentOf(former);
   /** Another author is named, and not by the one held. */
   const isDenied = (former: LibraryEntry, entry: LibraryEntry) =>
     isDisputable(former) && !isDisputable(entry) && !isNamedFor(former) && ![entry.author, recu.signer].includes(former.author);
@@ -328,12 +328,12 @@ export function reunir(
     return next;
   });
   const present = new Set(entries.map(({ id }) => id));
-  const added = listed.filter(entry => !present.has(entry.id) && (newer || isTrusted || (isOwn(entry) && !entry.hearsay)));
-  return {
-    ...judgement,
-    entries: [...entries, ...fitting({ ...recu, ...judgement, entries, removed }, added.map(judged))],
-    removed,
-  };
+  const isNews = (entry: LibraryEntry) => newer || isTrusted || (isOwn(entry) && !entry.hearsay);
+  const added = listed.filter(entry => !present.has(entry.id) && isNews(entry)).map(judged);
+  // Its signer may have just listed the last of them, and this device lack more than that
+  const byRank = [...added.filter(isOwn), ...added.filter(entry => !isOwn(entry))];
+  const placed = new Set(fitting({ ...recu, ...judgement, entries, removed }, byRank));
+  return { ...judgement, entries: [...entries, ...added.filter(entry => placed.has(entry))], removed };
 }
 
 /** Characters that a manifest can still take: with more, nobody would take it. */

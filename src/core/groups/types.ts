@@ -253,7 +253,10 @@ export interface LibraryEntry {
   author: UserId;
   /** Only others have said so of `author`: he may know nothing of it. */
   hearsay?: true;
-  /** Only `author` has said so, to a device that had been away or was new, and the id does not tell: whoever leads the group knows better. */
+  /**
+   * Only `author` has said so, to a device that had been away or was new, and the id does not tell: whoever leads the group knows better. With
+   * `hearsay`, such a device may only have missed what he said.
+   */
   claimed?: true;
   /** The member who has told this device of another author since: it takes two. */
   deniedBy?: UserId;
@@ -277,6 +280,8 @@ export interface LibraryManifest {
    * more documents since.
    */
   overruled?: UserId[];
+  /** Its signer was there all the time: what others list and he doesn't, he has never been told of, or has no room for. */
+  isWhole?: true;
   signer: UserId | null;
   signature: string | null;
 }

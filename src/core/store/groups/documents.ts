@@ -41,6 +41,8 @@ import type { App } from '../store.ts';
 import type { Chat, ResourceMeta, ResourceProgress } from '../types.ts';
 import { bibliothequeDe, inTurn, libraryOf, noteAddition } from './library.ts';
 
+const PAUSE = 100;
+
 /** Shows and sends a change that is stored. */
 export function spread(app: App, chat: Chat, manifest: LibraryManifest): void {
   app._announce('library', { chatId: chat.id });
@@ -123,9 +125,7 @@ export async function ajouterRessource(
     const entry = normaliserEntree({ id, ...deposit, name, mime, size, subject, type, tags, author: self, ts: Date.now() })!;
     const details = validerEntree(entry);
     if (details.length) throw Object.assign(refusal('entree_invalide'), { details });
-    const manifest = await changeLibrary(app, chatId, (held, chat) =>
-      ajouterEntree(withRoom(app, held, chat, entry), entry, { par: self }),
-    );
+    const manifest = await listDocument(app, chatId, entry);
     await keepDocument(app, entry, blob);
     const chat = libraryChat(app, chatId);
     noteAddition(app, chat, self, entry.name);
@@ -138,6 +138,13 @@ export async function ajouterRessource(
   }
 }
 
+/** Lists a document. What waits in the mailbox, or members after a long absence, may tell first that others have filled the library. */
+export async function listDocument(app: App, chatId: ChatId, entry: LibraryEntry): Promise<LibraryManifest> {
+  const isBehind = () => (app.net?.isOnline && !app._mail.knowsMembers) || app._groups.awaitsNews(libraryChat(app, chatId));
+  while (isBehind()) await new Promise(resolve => setTimeout(resolve, PAUSE));
+  return changeLibrary(app, chatId, (held, chat) => ajouterEntree(withRoom(app, held, chat, entry), entry, { par: app.me!.id }));
+}
+
 /**
  * In a full library, documents of people who have gone, and those that others have listed in somebody's name, give way to one of
  * somebody who leads the group: those of whoever has the most there. From anybody else the others would not take their removal.
@@ -146,8 +153,9 @@ function withRoom(app: App, held: LibraryManifest, { id, members, admins }: Chat
   const self = app.me!.id;
   const isSure = !app._groups.mayLackNews(id); // else their authors may only not have been heard of here yet
   let next = held;
-  while (admins?.includes(self) && !fitting(next, [entry]).length) {
-    const left = next.entries.filter(({ author, hearsay }) => (hearsay && isSure) || !members.includes(author));
+  // One place more than it takes: others may list something for which there was no room here, and lack what goes
+  while (admins?.includes(self) && fitting(next, [entry, entry]).length < 2) {
+    const left = next.entries.filter(one => (isSure && one.hearsay && !one.claimed) || !members.includes(one.author));
     if (!left.length) break;
     next = withoutEntry(next, surplus(left, ({ author }) => author).id, self);
   }

@@ -98,6 +98,17 @@ test('a document is on the server before it is listed, and is then at hand witho
   await expect(app.retirerRessource(chat.id, added.id)).rejects.toThrow('entree_inconnue');
 });
 
+test('who opens the phone and adds a document at once is told that others have filled the library meanwhile', async () => {
+  const isOnline = vi.spyOn(app._net(), 'isOnline', 'get').mockReturnValue(true);
+  app._mail.behindSince = 0;
+  const adding = expect(app.ajouterRessource(chat.id, pdf('sujet'), { type: 'td' })).rejects.toThrow('bibliotheque_pleine');
+  await new Promise(resolve => setTimeout(resolve, 500));
+  await receive({ version: 1, entries: Array.from({ length: 300 }, (_, at) => entry(`lib_${at}`)) });
+  app._mail.behindSince = null;
+  await adding;
+  isOnline.mockRestore();
+});
+
 test('documents of whoever has filled the library and is gone give way to those of who leads the group', async () => {
   const authorOf = (at: number) => (at < 200 ? ben.id : at < 201 ? 'kl-GONE-2222' : eve.id);
   await receive({ version: 1, entries: Array.from({ length: 300 }, (_, at) => entry(`lib_${at}`, { author: authorOf(at) })) });
@@ -105,7 +116,7 @@ test('documents of whoever has filled the library and is gone give way to those 
   await expect(add()).rejects.toThrow('bibliotheque_pleine');
   chat.admins!.push(app.me!.id);
   await add();
-  expect([names().length, names().at(-1)]).toEqual([300, 'partiel.pdf']);
+  expect([names().length, names().at(-1)]).toEqual([299, 'partiel.pdf']);
   await eventually(() => expect(sent.at(-1)![1].removed).toContain('lib_201'));
 });
 
@@ -114,7 +125,7 @@ test('nobody fills the library for good with documents in the name of somebody w
   chat.admins!.push(app.me!.id);
   await receive({ version: 1, entries: Array.from({ length: 300 }, (_, at) => entry(`lib_${at}`)) }, eve);
   await app.ajouterRessource(chat.id, pdf('sujet'), { type: 'td' });
-  expect([names().length, names().at(-1)]).toEqual([300, 'partiel.pdf']);
+  expect([names().length, names().at(-1)]).toEqual([299, 'partiel.pdf']);
 });
 
 test('what cannot join the library leaves nothing behind', async () => {

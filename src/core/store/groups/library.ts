@@ -5,6 +5,7 @@
 import {
   contentOf,
   entreeValide,
+  fitting,
   fusionner,
   isAmong,
   isManifest,
@@ -20,6 +21,7 @@ import { db } from '../../transport/db.ts';
 import { type ChatId, canonicalId, chatIdForGroup, T, type UserId } from '../../transport/protocol.ts';
 import { isRecord, isText } from '../../transport/reading.ts';
 import { ID_MAX } from '../limits.ts';
+import { surplus } from '../mail/early-actions.ts';
 import { nomDe } from '../people/contacts.ts';
 import type { App } from '../store.ts';
 import type { Chat } from '../types.ts';
@@ -76,7 +78,8 @@ export function _signerManifeste(app: App, manifest: LibraryManifest): Promise<L
   const entries = manifest.entries.filter(entry => !chat || !isLeftOut(entry));
   const version = entries.length < manifest.entries.length ? 0 : manifest.version;
   const told = entries.map(({ deniedBy: _, ...entry }) => entry);
-  return signerBibliotheque({ ...manifest, version, entries: told }, identity.sign.private, id);
+  const isWhole = (chat && app._mail.upToDate && !app._groups.isNew(chat.id) && !mayLackLists(app, chat)) || undefined;
+  return signerBibliotheque({ ...manifest, version, entries: told, isWhole }, identity.sign.private, id);
 }
 
 /**
@@ -139,11 +142,16 @@ function mayHaveLost(app: App, chat: Chat, fromId: UserId): boolean {
   return !app._mail.upToDate || app._groups.mayLackNews(id) || isOnHisWord(app, chat);
 }
 
-/** Whether the user was away, or not in the group all the time, so that a member may be quicker to list a document than whoever has it. */
-function mayLackDocuments(app: App, { id, state, returned, isUnproven }: Chat): boolean {
+/** Whether this device was away for so long that it may lack lists. */
+const mayLackLists = (app: App, { id, returned, isUnproven }: Chat): boolean =>
+  Boolean(returned || isUnproven) || app._groups.mayLackNews(id);
+
+/** The same where the user was not in the group all the time: a member may be quicker to list a document than whoever has it. */
+function mayLackDocuments(app: App, chat: Chat): boolean {
+  const { id, state } = chat;
   const self = app.me!.id;
   const isLate = state ? !state.genesis.members.includes(self) || loweredAt(state, self) > 0 : app._groups.isNew(id);
-  return isLate || Boolean(returned || isUnproven) || app._groups.mayLackNews(id);
+  return isLate || mayLackLists(app, chat);
 }
 
 /** The author of each removal and who has passed it on: the latest three. */
@@ -171,9 +179,31 @@ function keptForm({ v, groupId, version, signer, signature, ...given }: LibraryM
     removedBy: isRecord(given.removedBy) ? lastRemovers(given.removedBy) : undefined,
     // Nobody names himself, and takes the news from whoever will put him lower
     overruled: Array.isArray(given.overruled) ? given.overruled.filter(id => isText(id, ID_MAX) && id !== signer) : undefined,
+    isWhole: given.isWhole === true || undefined,
     signer,
     signature,
   };
+}
+
+/**
+ * Somebody may have filled the library for everybody but whoever leads the group. What that one has from the authors themselves then takes the
+ * place of documents of which he was never told: the last ones of whoever has the most of those. Where he lacks no more of them than he
+ * lists himself, he may have had no room for them, and they stay.
+ */
+function sharedOut(next: LibraryManifest, { entries: theirs }: LibraryManifest, unplaced: LibraryEntry[]): LibraryEntry[] {
+  const listed = new Set(theirs.map(({ id }) => id));
+  const by = (author: UserId, entries: readonly LibraryEntry[]) => entries.filter(entry => entry.author === author);
+  let { entries } = next;
+  for (const entry of unplaced) {
+    let rest = entries;
+    do {
+      const hidden = rest.filter(({ id }) => !listed.has(id)).toReversed();
+      const most = hidden.length ? by(surplus(hidden, ({ author }) => author).author, hidden) : [];
+      rest = most.length > by(entry.author, unplaced).length ? rest.filter(one => one !== most[0]) : [];
+    } while (rest.length && !fitting({ ...next, entries: rest }, [entry]).length);
+    if (rest.length) entries = [...rest, entry];
+  }
+  return entries;
 }
 
 async function takeOver(app: App, chat: Chat, fromId: UserId, received: LibraryManifest, isDoubtful: boolean): Promise<void> {
@@ -183,12 +213,17 @@ async function takeOver(app: App, chat: Chat, fromId: UserId, received: LibraryM
   const { state, groupId } = chat;
   // Without roles nobody leads a group but its founder. Where its id tells nobody, whoever has just told this device of it may not.
   const founder = founderAmong(groupId!, [fromId, ...chat.members]);
-  const isKnown = state || (founder ? founder === fromId : !app._groups.isFounding(chat.id, fromId));
-  const leads = Boolean(isKnown && !isDoubtful && chat.admins?.includes(fromId));
+  const isSure = state || (founder ? founder === fromId : !app._groups.isFounding(chat.id, fromId));
+  const leads = Boolean(isSure && !isDoubtful && chat.admins?.includes(fromId));
   // A member may have given this device alone a list that counts far ahead, before others hand it the group's
   const isUnsure = mayLackDocuments(app, chat);
   const documents = reunir(held, received, { newer: applique, leads, isSelf: fromId === app.me!.id, isUnsure });
   const next = { ...manifeste, ...documents, version: Math.min(manifeste.version, held.version + AHEAD_MAX) };
+  const kept = new Set(next.entries.map(({ id }) => id));
+  const isGone = isAmong(next.removed);
+  const unplaced = received.entries.filter(entry => !kept.has(entry.id) && !isGone(entry));
+  const isKnown = ({ author, hearsay }: LibraryEntry) => !hearsay && chat.members.includes(author);
+  if (leads && received.isWhole) next.entries = sharedOut(next, received, unplaced.filter(isKnown));
   if (chat.returned) chat.returned.listed = listersOf(next, held, received, chat.returned.listed);
   if (applique || canonicalJson(next) !== canonicalJson(held)) {
     chat.library = next;
@@ -206,17 +241,31 @@ async function takeOver(app: App, chat: Chat, fromId: UserId, received: LibraryM
     app._announce('chats');
   }
   askAuthors(app, chat, fromId, received);
-  const kept = new Set(next.entries.map(({ id }) => id));
-  const isGone = isAmong(next.removed);
-  // He believes it is listed, and may know nothing of what takes its place.
-  const isFull = received.entries.some(entry => entry.author === fromId && !kept.has(entry.id) && !isGone(entry));
-  // Who has removed its author at the same moment took it from him no more, and nobody lists it again.
   const listed = new Set(received.entries.map(({ id }) => id));
-  const isLeftOut = next.entries.some(({ id, author }) => !listed.has(id) && !chat.members.includes(author));
+  const isMissing = ({ id }: LibraryEntry) => !listed.has(id);
+  // He believes it is listed, and may know nothing of what fills the library.
+  const isFull = unplaced.some(({ author }) => author === fromId);
+  // Who has removed its author at the same moment took it from him no more, and nobody lists it again.
+  const isLeftOut = next.entries.some(entry => isMissing(entry) && !chat.members.includes(entry.author));
   const others = chat.members.filter(id => id !== fromId);
   if ((isFull || isLeftOut) && isTeller(others, received.signature!, app.me!.id)) {
-    if (app._groups.fullLibraries.take(`${chat.id} ${fromId}`)) sendLibrary(app, chat, fromId, next.version + 1);
+    // Whoever leads the group can have room made for it
+    const told = isFull ? [fromId, state?.owner ?? chat.admins?.[0] ?? fromId] : [fromId];
+    const isNew = app._groups.fullLibraries.take(`${chat.id} ${fromId}`);
+    for (const id of new Set(told)) if (isNew && id !== app.me!.id) sendLibrary(app, chat, id, next.version + 1);
   } else if (raison === 'perimee' && next.signer === app.me!.id) sendLibrary(app, chat, fromId);
+  if (!chat.admins?.includes(app.me!.id)) return;
+  const unheard = held.entries.filter(entry => isMissing(entry) && isKnown(entry));
+  if (unheard.length && !fitting(received, unheard).length && app._groups.relistings.take(chat.id))
+    await insist(app, chat, { ...held, version: next.version });
+}
+
+/** Somebody has no room for what the user lists, who leads the group: everybody gets his list as it was without what takes that room. */
+async function insist(app: App, chat: Chat, held: LibraryManifest): Promise<void> {
+  const manifest = await app._signerManifeste(held);
+  app
+    ._diffuserBibliotheque(chat, manifest)
+    .catch((error: Error) => console.warn('[kelvo] bibliothèque non diffusée', chat.id, error.message));
 }
 
 /** The last two who have listed each document alike since this device was away for long: one of them may be removed already. */

@@ -8,7 +8,7 @@ import { db } from '../../transport/db.ts';
 import { chatIdForGroup, T } from '../../transport/protocol.ts';
 import { PULL_COMPLETE } from '../clocks.ts';
 import type { App } from '../store.ts';
-import { changeLibrary, libraryChat, spread } from './documents.ts';
+import { changeLibrary, libraryChat, listDocument, spread } from './documents.ts';
 
 vi.spyOn(console, 'warn').mockImplementation(() => {});
 
@@ -750,25 +750,83 @@ test.each([false, true])('after any number of documents, everybody still reads w
   await eventually(() => expect(notes.mock.lastCall?.[1]).toBe('P1 a quitté le groupe'));
 });
 
-test('who fills the library for everybody but its founder is found out with the next document', async () => {
-  const { people, founder, add, remove, forge, listed } = await class5();
-  const pupil = people[1]!;
-  const entries = Array.from({ length: 300 }, (_, n) => entry(pupil, `${n}`));
-  await forge(
-    pupil,
-    { entries },
-    people.filter(app => app !== founder),
-  );
-  await add(founder, 'examen');
-  await eventually(() => expect(listed()[0]).toHaveLength(300));
-  await remove(founder, '0');
+test.each([
+  ['the same documents', true, false],
+  ['other documents to each of them', false, false],
+  ['other documents to each of them, with roles', false, true],
+])(
+  'who fills the library for everybody but its founder keeps none of his documents from anybody: %s',
+  async (_, isSame, isSigned) => {
+    const { village, people, groupId, founder, forge, listed } = await class5();
+    const chatId = chatIdForGroup(groupId);
+    const [, rogue, pupil] = people as [App, App, App];
+    if (isSigned) await founder.activerEtatV2(chatId);
+    await village.quiet();
+    const add = async (name: string, by = founder) => {
+      spread(by, libraryChat(by, chatId), await listDocument(by, chatId, entry(by, name)));
+      await village.quiet();
+    };
+    await add('cours');
+    const others = people.filter(app => ![founder, rogue, pupil].includes(app));
+    for (const to of isSame ? [others] : others.map(app => [app])) {
+      const flood = Array.from({ length: 299 }, () => entry(rogue, newEntryId(idOf(rogue)).slice('lib_'.length)));
+      await forge(rogue, { entries: [...founder.bibliothequeDe(chatId).entries, ...flood] }, to);
+    }
+    const seen = () => listed().filter((_, at) => people[at] !== rogue);
+    const real = () => seen().map(names => names.filter(name => /^(cours|examen|notes|plan|sujet) /.test(name)));
+    await add('notes', pupil);
+    await eventually(() => expect(real()).toEqual(Array(4).fill(['cours a', 'notes a'])));
+    await add('examen');
+    expect(real()).toEqual(Array(4).fill(['cours a', 'examen a', 'notes a']));
+    expect(listed()[0]!.length).toBeGreaterThan(290); // he sees what fills it
+    await add('plan');
+    expect(real()).toEqual(Array(4).fill(['cours a', 'examen a', 'notes a', 'plan a']));
+    await founder.removeGroupMember(chatId, idOf(rogue));
+    await add('sujet');
+    expect(real()).toEqual(Array(4).fill(['cours a', 'examen a', 'notes a', 'plan a', 'sujet a']));
+    if (isSame) expect(new Set(seen().map(String)).size).toBe(1);
+  },
+);
+
+test('who fills the library for its founder alone, and is removed, has nobody lose what the others have listed meanwhile', async () => {
+  const { village, people, groupId, founder, forge } = await class5();
+  const chatId = chatIdForGroup(groupId);
+  const [, rogue, pupil] = people as [App, App, App];
+  const add = async (by: App, name: string) => {
+    spread(by, libraryChat(by, chatId), await listDocument(by, chatId, entry(by, name)));
+    await village.quiet();
+  };
+  const flood = Array.from({ length: 300 }, () => entry(rogue, newEntryId(idOf(rogue)).slice('lib_'.length)));
+  await forge(rogue, { entries: flood }, [founder]);
+  await add(pupil, 'notes');
+  await forge(rogue, { entries: flood });
+  await founder.removeGroupMember(chatId, idOf(rogue));
+  for (const name of ['cours', 'examen']) await add(founder, name);
+  const real = (app: App) =>
+    app.bibliothequeDe(chatId).entries.flatMap(({ name, author }) => (author === idOf(rogue) ? [] : name));
   await eventually(() =>
-    expect(
-      listed()
-        .slice(2)
-        .every(names => names.includes('examen a')),
-    ).toBe(true),
+    expect(people.slice(2).map(app => real(app).sort())).toEqual(Array(3).fill(['cours', 'examen', 'notes'])),
   );
+  expect(real(founder)).toEqual(expect.arrayContaining(['cours', 'examen']));
+});
+
+test('a founder back after a long absence who adds a document at once takes nobody’s place in a full library', async () => {
+  const { village, people, groupId, founder, forge, listed } = await class5();
+  const chatId = chatIdForGroup(groupId);
+  const pupil = people[2]!;
+  const entries = Array.from({ length: 300 }, (_, n) => entry(pupil, `${n}`));
+  const spare = people.filter(app => app !== founder);
+  await forge(pupil, { entries: entries.slice(0, 290) }, [founder]);
+  await forge(pupil, { entries }, spare);
+  village.leave(pupil); // only others can tell whose they are
+  Object.assign(founder._groups, { isBehind: true, backAt: Date.now() });
+  founder._noteReturn(true);
+  const adding = listDocument(founder, chatId, entry(founder, 'examen'));
+  adding.catch(() => {});
+  await founder._catchUpGroups(8 * 86_400_000);
+  await expect(adding).rejects.toThrow('bibliotheque_pleine');
+  await village.quiet();
+  for (const names of listed().filter((_, at) => people[at] !== pupil)) expect(names).toHaveLength(300);
 });
 
 test('who removes his document while all others are away for long, and is back after them, tells them of it', async () => {
