@@ -26,6 +26,27 @@ test('whom an admin has removed stays out though the founder, who was offline, d
   });
 });
 
+test('whom the founder has removed offline gets nothing in the moment in which what others have changed meanwhile has him back', async () => {
+  const group = await signedGroup(5);
+  const { people, village, chatId, founder, membersOn } = group;
+  const [, , admin, pupil] = people as [App, App, App, App];
+  await founder.setRole(chatId, idOf(admin), 'admin');
+  await village.quiet();
+  village.leave(founder);
+  await founder.removeGroupMember(chatId, idOf(pupil));
+  for (const name of ['3e B', '3e C']) await admin.renameGroup(chatId, name);
+  const seen: boolean[][] = [];
+  founder.addEventListener('group-state', () => {
+    const told = [membersOn(founder), founder._recipients(founder.chats.get(chatId)!)];
+    seen.push(told.map(people => people.includes(idOf(pupil))));
+  });
+  await village.comeBack(founder);
+  const rest = people.filter(app => app !== pupil);
+  await agreed(group, rest, ({ members }) => expect(members.toSorted()).toEqual(ids(rest)));
+  expect(seen).toContainEqual([true, false]);
+  expect(seen).not.toContainEqual([true, true]);
+});
+
 /** The founder loses his line, changes the group, and is back when others have done so too. They answer him before he has read all, and `last` comes after that. */
 async function changeOffline(
   { village, people, founder }: Group,

@@ -1,7 +1,7 @@
 /** What the modules of signed groups remember between two changes; one for each `App`. */
 import { isFoundedBy } from '../../groups/names.ts';
-import { type Signed, versionsBefore } from '../../groups/precedence.ts';
-import type { GroupState, Standing } from '../../groups/types.ts';
+import { isAdmin, loweredAt, type Signed, versionsBefore } from '../../groups/precedence.ts';
+import type { GroupRole, GroupState, Standing } from '../../groups/types.ts';
 import type { ChatId, UserId } from '../../transport/protocol.ts';
 import { Allowance } from '../limits.ts';
 import { Queues } from '../queues.ts';
@@ -17,6 +17,9 @@ const FOUNDING = 60_000;
 
 /** How long what was written offline waits for that news: whoever is asked may be asleep. */
 const NEWS_AWAITED = 60_000;
+
+/** By then the admins have put right what a version has undone by mistake, each in his turn. */
+export const CARRIED_OUT = 60_000;
 
 /** So many versions of each group are remembered: after a restart those that its record has kept. */
 const RECENT = 8;
@@ -47,6 +50,14 @@ export interface Written {
   sentAt: number;
 }
 
+/** What an admin has decided of somebody, who is no member any more without a role, and when this device heard that it was undone. */
+interface Sentence {
+  role: GroupRole | null;
+  reign: number;
+  at: number;
+  by: UserId;
+}
+
 export class GroupRoom {
   /** One queue for each group: a version is made or judged when the one before it is stored. */
   turns = new Queues();
@@ -75,7 +86,7 @@ export class GroupRoom {
   /** The version that each former member has brought of a group where this device doubts what it holds. */
   brought = new Map<ChatId, Map<UserId, string | null | undefined>>();
   /** Whom an admin has put lower in a version that another one took the place of, by group and person: soon it is put right. */
-  sentences = new Map<string, { reign: number; at: number; by: UserId }>();
+  sentences = new Map<string, Sentence>();
   /** Who was away for long as well, and has asked for a group that this device doubts itself; and what he held by then. */
   askers = new Map<ChatId, Map<UserId, unknown>>();
   /** Whoever names the user in a group of which this device was told another class, without him; and the version that he has. */
@@ -143,6 +154,14 @@ export class GroupRoom {
     const base = versions.findLast(({ version }) => version !== state.version);
     this.recent.set(id, versions);
     if (base) this.predecessors.set(id, base);
+  }
+
+  /** Whom an admin has put lower, while his device, or that of somebody else who leads the group, is about to put that above the version held. */
+  sentenceOn({ id: chatId, state }: Pick<Chat, 'id' | 'state'>, id: UserId): Sentence | undefined {
+    const sentence = this.sentences.get(`${chatId} ${id}`);
+    if (!sentence || !state || Date.now() - sentence.at > CARRIED_OUT || loweredAt(state, id) >= sentence.reign) return undefined;
+    // Nobody need carry it out when whoever decided it has been put lower himself
+    return isAdmin(state, sentence.by) ? sentence : undefined;
   }
 
   noteVersion(chatId: ChatId, state: GroupState): GroupState[] {

@@ -270,8 +270,8 @@ export async function adopt(
     const isOwn = Object.values(lost.admittedBy ?? {}).includes(app.me!.id); // others may not have heard of it
     chat.amends = amendsOn(state, app.me!.id, amends, lost, isOwn ? app.me!.id : replaced.signer);
     const judgeOf = (id: UserId, reign: number) => (recent.find(one => loweredAt(one, id) === reign) ?? replaced).signer;
-    for (const [id, { reign, left }] of Object.entries(lost.lowered))
-      if (!left) app._groups.sentences.set(`${chat.id} ${id}`, { reign, at: Date.now(), by: judgeOf(id, reign) });
+    for (const [id, { role, reign, left }] of Object.entries(lost.lowered))
+      if (!left) app._groups.sentences.set(`${chat.id} ${id}`, { role, reign, at: Date.now(), by: judgeOf(id, reign) });
     chat.forgotten = chat.forgotten?.filter(id => forgotten.includes(id) || !Object.hasOwn(lost.admitted, id));
     // Whom somebody has just let in is only missing until that is put right
     changements.partis = changements.partis.filter(id => !Object.hasOwn(lost.admitted, id));

@@ -82,7 +82,7 @@ import {
 import { type Correction, disprovedBy, isHearsay, isOnlyOwn, noteBringer } from './confirmation.ts';
 import { attainable, climbing, correcting, examine, hasSpoken, knownFrom, object, recalled } from './founder.ts';
 import { isForeign, isGenuine, isLikely, isProven, isUsurped, leadership } from './genuine.ts';
-import type { Refused } from './group-room.ts';
+import { CARRIED_OUT, type Refused } from './group-room.ts';
 import { bringAnswers, bringRequests, receiveDenial, requestFor } from './invitations.ts';
 import { adding, adopt, greet, handOverLibrary, inTurn, noteSpoken, publishBehind } from './publishing.ts';
 
@@ -96,8 +96,6 @@ const ELSEWHERE = MAILBOX_KEPT - 60_000;
 const LATER = 10_000;
 /** Turns until the founder has answered who was told of a removal: that takes twice as long at most. */
 const TOLD = 4;
-/** By then the admins have put right what a version has undone by mistake, each in his turn. */
-const CARRIED_OUT = 60_000;
 /** By then the directory may answer, which did not a moment ago. */
 const DIRECTORY_PAUSE = 10_000;
 /** More than stayed when somebody left. */
@@ -646,12 +644,8 @@ async function follow(app: App, chat: Chat, etat: GroupState, key: PublicJwk | n
  * version held: until then he does not go on ruling by what he had shown it alone, nor by what its author had changed without knowing of it.
  */
 function isSentenced(app: App, chat: Chat, id: UserId): boolean {
-  const { id: chatId, state, amends } = chat;
-  const sentence = own(amends?.lowered ?? {}, id);
-  const { reign, at, by } = app._groups.sentences.get(`${chatId} ${id}`) ?? { reign: 0, at: 0, by: '' };
-  // Nobody need carry it out when whoever decided it has been put lower himself
-  const isAwaited = isAdmin(state!, by) && Date.now() - at < CARRIED_OUT && loweredAt(state!, id) < reign;
-  return !isDoubtful(app, chat) && ((sentence && !sentence.left) || isAwaited);
+  const noted = own(chat.amends?.lowered ?? {}, id);
+  return !isDoubtful(app, chat) && ((noted && !noted.left) || app._groups.sentenceOn(chat, id) !== undefined);
 }
 
 /** Nobody may have carried it out: then what he changed meanwhile counts, and he does not send it again. */

@@ -462,11 +462,11 @@ export async function deliverNoted(app: App, deliveries: readonly OutboxEntry[][
 
 /**
  * The directory answers few questions a minute: people whom somebody has invented and let into a group keep nobody waiting who was there from
- * the beginning, or whose keys are here.
+ * the beginning, or whose keys are here. Whom an admin has removed gets nothing though others' changes of the same time have him back for a moment.
  */
 export function _recipients(app: App, chat: Chat): UserId[] {
   if (chat.type === 'dm') return chat.peerId ? [chat.peerId] : [];
-  const others = chat.members.filter(id => id !== app.me?.id);
+  const others = chat.members.filter(id => id !== app.me?.id && app._groups.sentenceOn(chat, id)?.role !== null);
   const first = new Set(chat.state?.genesis.members);
   const isKnown = (id: UserId) => first.has(id) || app.contacts.get(id)?.ecdhPub !== undefined;
   return [...others.filter(isKnown), ...others.filter(id => !isKnown(id))];
