@@ -23,6 +23,18 @@ function answering(app: App, groupId: string, ...answers: object[]): void {
   };
 }
 
+test('who is back after a long absence learns at once who was removed, though the founder is asleep', async () => {
+  const group = await signedGroup(6);
+  const { people, village, chatId, founder, membersOn } = group;
+  const [, friend, removed, absent, , other] = people as [App, App, App, App, App, App];
+  await missing(group, absent, () => founder.removeGroupMember(chatId, idOf(removed)));
+  village.leave(founder);
+  for (const one of [friend, removed, other]) absent.presence.set(idOf(one), { online: true, lastSeen: null });
+  await absent._catchUpGroups(8 * 86_400_000);
+  await village.quiet();
+  expect(membersOn(absent)).toEqual(membersOn(friend));
+});
+
 test('who has deleted the conversation does not write to somebody removed since, nor take his file for the teacher’s', async () => {
   const group = await signedGroup(6);
   const { people, village, chatId, groupId, founder, membersOn } = group;

@@ -19,7 +19,7 @@ import type { App } from '../store.ts';
 import type { Chat } from '../types.ts';
 import { recallDeparture } from './after-leaving.ts';
 import { noteLoss, planAmends } from './amends.ts';
-import { ENOUGH, isBorneOut, isHearsay, isOnHisWord, isToldByOne, isUnconfirmed, WITHOUT_FOUNDER } from './confirmation.ts';
+import { ENOUGH, isBorneOut, isHearsay, isToldByOne, isUnconfirmed, WITHOUT_FOUNDER } from './confirmation.ts';
 import type { Pursuit, Refused } from './group-room.ts';
 import { dropForeign } from './library.ts';
 import { handOverGroup, handOverLibrary } from './publishing.ts';
@@ -33,8 +33,6 @@ const QUICK = 6;
 const ATTEMPTS_MAX = 16;
 /** People who are asked at once whether they know better than those who may have led somebody astray. */
 export const WITNESSES = 8;
-/** The same where only one person has told this device of the group. */
-const SOME = 3;
 /** The last of them reads the question after one such time, and the founder the answer after another. */
 const ANSWERED = 2 * MAILBOX_KEPT;
 /** Longer than any signature, or mark. */
@@ -226,7 +224,7 @@ export function askOwnDevices(app: App, { groupId }: Chat): void {
 export function askOthersThan(app: App, chat: Chat, tellerId: UserId): void {
   const search: Pursuit = { wanted: ANY, asked: new Set(), agreed: new Set(), attempts: 0 };
   const others = informants(app, chat, search).filter(id => id !== tellerId);
-  for (const id of others.slice(0, SOME)) ask(app, chat, id);
+  for (const id of others.slice(0, 1 + ENOUGH)) ask(app, chat, id);
 }
 
 /**
@@ -422,7 +420,9 @@ function askNext(app: App, chatId: ChatId, pursuit: Pursuit, first: UserId[] = [
     forgetPursuit(app, chatId);
     return;
   }
-  const count = isOnHisWord(app, chat!) ? SOME : 1;
+  // The founder is asked first, and may be asleep: what the user writes until somebody answers goes to whoever was removed meanwhile
+  const awake = next.filter(id => app.isOnline(id));
+  const count = awake[0] === next[0] ? 1 : 1 + Math.min(ENOUGH, awake.length);
   const step = new Set(next.slice(0, isWide ? pursuit.asked.size + ENOUGH : count));
   for (const id of step) {
     pursuit.asked.add(id);
