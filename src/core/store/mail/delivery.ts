@@ -253,7 +253,7 @@ async function route(app: App, sending: Sending): Promise<EmitResult> {
   const handover: Handover = { peerId: contact.id, envelope, chatId, msgId, refId, createdAt, queue };
   const group = groupOf(app, sending);
   // He is in it no more, or may not be: the outbox asks that again when the mailbox is read
-  const isDoubted = !!group && (isUnread(app, peerId) || !isRecipient(group, peerId));
+  const isDoubted = !!group && (isUnread(app, peerId) || !isRecipient(app, group, peerId));
   if (queue && (isDoubted || !(await letEarlierPass(app, handover)))) {
     await keepWaiting(app, outboxEntryOf(handover), corps);
     const mayLeave = isDoubted ? !isUnread(app, contact.id) : app.peers?.isConnected(contact.id);
@@ -460,22 +460,26 @@ export async function deliverNoted(app: App, deliveries: readonly OutboxEntry[][
   readCutOff(app);
 }
 
+/** Whom an admin has removed gets nothing, though others' changes of the same time have him back for a moment. */
+const isRemoved = (app: App, chat: Chat, id: UserId): boolean => app._groups.sentenceOn(chat, id)?.role === null;
+
 /**
  * The directory answers few questions a minute: people whom somebody has invented and let into a group keep nobody waiting who was there from
- * the beginning, or whose keys are here. Whom an admin has removed gets nothing though others' changes of the same time have him back for a moment.
+ * the beginning, or whose keys are here.
  */
 export function _recipients(app: App, chat: Chat): UserId[] {
   if (chat.type === 'dm') return chat.peerId ? [chat.peerId] : [];
-  const others = chat.members.filter(id => id !== app.me?.id && app._groups.sentenceOn(chat, id)?.role !== null);
+  const others = chat.members.filter(id => id !== app.me?.id && !isRemoved(app, chat, id));
   const first = new Set(chat.state?.genesis.members);
   const isKnown = (id: UserId) => first.has(id) || app.contacts.get(id)?.ecdhPub !== undefined;
   return [...others.filter(isKnown), ...others.filter(id => !isKnown(id))];
 }
 
 /** Whether somebody else is in a group. */
-export function isRecipient({ members }: Chat, peerId: UserId): boolean {
+export function isRecipient(app: App, chat: Chat, peerId: UserId): boolean {
   const sought = peerId.toLowerCase();
-  return members.some(id => id.toLowerCase() === sought);
+  const member = chat.members.find(id => id.toLowerCase() === sought);
+  return member !== undefined && !isRemoved(app, chat, member);
 }
 
 export function _membresNommes(app: App, chat: Chat): { id: UserId; nom: string }[] {

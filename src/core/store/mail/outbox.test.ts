@@ -342,6 +342,17 @@ test('who is removed while a message leaves for one member after the other gets 
   expect(relay.mock.calls.filter(([{ to }]) => to === lou.id)).toEqual([]);
 });
 
+test('what waits for a group goes to nobody whom an admin has removed, though others’ changes have him back for a moment', async () => {
+  const relay = vi.spyOn(app._net(), 'relay').mockResolvedValue('failed');
+  const message = await write(group(noe.id, lou.id), 'from the train');
+  relay.mockClear().mockResolvedValue('mailbox');
+  const removal = { role: null, reign: 1, at: Date.now(), by: noe.id };
+  vi.spyOn(app._groups, 'sentenceOn').mockImplementation((_, id) => (id === lou.id ? removal : undefined));
+  await app._flushOutbox(null, { force: true });
+  const told = relay.mock.calls.map(([{ to }]) => to).filter(id => id !== app.me!.id);
+  expect([message.state, told]).toEqual(['sent', [noe.id]]);
+});
+
 test('what a line that had died did not take goes to nobody of whom the next one tells that he was removed', async () => {
   const chat = group(noe.id, lou.id);
   const taken: string[] = [];

@@ -136,7 +136,7 @@ async function attempt(app: App, id: string, flushing: Flush): Promise<boolean> 
   const isOwnCopy = entry.type === T.MESSAGE && entry.peerId === app.me?.id;
   if ((chat || isAcceptance || isOwnCopy) && !app._mail.knowsMembers) return false;
   // Who has left meanwhile gets no more of it. Where nobody else is there, nobody lacks it
-  if (group && !isRecipient(group, entry.peerId)) {
+  if (group && !isRecipient(app, group, entry.peerId)) {
     return app._recipients(group).length ? giveUp(app, entry) : settleSent(app, entry);
   }
   if (group && app._groups.awaitsNews(group)) return false;
