@@ -479,6 +479,25 @@ test('whom a newcomer lets in again, whom he does not know, is in the group as i
   await eventually(() => expect(groupOn(back, groupId).members.toSorted()).toEqual(ids(people)));
 });
 
+test('what somebody has changed after his removal, of which nobody tells him, does not count once he is let in again', async () => {
+  const random = vi.spyOn(Math, 'random').mockReturnValue(0); // no change is dated far ahead of the one before
+  const { village, people, groupId } = await Village.of(4, { outsiders: 1 });
+  const [founder, back, other, third, friend] = people as [App, App, App, App, App];
+  const { id } = groupOn(founder, groupId);
+  await founder.removeGroupMember(id, idOf(back));
+  await village.quiet();
+  await back.removeGroupMember(id, idOf(third));
+  await back.addGroupMembers(id, [idOf(friend)]);
+  await back.renameGroup(id, 'Examens');
+  await village.quiet();
+  await other.addGroupMembers(id, [idOf(back)]);
+  await village.quiet();
+  random.mockRestore();
+  const rest = people.slice(0, 4);
+  for (const app of rest) expect(groupOn(app, groupId).members.toSorted()).toEqual(ids(rest));
+  for (const app of rest) expect(groupOn(app, groupId).name).toBe('Classe');
+});
+
 test('a founder whom a member has left out for all but him is heard again, also when he had left once', async () => {
   const random = vi.spyOn(Math, 'random').mockReturnValue(0); // no change is dated far ahead of the one before
   const { village, people, groupId } = await Village.of(4);

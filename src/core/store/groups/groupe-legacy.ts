@@ -4,7 +4,7 @@
  */
 import { GROUP_AVATAR_MAX, own } from '../../groups/groupe.ts';
 import { founderAmong, groupIdValide, groupNameValide, isFoundedBy, newGroupId } from '../../groups/names.ts';
-import { isTeller } from '../../groups/precedence.ts';
+import { isTeller, only } from '../../groups/precedence.ts';
 import type { GroupSyncBody } from '../../groups/types.ts';
 import { canonicalId, chatIdForGroup, T, type UserId } from '../../transport/protocol.ts';
 import { beginChat, dateSetting, keepChat, ownDeparture, settingHolds } from '../chats.ts';
@@ -180,7 +180,10 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
       chat.listed.heardAt = setAt;
       Object.assign(update, { setAt: HEARSAY, changedAt: undefined });
     }
-    if (isOverruled || isKeptOut(chat, fromId, update)) {
+    // He may have been removed, of which nobody told him, and let in again: what he changed by then has reached nobody
+    const backAt = update.changedAt?.[self] ?? 0;
+    const isBack = backAt > (chat.changedAt?.[self] ?? 0);
+    if (isOverruled || isBack || isKeptOut(chat, fromId, update)) {
       const { by, ownAt = 0 } = chat.listed ?? {};
       const at = by === self ? (chat.setAt?.group ?? 0) : ownAt;
       // He may have taken this user's later lists in the same moment
@@ -189,7 +192,9 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
         const listed = { ...chat.listed, by: fromId, isRumour: false, heardAt: undefined };
         Object.assign(chat, { admins: [], library: ownDocuments(chat, self), listed });
       }
-      if (isOverruled) delete chat.changedAt; // the dates in it are those of whoever made the lists held
+      // The dates in it are those of whoever made the lists held
+      if (isOverruled) delete chat.changedAt;
+      else if (isBack) chat.changedAt = only(chat.changedAt, (_, at) => at > backAt);
       chat.setAt = { ...chat.setAt, group: 0 };
     }
     const known = leads(chat, fromId) && tells(chat, self, fromId, update) ? app._etatLegacy(chat) : undefined;
