@@ -13,6 +13,9 @@ const AUTH_TIMEOUT = 8_000;
 const PING_INTERVAL = 25_000;
 /** How long an answer may take while a file fills the line. */
 const BUSY_ANSWER = 10_000;
+/** Bytes a millisecond that a slow line still carries, and how long the socket counts as busy with what it was given. */
+const SLOW_LINE = 50;
+const BUSY_MAX = 30_000;
 const RECONNECT_BASE = 500;
 const RECONNECT_MAX = 30_000;
 /** What the platform says when the network or the page is back. */
@@ -108,6 +111,7 @@ function authenticate(net: Net, ws: WebSocket): void {
 function release(net: Net): void {
   const { ws } = net;
   net.ws = null;
+  net._busyUntil = 0;
   clearTimeout(net._authTimer);
   net._stopPing();
   net._failProbes();
@@ -162,7 +166,7 @@ export function probe(net: Net, timeout: number): Promise<boolean> {
       net._probes.delete(settle);
       resolve(alive);
     };
-    const timer = setTimeout(settle, timeout, false);
+    const timer = setTimeout(settle, timeout + Math.max(0, net._busyUntil - Date.now()), false);
     net._probes.add(settle);
     // Never through the queue: an answer would say nothing about this socket.
     ws.send(JSON.stringify({ t: 'ping' }));
@@ -200,6 +204,8 @@ export function send(net: Net, frame: ClientFrame): boolean {
   }
   const text = JSON.stringify(frame);
   net.ws.send(text);
+  const now = Date.now();
+  net._busyUntil = Math.min(now + BUSY_MAX, Math.max(now, net._busyUntil) + text.length / SLOW_LINE);
   net._compter(byteLength(text), 0);
   return true;
 }

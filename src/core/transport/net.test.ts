@@ -53,3 +53,17 @@ test('what needs the news is sent by a request where the socket is slow, and not
   }
   expect([results, request.mock.calls.length, net.ws]).toEqual([['mailbox', 'unanswered'], 1, null]);
 });
+
+test('a photo for a group that a slow line takes long to carry costs nobody his socket', async () => {
+  const request = vi.spyOn(globalThis, 'fetch');
+  const net = new Net();
+  net._open = vi.fn();
+  const socket = { readyState: WebSocket.OPEN, bufferedAmount: 0, send: vi.fn(), close: vi.fn() } as unknown as WebSocket;
+  Object.assign(net, { ws: socket, status: 'online' });
+  const send = (ct: string) =>
+    net.relay(createEnvelope({ from: 'kl-2222-2222', to: 'kl-3333-3333', type: 'message', body: { iv: '', ct } }), true);
+  const results = [send('x'.repeat(1_000_000)), send('look')];
+  await vi.advanceTimersByTimeAsync(18_000);
+  for (const id of [...net.pendingRelays.keys()]) net._resolveRelay(id, 'mailbox');
+  expect([await Promise.all(results), request.mock.calls.length, net.ws]).toEqual([['mailbox', 'mailbox'], 0, socket]);
+});

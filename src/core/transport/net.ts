@@ -174,6 +174,8 @@ export class Net extends TypedEvents<NetEvents> {
   /** The liveness probes that wait for a "pong", each as the function that settles it. */
   _probes = new Set<(alive: boolean) => void>();
   _openedAt = 0;
+  /** Until then a slow line may still carry what the socket was given: a "pong" stands behind that, and the platform calls it sent at once. */
+  _busyUntil = 0;
   /** Blocks on their way to the server, which share the line with the socket. */
   _uploads = 0;
 
