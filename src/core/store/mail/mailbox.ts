@@ -10,6 +10,7 @@ import { ARCHIVE_READ, MAILBOX_KEPT, PULL_BEGUN, PULL_COMPLETE } from '../clocks
 import { catchUpEnds, endParted } from '../people/contact-requests.ts';
 import { askWithoutPause } from '../people/server-contacts.ts';
 import type { App } from '../store.ts';
+import { readCutOff } from './mail-room.ts';
 import { isUrgent, ToJudge, ToRead } from './reception.ts';
 
 const NEXT_BATCH = 50;
@@ -171,8 +172,9 @@ function resumeLater(app: App, delay: number): void {
   const mail = app._mail;
   clearTimeout(mail.pullTimer);
   mail.pullTimer = setTimeout(() => {
-    if (app.me && app.net?.isOnline) void pullMailbox(app);
-    else openUnread(app); // the next connection goes on
+    if (app.me && app.net?.isOnline) return void pullMailbox(app);
+    openUnread(app); // the next connection goes on
+    readCutOff(app);
   }, delay);
 }
 

@@ -316,6 +316,20 @@ test('what is said in a group before the socket stands leaves once the mailbox i
   expect([next.state, told(), pull.mock.calls.length]).toEqual(['sent', Array(3).fill(noe.id), 1]);
 });
 
+test('what is said in a group leaves on a network that lets no sockets through, also where its mailbox takes several readings', async () => {
+  const net = app._net();
+  vi.spyOn(net, 'relay').mockResolvedValue('mailbox');
+  const unreachable = Object.assign(new Error('serveur injoignable'), { offline: true });
+  const rest = { envelopes: [], seq: 0, count: 0 };
+  vi.spyOn(net, 'pullMailbox')
+    .mockRejectedValueOnce(unreachable)
+    .mockResolvedValueOnce({ ...rest, pending: 1 });
+  net.status = 'connecting';
+  app._mail.readAt = Number.NEGATIVE_INFINITY;
+  const said = await write(group(noe.id), 'from school');
+  await eventually(() => expect(said.state).toBe('sent'));
+});
+
 test('a mailbox that takes minutes on a slow line holds up what is said in a group for one of them', async () => {
   vi.spyOn(app._net(), 'relay').mockResolvedValue('mailbox');
   vi.spyOn(app._net(), 'isOnline', 'get').mockReturnValue(true);
