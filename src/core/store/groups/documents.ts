@@ -42,6 +42,8 @@ import type { Chat, ResourceMeta, ResourceProgress } from '../types.ts';
 import { bibliothequeDe, inTurn, libraryOf, noteAddition } from './library.ts';
 
 const PAUSE = 100;
+/** Documents that others may well have listed during a long absence. */
+const SPARE = 50;
 
 /** Shows and sends a change that is stored. */
 export function spread(app: App, chat: Chat, manifest: LibraryManifest): void {
@@ -138,10 +140,15 @@ export async function ajouterRessource(
   }
 }
 
-/** Lists a document. What waits in the mailbox, or members after a long absence, may tell first that others have filled the library. */
+/**
+ * Lists a document. What waits in the mailbox may tell first that others have filled the library, and so may members after a long absence,
+ * who can take a minute: they are waited for where little room is left.
+ */
 export async function listDocument(app: App, chatId: ChatId, entry: LibraryEntry): Promise<LibraryManifest> {
-  const isBehind = () => (app.net?.isOnline && !app._mail.knowsMembers) || app._groups.awaitsNews(libraryChat(app, chatId));
-  while (isBehind()) await new Promise(resolve => setTimeout(resolve, PAUSE));
+  const isTight = (chat: Chat) => fitting(libraryOf(chat), Array(SPARE).fill(entry)).length < SPARE;
+  const mayBeFull = (chat: Chat) => app._groups.awaitsNews(chat) && isTight(chat);
+  while ((app.net?.isOnline && !app._mail.knowsMembers) || mayBeFull(libraryChat(app, chatId)))
+    await new Promise(resolve => setTimeout(resolve, PAUSE));
   return changeLibrary(app, chatId, (held, chat) => ajouterEntree(withRoom(app, held, chat, entry), entry, { par: app.me!.id }));
 }
 

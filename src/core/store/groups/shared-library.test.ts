@@ -829,6 +829,21 @@ test('a founder back after a long absence who adds a document at once takes nobo
   for (const names of listed().filter((_, at) => people[at] !== pupil)) expect(names).toHaveLength(300);
 });
 
+test('who is back after a long absence, while everybody else is asleep, adds a document without a wait where there is room', async () => {
+  const { village, people, groupId, founder, add, listed } = await class5();
+  const chatId = chatIdForGroup(groupId);
+  await add(founder, 'cours');
+  await village.quiet();
+  for (const app of people.slice(1)) village.leave(app);
+  Object.assign(founder._groups, { isBehind: true, backAt: Date.now() });
+  founder._noteReturn(true);
+  await founder._catchUpGroups(8 * 86_400_000);
+  const since = Date.now();
+  await listDocument(founder, chatId, entry(founder, 'examen'));
+  expect(Date.now() - since).toBeLessThan(5000);
+  expect(listed()[0]).toEqual(['cours a', 'examen a']);
+});
+
 test('who removes his document while all others are away for long, and is back after them, tells them of it', async () => {
   const { village, people, add, remove, listed } = await class5();
   const author = people[3]!;
