@@ -79,6 +79,63 @@ test('a removed device stays out until it signs in anew; the others go on', asyn
   await eventually(async () => expect(await friend.conversation(phone)).toEqual(['Ana', 'Me revoilà']));
 });
 
+test.each(['online', 'offline'])(
+  'what a finder does on a removed phone, %s when it was removed, does not count when its owner has it back',
+  async state => {
+    const home = await Someone.join(lab, 'Ana');
+    const [friend, pupil] = [await Someone.join(lab, 'Noé'), await Someone.join(lab, 'Léo')];
+    for (const other of [friend, pupil]) await befriend(home, other);
+    const key = await home.page.evaluate(() => app.exportBackup('mot de passe'));
+    const lost = await home.otherDevice();
+    await lost.page.evaluate(key => app.restoreBackup(key, 'mot de passe'), key);
+    const groups = await home.page.evaluate(
+      async memberIds => {
+        const [club, classe] = ['Club', 'Classe'].map(name => app.createGroupChat({ name, memberIds }).id);
+        await app.activerEtatV2(classe!);
+        return [club!, classe!];
+      },
+      [friend.id, pupil.id],
+    );
+    const shown = (device: Someone) =>
+      device.page.evaluate(groups => groups.map(id => [app.chats.get(id)?.name, app.chats.get(id)?.members.length]), groups);
+    const sound = [
+      ['Club', 3],
+      ['Classe', 3],
+    ];
+    for (const device of [lost, friend]) await eventually(async () => expect(await shown(device)).toEqual(sound));
+    await lost.page.waitForFunction(id => !!app.chats.get(id)?.state, groups[1]!);
+
+    const isOffline = state === 'offline';
+    if (isOffline) await lost.page.evaluate(() => app.net!.disconnect());
+    if (isOffline) await lost.page.route('**/api/**', route => route.abort());
+    await home.page.evaluate(id => app.removeDevice(id), await lost.page.evaluate(() => app.device!.id));
+    if (!isOffline) await lost.page.waitForFunction(() => app.accessEnded);
+    await lost.page.evaluate(id => app.removeContact(id), friend.id);
+    const change = async ([pupil, groups]: [string, string[]]) => {
+      const changes = groups.flatMap(id => [app.renameGroup(id, 'Bah'), app.removeGroupMember(id, pupil)]);
+      const results = await Promise.allSettled([...changes, app.requestJoinGroup('autre', pupil)]);
+      return results.filter(({ status }) => status === 'rejected').length;
+    };
+    if (!isOffline) expect(await lost.page.evaluate(change, [pupil.id, groups] as [string, string[]])).toBe(5);
+    if (isOffline) {
+      await lost.page.unroute('**/api/**');
+      await lost.page.evaluate(() => void app.connect().catch(() => {}));
+      await lost.page.waitForFunction(() => app.accessEnded);
+    }
+
+    await lost.page.evaluate(() => app.logout());
+    await lost.reload(false);
+    await lost.page.evaluate(key => app.restoreBackup(key, 'mot de passe'), key);
+    await lost.connect();
+    await lost.page.waitForFunction(() => app._mail.upToDate);
+    for (const group of groups) await lost.send(group, 'Me revoilà');
+    for (const group of groups) await eventually(async () => expect(await friend.conversation(group)).toContain('Me revoilà'));
+    for (const device of [lost, home, friend, pupil]) expect(await shown(device)).toEqual(sound);
+    for (const device of [home, lost])
+      expect(await device.page.evaluate(id => app.contacts.get(id)?.added, friend.id)).toBe(true);
+  },
+);
+
 test.each(['a friend who is there', 'a friend who is away while the server starts anew', 'a classmate who is no contact'])(
   'a removed phone loses its direct link to %s',
   async other => {

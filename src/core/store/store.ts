@@ -878,7 +878,10 @@ export class App extends TypedEvents<AppEvents> {
   }
 
   /** Gives up all that waits; its messages count as failed. */
-  _giveUpWaiting(): Promise<void> {
+  async _giveUpWaiting(): Promise<void> {
+    await devices()
+      .then(room => room.takeBackFarewells(this))
+      .catch(() => {}); // the messages are given up all the same
     return outbox._giveUpWaiting(this);
   }
 

@@ -13,11 +13,12 @@ import { overrule } from './documents.ts';
 import { announceAndSend, changeMembers, keepChange, leads, NAME, tell } from './groupe-legacy.ts';
 import { approvers, bringRequests, deny } from './invitations.ts';
 import { joined, left, renamed } from './notes.ts';
-import { refuseUninvited } from './own-invitations.ts';
+import { refuseUninvited, requireAccess } from './own-invitations.ts';
 import { adding, handOverLibrary, publish, removing, thumbprintsOf } from './publishing.ts';
 
 /** The conversation, when it is a group. */
 function groupOf(app: App, chatId: ChatId): Chat | null {
+  requireAccess(app);
   const chat = app.chats.get(chatId);
   return chat?.type === 'group' ? chat : null;
 }
@@ -49,6 +50,7 @@ export async function _ajouterMembres(
 ): Promise<UserId[]> {
   const added = [...new Set(ids)].filter(id => !chat.members.includes(id));
   if (!added.length) return [];
+  requireAccess(app);
   if (!chat.state) {
     await addGroupMembersLegacy(app, chat, added); // at once: were the roles to come before it, nobody would hear of them
     return added;
@@ -144,7 +146,7 @@ async function leaveSigned(app: App, chat: Chat): Promise<void> {
 
 /** The conversation of a group with a signed state. */
 function signedGroup(app: App, chatId: ChatId): Chat {
-  const chat = app.chats.get(chatId);
+  const chat = groupOf(app, chatId);
   if (!chat?.state) throw refusal('groupe_non_migre');
   return chat;
 }

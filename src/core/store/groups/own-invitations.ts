@@ -19,6 +19,11 @@ import type { Chat, GroupUpdateBody } from '../types.ts';
 import { tellDeparture } from './after-leaving.ts';
 import { ASKED, approvers, bringersOf, broughtOf, deny, requireInvitation } from './invitations.ts';
 
+/** Nobody would hear of what is changed on a device that was removed, until its owner signs in there anew: then all would. */
+export function requireAccess({ accessEnded }: App): void {
+  if (accessEnded) throw refusal(accessEnded, '');
+}
+
 export async function creerJetonInvitation(
   app: App,
   chatId: ChatId,
@@ -35,6 +40,7 @@ export async function creerJetonInvitation(
 }
 
 export async function revoquerInvitations(app: App, chatId: ChatId): Promise<GroupState> {
+  requireAccess(app);
   const chat = app.chats.get(chatId);
   if (!chat?.state) throw refusal('groupe_non_migre');
   return app._publierEtat(chat, ({ inviteEpoch }) => ({ inviteEpoch: nextEpoch(inviteEpoch || 0) }), { capacite: 'roles' });
@@ -46,6 +52,7 @@ export async function requestJoinGroup(
   inviter: string,
   jeton: string | null,
 ): Promise<{ state: JoinOutcome }> {
+  requireAccess(app);
   const inviterId = canonicalUserId(inviter);
   if (inviterId === app.me!.id) return { state: 'self' };
   const token = jeton ? parserJetonInvitation(jeton) : null;

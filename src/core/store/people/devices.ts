@@ -3,8 +3,10 @@ import type { Devices } from '../../transport/answers.ts';
 import { db } from '../../transport/db.ts';
 import type { ApiError } from '../../transport/net.ts';
 import { answered, isUnanswered } from '../../transport/net-traffic.ts';
+import { T } from '../../transport/protocol.ts';
 import type { App } from '../store.ts';
-import type { LinkedDevice } from '../types.ts';
+import type { LinkedDevice, Parting } from '../types.ts';
+import { PARTED } from './contact-requests.ts';
 
 /** The kv value with the devices that were removed here. */
 const REMOVED = 'appareilsRetires';
@@ -51,4 +53,11 @@ export async function revokeOtherDevices(app: App): Promise<Devices> {
   if (answer.token) await adoptToken(app, answer.token);
   app._toast('success', 'tokens-revoked');
   return answer;
+}
+
+/** Forgets the partings that nobody has heard of and nobody will, as this device has lost its access: the others know better. */
+export async function takeBackFarewells(app: App): Promise<void> {
+  const farewells = (await app._readUnsent()).filter(({ type }) => type === T.CONTACT_REMOVE || type === T.CONTACT_REJECT);
+  const isHeard = ({ who }: Parting) => !farewells.some(({ peerId }) => peerId === who);
+  if (farewells.length) await db.kvChange<Parting[]>(PARTED, [], parted => parted.filter(isHeard));
 }
