@@ -36,7 +36,7 @@ import * as pins from './conversation/pins.ts';
 import * as polls from './conversation/polls.ts';
 import * as receipts from './conversation/receipts.ts';
 import * as sendFeatures from './conversation/send-features.ts';
-import * as sendPosition from './conversation/send-position.ts';
+import type { Place } from './conversation/send-position.ts';
 import * as sendText from './conversation/send-text.ts';
 import * as slowMode from './conversation/slow-mode.ts';
 import * as economie from './economie.ts';
@@ -146,6 +146,7 @@ const poigneeStore = () => import('./people/poignee-store.ts');
 const retry = () => import('./mail/retry.ts');
 const safety = () => import('./people/safety.ts');
 const sauvegarde = () => import('./people/sauvegarde.ts');
+const sendPosition = () => import('./conversation/send-position.ts');
 const vault = () => import('./people/vault.ts');
 
 /**
@@ -1003,33 +1004,33 @@ export class App extends TypedEvents<AppEvents> {
   }
 
   /** Sends a place, once. */
-  sendPosition(chatId: ChatId, position: sendPosition.Place): Promise<Message> {
+  sendPosition(chatId: ChatId, position: Place): Promise<Message> {
     return this._envoyerPosition(chatId, position);
   }
 
   /** The same, for a position that is forwarded. */
-  _envoyerPosition(chatId: ChatId, position: sendPosition.Place): Promise<Message> {
-    return sendPosition._envoyerPosition(this, chatId, position);
+  async _envoyerPosition(chatId: ChatId, position: Place): Promise<Message> {
+    return (await sendPosition())._envoyerPosition(this, chatId, position);
   }
 
   /** Begins to share a position that moves; ends the user's earlier share in the conversation. */
-  startLivePosition(chatId: ChatId, position: sendPosition.Place, dureeMs?: number): Promise<Message> {
-    return sendPosition.startLivePosition(this, chatId, position, dureeMs);
+  async startLivePosition(chatId: ChatId, position: Place, dureeMs?: number): Promise<Message> {
+    return (await sendPosition()).startLivePosition(this, chatId, position, dureeMs);
   }
 
   /** Moves a running share; null when it runs no longer. */
-  updateLivePosition(chatId: ChatId, msgId: string, position: sendPosition.Place): Promise<Message | null> {
-    return sendPosition.updateLivePosition(this, chatId, msgId, position);
+  async updateLivePosition(chatId: ChatId, msgId: string, position: Place): Promise<Message | null> {
+    return (await sendPosition()).updateLivePosition(this, chatId, msgId, position);
   }
 
   /** Ends a share; its last position stays. */
-  stopLivePosition(chatId: ChatId, msgId: string): Promise<Message | null> {
-    return sendPosition.stopLivePosition(this, chatId, msgId);
+  async stopLivePosition(chatId: ChatId, msgId: string): Promise<Message | null> {
+    return (await sendPosition()).stopLivePosition(this, chatId, msgId);
   }
 
   /** Ends every share of the user's in a conversation. */
-  _stopSharing(chatId: ChatId): Promise<void> {
-    return sendPosition.stopSharing(this, chatId);
+  async _stopSharing(chatId: ChatId): Promise<void> {
+    return (await sendPosition()).stopSharing(this, chatId);
   }
 
   // What groups and their tools send
