@@ -454,17 +454,26 @@ test.each(['who had left', 'by a newcomer'])(
   },
 );
 
-test('who leaves before he has heard of a newcomer is gone for him too', async () => {
-  const { village, people, groupId } = await Village.of(4, { outsiders: 1 });
-  const [founder, , leaver, , newcomer] = people as [App, App, App, App, App];
+test.each([
+  ['who leaves', false],
+  ['whom somebody removes', true],
+])('%s offline is gone also for a newcomer who has changed the group last meanwhile', async (_, isRemoved) => {
+  const { village, people, groupId } = await Village.of(5, { outsiders: 1 });
+  const [founder, absent, removed, , , newcomer] = people as [App, App, App, App, App, App];
   const { id } = groupOn(founder, groupId);
-  village.leave(leaver);
+  village.leave(absent);
+  if (isRemoved) await absent.removeGroupMember(id, idOf(removed));
   await founder.addGroupMembers(id, [idOf(newcomer)]);
-  await new Promise(resolve => setTimeout(resolve, 1100)); // changes are dated up to a second ahead
-  await leaver.leaveGroup(id);
-  await village.comeBack(leaver);
-  const rest = people.filter(app => app !== leaver);
-  await eventually(() => expect(rest.map(app => groupOn(app, groupId).members)).toEqual(rest.map(() => rest.map(idOf))));
+  await village.quiet();
+  newcomer._groups.stop(); // he has asked the others by then
+  await newcomer.renameGroup(id, 'Examens');
+  await new Promise(resolve => setTimeout(resolve, 2100)); // each change is dated up to a second ahead of the one before
+  if (!isRemoved) await absent.leaveGroup(id);
+  await village.comeBack(absent);
+  const rest = people.filter(app => app !== (isRemoved ? removed : absent));
+  await eventually(() => {
+    for (const app of rest) expect(groupOn(app, groupId).members.toSorted()).toEqual(ids(rest));
+  });
 });
 
 test('whom a newcomer lets in again, whom he does not know, is in the group as it is now', async () => {

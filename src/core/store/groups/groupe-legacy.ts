@@ -118,6 +118,7 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
   const update = updateValide(body, fromId);
   if (!update || (update.action === 'member-left' && update.who !== fromId)) return;
   const self = app.me!.id;
+  const { members: told = [] } = update;
   const held = app.chats.get(chatIdForGroup(update.groupId));
   // Nobody is told that he was removed: by false lists the user would ask no one what has changed, and throw himself out with his next ones
   const isLeftOut = update.action !== 'member-left' && update.members?.includes(self) === false;
@@ -165,12 +166,8 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
   endUnsigned(app, chat, fromId);
   if (fromId === self) app._groups.founders.delete(chat.id); // whoever was quicker than the user's other device says nothing more
   let crossed = 0;
-  let isListed = false;
   if (update.action === 'member-left' && !unlisted) {
     if (!departureHolds(chat, fromId, body.sentAt)) return;
-    const isUnknown = (id: UserId) => id !== fromId && !update.members?.includes(id);
-    // He left before this user made the lists that everybody has, or has not told those who came in by them
-    isListed = chat.listed?.by === self && (body.sentAt! < (chat.setAt?.group ?? 0) || chat.members.some(isUnknown));
     // Whoever leaves may have older lists: those held lose him, and nothing else changes.
     Object.assign(update, { name: '', admins: undefined, members: chat.members.filter(id => id !== fromId) });
   } else {
@@ -201,7 +198,7 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
     const isNewer = takesLists(chat, fromId, update);
     // He may have left after they were made, and before they came
     update.members = update.members?.filter(id => !((chat.leftAt?.[id] ?? 0) > (update.setAt ?? Infinity)));
-    if (!isNewer) return takeUp(app, chat, fromId, update);
+    if (!isNewer) return takeUp(app, chat, fromId, update, told);
     if (known) tellMissed(app, fromId, known, update);
     if (unlisted) chat.changedAt = update.changedAt;
     else addUp(chat, fromId, update, true);
@@ -218,12 +215,16 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
   if (isThrownOut) Object.assign(update, { name: '', members, admins: undefined, avatar: undefined });
   app._applyGroupUpdate(chat, update, fromId);
   const added = chat.members.filter(id => !members.includes(id));
+  // He left before this user made the lists that everybody has
+  const isListed = update.action === 'member-left' && chat.listed?.by === self && body.sentAt! < (chat.setAt?.group ?? 0);
   if (isListed || isThrownOut || crossed) {
     chat.setAt = { ...chat.setAt, group: Math.max(crossed, chat.setAt?.group ?? 0) };
     if (isListed || app._groups.reassertions.take(chat.id)) void keepChange(app, chat).then(body => tell(app, chat, body));
     else makeLater(app, chat);
   }
-  if (held && added.length) tellTogether(app, chat); // they have not heard what this user has changed last
+  // Who has come by it has not heard what was changed last, nor whom somebody who leaves does not know that he does
+  const isPartial = added.length || (update.action === 'member-left' && chat.members.some(id => !told.includes(id)));
+  if (held && isPartial) tellTogether(app, chat, fromId, told);
   if (held) passDocumentsOn(app, chat, added);
   if (!held || unlisted) askOthers(app, chat, fromId, body.isSigned);
   if (update.action !== 'member-left') tellThrownOut(app, chat, fromId);
@@ -310,7 +311,7 @@ function tells(
   { listed, members }: Chat,
   self: UserId,
   fromId: UserId,
-  { members: theirs = [], setAt }: GroupUpdateBody,
+  { members: theirs = [], setAt }: Pick<GroupUpdateBody, 'members' | 'setAt'>,
 ): boolean {
   const others = theirs.filter(id => id !== fromId && members.includes(id)).toSorted();
   return listed?.by === self || isTeller(others, String(setAt), self);
@@ -424,19 +425,25 @@ function addUp(chat: Chat, fromId: UserId, update: GroupUpdateBody, isNewer: boo
 }
 
 /** Older lists may bring what was not known here. */
-function takeUp(app: App, chat: Chat, fromId: UserId, update: GroupUpdateBody): void {
+function takeUp(app: App, chat: Chat, fromId: UserId, update: GroupUpdateBody, told: UserId[]): void {
   if (!update.changedAt) return;
   const { members, name } = chat;
   addUp(chat, fromId, update, false);
   if (String([name, members]) === String([update.name, update.members])) return;
   app._applyGroupUpdate(chat, { ...update, admins: undefined, avatar: undefined }, fromId);
   app._announce('chats');
-  tellTogether(app, chat);
+  tellTogether(app, chat, fromId, told);
 }
 
-/** Whoever made the lists held tells everybody, once for all that comes together: who has come by the one has not heard of the other. */
-function tellTogether(app: App, chat: Chat): void {
-  if (chat.listed?.by === app.me!.id) makeLater(app, chat, app._groups.reassertions.take(chat.id) ? PAUSE : LATER);
+/**
+ * Whoever made the lists held tells everybody, once for all that comes together: who has come by the one has not heard of the other. A few
+ * others do so where he was not `told` himself.
+ */
+function tellTogether(app: App, chat: Chat, fromId: UserId, told: UserId[]): void {
+  const { by = fromId } = chat.listed ?? {};
+  const self = app.me!.id;
+  const isDue = by === self || (!told.includes(by) && tells(chat, self, fromId, { members: told, setAt: chat.setAt?.group }));
+  if (isDue) makeLater(app, chat, app._groups.reassertions.take(chat.id) ? PAUSE : LATER);
 }
 
 /** Whether someone leaves anew: a departure that comes again would remove who is back. */
