@@ -495,10 +495,13 @@ test('what somebody has changed after his removal, of which nobody tells him, do
   const { id } = groupOn(founder, groupId);
   await founder.removeGroupMember(id, idOf(back));
   await village.quiet();
+  for (const app of people) app._groups.stop(); // they have asked what they had to
+  village.sent.length = 0;
   await back.removeGroupMember(id, idOf(third));
   await back.addGroupMembers(id, [idOf(friend)]);
   await back.renameGroup(id, 'Examens');
   await village.quiet();
+  expect(village.sent.filter(({ from }) => [other, third].map(idOf).includes(from))).toEqual([]); // nor does anybody ask the founder
   await other.addGroupMembers(id, [idOf(back)]);
   await village.quiet();
   random.mockRestore();

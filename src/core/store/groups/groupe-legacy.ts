@@ -5,7 +5,6 @@
 import { GROUP_AVATAR_MAX, own } from '../../groups/groupe.ts';
 import { founderAmong, groupIdValide, groupNameValide, isFoundedBy, newGroupId } from '../../groups/names.ts';
 import { isTeller, only } from '../../groups/precedence.ts';
-import type { GroupSyncBody } from '../../groups/types.ts';
 import { canonicalId, chatIdForGroup, T, type UserId } from '../../transport/protocol.ts';
 import { beginChat, dateSetting, keepChat, ownDeparture, settingHolds } from '../chats.ts';
 import { AHEAD_MAX, SKEW_MAX } from '../clocks.ts';
@@ -147,7 +146,7 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
     ((isHeard && (isRumour || (isExcluded && isFirstWord(held, fromId)))) || (named && isDisproved(app, held, fromId, update)));
   const isOverruled = isFirst || (held !== undefined && endsLists(app, held, fromId, update));
   if (!(held?.members.includes(fromId) || isOverruled || isExcluded || ((!held || unlisted) && named))) {
-    if (named) consultFounder(app, fromId, update);
+    if (held && named) consultFounder(app, held, fromId, update);
     return;
   }
   if (!held && !app._mail.newGroups.take(fromId)) return;
@@ -177,9 +176,7 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
       chat.listed.heardAt = setAt;
       Object.assign(update, { setAt: HEARSAY, changedAt: undefined });
     }
-    // He may have been removed, of which nobody told him, and let in again: what he changed by then has reached nobody
-    const backAt = update.changedAt?.[self] ?? 0;
-    const isBack = backAt > (chat.changedAt?.[self] ?? 0);
+    const isBack = isLetIn(chat, self, update);
     if (isOverruled || isBack || isKeptOut(chat, fromId, update)) {
       const { by, ownAt = 0 } = chat.listed ?? {};
       const at = by === self ? (chat.setAt?.group ?? 0) : ownAt;
@@ -189,9 +186,9 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
         const listed = { ...chat.listed, by: fromId, isRumour: false, heardAt: undefined };
         Object.assign(chat, { admins: [], library: ownDocuments(chat, self), listed });
       }
-      // The dates in it are those of whoever made the lists held
+      // The dates in it are those of whoever made the lists held, or of what this user has changed while he was out
       if (isOverruled) delete chat.changedAt;
-      else if (isBack) chat.changedAt = only(chat.changedAt, (_, at) => at > backAt);
+      else if (isBack) chat.changedAt = only(chat.changedAt, (_, at) => at > update.changedAt![self]!);
       chat.setAt = { ...chat.setAt, group: 0 };
     }
     const known = leads(chat, fromId) && tells(chat, self, fromId, update) ? app._etatLegacy(chat) : undefined;
@@ -352,12 +349,16 @@ function askOthers(app: App, chat: Chat, fromId: UserId, isSigned: unknown): voi
 const isFirstWord = ({ groupId, listed }: Chat, id: UserId): boolean =>
   isFoundedBy(groupId!, id) && listed?.by !== undefined && !Object.hasOwn(listed.led ?? {}, id);
 
-/** Somebody whom the lists do not name has the user in the group: they may be false, or older than his removal and return. */
-function consultFounder(app: App, fromId: UserId, { groupId, members = [] }: GroupUpdateBody): void {
-  const founder = founderAmong(groupId, members);
-  if (!founder || founder === app.me!.id || !app._groups.searches.take(fromId)) return;
-  const request: GroupSyncBody = { kind: 'group-sync', action: 'state-request', groupId };
-  void app._emit(founder, T.GROUP_SYNC, request);
+/** Whether the user has been let in since the last that he knows of: he had been removed, of which nobody tells anybody. */
+const isLetIn = ({ changedAt: known = {} }: Chat, self: UserId, { changedAt = {} }: GroupUpdateBody): boolean =>
+  (changedAt[self] ?? 0) > (known[self] ?? 0);
+
+/** Somebody whom the lists do not name has the user in the group: they may be old, or false where the founder has said nothing here yet. */
+function consultFounder(app: App, chat: Chat, fromId: UserId, update: GroupUpdateBody): void {
+  const founder = founderAmong(update.groupId, update.members ?? []);
+  const self = app.me!.id;
+  if (!founder || founder === self || !(isLetIn(chat, self, update) || isFirstWord(chat, founder))) return;
+  if (app._groups.searches.take(fromId)) ask(app, chat, founder);
 }
 
 /**
