@@ -1028,9 +1028,9 @@ export class App extends TypedEvents<AppEvents> {
     return (await sendPosition()).stopLivePosition(this, chatId, msgId);
   }
 
-  /** Ends every share of the user's in a conversation. */
-  async _stopSharing(chatId: ChatId): Promise<void> {
-    return (await sendPosition()).stopSharing(this, chatId);
+  /** Ends the user's own of these shares in a conversation. */
+  async _stopSharing(chatId: ChatId, shares: readonly Message[]): Promise<void> {
+    return (await sendPosition()).stopSharing(this, chatId, shares);
   }
 
   // What groups and their tools send

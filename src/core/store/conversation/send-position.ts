@@ -1,7 +1,6 @@
 /** Positions, sent once or live. A live share is one message whose place moves; only its sender moves and stops it. */
 import { DUREE_LIVE_MAX, DUREES_LIVE, positionValide, restantLive } from '../../media/position.ts';
 import type { Live, Position } from '../../media/types.ts';
-import { db, STORES } from '../../transport/db.ts';
 import { type ChatId, KIND, randomId, T } from '../../transport/protocol.ts';
 import { targetChat } from '../chats.ts';
 import { tellEveryone } from '../mail/delivery.ts';
@@ -77,14 +76,11 @@ export async function stopLivePosition(app: App, chatId: ChatId, msgId: string):
 const stop = (app: App, chat: Chat, message: Message) =>
   change(app, chat, message, { live: { ...message.live!, actif: false, maj: Date.now() } });
 
-/** Stops every share that runs in a conversation, whether it is loaded or not, and whichever device of the account follows it. */
-export async function stopSharing(app: App, chatId: ChatId): Promise<void> {
+/** Stops the user's own of these shares, whether they are loaded or not, and whichever device of the account follows them. */
+export async function stopSharing(app: App, chatId: ChatId, shares: readonly Message[]): Promise<void> {
   const chat = app.chats.get(chatId);
   if (!chat) return;
-  // None runs for longer than a day, give or take what clocks differ by
-  const range = IDBKeyRange.bound([chatId, Date.now() - 2 * DUREE_LIVE_MAX], [chatId, Number.POSITIVE_INFINITY]);
-  const recent = await db.range(STORES.MESSAGES, 'chatTs', range);
-  for (const stored of recent.filter(message => isOwnShare(app, message))) {
+  for (const stored of shares.filter(message => isOwnShare(app, message))) {
     await stop(app, chat, app.messagesOf(chatId).find(({ id }) => id === stored.id) ?? stored);
   }
 }

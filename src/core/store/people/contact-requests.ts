@@ -2,6 +2,7 @@
  * Becoming contacts and ceasing to be: requests, their answers, blocking. The two people tell each other; the server is told too, as
  * it decides who may ring and whose presence is shown, and so are the account's other devices.
  */
+import { DUREE_LIVE_MAX } from '../../media/position.ts';
 import { db, STORES } from '../../transport/db.ts';
 import type { ApiError } from '../../transport/net.ts';
 import { answered } from '../../transport/net-traffic.ts';
@@ -284,9 +285,18 @@ async function conclude(app: App, id: UserId, parting: Parting, isNoted = true):
   await app._putContact(contact);
 }
 
-/** Whoever is blocked or no longer a contact sees no more of where the user is. */
-const stopSharingWith = (app: App, id: UserId): Promise<void> =>
-  app._stopSharing(dmChatId(app.me!.id, id)).catch(error => console.error('[kelvo] partage de position non arrêté', error));
+/** Whoever is blocked or no longer a contact sees no more of where the user is. A parting waits for no file where nothing is shared. */
+async function stopSharingWith(app: App, id: UserId): Promise<void> {
+  const chatId = dmChatId(app.me!.id, id);
+  try {
+    // None runs for longer than a day, give or take what clocks differ by
+    const range = IDBKeyRange.bound([chatId, Date.now() - 2 * DUREE_LIVE_MAX], [chatId, Number.POSITIVE_INFINITY]);
+    const shares = (await db.range(STORES.MESSAGES, 'chatTs', range)).filter(({ live }) => live?.actif);
+    if (shares.length) await app._stopSharing(chatId, shares);
+  } catch (error) {
+    console.error('[kelvo] partage de position non arrêté', error);
+  }
+}
 
 export async function blockContact(app: App, id: UserId, blocked = true): Promise<void> {
   const contact = app.contacts.get(id);
