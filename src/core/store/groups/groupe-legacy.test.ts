@@ -510,6 +510,26 @@ test('what somebody has changed after his removal, of which nobody tells him, do
   for (const app of rest) expect(groupOn(app, groupId).name).toBe('Classe');
 });
 
+test('whom the founder has removed stays out though a member removes him without naming that, and somebody renames the group offline', async () => {
+  const random = vi.spyOn(Math, 'random').mockReturnValue(0); // no change is dated far ahead of the one before
+  const { village, people, groupId } = await Village.of(5);
+  const [founder, rogue, removed, renamer] = people as [App, App, App, App];
+  const { id } = groupOn(founder, groupId);
+  village.leave(renamer);
+  await founder.removeGroupMember(id, idOf(removed));
+  await village.quiet();
+  const setAt = Date.now();
+  const members = groupOn(rogue, groupId).members.filter(one => one !== idOf(founder));
+  const lists = { members, setAt, changedAt: { [idOf(founder)]: setAt } };
+  await founder._receiveGroupUpdate(idOf(rogue), { kind: 'group-update', action: 'update', groupId, ...lists });
+  await village.quiet();
+  await renamer.renameGroup(id, 'Examens');
+  await village.comeBack(renamer);
+  random.mockRestore();
+  const rest = people.filter(app => app !== removed);
+  expect(rest.map(app => groupOn(app, groupId).members)).toEqual(rest.map(() => rest.map(idOf)));
+});
+
 test('a founder whom a member has left out for all but him is heard again, also when he had left once', async () => {
   const random = vi.spyOn(Math, 'random').mockReturnValue(0); // no change is dated far ahead of the one before
   const { village, people, groupId } = await Village.of(4);

@@ -176,7 +176,7 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
       chat.listed.heardAt = setAt;
       Object.assign(update, { setAt: HEARSAY, changedAt: undefined });
     }
-    const isBack = isLetIn(chat, self, update);
+    const isBack = !isLeftOut && isLetIn(chat, self, update);
     if (isOverruled || isBack || isKeptOut(chat, fromId, update)) {
       const { by, ownAt = 0 } = chat.listed ?? {};
       const at = by === self ? (chat.setAt?.group ?? 0) : ownAt;
