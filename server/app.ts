@@ -75,7 +75,7 @@ function apiRoutes(api: FastifyInstance, house: House): void {
   api.post('/relay', { bodyLimit: 8 * 1024 * 1024, config: { size: 'large' } }, async ({ body, session }) => ({
     status: await mailbox.relay(session.account, fieldsOf(body).envelope),
   }));
-  api.post('/mailbox/pull', { config: { size: 'large' } }, async ({ body, session }, reply) => {
+  api.post('/mailbox/pull', { config: { size: 'mailbox' } }, async ({ body, session }, reply) => {
     const { since = 0 } = fieldsOf(body);
     if (!Number.isSafeInteger(since)) throw new Refusal(400, 'bad_request');
     return reply.type('application/json').send(mailbox.pull(session.account, since as number));

@@ -231,11 +231,11 @@ describe('accounts', () => {
       return one;
     });
     try {
-      const pull = () => ada.request('POST', '/api/mailbox/pull', {}).then(({ status }) => status);
-      const soon = () => Promise.race([pull(), new Promise(resolve => setTimeout(resolve, 500, 'waits'))]);
+      const save = () => ada.request('PATCH', '/api/me', {}).then(({ status }) => status);
+      const soon = () => Promise.race([save(), new Promise(resolve => setTimeout(resolve, 500, 'waits'))]);
       await expect.poll(soon).toBe('waits');
       ada.token = (await ada.request('POST', '/api/me/devices/remove', { deviceId: 'phone' })).body.token;
-      expect(await pull()).toBe(200);
+      expect(await save()).toBe(200);
     } finally {
       for (const one of held) one.destroy();
     }
@@ -608,17 +608,20 @@ test('a deposit goes on where it stopped, whoever was too early is told, and onl
   expect((await bob.request('GET', `/api/blobs/${id}/0`)).status).toBe(404);
 });
 
-test('files whose line has died on the way keep their account from no message', async () => {
+test('photos and files whose line has died on the way keep their account from no message', async () => {
   const ada = await Person.create(server);
   const id = randomBytes(16).toString('hex');
   await ada.request('POST', '/api/blobs', { id, taille: 1000, nbBlocs: 1 });
-  const headers = { authorization: `Bearer ${ada.token}`, 'content-type': 'application/octet-stream', 'content-length': 1016 };
-  const begun = Array.from({ length: 20 }, () =>
-    request({ port: server.port, path: `/api/blobs/${id}/0`, method: 'PUT', headers, agent: false }).on('error', () => {}),
+  const begin = (method: string, path: string, type: string) => {
+    const authorization = `Bearer ${ada.token}`;
+    const headers = { authorization, 'content-type': type, 'content-length': 1016, expect: '100-continue' };
+    return request({ port: server.port, path, method, headers, agent: false }).on('error', () => {});
+  };
+  const begun = Array.from({ length: 20 }, (_, index) =>
+    index % 2 ? begin('PUT', `/api/blobs/${id}/0`, 'application/octet-stream') : begin('POST', '/api/relay', 'application/json'),
   );
   try {
-    await Promise.all(begun.map(one => new Promise(resolve => one.write('x', resolve))));
-    await ada.request('GET', '/api/config'); // by now the server has read that
+    await Promise.all(begun.map(one => new Promise(resolve => one.once('continue', resolve).flushHeaders())));
     expect((await ada.request('POST', '/api/mailbox/pull', {})).status).toBe(200);
   } finally {
     for (const one of begun) one.destroy();

@@ -5,10 +5,11 @@ import type { UserId } from '../src/core/transport/protocol.ts';
 import { Refusal } from './border.ts';
 
 /**
- * How many requests an account may have under way whose body or answer has up to 8 MB (large) or 64 MB (vast). Blocks of files have a line
- * of their own: a phone that changes networks leaves some half sent each time, which count for two minutes, and messages would wait.
+ * How many requests an account may have under way whose body or answer has up to 8 MB (large) or 64 MB (vast). Blocks of files and readings
+ * of the mailbox have lines of their own: a phone that changes networks leaves photos and files half sent each time, which count for two
+ * minutes, and messages would wait.
  */
-const AT_ONCE = { large: 8, block: 8, vast: 3 } as const;
+const AT_ONCE = { large: 8, block: 8, mailbox: 8, vast: 3 } as const;
 const WAITING_MAX = 1000;
 /** All that a request needs that brings neither a picture nor something sealed. */
 export const BODY_MAX = 16 * 1024;
