@@ -44,7 +44,7 @@ export function _net(app: App): Net {
   on('ready', frame => void onReady(app, net, frame));
   on('status', ({ status }) => {
     if (status !== 'offline' && status !== 'connecting') return;
-    app._mail.connectedAt = Number.POSITIVE_INFINITY;
+    app._mail.endConnection();
     app._setStatus(status);
   });
   let renewal: Promise<string | null> | null = null;

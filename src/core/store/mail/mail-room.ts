@@ -17,7 +17,7 @@ import type { Waiting } from './waiting.ts';
 type Timer = ReturnType<typeof setTimeout>;
 
 /**
- * How long a connection may take to read the mailbox until what is for a group leaves all the same: it may bring a day's photos, or fail each
+ * How long connections may take to read the mailbox until what is for a group leaves all the same: it may bring a day's photos, or fail each
  * time. The outbox is tried once a minute.
  */
 const UNREAD_MAX = 50_000;
@@ -131,6 +131,8 @@ export class MailRoom {
   behindSince: number | null = null;
   /** When, in `performance.now()`, the connection began; without one it has yet to. */
   connectedAt = Number.POSITIVE_INFINITY;
+  /** Milliseconds that those before it had to read the mailbox, where it is not read yet: on a bad line none of them may last long enough. */
+  triedFor = 0;
   /** When, in `performance.now()`, all that waited was last taken in. */
   readAt = Number.NEGATIVE_INFINITY;
   get upToDate(): boolean {
@@ -139,7 +141,13 @@ export class MailRoom {
   /** Whether the mailbox is read, which may tell that somebody was removed; one that can't be, or not soon, holds nothing up for long. */
   get knowsMembers(): boolean {
     const { behindSince, connectedAt } = this;
-    return behindSince === null || performance.now() - Math.max(behindSince, connectedAt) > UNREAD_MAX;
+    return behindSince === null || this.triedFor + performance.now() - Math.max(behindSince, connectedAt) > UNREAD_MAX;
+  }
+  endConnection(): void {
+    const { behindSince, connectedAt } = this;
+    if (behindSince === null) this.triedFor = 0;
+    else if (connectedAt < Infinity) this.triedFor += performance.now() - Math.max(behindSince, connectedAt);
+    this.connectedAt = Number.POSITIVE_INFINITY;
   }
   /** Numbers of live envelopes in the order of arrival. */
   places: { seq: number; done: boolean }[] = [];

@@ -345,6 +345,31 @@ test('a mailbox that takes minutes on a slow line holds up what is said in a gro
   expect(message.state).toBe('sent');
 });
 
+test('a line that is lost each time before the mailbox is read holds up what is said in a group for no longer', async () => {
+  const net = app._net();
+  vi.spyOn(net, 'relay').mockResolvedValue('mailbox');
+  const isOnline = vi.spyOn(net, 'isOnline', 'get').mockReturnValue(true);
+  const chat = group(noe.id);
+  const start = performance.now();
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(start);
+  app._mail.behindSince = app._mail.connectedAt = start;
+  const message = await write(chat, 'in a train');
+  const states: unknown[] = [];
+  for (const at of [30_000, 70_000]) {
+    clock.mockReturnValue(start + at);
+    isOnline.mockReturnValue(false);
+    net._setStatus('offline');
+    clock.mockReturnValue(start + at + 10_000);
+    isOnline.mockReturnValue(true);
+    app._mail.connectedAt = start + at + 10_000;
+    net._setStatus('online');
+    await app._flushOutbox();
+    states.push(message.state);
+  }
+  app._mail.behindSince = null;
+  expect(states).toEqual(['queued', 'sent']);
+});
+
 test('who is removed while a message leaves for one member after the other gets none', async () => {
   const chat = group(noe.id, lou.id);
   const relay = vi.spyOn(app._net(), 'relay').mockImplementation(async () => {
