@@ -143,10 +143,12 @@ export class MailRoom {
     const { behindSince, connectedAt } = this;
     return behindSince === null || this.triedFor + performance.now() - Math.max(behindSince, connectedAt) > UNREAD_MAX;
   }
+  /** The phone may have slept while it lasted, and nothing have been read: the next one gets its time all the same. */
   endConnection(): void {
     const { behindSince, connectedAt } = this;
     if (behindSince === null) this.triedFor = 0;
-    else if (connectedAt < Infinity) this.triedFor += performance.now() - Math.max(behindSince, connectedAt);
+    else if (connectedAt < Infinity)
+      this.triedFor += Math.min(UNREAD_MAX / 2, performance.now() - Math.max(behindSince, connectedAt));
     this.connectedAt = Number.POSITIVE_INFINITY;
   }
   /** Numbers of live envelopes in the order of arrival. */

@@ -353,9 +353,9 @@ test('a line that is lost each time before the mailbox is read holds up what is 
   const start = performance.now();
   const clock = vi.spyOn(performance, 'now').mockReturnValue(start);
   app._mail.behindSince = app._mail.connectedAt = start;
-  const message = await write(chat, 'in a train');
+  const message = await write(chat, 'in a train, after an hour’s sleep');
   const states: unknown[] = [];
-  for (const at of [30_000, 70_000]) {
+  for (const at of [3_600_000, 3_640_000, 3_680_000]) {
     clock.mockReturnValue(start + at);
     isOnline.mockReturnValue(false);
     net._setStatus('offline');
@@ -367,7 +367,7 @@ test('a line that is lost each time before the mailbox is read holds up what is 
     states.push(message.state);
   }
   app._mail.behindSince = null;
-  expect(states).toEqual(['queued', 'sent']);
+  expect(states).toEqual(['queued', 'queued', 'sent']);
 });
 
 test('who is removed while a message leaves for one member after the other gets none', async () => {
