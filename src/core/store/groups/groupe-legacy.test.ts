@@ -275,9 +275,12 @@ test('who was removed from a group writes into it no longer; someone new may be 
   expect(texts.map(({ text }) => text)).toEqual([DAN, CLEO]);
 });
 
-test('who was removed writes nothing to those who came in after him', async () => {
+test.each([
+  ['those who came in after him', BEN],
+  ['a new laptop of somebody whose phone is there', ANA],
+])('who was removed writes nothing to %s', async (_, teller) => {
   const groupId = newGroupId(BEN);
-  await receive(BEN, { groupId, members: [ANA, BEN], formerMembers: [CLEO], setAt: Date.now() });
+  await receive(teller, { groupId, members: [ANA, BEN], formerMembers: [CLEO], setAt: Date.now() });
   await app._receiveMessage(CLEO, { kind: 'text', text: 'salut', groupId }, { body: { ct: '' } } as Envelope);
   expect(app.messagesOf(chatIdForGroup(groupId))).toEqual([]);
 });

@@ -206,6 +206,9 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
     const { members, admins = [], avatar = held.avatar } = update;
     Object.assign(held, { members, admins, avatar });
   }
+  // Another device of the user knows who was removed: they write no more here either
+  if (fromId === self && update.formerMembers)
+    chat.formerMembers = [...new Set([...(chat.formerMembers ?? []), ...update.formerMembers])];
   const { members } = chat;
   // Nobody removes the founder: lists without him change nothing here, and his are made anew, but not without end
   const isThrownOut = isLeftOut && fromId !== self && members.includes(self);
