@@ -21,7 +21,6 @@ import { db } from '../../transport/db.ts';
 import { type ChatId, canonicalId, chatIdForGroup, T, type UserId } from '../../transport/protocol.ts';
 import { isRecord, isText } from '../../transport/reading.ts';
 import { ID_MAX } from '../limits.ts';
-import { surplus } from '../mail/early-actions.ts';
 import { nomDe } from '../people/contacts.ts';
 import type { App } from '../store.ts';
 import type { Chat } from '../types.ts';
@@ -187,19 +186,25 @@ function keptForm({ v, groupId, version, signer, signature, ...given }: LibraryM
 
 /**
  * Somebody may have filled the library for everybody but whoever leads the group. What that one has from the authors themselves then takes the
- * place of documents of which he was never told: the last ones of whoever has the most of those. Where he lacks no more of them than he
- * lists himself, he may have had no room for them, and they stay.
+ * place of documents of which he was never told: the last ones of whoever takes the most room here. Where he knows most of those, his own may
+ * be the list that was filled, and the others' documents stay. So they do where he lacks no more of them than he lists himself.
  */
 function sharedOut(next: LibraryManifest, { entries: theirs }: LibraryManifest, unplaced: LibraryEntry[]): LibraryEntry[] {
+  if (!unplaced.length) return next.entries;
   const listed = new Set(theirs.map(({ id }) => id));
-  const by = (author: UserId, entries: readonly LibraryEntry[]) => entries.filter(entry => entry.author === author);
+  // Somebody may have listed any number of them in others' names
+  const listerOf = ({ author, hearsay }: LibraryEntry) => (hearsay ? '' : author);
+  const sizes = new Map<UserId, number>();
+  for (const entry of next.entries) sizes.set(listerOf(entry), (sizes.get(listerOf(entry)) ?? 0) + canonicalJson(entry).length);
+  const [largest] = [...sizes.keys()].sort((a, b) => sizes.get(b)! - sizes.get(a)!);
   let { entries } = next;
   for (const entry of unplaced) {
+    const count = unplaced.filter(({ author }) => author === entry.author).length;
     let rest = entries;
     do {
-      const hidden = rest.filter(({ id }) => !listed.has(id)).toReversed();
-      const most = hidden.length ? by(surplus(hidden, ({ author }) => author).author, hidden) : [];
-      rest = most.length > by(entry.author, unplaced).length ? rest.filter(one => one !== most[0]) : [];
+      const listing = rest.filter(one => listerOf(one) === largest);
+      const hidden = listing.filter(({ id }) => !listed.has(id));
+      rest = hidden.length > Math.max(count, listing.length / 2) ? rest.filter(one => one !== hidden.at(-1)) : [];
     } while (rest.length && !fitting({ ...next, entries: rest }, [entry]).length);
     if (rest.length) entries = [...rest, entry];
   }

@@ -810,6 +810,31 @@ test('who fills the library for its founder alone, and is removed, has nobody lo
   expect(real(founder)).toEqual(expect.arrayContaining(['cours', 'examen']));
 });
 
+test.each([
+  ['with a few that take much room', 80, 0],
+  ['beside somebody who has listed most of it', 145, 150],
+])('who fills the library for its founder alone has nobody lose what others list meanwhile: %s', async (_, count, known) => {
+  const { village, people, groupId, founder, add, remove, forge } = await class5();
+  const chatId = chatIdForGroup(groupId);
+  const [, rogue, pupil] = people as [App, App, App];
+  const list = async (name: string, length: number) => {
+    const entries = Array.from({ length }, (_, n) => entry(pupil, `${name}${n}`));
+    await forge(pupil, { entries: [...pupil.bibliothequeDe(chatId).entries, ...entries] });
+  };
+  await list('cahier', known);
+  const long = (length: number) => '\u0001'.repeat(length); // written, each takes six characters
+  const tags = Array.from({ length: 8 }, (_, n) => n + long(23));
+  const large = { name: long(120), subject: long(40), mime: long(128), tags };
+  const flood = Array.from({ length: count }, (_, n) => ({ ...entry(rogue, `${n}`), ...(!known && large) }));
+  await forge(rogue, { entries: [...founder.bibliothequeDe(chatId).entries, ...flood] }, [founder]);
+  await list('notes', 60);
+  await remove(founder, '0');
+  await add(founder, 'examen');
+  await village.quiet();
+  const notes = (app: App) => app.bibliothequeDe(chatId).entries.filter(({ name }) => name.startsWith('notes'));
+  expect(people.slice(3).map(app => notes(app).length)).toEqual([60, 60]);
+});
+
 test('a founder back after a long absence who adds a document at once takes nobody’s place in a full library', async () => {
   const { village, people, groupId, founder, forge, listed } = await class5();
   const chatId = chatIdForGroup(groupId);
