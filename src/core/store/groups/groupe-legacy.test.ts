@@ -533,6 +533,22 @@ test('whom the founder has removed stays out though a member removes him without
   expect(rest.map(app => groupOn(app, groupId).members)).toEqual(rest.map(() => rest.map(idOf)));
 });
 
+test('who has left and was let in again stays though somebody who was offline all the time renames the group later', async () => {
+  const random = vi.spyOn(Math, 'random').mockReturnValue(0); // no change is dated far ahead of the one before
+  const { village, people, groupId } = await Village.of(4);
+  const [, leaver, other, renamer] = people as [App, App, App, App];
+  const { id } = groupOn(other, groupId);
+  village.leave(renamer);
+  await leaver.leaveGroup(id);
+  await village.quiet();
+  await other.addGroupMembers(id, [idOf(leaver)]);
+  await village.quiet();
+  await renamer.renameGroup(id, 'Examens');
+  await village.comeBack(renamer);
+  random.mockRestore();
+  for (const app of people) expect(groupOn(app, groupId).members.toSorted()).toEqual(ids(people));
+});
+
 test('a founder whom a member has left out for all but him is heard again, also when he had left once', async () => {
   const random = vi.spyOn(Math, 'random').mockReturnValue(0); // no change is dated far ahead of the one before
   const { village, people, groupId } = await Village.of(4);

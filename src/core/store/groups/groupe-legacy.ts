@@ -455,7 +455,7 @@ function departureHolds(chat: Chat, id: UserId, at: unknown): boolean {
   if (typeof at !== 'number') return true;
   if (at <= (chat.leftAt?.[id] ?? 0)) return false;
   chat.leftAt = { ...chat.leftAt, [id]: at };
-  chat.changedAt = { ...chat.changedAt, [id]: Math.max(at, (chat.setAt?.group ?? 0) + 1) };
+  chat.changedAt = { ...chat.changedAt, [id]: Math.max(at, (chat.changedAt?.[id] ?? 0) + 1) };
   return true;
 }
 
