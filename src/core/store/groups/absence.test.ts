@@ -72,7 +72,7 @@ test.each([
     const rest = people.filter(app => ![removed, leaver].includes(app));
     const awake = rest.filter(app => !isAsleep || app !== other);
     await group.agree(rest, awake);
-    for (const app of awake) expect(groupOn(app, group.groupId).name).toBe('Examens');
+    await eventually(() => expect(awake.map(app => groupOn(app, group.groupId).name)).toEqual(awake.map(() => 'Examens')));
   },
 );
 

@@ -549,6 +549,20 @@ test('who has left and was let in again stays though somebody who was offline al
   for (const app of people) expect(groupOn(app, groupId).members.toSorted()).toEqual(ids(people));
 });
 
+test('whom somebody has removed is gone also for who removes that one offline before he has heard of it', async () => {
+  const { village, people, groupId } = await Village.of(5);
+  const [, other, removed, absent] = people as [App, App, App, App];
+  const { id } = groupOn(other, groupId);
+  village.leave(absent);
+  await other.removeGroupMember(id, idOf(removed));
+  await village.quiet();
+  await new Promise(resolve => setTimeout(resolve, 1100)); // changes are dated up to a second ahead
+  await absent.removeGroupMember(id, idOf(other));
+  await village.comeBack(absent);
+  const rest = people.filter(app => app !== removed && app !== other);
+  await eventually(() => expect(rest.map(app => groupOn(app, groupId).members)).toEqual(rest.map(() => rest.map(idOf))));
+});
+
 test('a founder whom a member has left out for all but him is heard again, also when he had left once', async () => {
   const random = vi.spyOn(Math, 'random').mockReturnValue(0); // no change is dated far ahead of the one before
   const { village, people, groupId } = await Village.of(4);

@@ -191,7 +191,7 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
       else if (isBack) chat.changedAt = only(chat.changedAt, (_, at) => at > update.changedAt![self]!);
       chat.setAt = { ...chat.setAt, group: 0 };
     }
-    const known = leads(chat, fromId) && tells(chat, self, fromId, update) ? app._etatLegacy(chat) : undefined;
+    const known = tells(chat, self, fromId, update) ? app._etatLegacy(chat) : undefined;
     const isNewer = takesLists(chat, fromId, update);
     // He may have left after they were made, and before they came
     update.members = update.members?.filter(id => !((chat.leftAt?.[id] ?? 0) > (update.setAt ?? Infinity)));
@@ -295,8 +295,8 @@ function tellThrownOut(app: App, chat: Chat, fromId: UserId): void {
 }
 
 /**
- * Whoever leads the group may have been away for long, and have changed it before he asked anybody: his lists would undo for good what he has
- * not heard of. He makes them anew with what this user had there.
+ * Somebody may have changed the group before he has heard of all that others had: when he was away for long, or had removed who did. What the
+ * lists of whoever leads it undo he makes anew.
  */
 function tellMissed(app: App, id: UserId, known: GroupUpdateBody, { changedAt, members }: GroupUpdateBody): void {
   const isMissed = ([key, at]: [string, number]) =>
