@@ -127,7 +127,7 @@ export class GroupRoom {
   libraryAnswers = new Allowance(5, 60_000);
   /** The same because his documents find no room: two full lists that differ would answer each other. */
   fullLibraries = new Allowance(1, 60_000);
-  /** Times that the user lists a group's documents anew because somebody has no room for some. */
+  /** Times that the user lists a group's documents anew because somebody has, or had, no room for some. */
   relistings = new Allowance(3, 3_600_000);
   /** Requests that someone makes again and that are passed on again. */
   repeatedRequests = new Allowance(1, 60_000);

@@ -259,14 +259,19 @@ async function takeOver(app: App, chat: Chat, fromId: UserId, received: LibraryM
     const isNew = app._groups.fullLibraries.take(`${chat.id} ${fromId}`);
     for (const id of new Set(told)) if (isNew && id !== app.me!.id) sendLibrary(app, chat, id, next.version + 1);
   } else if (raison === 'perimee' && next.signer === app.me!.id) sendLibrary(app, chat, fromId);
-  if (!chat.admins?.includes(app.me!.id)) return;
   const unheard = held.entries.filter(entry => isMissing(entry) && isKnown(entry));
-  if (unheard.length && !fitting(received, unheard).length && app._groups.relistings.take(chat.id))
-    await insist(app, chat, { ...held, version: next.version });
+  if (chat.admins?.includes(app.me!.id)) {
+    // Somebody has no room for what the user lists: everybody gets his list as it was without what takes that room
+    if (unheard.length && !fitting(received, unheard).length) await listAgain(app, chat, { ...held, version: next.version });
+  } else if (leads && applique) {
+    // There was no room for a document when the user listed it, and now there is
+    const own = unheard.filter(entry => entry.author === app.me!.id && !isGone(entry));
+    if (!fitting(held, own).length && fitting(received, own).length) await listAgain(app, chat, next);
+  }
 }
 
-/** Somebody has no room for what the user lists, who leads the group: everybody gets his list as it was without what takes that room. */
-async function insist(app: App, chat: Chat, held: LibraryManifest): Promise<void> {
+async function listAgain(app: App, chat: Chat, held: LibraryManifest): Promise<void> {
+  if (!app._groups.relistings.take(chat.id)) return;
   const manifest = await app._signerManifeste(held);
   app
     ._diffuserBibliotheque(chat, manifest)

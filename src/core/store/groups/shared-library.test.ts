@@ -835,6 +835,31 @@ test.each([
   expect(people.slice(3).map(app => notes(app).length)).toEqual([60, 60]);
 });
 
+test('what a member has added while somebody filled the library for all others is there for them once there is room', async () => {
+  const { village, people, groupId, founder, forge, listed } = await class5();
+  const chatId = chatIdForGroup(groupId);
+  const [, rogue, pupil] = people as [App, App, App];
+  const flood = Array.from({ length: 300 }, () => entry(rogue, newEntryId(idOf(rogue)).slice('lib_'.length)));
+  await forge(
+    rogue,
+    { entries: flood },
+    people.filter(app => app !== pupil),
+  );
+  spread(pupil, libraryChat(pupil, chatId), await listDocument(pupil, chatId, entry(pupil, 'notes')));
+  await village.quiet();
+  await founder.removeGroupMember(chatId, idOf(rogue));
+  await village.quiet();
+  for (const name of ['examen', 'plan']) {
+    spread(founder, libraryChat(founder, chatId), await listDocument(founder, chatId, entry(founder, name)));
+    await village.quiet();
+  }
+  const rest = () =>
+    listed()
+      .filter((_, at) => people[at] !== rogue)
+      .map(names => names.filter(name => /^(examen|notes|plan) /.test(name)));
+  await eventually(() => expect(rest()).toEqual(Array(4).fill(['examen a', 'notes a', 'plan a'])));
+});
+
 test('a founder back after a long absence who adds a document at once takes nobody’s place in a full library', async () => {
   const { village, people, groupId, founder, forge, listed } = await class5();
   const chatId = chatIdForGroup(groupId);
