@@ -186,25 +186,31 @@ function keptForm({ v, groupId, version, signer, signature, ...given }: LibraryM
 
 /**
  * Somebody may have filled the library for everybody but whoever leads the group. What that one has from the authors themselves then takes the
- * place of documents of which he was never told: the last ones of whoever takes the most room here. Where he knows most of those, his own may
- * be the list that was filled, and the others' documents stay. So they do where he lacks no more of them than he lists himself.
+ * place of documents of which he was never told, as he has room for them: the last ones of whoever takes the most with those. Without that room
+ * his own may be the list that was filled: then only whoever takes the most room here gives way, if he knows less than half of that one's. Where
+ * he lacks no more of them than he lists himself, they stay.
  */
-function sharedOut(next: LibraryManifest, { entries: theirs }: LibraryManifest, unplaced: LibraryEntry[]): LibraryEntry[] {
+function sharedOut(next: LibraryManifest, theirs: LibraryManifest, unplaced: LibraryEntry[]): LibraryEntry[] {
   if (!unplaced.length) return next.entries;
-  const listed = new Set(theirs.map(({ id }) => id));
+  const listed = new Set(theirs.entries.map(({ id }) => id));
+  const isHidden = ({ id }: LibraryEntry) => !listed.has(id);
+  const countOf = (author: UserId | null) => unplaced.filter(entry => entry.author === author).length;
+  const lacking = next.entries.filter(isHidden).slice(countOf(theirs.signer)); // before he listed those, he had room for as many
+  const isUntold = fitting(theirs, lacking).length === lacking.length;
   // Somebody may have listed any number of them in others' names
   const listerOf = ({ author, hearsay }: LibraryEntry) => (hearsay ? '' : author);
   const sizes = new Map<UserId, number>();
-  for (const entry of next.entries) sizes.set(listerOf(entry), (sizes.get(listerOf(entry)) ?? 0) + canonicalJson(entry).length);
+  for (const entry of isUntold ? lacking : next.entries)
+    sizes.set(listerOf(entry), (sizes.get(listerOf(entry)) ?? 0) + canonicalJson(entry).length);
   const [largest] = [...sizes.keys()].sort((a, b) => sizes.get(b)! - sizes.get(a)!);
   let { entries } = next;
   for (const entry of unplaced) {
-    const count = unplaced.filter(({ author }) => author === entry.author).length;
     let rest = entries;
     do {
       const listing = rest.filter(one => listerOf(one) === largest);
-      const hidden = listing.filter(({ id }) => !listed.has(id));
-      rest = hidden.length > Math.max(count, listing.length / 2) ? rest.filter(one => one !== hidden.at(-1)) : [];
+      const hidden = listing.filter(isHidden);
+      const least = Math.max(countOf(entry.author), isUntold ? 0 : listing.length / 2);
+      rest = hidden.length > least ? rest.filter(one => one !== hidden.at(-1)) : [];
     } while (rest.length && !fitting({ ...next, entries: rest }, [entry]).length);
     if (rest.length) entries = [...rest, entry];
   }

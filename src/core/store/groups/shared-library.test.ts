@@ -788,6 +788,17 @@ test.each([
   },
 );
 
+test('who fills the rest of a large library for everybody but its founder keeps none of his documents from anybody', async () => {
+  const { village, people, groupId, founder, add, forge, listed } = await class5();
+  const [, rogue, pupil, ...others] = people as [App, App, App, App, App];
+  await forge(pupil, { entries: Array.from({ length: 170 }, (_, n) => entry(pupil, `cahier${n}`)) });
+  const flood = Array.from({ length: 130 }, () => entry(rogue, newEntryId(idOf(rogue)).slice('lib_'.length)));
+  await forge(rogue, { entries: [...founder.bibliothequeDe(chatIdForGroup(groupId)).entries, ...flood] }, others);
+  await add(founder, 'examen');
+  await village.quiet();
+  for (const names of listed().slice(2)) expect(names).toContain('examen a');
+});
+
 test('who fills the library for its founder alone, and is removed, has nobody lose what the others have listed meanwhile', async () => {
   const { village, people, groupId, founder, forge } = await class5();
   const chatId = chatIdForGroup(groupId);
