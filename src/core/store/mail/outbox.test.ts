@@ -654,6 +654,15 @@ test('the recipient’s other devices get a message although the page is closed 
   expect((await noe.received()).at(-1)).toMatchObject({ msgId: id });
 });
 
+test('the recipient’s other devices get what somebody writes who deletes the conversation, or leaves the group, at once', async () => {
+  const chat = group(noe.id);
+  app.peers = { send: () => true, isConnected: () => true } as unknown as App['peers'];
+  const { id } = await write(chat, 'goodbye');
+  await app.deleteChat(chat.id);
+  app.peers = null;
+  await eventually(async () => expect((await noe.received()).map(({ msgId }) => msgId)).toContain(id));
+});
+
 test('a state never falls back, and the last recipient’s receipt moves a group message on', async () => {
   const chat = group(noe.id, lou.id);
   const message = await write(chat, 'hello');

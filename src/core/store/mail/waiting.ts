@@ -336,7 +336,10 @@ export async function _forgetSending(app: App, what: { msgId: string } | { chatI
     'msgId' in what ? refId === what.msgId && type !== T.DELETE : chatId === what.chatId && type !== T.GROUP_SYNC;
   await adoptHeritage(app).catch(() => {}); // it knows which notes share their words
   for (const [key, delivery] of app._livraisons) {
-    if (concerns({ ...delivery, type: delivery.envelope.type })) endWatch(app, key);
+    if (!concerns({ ...delivery, type: delivery.envelope.type })) continue;
+    endWatch(app, key);
+    // A direct link has brought it to one of that person's devices: the others get it by the server
+    if ('chatId' in what) void app._net().relay(delivery.envelope);
   }
   for (const delivery of await notedDeliveries()) if (concerns(delivery)) await forgetDelivery(delivery.id);
   const waiting = await allWaiting(app);
