@@ -28,6 +28,9 @@ const REMOVED_SIZE = 72_000;
 const OVERRULED_SIZE = 1000;
 /** Characters that signing adds to a manifest, at most. */
 const SIGNATURE_MAX = 200;
+/** Places, and characters, that are left to those who lead a group: any member may fill the rest, and show that to some alone. */
+const RESERVE = 30;
+const RESERVE_SIZE = 30_000;
 
 type Raw = Record<string, unknown>;
 
@@ -244,7 +247,13 @@ export function fusionner(local: LibraryManifest | null | undefined, recu: Libra
 export function reunir(
   local: LibraryManifest,
   recu: LibraryManifest,
-  { newer, leads, isSelf, isUnsure }: { newer: boolean; leads: boolean; isSelf: boolean; isUnsure: boolean },
+  {
+    newer,
+    leads,
+    isSelf,
+    isUnsure,
+    admins,
+  }: { newer: boolean; leads: boolean; isSelf: boolean; isUnsure: boolean; admins?: UserId[] },
 ): Pick<LibraryManifest, 'entries' | 'removed' | 'removedBy' | 'overruled'> {
   const held = new Map(local.entries.map(entry => [entry.id, entry]));
   const isOwn = (entry?: LibraryEntry) => entry?.author === recu.signer;
@@ -330,22 +339,27 @@ export function reunir(
   const present = new Set(entries.map(({ id }) => id));
   const isNews = (entry: LibraryEntry) => newer || isTrusted || (isOwn(entry) && !entry.hearsay);
   const added = listed.filter(entry => !present.has(entry.id) && isNews(entry)).map(judged);
-  // Its signer may have just listed the last of them, and this device lack more than that
-  const byRank = [...added.filter(isOwn), ...added.filter(entry => !isOwn(entry))];
-  const placed = new Set(fitting({ ...recu, ...judgement, entries, removed }, byRank));
+  // Its signer may have just listed the last of them, and this device lack more than that. Those with room of their own need none of the others'
+  const rankOf = (entry: LibraryEntry) => (isLed(entry, admins) ? 2 : isOwn(entry) ? 0 : 1);
+  const byRank = added.toSorted((a, b) => rankOf(a) - rankOf(b));
+  const isFirst = isTrusted && !local.entries.length; // it may be as full as can be
+  const placed = new Set(fitting({ ...recu, ...judgement, entries, removed }, byRank, isFirst ? undefined : admins));
   return { ...judgement, entries: [...entries, ...added.filter(entry => placed.has(entry))], removed };
 }
+
+const isLed = ({ author, hearsay }: LibraryEntry, admins?: readonly UserId[]): boolean => !hearsay && !!admins?.includes(author);
 
 /** Characters that a manifest can still take: with more, nobody would take it. */
 const roomIn = (doc: LibraryManifest): number => LIB_MANIFESTE_MAX - SIGNATURE_MAX - canonicalJson(doc).length;
 
-/** Those of these documents for which a manifest has room. */
-export function fitting(doc: LibraryManifest, added: readonly LibraryEntry[]): LibraryEntry[] {
+/** Those of these documents for which a manifest has room. With `admins`, who lead the group, some of it is theirs alone. */
+export function fitting(doc: LibraryManifest, added: readonly LibraryEntry[], admins?: readonly UserId[]): LibraryEntry[] {
   let places = LIB_ENTREES_MAX - doc.entries.length;
   let room = added.length && roomIn(doc);
   return added.filter(entry => {
     const size = canonicalJson(entry).length + 1;
-    if (places <= 0 || size > room) return false;
+    const isFree = !admins || isLed(entry, admins);
+    if (places <= (isFree ? 0 : RESERVE) || size > room - (isFree ? 0 : RESERVE_SIZE)) return false;
     places -= 1;
     room -= size;
     return true;

@@ -280,8 +280,6 @@ export interface LibraryManifest {
    * more documents since.
    */
   overruled?: UserId[];
-  /** Its signer was there all the time: what others list and he doesn't, he has never been told of, or has no room for. */
-  isWhole?: true;
   signer: UserId | null;
   signature: string | null;
 }

@@ -149,7 +149,11 @@ export async function listDocument(app: App, chatId: ChatId, entry: LibraryEntry
   const mayBeFull = (chat: Chat) => app._groups.awaitsNews(chat) && isTight(chat);
   while ((app.net?.isOnline && !app._mail.knowsMembers) || mayBeFull(libraryChat(app, chatId)))
     await new Promise(resolve => setTimeout(resolve, PAUSE));
-  return changeLibrary(app, chatId, (held, chat) => ajouterEntree(withRoom(app, held, chat, entry), entry, { par: app.me!.id }));
+  return changeLibrary(app, chatId, (held, chat) => {
+    const next = withRoom(app, held, chat, entry);
+    if (fitting(next, [entry]).length > fitting(next, [entry], chat.admins).length) throw new Error('bibliotheque_pleine');
+    return ajouterEntree(next, entry, { par: app.me!.id });
+  });
 }
 
 /**
@@ -160,9 +164,10 @@ function withRoom(app: App, held: LibraryManifest, { id, members, admins }: Chat
   const self = app.me!.id;
   const isSure = !app._groups.mayLackNews(id); // else their authors may only not have been heard of here yet
   let next = held;
-  // One place more than it takes: others may list something for which there was no room here, and lack what goes
-  while (admins?.includes(self) && fitting(next, [entry, entry]).length < 2) {
-    const left = next.entries.filter(one => (isSure && one.hearsay && !one.claimed) || !members.includes(one.author));
+  // One place more than it takes, and not of those that are left to them: others may list something for which there was no room
+  while (admins?.includes(self) && fitting(next, [entry, entry], []).length < 2) {
+    const isFull = !fitting(next, [entry]).length;
+    const left = next.entries.filter(one => (isFull && isSure && one.hearsay && !one.claimed) || !members.includes(one.author));
     if (!left.length) break;
     next = withoutEntry(next, surplus(left, ({ author }) => author).id, self);
   }

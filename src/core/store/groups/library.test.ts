@@ -116,7 +116,7 @@ test('documents of whoever has filled the library and is gone give way to those 
   await expect(add()).rejects.toThrow('bibliotheque_pleine');
   chat.admins!.push(app.me!.id);
   await add();
-  expect([names().length, names().at(-1)]).toEqual([299, 'partiel.pdf']);
+  expect([names().length, names().at(-1)]).toEqual([269, 'partiel.pdf']);
   await eventually(() => expect(sent.at(-1)![1].removed).toContain('lib_201'));
 });
 
@@ -124,8 +124,13 @@ test('nobody fills the library for good with documents in the name of somebody w
   chat.members.push(eve.id);
   chat.admins!.push(app.me!.id);
   await receive({ version: 1, entries: Array.from({ length: 300 }, (_, at) => entry(`lib_${at}`)) }, eve);
-  await app.ajouterRessource(chat.id, pdf('sujet'), { type: 'td' });
-  expect([names().length, names().at(-1)]).toEqual([299, 'partiel.pdf']);
+  const add = () => app.ajouterRessource(chat.id, pdf('sujet'), { type: 'td' });
+  await add();
+  expect(names()).toHaveLength(271);
+  const more = Array.from({ length: 29 }, (_, at) => ({ ...entry(`lib_former${at}`), hearsay: true as const }));
+  chat.library = { ...chat.library!, entries: [...chat.library!.entries, ...more] }; // as former versions have taken it
+  await add();
+  expect(names().filter(name => name === 'partiel.pdf')).toHaveLength(2);
 });
 
 test('what cannot join the library leaves nothing behind', async () => {

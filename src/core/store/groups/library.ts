@@ -77,8 +77,7 @@ export function _signerManifeste(app: App, manifest: LibraryManifest): Promise<L
   const entries = manifest.entries.filter(entry => !chat || !isLeftOut(entry));
   const version = entries.length < manifest.entries.length ? 0 : manifest.version;
   const told = entries.map(({ deniedBy: _, ...entry }) => entry);
-  const isWhole = (chat && app._mail.upToDate && !app._groups.isNew(chat.id) && !mayLackLists(app, chat)) || undefined;
-  return signerBibliotheque({ ...manifest, version, entries: told, isWhole }, identity.sign.private, id);
+  return signerBibliotheque({ ...manifest, version, entries: told }, identity.sign.private, id);
 }
 
 /**
@@ -141,16 +140,11 @@ function mayHaveLost(app: App, chat: Chat, fromId: UserId): boolean {
   return !app._mail.upToDate || app._groups.mayLackNews(id) || isOnHisWord(app, chat);
 }
 
-/** Whether this device was away for so long that it may lack lists. */
-const mayLackLists = (app: App, { id, returned, isUnproven }: Chat): boolean =>
-  Boolean(returned || isUnproven) || app._groups.mayLackNews(id);
-
-/** The same where the user was not in the group all the time: a member may be quicker to list a document than whoever has it. */
-function mayLackDocuments(app: App, chat: Chat): boolean {
-  const { id, state } = chat;
+/** Whether the user was away, or not in the group all the time, so that a member may be quicker to list a document than whoever has it. */
+function mayLackDocuments(app: App, { id, state, returned, isUnproven }: Chat): boolean {
   const self = app.me!.id;
   const isLate = state ? !state.genesis.members.includes(self) || loweredAt(state, self) > 0 : app._groups.isNew(id);
-  return isLate || mayLackLists(app, chat);
+  return isLate || Boolean(returned || isUnproven) || app._groups.mayLackNews(id);
 }
 
 /** The author of each removal and who has passed it on: the latest three. */
@@ -178,63 +172,27 @@ function keptForm({ v, groupId, version, signer, signature, ...given }: LibraryM
     removedBy: isRecord(given.removedBy) ? lastRemovers(given.removedBy) : undefined,
     // Nobody names himself, and takes the news from whoever will put him lower
     overruled: Array.isArray(given.overruled) ? given.overruled.filter(id => isText(id, ID_MAX) && id !== signer) : undefined,
-    isWhole: given.isWhole === true || undefined,
     signer,
     signature,
   };
-}
-
-/**
- * Somebody may have filled the library for everybody but whoever leads the group. What that one has from the authors themselves then takes the
- * place of documents of which he was never told, as he has room for them: the last ones of whoever takes the most with those. Without that room
- * his own may be the list that was filled: then only whoever takes the most room here gives way, if he knows less than half of that one's. Where
- * he lacks no more of them than he lists himself, they stay.
- */
-function sharedOut(next: LibraryManifest, theirs: LibraryManifest, unplaced: LibraryEntry[]): LibraryEntry[] {
-  if (!unplaced.length) return next.entries;
-  const listed = new Set(theirs.entries.map(({ id }) => id));
-  const isHidden = ({ id }: LibraryEntry) => !listed.has(id);
-  const countOf = (author: UserId | null) => unplaced.filter(entry => entry.author === author).length;
-  const lacking = next.entries.filter(isHidden).slice(countOf(theirs.signer)); // before he listed those, he had room for as many
-  const isUntold = fitting(theirs, lacking).length === lacking.length;
-  // Somebody may have listed any number of them in others' names
-  const listerOf = ({ author, hearsay }: LibraryEntry) => (hearsay ? '' : author);
-  const sizes = new Map<UserId, number>();
-  for (const entry of isUntold ? lacking : next.entries)
-    sizes.set(listerOf(entry), (sizes.get(listerOf(entry)) ?? 0) + canonicalJson(entry).length);
-  const [largest] = [...sizes.keys()].sort((a, b) => sizes.get(b)! - sizes.get(a)!);
-  let { entries } = next;
-  for (const entry of unplaced) {
-    let rest = entries;
-    do {
-      const listing = rest.filter(one => listerOf(one) === largest);
-      const hidden = listing.filter(isHidden);
-      const least = Math.max(countOf(entry.author), isUntold ? 0 : listing.length / 2);
-      rest = hidden.length > least ? rest.filter(one => one !== hidden.at(-1)) : [];
-    } while (rest.length && !fitting({ ...next, entries: rest }, [entry]).length);
-    if (rest.length) entries = [...rest, entry];
-  }
-  return entries;
 }
 
 async function takeOver(app: App, chat: Chat, fromId: UserId, received: LibraryManifest, isDoubtful: boolean): Promise<void> {
   const { library } = chat;
   const held = libraryOf(chat);
   const { manifeste, applique, raison } = fusionner(held, received);
-  const { state, groupId } = chat;
+  const { state, groupId, admins } = chat;
   // Without roles nobody leads a group but its founder. Where its id tells nobody, whoever has just told this device of it may not.
   const founder = founderAmong(groupId!, [fromId, ...chat.members]);
   const isSure = state || (founder ? founder === fromId : !app._groups.isFounding(chat.id, fromId));
   const leads = Boolean(isSure && !isDoubtful && chat.admins?.includes(fromId));
   // A member may have given this device alone a list that counts far ahead, before others hand it the group's
   const isUnsure = mayLackDocuments(app, chat);
-  const documents = reunir(held, received, { newer: applique, leads, isSelf: fromId === app.me!.id, isUnsure });
+  const documents = reunir(held, received, { newer: applique, leads, isSelf: fromId === app.me!.id, isUnsure, admins });
   const next = { ...manifeste, ...documents, version: Math.min(manifeste.version, held.version + AHEAD_MAX) };
   const kept = new Set(next.entries.map(({ id }) => id));
   const isGone = isAmong(next.removed);
   const unplaced = received.entries.filter(entry => !kept.has(entry.id) && !isGone(entry));
-  const isKnown = ({ author, hearsay }: LibraryEntry) => !hearsay && chat.members.includes(author);
-  if (leads && received.isWhole) next.entries = sharedOut(next, received, unplaced.filter(isKnown));
   if (chat.returned) chat.returned.listed = listersOf(next, held, received, chat.returned.listed);
   if (applique || canonicalJson(next) !== canonicalJson(held)) {
     chat.library = next;
@@ -261,27 +219,19 @@ async function takeOver(app: App, chat: Chat, fromId: UserId, received: LibraryM
   const others = chat.members.filter(id => id !== fromId);
   if ((isFull || isLeftOut) && isTeller(others, received.signature!, app.me!.id)) {
     // Whoever leads the group can have room made for it
-    const told = isFull ? [fromId, state?.owner ?? chat.admins?.[0] ?? fromId] : [fromId];
+    const told = isFull ? [fromId, state?.owner ?? admins?.[0] ?? fromId] : [fromId];
     const isNew = app._groups.fullLibraries.take(`${chat.id} ${fromId}`);
     for (const id of new Set(told)) if (isNew && id !== app.me!.id) sendLibrary(app, chat, id, next.version + 1);
   } else if (raison === 'perimee' && next.signer === app.me!.id) sendLibrary(app, chat, fromId);
-  const unheard = held.entries.filter(entry => isMissing(entry) && isKnown(entry));
-  if (chat.admins?.includes(app.me!.id)) {
-    // Somebody has no room for what the user lists: everybody gets his list as it was without what takes that room
-    if (unheard.length && !fitting(received, unheard).length) await listAgain(app, chat, { ...held, version: next.version });
-  } else if (leads && applique) {
-    // There was no room for a document when the user listed it, and now there is
-    const own = unheard.filter(entry => entry.author === app.me!.id && !isGone(entry));
-    if (!fitting(held, own).length && fitting(received, own).length) await listAgain(app, chat, next);
+  // There was no room for a document when the user listed it, and now there is
+  const own = held.entries.filter(entry => entry.author === app.me!.id && !entry.hearsay && isMissing(entry) && !isGone(entry));
+  const isPlaced = (list: LibraryManifest) => fitting(list, own, admins).length > 0;
+  if (leads && applique && isPlaced(received) && !isPlaced(held) && app._groups.relistings.take(chat.id)) {
+    const manifest = await app._signerManifeste(next);
+    app
+      ._diffuserBibliotheque(chat, manifest)
+      .catch((error: Error) => console.warn('[kelvo] bibliothèque non diffusée', chat.id, error.message));
   }
-}
-
-async function listAgain(app: App, chat: Chat, held: LibraryManifest): Promise<void> {
-  if (!app._groups.relistings.take(chat.id)) return;
-  const manifest = await app._signerManifeste(held);
-  app
-    ._diffuserBibliotheque(chat, manifest)
-    .catch((error: Error) => console.warn('[kelvo] bibliothèque non diffusée', chat.id, error.message));
 }
 
 /** The last two who have listed each document alike since this device was away for long: one of them may be removed already. */

@@ -774,16 +774,15 @@ test.each([
     }
     const seen = () => listed().filter((_, at) => people[at] !== rogue);
     const real = () => seen().map(names => names.filter(name => /^(cours|examen|notes|plan|sujet) /.test(name)));
-    await add('notes', pupil);
-    await eventually(() => expect(real()).toEqual(Array(4).fill(['cours a', 'notes a'])));
-    await add('examen');
-    expect(real()).toEqual(Array(4).fill(['cours a', 'examen a', 'notes a']));
-    expect(listed()[0]!.length).toBeGreaterThan(290); // he sees what fills it
-    await add('plan');
-    expect(real()).toEqual(Array(4).fill(['cours a', 'examen a', 'notes a', 'plan a']));
+    await add('notes', pupil); // there is no room for it yet
+    for (const name of ['examen', 'plan']) await add(name);
+    for (const names of real()) expect(names.filter(name => name !== 'notes a')).toEqual(['cours a', 'examen a', 'plan a']);
     await founder.removeGroupMember(chatId, idOf(rogue));
     await add('sujet');
-    expect(real()).toEqual(Array(4).fill(['cours a', 'examen a', 'notes a', 'plan a', 'sujet a']));
+    const all = ['cours a', 'examen a', 'notes a', 'plan a', 'sujet a'];
+    // What fills the others' lists is removed one by one where the founder does not know it: 'notes' may have to wait for that
+    if (isSame) await eventually(() => expect(real().map(names => names.sort())).toEqual(Array(4).fill(all)));
+    for (const names of real()) expect(names).toEqual(expect.arrayContaining(all.filter(name => name !== 'notes a')));
     if (isSame) expect(new Set(seen().map(String)).size).toBe(1);
   },
 );
@@ -885,9 +884,9 @@ test('a founder back after a long absence who adds a document at once takes nobo
   const adding = listDocument(founder, chatId, entry(founder, 'examen'));
   adding.catch(() => {});
   await founder._catchUpGroups(8 * 86_400_000);
-  await expect(adding).rejects.toThrow('bibliotheque_pleine');
+  spread(founder, libraryChat(founder, chatId), await adding);
   await village.quiet();
-  for (const names of listed().filter((_, at) => people[at] !== pupil)) expect(names).toHaveLength(300);
+  for (const names of listed().filter((_, at) => people[at] !== pupil)) expect(names).toHaveLength(271);
 });
 
 test('who is back after a long absence, while everybody else is asleep, adds a document without a wait where there is room', async () => {
