@@ -124,6 +124,7 @@ test('a screen is shared in place of the camera, and the call folds away to writ
 
 test('a call rings in front of an open dialog and is answered by a message; a page that closes hangs up', async () => {
   await bo.page.evaluate(() => kelvo.ui!.openAddContact(''));
+  await bo.page.locator('.dialog-form').waitFor();
   await ana.page.click('#btn-call');
   await button(bo.page, 'Répondre par un message').tap();
   await shot('7-reply');
