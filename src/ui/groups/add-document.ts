@@ -12,6 +12,8 @@ import type { Ui } from '../shell/ui.ts';
 
 const ACCEPTED = '.pdf,.doc,.docx,.ppt,.pptx,.xls,.xlsx,.odt,.odp,.zip';
 const REFUSALS: Record<string, string> = { fichier_trop_gros: 'library.tooBig', type_invalide: 'library.badType' };
+/** In places, or in what a list of documents may weigh. */
+const FULL = ['bibliotheque_pleine', 'manifeste_trop_gros'];
 
 export const libelleType = (type: string): string => t(`library.type.${LIB_TYPES.find(known => known === type) ?? 'autre'}`);
 
@@ -116,8 +118,10 @@ export function openAddResourceModal(
     onSent: () => onAjoute?.(),
     texts: {
       sent: t('library.added'),
-      failed: ({ message, code = '' }: Error & { code?: string }) =>
-        Object.hasOwn(REFUSALS, code) ? t(REFUSALS[code]!) : t('library.addFailed', { raison: message || '?' }),
+      failed: ({ message, code = '' }: Error & { code?: string }) => {
+        const raison = FULL.includes(message) ? t('library.full') : message || '?';
+        return Object.hasOwn(REFUSALS, code) ? t(REFUSALS[code]!) : t('library.addFailed', { raison });
+      },
     },
   });
 }

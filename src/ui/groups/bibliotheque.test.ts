@@ -47,6 +47,9 @@ test('a document is chosen, described, found again and removed', async () => {
   const [title, , tags] = $$<HTMLInputElement>('.dialog-form .field input');
   expect(title!.value).toBe('partiel.2025');
   tags!.value = ' proba,, L2 ,';
+  vi.spyOn(app, 'ajouterRessource').mockRejectedValueOnce(new Error('bibliotheque_pleine'));
+  press('Ajouter');
+  await eventually(() => expect(toasts()).toContain('Ajout impossible\u00a0: la bibliothèque est pleine'));
   press('Ajouter');
   await eventually(() => expect(rows()).toEqual(['partiel.2025']));
   await eventually(() => expect(toasts()).toContain('Document ajouté à la bibliothèque'));
