@@ -342,8 +342,9 @@ export function reunir(
   // Its signer may have just listed the last of them, and this device lack more than that. Those with room of their own need none of the others'
   const rankOf = (entry: LibraryEntry) => (isLed(entry, admins) ? 2 : isOwn(entry) ? 0 : 1);
   const byRank = added.toSorted((a, b) => rankOf(a) - rankOf(b));
-  const isFirst = isTrusted && !local.entries.length; // it may be as full as can be
-  const placed = new Set(fitting({ ...recu, ...judgement, entries, removed }, byRank, isFirst ? undefined : admins));
+  const known = new Set(recu.entries.map(({ id }) => id));
+  const isWhole = isTrusted && entries.every(({ id }) => known.has(id)); // then it may be as full as its signer's
+  const placed = new Set(fitting({ ...recu, ...judgement, entries, removed }, byRank, isWhole ? undefined : admins));
   return { ...judgement, entries: [...entries, ...added.filter(entry => placed.has(entry))], removed };
 }
 

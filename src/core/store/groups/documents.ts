@@ -169,7 +169,11 @@ function withRoom(app: App, held: LibraryManifest, { id, members, admins }: Chat
     const isFull = !fitting(next, [entry]).length;
     const left = next.entries.filter(one => (isFull && isSure && one.hearsay && !one.claimed) || !members.includes(one.author));
     if (!left.length) break;
-    next = withoutEntry(next, surplus(left, ({ author }) => author).id, self);
+    const { id: last, author } = surplus(left, one => one.author);
+    // As long as there is room, only those of whoever has listed most of it: former members' documents are still read
+    const isFiller = left.filter(one => one.author === author).length > next.entries.length / 2;
+    if (fitting(next, [entry, entry]).length > 1 && !isFiller) break;
+    next = withoutEntry(next, last, self);
   }
   return next;
 }

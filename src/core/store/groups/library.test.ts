@@ -116,7 +116,7 @@ test('documents of whoever has filled the library and is gone give way to those 
   await expect(add()).rejects.toThrow('bibliotheque_pleine');
   chat.admins!.push(app.me!.id);
   await add();
-  expect([names().length, names().at(-1)]).toEqual([269, 'partiel.pdf']);
+  expect([names().length, names().at(-1)]).toEqual([299, 'partiel.pdf']);
   await eventually(() => expect(sent.at(-1)![1].removed).toContain('lib_201'));
 });
 

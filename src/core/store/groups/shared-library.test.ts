@@ -870,6 +870,21 @@ test('what a member has added while somebody filled the library for all others i
   await eventually(() => expect(rest()).toEqual(Array(4).fill(['examen a', 'notes a', 'plan a'])));
 });
 
+test('former members’ documents stay while a library has room, and who has missed some of a large one gets them all', async () => {
+  const { village, people, groupId, founder, forge } = await class5();
+  const chatId = chatIdForGroup(groupId);
+  const [, former, pupil, friend] = people as [App, App, App, App];
+  const entries = Array.from({ length: 285 }, (_, n) => entry(n % 2 ? former : pupil, `${n}`));
+  await forge(founder, { entries: entries.slice(0, 250) });
+  await forge(founder, { entries });
+  expect(friend.bibliothequeDe(chatId).entries).toHaveLength(285);
+  libraryChat(founder, chatId).library = friend.bibliothequeDe(chatId);
+  await founder.removeGroupMember(chatId, idOf(former));
+  spread(founder, libraryChat(founder, chatId), await listDocument(founder, chatId, entry(founder, 'examen')));
+  await village.quiet();
+  expect(friend.bibliothequeDe(chatId).entries).toHaveLength(286);
+});
+
 test('a founder back after a long absence who adds a document at once takes nobody’s place in a full library', async () => {
   const { village, people, groupId, founder, forge, listed } = await class5();
   const chatId = chatIdForGroup(groupId);
