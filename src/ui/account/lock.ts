@@ -133,7 +133,7 @@ export function openLockScreen(ui: Ui, { onUnlock }: { onUnlock?: () => unknown 
   ui.app.isLocked = true;
   veilNotices().catch(() => {}); // a browser that shows none has none to take back
   paint();
-  const releaseFocus = holdFocus(screen);
+  const releaseFocus = holdFocus(screen, true);
   document.body.append(screen);
   screen.showModal();
   screen.focus({ preventScroll: true }); // not its first key

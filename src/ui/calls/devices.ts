@@ -200,6 +200,6 @@ export async function openDevicePicker(options: DevicePickerOptions): Promise<De
         el('p', { className: 'device-hint soft', text: 'Aucun périphérique de ce type n’est exposé par le navigateur.' }),
       couperLabel && row(couperLabel, coupe, { action: 'couper' }),
     );
-    const { close } = openModal({ title: titre, body, onClose: () => resolve(null) });
+    const { close } = openModal({ title: titre, body, inFront: true, onClose: () => resolve(null) });
   });
 }

@@ -51,6 +51,7 @@ export function _openQualityDetails(calls: CallManager): void {
   ].map(([label, value]) => el('div', null, el('dt', { text: label }), el('dd', { text: value })));
   openModal({
     title: t('call.quality'),
+    inFront: true,
     body: el(
       'div',
       null,

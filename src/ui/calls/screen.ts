@@ -264,6 +264,7 @@ export function _openQuickReplies(calls: CallManager): void {
   });
   openActionSheet({
     title: t('call.quickReply'),
+    inFront: true,
     items: [t('call.quickReply1'), t('call.quickReply2'), t('call.quickReply3')].map(reply),
   });
 }
@@ -400,6 +401,7 @@ export async function _openCallOptions(calls: CallManager): Promise<void> {
   const camera = calls.cameraOff ? t('call.camOff') : inUse(lists?.videoInputs, calls.cameraDeviceId);
   openActionSheet({
     title: t('call.options'),
+    inFront: true,
     items: [
       row('audioinput', 'mic', t('call.microphone'), microphone),
       row('videoinput', 'video', t('call.camera'), camera),
@@ -412,6 +414,7 @@ export async function _openCallOptions(calls: CallManager): Promise<void> {
 export function _openCallPlus(calls: CallManager): void {
   openActionSheet({
     title: t('call.plus'),
+    inFront: true,
     items: [
       {
         icon: 'screen',

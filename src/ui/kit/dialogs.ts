@@ -26,6 +26,8 @@ export interface ModalOptions {
   className?: string;
   /** No close button; a click outside and Escape do nothing. */
   persistent?: boolean;
+  /** Belongs to the call screen: any other dialog waits behind that. */
+  inFront?: boolean;
 }
 
 export interface ModalHandle {
@@ -102,7 +104,7 @@ function modalRoot(): HTMLElement {
 
 /** Opens a dialog above those already open. Its panel takes the focus: Escape is heard there, and the next Tab enters it. */
 export function openModal(options: ModalOptions = {}): ModalHandle {
-  const { title, body: content, actions = [], wide, onClose, headless, className, persistent } = options;
+  const { title, body: content, actions = [], wide, onClose, headless, className, persistent, inFront } = options;
   const root = modalRoot();
   const body = el('div', { className: 'modal__body' });
   if (typeof content === 'string') body.innerHTML = content;
@@ -179,7 +181,7 @@ export function openModal(options: ModalOptions = {}): ModalHandle {
   root.classList.remove('hidden');
   root.append(overlay);
   modalStack.push(entry);
-  const releaseFocus = holdFocus(overlay);
+  const releaseFocus = holdFocus(overlay, inFront || !!place);
   const releasePage = holdPage();
   modal.focus({ preventScroll: true });
   return { close, body, modal };
@@ -196,12 +198,15 @@ export function leave(overlay: HTMLElement): void {
   setTimeout(() => overlay.remove(), LEAVING);
 }
 
-/** Whether a dialog is open and to be seen: one on its way out is not, nor one that a call covers. */
-export const isDialogOpen = (): boolean => modalStack.some(({ overlay }) => !overlay.classList.contains('is-covered'));
+/** The uppermost dialog that is to be seen: neither on its way out nor covered by a call. */
+const topModal = () => modalStack.findLast(({ overlay }) => !overlay.classList.contains('is-covered'));
+
+/** Whether a dialog is open and to be seen. */
+export const isDialogOpen = (): boolean => !!topModal();
 
 /** Closes the uppermost dialog, persistent or not. */
 export function closeTopModal(): void {
-  modalStack.at(-1)?.close();
+  topModal()?.close();
 }
 
 /** Offers a list of choices; the sheet is closed before the choice runs. */
@@ -209,11 +214,13 @@ export function openActionSheet({
   title = '',
   name = title,
   items = [],
+  inFront,
 }: {
   title?: string;
   /** What a screen reader calls a sheet without a title. */
   name?: string;
   items?: (SheetItem | null | false | undefined)[];
+  inFront?: boolean;
 }): { close: () => void } {
   const row = (item: SheetItem) =>
     el(
@@ -232,7 +239,7 @@ export function openActionSheet({
       el('span', { className: 'sheet-item__label' }, item.label, item.hint && el('small', { text: item.hint })),
     );
   const list = el('div', { className: 'sheet-list' }, items.filter(item => !!item).map(row));
-  const { close, modal } = openModal({ title, body: list, className: 'modal--sheet' });
+  const { close, modal } = openModal({ title, body: list, className: 'modal--sheet', inFront });
   modal.ariaLabel = name;
   return { close };
 }

@@ -6,6 +6,9 @@ interface Layer {
 
 const layers: Layer[] = [];
 
+/** What covers the whole page, as a call does. */
+let cover: Layer | null = null;
+
 const FOCUSABLE =
   'a[href], button, input, select, textarea, summary, iframe, audio[controls], video[controls], [contenteditable], [tabindex]';
 
@@ -65,14 +68,20 @@ function onLostEscape(event: KeyboardEvent): void {
 /**
  * Keeps Tab inside a layer that covers the page, as long as none lies above it. Moves no focus by itself.
  * The function it returns is called once the layer is gone: it gives the focus back, unless somebody has moved it.
+ * What opens while `coverPage` holds lies behind that, as if it had been there before, unless it is meant to be `inFront`.
  */
-export function holdFocus(element: HTMLElement): () => void {
+export function holdFocus(element: HTMLElement, inFront = false): () => void {
   const layer: Layer = { element, before: document.activeElement };
   if (!layers.length) {
     document.addEventListener('keydown', onTab);
     window.addEventListener('keydown', onLostEscape, true); // before anyone who would close what lies below
   }
-  layers.push(layer);
+  if (cover && !inFront) {
+    element.classList.add('is-covered');
+    layers.splice(layers.indexOf(cover), 0, layer);
+    layer.before = cover.before;
+    cover.before = element.querySelector('[role=dialog]') ?? element;
+  } else layers.push(layer);
   reachLongText(element);
   return () => {
     const index = layers.indexOf(layer);
@@ -91,16 +100,17 @@ export function holdFocus(element: HTMLElement): () => void {
 }
 
 /**
- * The same for what covers the whole page: what was open before stays hidden until then, and comes back as it was. Only what lies in the
+ * The same for what covers the whole page: all else that is open stays hidden until then, and comes back as it was. Only what lies in the
  * browser's top layer, as the lock screen does, goes on covering it.
  */
 export function coverPage(element: HTMLElement): () => void {
   if (document.fullscreenElement) void document.exitFullscreen(); // a film would hide it
-  const covered = layers.map(layer => layer.element).filter(one => !one.closest(':modal'));
   const releaseFocus = holdFocus(element);
-  for (const one of covered) one.classList.add('is-covered');
+  cover = layers.at(-1)!;
+  for (const { element: one } of layers) if (one !== element && !one.closest(':modal')) one.classList.add('is-covered');
   return () => {
-    for (const one of covered) one.classList.remove('is-covered');
+    cover = null;
+    for (const one of document.querySelectorAll('.is-covered')) one.classList.remove('is-covered');
     releaseFocus();
   };
 }
