@@ -92,31 +92,46 @@ test.each(['online', 'offline'])(
       async memberIds => {
         const [club, classe] = ['Club', 'Classe'].map(name => app.createGroupChat({ name, memberIds }).id);
         await app.activerEtatV2(classe!);
+        await app.ajouterRessource(classe!, new File(['x'], 'plan.pdf'), { type: 'td' });
         return [club!, classe!];
       },
       [friend.id, pupil.id],
     );
     const shown = (device: Someone) =>
-      device.page.evaluate(groups => groups.map(id => [app.chats.get(id)?.name, app.chats.get(id)?.members.length]), groups);
-    const sound = [
-      ['Club', 3],
-      ['Classe', 3],
-    ];
+      device.page.evaluate(groups => {
+        const chats = groups.flatMap(id => app.chats.get(id) ?? []);
+        return chats.map(({ name, members, state, library, ephemere }) =>
+          [name, members.length, !!state, library?.entries.length ?? 0, !!ephemere].join(),
+        );
+      }, groups);
+    const sound = ['Club,3,false,0,false', 'Classe,3,true,1,false'];
     for (const device of [lost, friend]) await eventually(async () => expect(await shown(device)).toEqual(sound));
-    await lost.page.waitForFunction(id => !!app.chats.get(id)?.state, groups[1]!);
+    const stranger = await Someone.join(lab, 'Eve');
+    await stranger.page.evaluate(id => app.requestContact(id), home.id);
+    await lost.page.waitForFunction(id => app.contacts.get(id)?.incomingRequest, stranger.id);
 
     const isOffline = state === 'offline';
     if (isOffline) await lost.page.evaluate(() => app.net!.disconnect());
     if (isOffline) await lost.page.route('**/api/**', route => route.abort());
     await home.page.evaluate(id => app.removeDevice(id), await lost.page.evaluate(() => app.device!.id));
     if (!isOffline) await lost.page.waitForFunction(() => app.accessEnded);
-    await lost.page.evaluate(id => app.removeContact(id), friend.id);
+    await lost.page.evaluate(
+      async ([friend, pupil, stranger, ...groups]) => {
+        await app._giveUpWaiting(); // as the end of its access has begun to
+        await Promise.all([app.removeContact(friend!), app.blockContact(pupil!), app.acceptContact(stranger!)]);
+        for (const id of [app._ensureDmChat(pupil!).id, ...groups]) await app.reglerEphemere(id, 86_400_000);
+      },
+      [friend.id, pupil.id, stranger.id, ...groups],
+    );
     const change = async ([pupil, groups]: [string, string[]]) => {
       const changes = groups.flatMap(id => [app.renameGroup(id, 'Bah'), app.removeGroupMember(id, pupil)]);
+      const [club, classe] = groups;
+      changes.push(app.retirerRessource(classe!, app.bibliothequeDe(classe!).entries[0]!.id).then(() => {}));
+      changes.push(app.activerEtatV2(club!).then(() => {}));
       const results = await Promise.allSettled([...changes, app.requestJoinGroup('autre', pupil)]);
       return results.filter(({ status }) => status === 'rejected').length;
     };
-    if (!isOffline) expect(await lost.page.evaluate(change, [pupil.id, groups] as [string, string[]])).toBe(5);
+    if (!isOffline) expect(await lost.page.evaluate(change, [pupil.id, groups] as [string, string[]])).toBe(7);
     if (isOffline) {
       await lost.page.unroute('**/api/**');
       await lost.page.evaluate(() => void app.connect().catch(() => {}));
@@ -131,8 +146,11 @@ test.each(['online', 'offline'])(
     for (const group of groups) await lost.send(group, 'Me revoilà');
     for (const group of groups) await eventually(async () => expect(await friend.conversation(group)).toContain('Me revoilà'));
     for (const device of [lost, home, friend, pupil]) expect(await shown(device)).toEqual(sound);
+    const relations = (ids: string[]) =>
+      ids.map(id => [app.contacts.get(id)?.added, !!app.contacts.get(id)?.blocked, !!app._ensureDmChat(id).ephemere].join());
+    const before = ['true,false,false', 'true,false,false', 'false,false,false'];
     for (const device of [home, lost])
-      expect(await device.page.evaluate(id => app.contacts.get(id)?.added, friend.id)).toBe(true);
+      expect(await device.page.evaluate(relations, [friend.id, pupil.id, stranger.id])).toEqual(before);
   },
 );
 

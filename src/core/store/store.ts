@@ -881,7 +881,7 @@ export class App extends TypedEvents<AppEvents> {
   /** Gives up all that waits; its messages count as failed. */
   async _giveUpWaiting(): Promise<void> {
     await devices()
-      .then(room => room.takeBackFarewells(this))
+      .then(room => room.takeBackUnheard(this))
       .catch(() => {}); // the messages are given up all the same
     return outbox._giveUpWaiting(this);
   }
@@ -901,7 +901,7 @@ export class App extends TypedEvents<AppEvents> {
     return waiting._forgetSending(this, what);
   }
 
-  _readUnsent(): Promise<Pick<OutboxEntry, 'peerId' | 'type'>[]> {
+  _readUnsent(): Promise<Pick<OutboxEntry, 'peerId' | 'type' | 'refId'>[]> {
     return waiting._readUnsent(this);
   }
 

@@ -40,6 +40,7 @@ import { nomDe } from '../people/contacts.ts';
 import type { App } from '../store.ts';
 import type { Chat, ResourceMeta, ResourceProgress } from '../types.ts';
 import { bibliothequeDe, inTurn, libraryOf, noteAddition } from './library.ts';
+import { requireAccess } from './own-invitations.ts';
 
 const PAUSE = 100;
 /** Documents that others may well have listed during a long absence. */
@@ -79,6 +80,7 @@ export function changeLibrary(
   change: (held: LibraryManifest, chat: Chat) => LibraryManifest,
 ): Promise<LibraryManifest> {
   return inTurn(app, chatId, async () => {
+    requireAccess(app);
     for (;;) {
       const chat = libraryChat(app, chatId);
       const { library } = chat;

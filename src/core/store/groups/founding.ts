@@ -6,9 +6,11 @@ import type { ChatId } from '../../transport/protocol.ts';
 import { refusal } from '../errors.ts';
 import type { App } from '../store.ts';
 import { isInDoubt } from './catching-up.ts';
+import { requireAccess } from './own-invitations.ts';
 import { adopt, greet, inTurn, thumbprintsOf } from './publishing.ts';
 
 export async function activerEtatV2(app: App, chatId: ChatId): Promise<GroupState> {
+  requireAccess(app);
   const chat = app.chats.get(chatId);
   if (chat?.type !== 'group') throw new Error('groupe inconnu');
   if (chat.state) return chat.state;

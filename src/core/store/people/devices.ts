@@ -3,7 +3,7 @@ import type { Devices } from '../../transport/answers.ts';
 import { db } from '../../transport/db.ts';
 import type { ApiError } from '../../transport/net.ts';
 import { answered, isUnanswered } from '../../transport/net-traffic.ts';
-import { T } from '../../transport/protocol.ts';
+import { type EnvelopeType, T, type UserId } from '../../transport/protocol.ts';
 import type { App } from '../store.ts';
 import type { LinkedDevice, Parting } from '../types.ts';
 import { PARTED } from './contact-requests.ts';
@@ -55,9 +55,28 @@ export async function revokeOtherDevices(app: App): Promise<Devices> {
   return answer;
 }
 
-/** Forgets the partings that nobody has heard of and nobody will, as this device has lost its access: the others know better. */
-export async function takeBackFarewells(app: App): Promise<void> {
-  const farewells = (await app._readUnsent()).filter(({ type }) => type === T.CONTACT_REMOVE || type === T.CONTACT_REJECT);
-  const isHeard = ({ who }: Parting) => !farewells.some(({ peerId }) => peerId === who);
-  if (farewells.length) await db.kvChange<Parting[]>(PARTED, [], parted => parted.filter(isHeard));
+/**
+ * Takes back what was done here about people and the lifetime of messages, of which nobody has heard nor will, as this device has lost its
+ * access: it would count once somebody signs in here anew. The server and the others tell then what holds.
+ */
+export async function takeBackUnheard(app: App): Promise<void> {
+  const unsent = (await app._readUnsent()).filter(({ peerId }) => peerId !== app.me?.id);
+  const isUnheard = (id: UserId | undefined, ...types: EnvelopeType[]) =>
+    unsent.some(({ peerId, type }) => peerId === id && types.includes(type));
+  const isHeard = ({ who }: Parting) => !isUnheard(who, T.CONTACT_REMOVE, T.CONTACT_REJECT);
+  await db.kvChange<Parting[]>(PARTED, [], parted => parted.filter(isHeard));
+  for (const contact of [...app.contacts.values()]) {
+    const isAccepted = isUnheard(contact.id, T.CONTACT_ACCEPT);
+    const { blockUnsent } = contact;
+    if (isAccepted) Object.assign(contact, { added: false, incomingRequest: true });
+    if (blockUnsent) Object.assign(contact, { blocked: false, blockedAt: undefined, blockUnsent: undefined, doubt: 'file' });
+    if (isAccepted || blockUnsent) await app._putContact(contact);
+  }
+  const lifetimes = unsent.filter(({ type }) => type === T.EPHEMERAL);
+  for (const chat of app.chats.values()) {
+    const { groupId = 'ephemere', peerId, setAt } = chat;
+    if (!lifetimes.some(told => told.refId === groupId && (!peerId || told.peerId === peerId))) continue;
+    Object.assign(chat, { ephemere: undefined, setAt: { ...setAt, ephemere: undefined } });
+    await app._persistChat(chat);
+  }
 }
