@@ -259,6 +259,8 @@ export function reunir(
   const isOwn = (entry?: LibraryEntry) => entry?.author === recu.signer;
   /** Whether its signer is believed whose documents they are. */
   const isTrusted = leads || isSelf;
+  /** What is left to those who lead the group is taken up by nothing else that a member's list says. */
+  const reserve = isTrusted ? 0 : RESERVE_SIZE;
   const { overruled = [] } = recu;
   /** Who leads the group has put somebody lower, and this device has not heard of it until now. */
   const isJudgement = leads && overruled.some(id => !local.overruled?.includes(id));
@@ -275,7 +277,7 @@ export function reunir(
   const before = local.removed.filter(one => !back.has(one));
   // The list that has added it may come later, from his other device. He can invent any number of them: where there is no room, they go first
   const named = told.map(one => ({ id: one.split(' ')[0]!, author: recu.signer! })).filter(isNamedFor);
-  const unheard = named.slice(-LIB_ENTREES_MAX).map(exactly);
+  const unheard = union(named.slice(-LIB_ENTREES_MAX).map(exactly), [], isTrusted ? REMOVED_SIZE : roomIn(local) - reserve);
   const gone = precise(union(union(unheard, before), [...(leads ? told : []), ...dropped.map(exactly)]));
   const isGone = isAmong(gone);
   const listed = recu.entries.filter(entry => !isGone(entry));
@@ -327,12 +329,14 @@ export function reunir(
     ),
     overruled: union(local.overruled, leads ? overruled : [], OVERRULED_SIZE),
   };
-  let room = roomIn({ ...recu, ...judgement, entries: kept, removed: gone });
+  // What is gone is remembered as long as there is room for what those who lead the group list
+  const news = leads ? listed.filter(entry => !held.has(entry.id) && isLed(entry, admins)) : [];
+  let room = roomIn({ ...recu, ...judgement, entries: [...kept, ...news], removed: gone });
   const removed = room < 0 ? union(gone, [], canonicalJson(gone).length + room) : gone;
   const entries = kept.map(entry => {
     const next = renewed.get(entry.id) ?? entry;
     const growth = next === entry ? 0 : canonicalJson(next).length - canonicalJson(entry).length;
-    if (growth > Math.max(0, room)) return entry;
+    if (growth > Math.max(0, room - reserve)) return entry;
     room -= growth;
     return next;
   });

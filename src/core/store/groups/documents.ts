@@ -39,7 +39,7 @@ import { surplus } from '../mail/early-actions.ts';
 import { nomDe } from '../people/contacts.ts';
 import type { App } from '../store.ts';
 import type { Chat, ResourceMeta, ResourceProgress } from '../types.ts';
-import { bibliothequeDe, inTurn, libraryOf, noteAddition } from './library.ts';
+import { bibliothequeDe, inTurn, libraryOf, noteAddition, sendToAll } from './library.ts';
 import { requireAccess } from './own-invitations.ts';
 
 const PAUSE = 100;
@@ -50,9 +50,7 @@ const SPARE = 50;
 export function spread(app: App, chat: Chat, manifest: LibraryManifest): void {
   app._announce('library', { chatId: chat.id });
   app._announce('chats');
-  app
-    ._diffuserBibliotheque(chat, manifest)
-    .catch((error: Error) => console.warn('[kelvo] bibliothèque non diffusée', chat.id, error.message));
+  sendToAll(app, chat, manifest);
 }
 
 /** The conversation of a group. */
@@ -147,7 +145,7 @@ export async function ajouterRessource(
  * who can take a minute: they are waited for where little room is left.
  */
 export async function listDocument(app: App, chatId: ChatId, entry: LibraryEntry): Promise<LibraryManifest> {
-  const isTight = (chat: Chat) => fitting(libraryOf(chat), Array(SPARE).fill(entry)).length < SPARE;
+  const isTight = (chat: Chat) => fitting(libraryOf(chat), Array(SPARE).fill(entry), chat.admins).length < SPARE;
   const mayBeFull = (chat: Chat) => app._groups.awaitsNews(chat) && isTight(chat);
   while ((app.net?.isOnline && !app._mail.knowsMembers) || mayBeFull(libraryChat(app, chatId)))
     await new Promise(resolve => setTimeout(resolve, PAUSE));

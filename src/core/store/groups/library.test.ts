@@ -133,6 +133,15 @@ test('nobody fills the library for good with documents in the name of somebody w
   expect(names().filter(name => name === 'partiel.pdf')).toHaveLength(2);
 });
 
+test('a library in which a former version has kept removals at length takes documents again', async () => {
+  const removedBy = Object.fromEntries(
+    Array.from({ length: 300 }, (_, at) => [`lib_${at} ${ben.id}`, Array(3).fill('x'.repeat(300))]),
+  );
+  chat.library = { ...app.bibliothequeDe(chat.id), removed: Object.keys(removedBy), removedBy };
+  await app.ajouterRessource(chat.id, pdf('sujet'), { type: 'td' });
+  expect(names()).toEqual(['partiel.pdf']);
+});
+
 test('what cannot join the library leaves nothing behind', async () => {
   const file = (size: number) => ({ size, type: '', name: 'x' }) as unknown as Blob;
   const refused: [Blob, string, string][] = [

@@ -36,9 +36,14 @@ export const inTurn = <R>(app: App, chatId: ChatId, work: () => Promise<R>): Pro
   app._groups.turns.inOrder(`${chatId} bibliotheque`, work);
 
 export function libraryOf({ library, groupId, admins }: Chat): LibraryManifest {
-  if (!library?.overruled) return library ?? manifesteVide(groupId);
-  const overruled = library.overruled.filter(one => !admins?.includes(one.split(' ')[0]!)); // some lead the group again
-  return { ...library, overruled };
+  if (!library) return manifesteVide(groupId);
+  const { overruled, removedBy } = library;
+  if (!overruled && !removedBy) return library;
+  return {
+    ...library,
+    overruled: overruled?.filter(one => !admins?.includes(one.split(' ')[0]!)), // some lead the group again
+    removedBy: removedBy && lastRemovers(removedBy), // former versions kept texts of any length, which left no room
+  };
 }
 
 /** What the user has listed himself, when the rest may be invented. */
@@ -106,6 +111,13 @@ export async function _diffuserBibliotheque(app: App, chat: Chat, manifest: Libr
   await app._emit(app.me!.id, parcel.type, parcel.body); // the account's other devices get a copy of what others are sent
 }
 
+/** Sends everybody a list that is stored here, sooner or later. */
+export function sendToAll(app: App, chat: Chat, manifest: LibraryManifest): void {
+  app
+    ._diffuserBibliotheque(chat, manifest)
+    .catch((error: Error) => console.warn('[kelvo] bibliothèque non diffusée', chat.id, error.message));
+}
+
 // What arrives
 
 export async function _recevoirBibliotheque(app: App, chat: Chat, fromId: UserId, manifest: unknown): Promise<void> {
@@ -152,7 +164,7 @@ const lastRemovers = (removedBy: Record<string, unknown>): Record<string, UserId
   Object.fromEntries(
     Object.entries(removedBy).map(([one, ids]) => [
       one,
-      Array.isArray(ids) ? ids.filter(id => isText(id, ID_MAX)).slice(-3) : [],
+      Array.isArray(ids) ? ids.filter(id => canonicalId(id) === id).slice(-3) : [],
     ]),
   );
 
@@ -226,12 +238,8 @@ async function takeOver(app: App, chat: Chat, fromId: UserId, received: LibraryM
   // There was no room for a document when the user listed it, and now there is
   const own = held.entries.filter(entry => entry.author === app.me!.id && !entry.hearsay && isMissing(entry) && !isGone(entry));
   const isPlaced = (list: LibraryManifest) => fitting(list, own, admins).length > 0;
-  if (leads && applique && isPlaced(received) && !isPlaced(held) && app._groups.relistings.take(chat.id)) {
-    const manifest = await app._signerManifeste(next);
-    app
-      ._diffuserBibliotheque(chat, manifest)
-      .catch((error: Error) => console.warn('[kelvo] bibliothèque non diffusée', chat.id, error.message));
-  }
+  if (leads && applique && isPlaced(received) && !isPlaced(held) && app._groups.relistings.take(chat.id))
+    sendToAll(app, chat, await app._signerManifeste(next));
 }
 
 /** The last two who have listed each document alike since this device was away for long: one of them may be removed already. */

@@ -845,6 +845,48 @@ test.each([
   expect(people.slice(3).map(app => notes(app).length)).toEqual([60, 60]);
 });
 
+test.each([
+  ['invents removals', 71, false],
+  ['invents removals that the founder alone is told of', 71, true],
+  ['lists his documents anew with long names', 260, false],
+  ['removes his documents, and names others at length', 260, false],
+])('the room left to those who lead a group stays theirs where a member %s', async (how, count, isFounderApart) => {
+  const { village, people, founder, forge } = await class5();
+  const chatId = founder.chats.keys().next().value!;
+  const rogue = people[1]!;
+  const long = (length: number) => '\u0001'.repeat(length); // written, each takes six characters
+  const tags = Array.from({ length: 8 }, (_, n) => n + long(23));
+  const large = { name: long(120), subject: long(40), mime: long(128), tags };
+  const mine = Array.from({ length: count }, () => ({
+    ...entry(rogue, 'x'),
+    id: newEntryId(idOf(rogue)),
+    ...(count < 260 && large),
+  }));
+  const others = people.filter(app => app !== founder);
+  let version = 1;
+  const tell = (fields: Partial<LibraryManifest>, to = people) =>
+    forge(rogue, { entries: [], ...fields, version: version++ }, to);
+  await tell({ entries: mine }, isFounderApart ? others : people);
+  if (how.startsWith('invents')) {
+    const invented = () => Array.from({ length: 300 }, () => `${newEntryId(idOf(rogue))} ${idOf(rogue)}`);
+    for (let n = 0; n < 4; n++) await tell({ removed: invented() }, isFounderApart ? [founder] : people);
+  } else if (how.startsWith('lists')) {
+    for (const at of [0, 50, 100]) await tell({ entries: mine.slice(at, at + 50).map(one => ({ ...one, ...large })) });
+    for (const [n, size] of [110, 60, 30, 15].entries())
+      await tell({ entries: mine.slice(200 + 10 * n, 210 + 10 * n).map(one => ({ ...one, name: long(size) })) });
+  } else {
+    for (const part of [mine.slice(0, 190), mine.slice(190)]) {
+      const removed = part.map(({ id }) => `${id} ${idOf(rogue)}`);
+      const names = ['a', 'b', 'c'].map(start => `${start}${long(62)}.`);
+      await tell({ removed, removedBy: Object.fromEntries(removed.map(one => [one, names])) });
+    }
+  }
+  spread(founder, libraryChat(founder, chatId), await listDocument(founder, chatId, entry(founder, 'examen')));
+  await village.quiet();
+  const has = (app: App) => app.bibliothequeDe(chatId).entries.some(({ name }) => name === 'examen');
+  expect(people.map(has)).toEqual(Array(5).fill(true));
+});
+
 test('what a member has added while somebody filled the library for all others is there for them once there is room', async () => {
   const { village, people, groupId, founder, forge, listed } = await class5();
   const chatId = chatIdForGroup(groupId);
