@@ -563,6 +563,20 @@ test('whom somebody has removed is gone also for who removes that one offline be
   await eventually(() => expect(rest.map(app => groupOn(app, groupId).members)).toEqual(rest.map(() => rest.map(idOf))));
 });
 
+test('who asks for a group at the moment he is removed is no longer told what has changed', async () => {
+  const { village, people, groupId } = await Village.of(3);
+  const [, removed, other] = people as [App, App, App];
+  const { _persistChat: persist } = other;
+  other._persistChat = async chat => {
+    other._persistChat = persist;
+    await other.removeGroupMember(chat.id, idOf(removed));
+  };
+  await other._receiveGroupSync(idOf(removed), { kind: 'group-sync', action: 'state-request', groupId });
+  await village.quiet();
+  expect(groupOn(other, groupId).members).not.toContain(idOf(removed));
+  expect(village.sent.filter(({ to, body }) => to === idOf(removed) && body.members?.includes(to) === false)).toEqual([]);
+});
+
 test('a founder whom a member has left out for all but him is heard again, also when he had left once', async () => {
   const random = vi.spyOn(Math, 'random').mockReturnValue(0); // no change is dated far ahead of the one before
   const { village, people, groupId } = await Village.of(4);

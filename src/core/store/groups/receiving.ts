@@ -114,8 +114,8 @@ export async function _receiveGroupSync(app: App, fromId: UserId, body: Received
     if (body.action === 'state') await followDeleted(app, body);
     return;
   }
-  const member = own || chat.members.includes(fromId);
-  if (member && !own && !chat.caps?.[fromId]) await app._marquerCapacite(chat, fromId);
+  if (!own && chat.members.includes(fromId) && !chat.caps?.[fromId]) await app._marquerCapacite(chat, fromId);
+  const member = own || chat.members.includes(fromId); // he may have been removed while that was stored
   switch (body.action) {
     case 'hello':
       if (body.current && !own && isOfFormer(app, chat, fromId, body.signature)) return;
