@@ -221,21 +221,29 @@ describe('accounts', () => {
     } else expect((await phone.request('GET', '/api/me/devices')).body.devices).toMatchObject([{ id: '' }]);
   });
 
-  test('what a removed device never ends to send keeps the others from nothing', async () => {
+  test.each([
+    ['send', '/api/relay', '{', 400],
+    ['read', '/api/mailbox/pull', '{}', 200],
+  ])('what a removed device never ends to %s keeps the others from nothing', async (_, path, body, status) => {
     const ada = await Person.create(server);
     const { token } = (await ada.login({ deviceId: 'phone' })).body;
-    const headers = { authorization: `Bearer ${token}`, 'content-type': 'application/json', 'content-length': 1000 };
+    for (let n = 0; n < 4; n++)
+      await ada.request('POST', '/api/relay', { envelope: ada.envelope(ada.id, 'x'.repeat(1_900_000)) });
+    const headers = { authorization: `Bearer ${token}`, 'content-type': 'application/json', 'content-length': 2 };
     const held = Array.from({ length: 20 }, () => {
-      const one = request({ port: server.port, path: '/api/relay', method: 'POST', headers, agent: false });
-      one.on('error', () => {}).write('{');
+      const one = request({ port: server.port, path, method: 'POST', headers, agent: false });
+      one
+        .on('error', () => {})
+        .on('response', () => {})
+        .write(body);
       return one;
     });
     try {
-      const save = () => ada.request('PATCH', '/api/me', {}).then(({ status }) => status);
-      const soon = () => Promise.race([save(), new Promise(resolve => setTimeout(resolve, 500, 'waits'))]);
+      const ask = () => ada.request('POST', path, {}).then(({ status }) => status);
+      const soon = () => Promise.race([ask(), new Promise(resolve => setTimeout(resolve, 500, 'waits'))]);
       await expect.poll(soon).toBe('waits');
       ada.token = (await ada.request('POST', '/api/me/devices/remove', { deviceId: 'phone' })).body.token;
-      expect(await save()).toBe(200);
+      expect(await ask()).toBe(status);
     } finally {
       for (const one of held) one.destroy();
     }

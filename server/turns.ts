@@ -58,7 +58,7 @@ export class Turns {
   /** Ends what a device has begun that was removed: it could hold the turns of the others for ever. */
   end(account: UserId, device: string): void {
     for (const { session, raw } of this.begun) {
-      if (session?.account === account && (session.device ?? '') === device) raw.destroy();
+      if (session?.account === account && (session.device ?? '') === device) raw.socket.destroy();
     }
   }
 
