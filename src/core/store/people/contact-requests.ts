@@ -275,7 +275,7 @@ async function part(app: App, id: UserId, type: EnvelopeType, body: object): Pro
 }
 
 async function conclude(app: App, id: UserId, parting: Parting, isNoted = true): Promise<void> {
-  if (isNoted) await noteParting(app, parting);
+  if (isNoted && !app.accessEnded) await noteParting(app, parting); // else nobody hears of it
   await tellOwnDevices(app, parting); // last: they take up whomever the server lists
   const contact = app.contacts.get(id);
   const hasAskedAnew = contact?.requestedAt !== parting.requestedAt; // one of the two, meanwhile

@@ -77,6 +77,19 @@ test('who is removed leaves the lists at once, and stays on the disk until the f
   expect([app.contacts.has(id), await db.get(STORES.CONTACTS, id)]).toEqual([false, undefined]);
 });
 
+test('who is removed here as this device loses its access is a contact still once its owner signs in anew', async () => {
+  const id = 'kl-WXYZ-2345';
+  await app._putContact({ id, name: 'Noé', avatar: null, bio: '', added: true });
+  vi.spyOn(app, '_emit').mockImplementation(async () => {
+    app.accessEnded = 'device_removed';
+    await app._giveUpWaiting();
+    return 'queued';
+  });
+  await app.removeContact(id);
+  app.accessEnded = null;
+  expect(await hasParted(app, id)).toBe(false);
+});
+
 test('who asks again as he is removed is no contact by a list that the server was asked for before', async () => {
   const { id, keys } = await Correspondent.of(app, 'Léo');
   const [signPub, ecdhPub, now] = [keys.sign.public, keys.ecdh.public, Date.now()];
