@@ -256,7 +256,7 @@ export function reunir(
   }: { newer: boolean; leads: boolean; isSelf: boolean; isUnsure: boolean; admins?: UserId[] },
 ): Pick<LibraryManifest, 'entries' | 'removed' | 'removedBy' | 'overruled'> {
   const held = new Map(local.entries.map(entry => [entry.id, entry]));
-  const isOwn = (entry?: LibraryEntry) => entry?.author === recu.signer;
+  const isOwn = (entry?: Named) => entry?.author === recu.signer;
   /** Whether its signer is believed whose documents they are. */
   const isTrusted = leads || isSelf;
   /** What is left to those who lead the group is taken up by nothing else that a member's list says. */
@@ -268,15 +268,18 @@ export function reunir(
     own(removedBy, one)?.some(id => people.includes(id));
   // Whoever passes a removal on may not have heard yet that its author is overruled
   const unheardOf = isJudgement ? [] : (local.overruled ?? []).filter(id => !overruled.includes(id));
-  const told = recu.removed.filter(one => !isFrom(recu, one, unheardOf));
-  const isDropped = isAmong(leads ? precise(told) : told);
+  const told = precise(recu.removed.filter(one => !isFrom(recu, one, unheardOf)));
+  const isDropped = isAmong(told);
   const dropped = local.entries.filter(entry => (leads || isOwn(entry)) && isDropped(entry));
   // He can invent so many removals that nobody knows any more which are his
   const isBack = (one: string) => isFrom(local, one, overruled) ?? true;
   const back = new Set(isJudgement ? recu.entries.map(exactly).filter(isBack) : []);
   const before = local.removed.filter(one => !back.has(one));
   // The list that has added it may come later, from his other device. He can invent any number of them: where there is no room, they go first
-  const named = told.map(one => ({ id: one.split(' ')[0]!, author: recu.signer! })).filter(isNamedFor);
+  const named = told
+    .map(one => one.split(' ') as [string, UserId?])
+    .map(([id, author = recu.signer!]) => ({ id, author }))
+    .filter(one => isOwn(one) && isNamedFor(one));
   const unheard = union(named.slice(-LIB_ENTREES_MAX).map(exactly), [], isTrusted ? REMOVED_SIZE : roomIn(local) - reserve);
   const gone = precise(union(union(unheard, before), [...(leads ? told : []), ...dropped.map(exactly)]));
   const isGone = isAmong(gone);

@@ -268,12 +268,13 @@ async function fetchDocument(
   return blob;
 }
 
-/** The manifest in which somebody removes a document. Where it is not surely his own, the id alone is there for former versions. */
+/** The manifest in which somebody removes a document. The id alone is there for former versions. */
 function withoutEntry(doc: LibraryManifest, id: string, par: UserId): LibraryManifest {
   const next = retirerEntree(doc, id, { par });
-  const others = doc.entries.filter(entry => entry.id === id && (entry.author !== par || entry.hearsay)).map(exactly);
-  const removedBy = { ...doc.removedBy, ...Object.fromEntries(others.map(one => [one, [par]])) };
-  return { ...next, removed: union(next.removed, others), ...(others.length && { removedBy }) };
+  const entry = doc.entries.find(one => one.id === id)!;
+  const isOwn = entry.author === par && !entry.hearsay;
+  const one = exactly(entry);
+  return { ...next, removed: union(next.removed, [one]), ...(!isOwn && { removedBy: { ...doc.removedBy, [one]: [par] } }) };
 }
 
 /**

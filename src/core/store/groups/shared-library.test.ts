@@ -90,8 +90,15 @@ test.each(['he takes it back', 'the founder removes it', 'he leaves it there'])(
     if (how === 'the founder removes it') await founder.retirerRessource(chatIdForGroup(groupId), `lib_${name}`);
     await village.quiet();
     for (const given of late) await founder._receiveGroupSync(...given);
-    await add(founder, 'cours');
-    await eventually(() => expect(listed()).toEqual(Array(5).fill(['cours a', `${name} a`].sort())));
+    for (const [by, title] of [[founder, 'cours'] as const, [other, 'examen'] as const]) {
+      await add(by, title);
+      await village.quiet();
+    }
+    await eventually(() => expect(listed()).toEqual(Array(5).fill(['cours a', 'examen a', `${name} a`].sort())));
+    await other.retirerRessource(chatIdForGroup(groupId), `lib_${name}`);
+    await village.quiet();
+    await forge(pupil, { entries: [entry(other, name)], removed: [] });
+    expect(listed()).toEqual(Array(5).fill(['cours a', 'examen a']));
   },
 );
 
