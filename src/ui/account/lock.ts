@@ -3,6 +3,7 @@ import { clearPin, lockEnabled, PIN_LENGTH, setPin, verifyPin } from '../../core
 import { t } from '../../i18n/index.ts';
 import { $$, button, el, field, holdFocus, icon, leave, openModal, openWithin, promptDialog, toast } from '../kit/dom.ts';
 import { veilNotices } from '../shell/notices.ts';
+import { wipeAll } from '../shell/own-account.ts';
 import type { Ui } from '../shell/ui.ts';
 
 /** Lets the last dot be seen. */
@@ -100,7 +101,7 @@ export function openLockScreen(ui: Ui, { onUnlock }: { onUnlock?: () => unknown 
       type: 'button',
       className: 'btn btn--ghost lock__forgotten',
       text: 'Code oublié ?',
-      on: { click: () => void openWithin(above, () => ui.wipeAll()) },
+      on: { click: () => void openWithin(above, () => wipeAll(ui)) },
     }),
     above,
   );

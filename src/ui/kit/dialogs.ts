@@ -1,10 +1,9 @@
-// Toasts, dialogs, sheets, and the small services that screens share.
+// Dialogs, sheets, and the small services that screens share.
 import { t } from '../../i18n/first.ts';
-import { $, $$, button, type ElProps, el, icon } from './element.ts';
+import { $, button, type ElProps, el, icon } from './element.ts';
+import { closeTopModal, isCalm, modalStack, onEscape, toast } from './first.ts';
 import { focusSoon, holdFocus } from './focus.ts';
 import { holdPage } from './hold-page.ts';
-
-export type ToastLevel = 'info' | 'success' | 'warning' | 'error';
 
 export interface ModalAction {
   label: string;
@@ -44,42 +43,8 @@ export interface SheetItem {
   onSelect?: () => unknown;
 }
 
-export const fade = (item: HTMLElement) => {
-  item.style.opacity = '0';
-  setTimeout(() => item.remove(), 220);
-};
-
-/** Shows a message for a moment. A success takes away the refusals before it, once the person has tried again. */
-export function toast(message: string, level: ToastLevel = 'info', duration = 3600): void {
-  const toasts = $('#toasts');
-  if (!toasts) return;
-  const item = el('div', { className: `toast toast--${level}`, text: message });
-  if (level === 'error') {
-    const answered = () => item.toggleAttribute('data-answered', true);
-    for (const press of ['click', 'keydown']) addEventListener(press, answered, { capture: true, once: true });
-  }
-  if (level === 'success') $$('[data-answered]', toasts).forEach(fade);
-  toasts.append(item);
-  setTimeout(fade, duration, item);
-}
-
-/**
- * Listens for an Escape that nobody nearer has used. It is used up by `run`, unless that answers false, and goes on its way all the
- * same: whoever hears it later leaves it alone.
- */
-export function onEscape(run: () => unknown): (event: KeyboardEvent) => void {
-  return event => {
-    if (event.key === 'Escape' && !event.defaultPrevented && !event.isComposing && run() !== false) event.preventDefault();
-  };
-}
-
 /** As long as the sheet's animations of a dialog on its way out. */
 const LEAVING = 180;
-
-/** Whether the system asks for no movement. */
-export const isCalm = (): boolean => matchMedia('(prefers-reduced-motion: reduce)').matches;
-
-const modalStack: { overlay: HTMLElement; close: () => void }[] = [];
 
 /** Where dialogs open instead of in their place on the page. */
 let place: HTMLElement | null = null;
@@ -196,17 +161,6 @@ export function leave(overlay: HTMLElement): void {
   overlay.inert = true;
   overlay.classList.add('is-leaving');
   setTimeout(() => overlay.remove(), LEAVING);
-}
-
-/** The uppermost dialog that is to be seen: neither on its way out nor covered by a call. */
-const topModal = () => modalStack.findLast(({ overlay }) => !overlay.classList.contains('is-covered'));
-
-/** Whether a dialog is open and to be seen. */
-export const isDialogOpen = (): boolean => !!topModal();
-
-/** Closes the uppermost dialog, persistent or not. */
-export function closeTopModal(): void {
-  topModal()?.close();
 }
 
 /** Offers a list of choices; the sheet is closed before the choice runs. */
@@ -376,11 +330,6 @@ export function debounce<A extends unknown[]>(fn: (...args: A) => unknown, ms = 
     clearTimeout(timer);
     timer = setTimeout(fn, ms, ...args);
   };
-}
-
-/** Tells, for the life of the page, when it is shown and hidden. */
-export function onVisible(fn: (visible: boolean) => unknown): void {
-  document.addEventListener('visibilitychange', () => fn(document.visibilityState === 'visible'));
 }
 
 const ESCAPES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' };

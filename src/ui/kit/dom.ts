@@ -4,6 +4,7 @@ export * from './dialogs.ts';
 export { ignoreEchoes } from './double-press.ts';
 export * from './element.ts';
 export { closeLightbox } from './enlarged.ts';
+export * from './first.ts';
 export { coverPage, focusSoon, holdFocus, isOnTop } from './focus.ts';
 export * from './form.ts';
 export * from './format.ts';

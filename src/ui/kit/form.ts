@@ -1,6 +1,7 @@
 import { t } from '../../i18n/first.ts';
-import { type ModalHandle, openModal, toast } from './dialogs.ts';
+import { type ModalHandle, openModal } from './dialogs.ts';
 import { el } from './element.ts';
+import { toast } from './first.ts';
 
 interface SendingOptions<P> {
   /** What was filled in; null when it cannot be sent yet. */

@@ -1,7 +1,7 @@
 import { t } from '../../i18n/first.ts';
-import { isCalm } from './dialogs.ts';
 import { $, el } from './element.ts';
 import { enlarged } from './enlarged.ts';
+import { isCalm } from './first.ts';
 import { holdFocus, isOnTop } from './focus.ts';
 import { isDrawable } from './picture.ts';
 

@@ -5,6 +5,7 @@ import { copyAndTell, fmtBytes, toast } from '../kit/dom.ts';
 import { pushSupported } from '../native/push.ts';
 import { directLinks } from '../shell/badges.ts';
 import { showOwnCode } from '../shell/compose.ts';
+import { copyMyId, logout, wipeAll } from '../shell/own-account.ts';
 import { openOwnSheet } from '../shell/sheets.ts';
 import { grilleAccents } from '../shell/themes.ts';
 import { openBookmarks, openCalendar, openCards, openQuickReplies } from '../shell/tools.ts';
@@ -205,9 +206,9 @@ export const SECTIONS: readonly { title: string; rows: readonly Row[] }[] = [
   {
     title: 'settings.account',
     rows: [
-      ui => row({ icon: 'contacts', label: 'settings.myId', hint: ui.app.me!.id.toUpperCase() }, () => ui.copyMyId()),
-      ui => row({ icon: 'logout', label: 'settings.logout', danger: true }, () => ui.logout()),
-      ui => row({ icon: 'trash', label: 'settings.wipe', danger: true }, () => ui.wipeAll()),
+      ui => row({ icon: 'contacts', label: 'settings.myId', hint: ui.app.me!.id.toUpperCase() }, () => copyMyId(ui)),
+      ui => row({ icon: 'logout', label: 'settings.logout', danger: true }, () => logout(ui)),
+      ui => row({ icon: 'trash', label: 'settings.wipe', danger: true }, () => wipeAll(ui)),
     ],
   },
   { title: 'settings.group.app', rows: [androidApp] },

@@ -5,6 +5,7 @@ import { isGroupChat } from '../../core/transport/protocol.ts';
 import { t } from '../../i18n/index.ts';
 import { confirmDialog, openActionSheet, type SheetItem, toast } from '../kit/dom.ts';
 import { muteAction, pinAction } from './chat-row.ts';
+import { exitSelection } from './selection.ts';
 import type { Ui } from './ui.ts';
 
 /** What the menu of a conversation's row and the options inside the conversation both offer. */
@@ -60,6 +61,30 @@ async function deleteChat(ui: Ui, chatId: string): Promise<void> {
   await ui.app.deleteChat(chatId);
   ui.renderAll();
   toast(t('toast.chatDeleted'), 'success');
+}
+
+/** Deletes the selected conversations after asking. */
+export async function deleteSelection(ui: Ui): Promise<void> {
+  const ids = [...ui.selection];
+  const n = ids.length;
+  if (!n) return;
+  const confirmed = await confirmDialog({
+    title: t('list.deleteSelected'),
+    message: t('list.deleteSelectedConfirm', { n }),
+    confirmLabel: t('modal.delete'),
+    danger: true,
+  });
+  if (!confirmed) return;
+  try {
+    await ui.app.deleteChats(ids);
+  } catch (error) {
+    console.error('[kelvo] suppression incomplète', error);
+    toast(t('group.err.inconnue'), 'error'); // what is left stays selected, for another try
+    return;
+  }
+  exitSelection(ui);
+  ui.renderAll();
+  toast(t(n === 1 ? 'toast.chatDeleted' : 'toast.chatsDeleted'), 'success');
 }
 
 /** Lets the user choose how long messages live. */

@@ -469,7 +469,7 @@ test('after a deletion the keyboard goes on from the list’s head', async () =>
   row('a').click();
   $('#selection-delete')!.focus();
   await userEvent.keyboard('{Enter}');
-  $('.modal .btn--danger')!.click();
+  await eventually(() => $('.modal .btn--danger')!.click());
   await eventually(() => expect(document.activeElement?.id).toBe('list-select-toggle'));
 });
 

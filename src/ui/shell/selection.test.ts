@@ -2,7 +2,8 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { App } from '../../core/store/store.ts';
 import type { Account, Chat } from '../../core/store/types.ts';
 import { $, closeTopModal, el } from '../kit/dom.ts';
-import { deleteSelection, renderSelectionBar, startSelection, toggleSelectAll, toggleSelection } from './selection.ts';
+import { deleteSelection } from './chat-actions.ts';
+import { renderSelectionBar, startSelection, toggleSelectAll, toggleSelection } from './selection.ts';
 import type { Ui } from './ui.ts';
 import '../../styles/app.css';
 

@@ -1,6 +1,6 @@
 // Selected conversations.
 import { t } from '../../i18n/first.ts';
-import { $, confirmDialog, toast } from '../kit/dom.ts';
+import { $ } from '../kit/dom.ts';
 import { ONGLETS_LISTE } from './tabs.ts';
 import type { Ui } from './ui.ts';
 
@@ -42,30 +42,6 @@ export function toggleSelectAll(ui: Ui): void {
   if (ui.selection.size >= listed.length) ui.selection.clear();
   else for (const id of listed) ui.selection.add(id);
   ui.renderList();
-}
-
-/** Deletes the selected conversations after asking. */
-export async function deleteSelection(ui: Ui): Promise<void> {
-  const ids = [...ui.selection];
-  const n = ids.length;
-  if (!n) return;
-  const confirmed = await confirmDialog({
-    title: t('list.deleteSelected'),
-    message: t('list.deleteSelectedConfirm', { n }),
-    confirmLabel: t('modal.delete'),
-    danger: true,
-  });
-  if (!confirmed) return;
-  try {
-    await ui.app.deleteChats(ids);
-  } catch (error) {
-    console.error('[kelvo] suppression incomplète', error);
-    toast(t('group.err.inconnue'), 'error'); // what is left stays selected, for another try
-    return;
-  }
-  exitSelection(ui);
-  ui.renderAll();
-  toast(t(n === 1 ? 'toast.chatDeleted' : 'toast.chatsDeleted'), 'success');
 }
 
 /** Fits the list's head and the selection bar to the mode. */

@@ -17,6 +17,8 @@ import type { ContactsTab, Pane, Tab } from './types.ts';
 import { openLoaded, showWaiting } from './waiting.ts';
 import { bind, bindApp } from './wiring.ts';
 
+const chatActions = () => import('./chat-actions.ts');
+const ownAccount = () => import('./own-account.ts');
 const messageActions = () => import('./message-actions.ts');
 
 /**
@@ -229,7 +231,7 @@ export class Ui {
 
   /** Deletes the selected conversations after asking. */
   deleteSelection(): Promise<void> {
-    return selection.deleteSelection(this);
+    return openLoaded(chatActions(), ({ deleteSelection }) => deleteSelection(this));
   }
 
   /** Redraws the selection bar. */
@@ -248,7 +250,7 @@ export class Ui {
 
   /** Lets the user choose how long messages live. */
   async reglerEphemere(chat: Chat): Promise<void> {
-    const { reglerEphemere } = await import('./chat-actions.ts'); // the entry that leads here has loaded it
+    const { reglerEphemere } = await chatActions(); // the entry that leads here has loaded it
     reglerEphemere(this, chat);
   }
 
@@ -333,22 +335,23 @@ export class Ui {
 
   /** Signs out after asking. */
   logout(): Promise<void> {
-    return actions.logout(this);
+    return openLoaded(ownAccount(), ({ logout }) => logout(this));
   }
 
   /** Erases everything here after asking. */
   wipeAll(): Promise<void> {
-    return actions.wipeAll(this);
+    return openLoaded(ownAccount(), ({ wipeAll }) => wipeAll(this));
   }
 
   /** Copies the own id. */
-  copyMyId(): Promise<void> {
-    return actions.copyMyId(this);
+  async copyMyId(): Promise<void> {
+    const { copyMyId } = await ownAccount();
+    await copyMyId(this);
   }
 
   /** Opens the key backup dialog. */
-  exportBackup(): void {
-    actions.exportBackup(this);
+  exportBackup(): Promise<void> {
+    return openLoaded(import('../account/key-backup.ts'), ({ openBackupModal }) => openBackupModal(this));
   }
 
   /** Shows a system notification. */
