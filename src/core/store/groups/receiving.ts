@@ -142,6 +142,8 @@ export async function _receiveGroupSync(app: App, fromId: UserId, body: Received
       if (await settleFounder(app, chat, fromId, body.etat)) return;
       const departures = chat.state && (await departuresFrom(app, chat.state, fromId, body));
       if (departures === null) return hearLater(app, chat.id, fromId, body);
+      const left = isAwaited(chat, fromId) && departures?.[fromId];
+      if (left && !isBackSince(app, chat, fromId, left)) forgo(app, chat, fromId);
       await app._recevoirEtat(chat, fromId, body.etat, departures);
       if (own) noteSince(app, chat, body);
       // The user's other device was away for long itself
@@ -218,14 +220,16 @@ export function correctUnsigned(
   { action, isSigned, sentAt = Date.now(), left, members }: Received<GroupUpdateBody>,
 ): void {
   const state = chat.state!;
-  if (isSigned || fromId === app.me!.id || !isMember(state, fromId)) return;
+  if (isSigned || fromId === app.me!.id || !(isMember(state, fromId) || isAwaited(chat, fromId))) return;
   if (action === 'member-left') {
     // He may have been let in again since. A former application does not tell when he left: not after this version.
     const departure = isStanding(left) ? left : undefined;
     const others = Array.isArray(members) ? members.slice(0, MEMBERS_MAX) : chat.members;
     const versions = app._groups.recent.get(chat.id) ?? [];
     const isOver = departure ? !isUnawareOf(state, fromId, departure, others, versions) : hasLeftBefore(chat, fromId, sentAt);
-    if (!isOver) letLeave(app, chat, fromId, departure ?? state);
+    if (isOver) return;
+    if (!departure) forgo(app, chat, fromId); // he had only just come
+    letLeave(app, chat, fromId, departure ?? state);
     return;
   }
   if (roleDe(state, fromId) !== 'member') bringUpToDate(app, chat, fromId);
@@ -238,6 +242,16 @@ const isStanding = (value: unknown): value is Required<Standing> =>
 function isBackSince(app: App, { id: chatId, state }: Chat, id: UserId, left: Required<Standing>): boolean {
   const versions = [...(app._groups.recent.get(chatId) ?? []), state!];
   return versions.some(one => mayAdd(state!, one.signer) && isLetInAgain(one, id, left, versions));
+}
+
+/** Whether somebody was let in by a version beside the one held, and this device is about to add him there. */
+const isAwaited = ({ amends }: Chat, id: UserId): boolean => Object.hasOwn(amends?.admitted ?? {}, id);
+
+/** Whoever has left is not let in again by what others decided before. */
+function forgo(app: App, chat: Chat, id: UserId): void {
+  delete chat.amends?.admitted[id];
+  chat.forgotten = [...new Set([...(chat.forgotten ?? []), id])];
+  void keepChat(app, chat);
 }
 
 /** Does on an admin's device what a member's own departure could not: his version was built on an old one. */

@@ -133,6 +133,27 @@ test.each(['a moderator', 'the founder'])('who is let in again by %s and leaves 
   await agreed(group, rest, ({ members }) => expect(members.toSorted()).toEqual(ids(rest)));
 });
 
+test.each([
+  ['for the first time', 5],
+  ['again', 4],
+])('who was let in %s and has left stays outside though the founder, who was offline, has changed the group', async (_, at) => {
+  const group = await signedGroup(5, { outsiders: 1 });
+  const { people, village, chatId, groupId, founder, moderator } = group;
+  const leaver = people[at]!;
+  if (at === 4) await founder.removeGroupMember(chatId, idOf(leaver));
+  await village.quiet();
+  village.leave(founder);
+  await founder.renameGroup(chatId, 'Examens');
+  await moderator._ajouterMembres(groupOn(moderator, groupId), [idOf(leaver)], { capacite: 'approve' });
+  await village.quiet();
+  await leaver.leaveGroup(chatId);
+  await village.comeBack(founder);
+  await new Promise(resolve => setTimeout(resolve, 8000));
+  const rest = people.slice(0, 5).filter(app => app !== leaver);
+  await agreed(group, rest, ({ name, members }) => expect([name, members.toSorted()]).toEqual(['Examens', ids(rest)]));
+  expect(leaver.chats.size).toBe(0);
+});
+
 test('nobody reads that somebody has left who was let in while another admin removed someone', async () => {
   const group = await signedGroup(8, { outsiders: 4 });
   const { people, village, chatId, founder } = group;
