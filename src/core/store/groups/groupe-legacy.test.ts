@@ -513,6 +513,27 @@ test('what somebody has changed after his removal, of which nobody tells him, do
   for (const app of rest) expect(groupOn(app, groupId).name).toBe('Classe');
 });
 
+test('who was removed is gone also for somebody whom two people have let in again, one of them offline before it', async () => {
+  const random = vi.spyOn(Math, 'random').mockReturnValue(0); // no change is dated far ahead of the one before
+  const { village, people, groupId } = await Village.of(5);
+  const [founder, other, back, removed] = people as [App, App, App, App];
+  const { id } = groupOn(founder, groupId);
+  const pause = () => new Promise(resolve => setTimeout(resolve, 10));
+  await other.removeGroupMember(id, idOf(back));
+  await village.quiet();
+  village.leave(founder);
+  await other.addGroupMembers(id, [idOf(back)]);
+  await pause();
+  await founder.addGroupMembers(id, [idOf(back)]);
+  await pause();
+  await other.removeGroupMember(id, idOf(removed));
+  await village.quiet();
+  await village.comeBack(founder);
+  random.mockRestore();
+  const rest = people.filter(app => app !== removed);
+  for (const app of rest) expect(groupOn(app, groupId).members.toSorted()).toEqual(ids(rest));
+});
+
 test('whom the founder has removed stays out though a member removes him without naming that, and somebody renames the group offline', async () => {
   const random = vi.spyOn(Math, 'random').mockReturnValue(0); // no change is dated far ahead of the one before
   const { village, people, groupId } = await Village.of(5);

@@ -176,8 +176,9 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
       chat.listed.heardAt = setAt;
       Object.assign(update, { setAt: HEARSAY, changedAt: undefined });
     }
-    const isBack = !isLeftOut && isLetIn(chat, self, update);
-    if (isOverruled || isBack || isKeptOut(chat, fromId, update)) {
+    // What this user has changed while he was out has reached nobody
+    if (isLetIn(chat, self, update)) chat.changedAt = only(chat.changedAt, (_, at) => at > update.changedAt![self]!);
+    if (isOverruled || isKeptOut(chat, fromId, update)) {
       const { by, ownAt = 0 } = chat.listed ?? {};
       const at = by === self ? (chat.setAt?.group ?? 0) : ownAt;
       // He may have taken this user's later lists in the same moment
@@ -186,9 +187,7 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
         const listed = { ...chat.listed, by: fromId, isRumour: false, heardAt: undefined };
         Object.assign(chat, { admins: [], library: ownDocuments(chat, self), listed });
       }
-      // The dates in it are those of whoever made the lists held, or of what this user has changed while he was out
-      if (isOverruled) delete chat.changedAt;
-      else if (isBack) chat.changedAt = only(chat.changedAt, (_, at) => at > update.changedAt![self]!);
+      if (isOverruled) delete chat.changedAt; // the dates in it are those of whoever made the lists held
       chat.setAt = { ...chat.setAt, group: 0 };
     }
     const known = tells(chat, self, fromId, update) ? app._etatLegacy(chat) : undefined;
@@ -197,8 +196,9 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
     update.members = update.members?.filter(id => !((chat.leftAt?.[id] ?? 0) > (update.setAt ?? Infinity)));
     if (!isNewer) return takeUp(app, chat, fromId, update, told);
     if (known) tellMissed(app, fromId, known, update);
-    if (unlisted) chat.changedAt = update.changedAt;
-    else addUp(chat, fromId, update, true);
+    // The word of those who lead the group stands as it is: they may not have been told of somebody
+    if (unlisted || (update.changedAt && leads(chat, fromId))) chat.changedAt = update.changedAt;
+    else addUp(chat, update, true);
     // A third device of the user may have had a false group for longer than this one has been there
     if (fromId === self && update.createdAt! < sinceOf(chat)) chat.knownSince = update.createdAt;
   }
@@ -353,8 +353,8 @@ const isFirstWord = ({ groupId, listed }: Chat, id: UserId): boolean =>
   isFoundedBy(groupId!, id) && listed?.by !== undefined && !Object.hasOwn(listed.led ?? {}, id);
 
 /** Whether the user has been let in since the last that he knows of: he had been removed, of which nobody tells anybody. */
-const isLetIn = ({ changedAt: known = {} }: Chat, self: UserId, { changedAt = {} }: GroupUpdateBody): boolean =>
-  (changedAt[self] ?? 0) > (known[self] ?? 0);
+const isLetIn = ({ changedAt: known = {} }: Chat, self: UserId, { changedAt = {}, members }: GroupUpdateBody): boolean =>
+  members?.includes(self) === true && (changedAt[self] ?? 0) > (known[self] ?? 0);
 
 /** Somebody whom the lists do not name has the user in the group: they may be old, or false where the founder has said nothing here yet. */
 function consultFounder(app: App, chat: Chat, fromId: UserId, update: GroupUpdateBody): void {
@@ -407,15 +407,12 @@ function takesLists(chat: Chat, fromId: UserId, { setAt, formerMembers: gone = [
 }
 
 /**
- * Others may have changed the group at the same moment, or offline: of each member and of the name holds what was changed last. Only the word
- * of those who lead it stands as it is: they may not have been told of somebody.
+ * Others may have changed the group at the same moment, or offline: of each member and of the name holds what was changed last. `isNewer`:
+ * theirs, where nothing tells.
  */
-function addUp(chat: Chat, fromId: UserId, update: GroupUpdateBody, isNewer: boolean): void {
+function addUp(chat: Chat, update: GroupUpdateBody, isNewer: boolean): void {
   const { changedAt: theirs, members = chat.members, name = chat.name } = update;
-  if (!theirs || (isNewer && leads(chat, fromId))) {
-    if (theirs) chat.changedAt = theirs;
-    return;
-  }
+  if (!theirs) return;
   const mine = chat.changedAt ?? {};
   const isLater = (key: string) => {
     const ahead = isFoundedBy(chat.groupId!, key) ? 0 : (theirs[key] ?? 0) - (mine[key] ?? 0);
@@ -428,11 +425,11 @@ function addUp(chat: Chat, fromId: UserId, update: GroupUpdateBody, isNewer: boo
   chat.changedAt = Object.fromEntries(dates.sort(([, a], [, b]) => b - a).slice(0, MEMBERS_MAX));
 }
 
-/** Older lists may bring what was not known here. */
+/** Older lists may bring what was not known here, or that this user is back: what he had changed while he was out gives way to them. */
 function takeUp(app: App, chat: Chat, fromId: UserId, update: GroupUpdateBody, told: UserId[]): void {
   if (!update.changedAt) return;
   const { members, name } = chat;
-  addUp(chat, fromId, update, false);
+  addUp(chat, update, isLetIn(chat, app.me!.id, update));
   if (String([name, members]) === String([update.name, update.members])) return;
   app._applyGroupUpdate(chat, { ...update, admins: undefined, avatar: undefined }, fromId);
   app._announce('chats');
