@@ -206,15 +206,24 @@ export function precise(removed: readonly string[]): string[] {
   return removed.filter(one => !known.has(one));
 }
 
-/** The latest of them. */
+/** The latest of them, as many of each author: nobody has what others have removed forgotten. */
 export function union(some: readonly string[] = [], others: readonly string[] = [], size = REMOVED_SIZE): string[] {
+  const all = [...new Set([...some, ...others])];
+  const counts = new Map<string | undefined, number>();
+  const places = all.toReversed().map(one => {
+    const author = one.split(' ')[1];
+    const place = (counts.get(author) ?? 0) + 1;
+    counts.set(author, place);
+    return { one, place };
+  });
   let room = size;
-  const fits = (id: string) => {
-    room -= JSON.stringify(id).length + 1;
+  const fits = ({ one }: { one: string }) => {
+    room -= JSON.stringify(one).length + 1;
     return room >= 0;
   };
-  const ids = [...new Set([...some, ...others])].slice(-REMOVED_MAX);
-  return ids.toReversed().filter(fits).toReversed();
+  const latest = places.toSorted((a, b) => a.place - b.place).slice(0, REMOVED_MAX);
+  const kept = new Set(latest.filter(fits).map(({ one }) => one));
+  return all.filter(one => kept.has(one));
 }
 
 interface Fusion {
@@ -275,13 +284,13 @@ export function reunir(
   const isBack = (one: string) => isFrom(local, one, overruled) ?? true;
   const back = new Set(isJudgement ? recu.entries.map(exactly).filter(isBack) : []);
   const before = local.removed.filter(one => !back.has(one));
-  // The list that has added it may come later, from his other device. He can invent any number of them: where there is no room, they go first
+  // The list that has added it may come later, from his other device. He can invent any number of them
   const named = told
     .map(one => one.split(' ') as [string, UserId?])
     .map(([id, author = recu.signer!]) => ({ id, author }))
     .filter(one => isOwn(one) && isNamedFor(one));
   const unheard = union(named.slice(-LIB_ENTREES_MAX).map(exactly), [], isTrusted ? REMOVED_SIZE : roomIn(local) - reserve);
-  const gone = precise(union(union(unheard, before), [...(leads ? told : []), ...dropped.map(exactly)]));
+  const gone = precise(union(before, [...unheard, ...(leads ? told : []), ...dropped.map(exactly)]));
   const isGone = isAmong(gone);
   const listed = recu.entries.filter(entry => !isGone(entry));
   /** In which form a document of this list is kept. */

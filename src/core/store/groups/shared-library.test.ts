@@ -725,6 +725,14 @@ test('a document that its author has removed on another device does not show whe
   await forge(author, { entries: [], removed: invented, version: 5 }, [away]);
   await forge(author, { entries: [notes], version: 6 }, [away]);
   expect(listed()[2]).toEqual([]); // nor are removals forgotten for removals of what nobody knows
+  const rogue = people[4]!;
+  for (let n = 0; n < 8; n++) {
+    const entries = Array.from({ length: 270 }, () => ({ ...entry(rogue, 'x'), id: newEntryId(idOf(rogue)) }));
+    await forge(rogue, { entries, version: 7 }, [away]);
+    await forge(rogue, { entries: [], removed: entries.map(({ id }) => id), version: 7 }, [away]);
+  }
+  await forge(author, { entries: [notes], version: 8 }, [away]);
+  expect(listed()[2]).toEqual([]); // or of what somebody has listed for that
 });
 
 test('after the holidays nobody is sent a library that he has, also where its founder has removed a document', async () => {
