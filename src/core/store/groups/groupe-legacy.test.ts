@@ -570,19 +570,25 @@ test('who has left and was let in again stays though somebody who was offline al
   for (const app of people) expect(groupOn(app, groupId).members.toSorted()).toEqual(ids(people));
 });
 
-test('whom somebody has removed is gone also for who removes that one offline before he has heard of it', async () => {
-  const { village, people, groupId } = await Village.of(5);
-  const [, other, removed, absent] = people as [App, App, App, App];
-  const { id } = groupOn(other, groupId);
-  village.leave(absent);
-  await other.removeGroupMember(id, idOf(removed));
-  await village.quiet();
-  await new Promise(resolve => setTimeout(resolve, 1100)); // changes are dated up to a second ahead
-  await absent.removeGroupMember(id, idOf(other));
-  await village.comeBack(absent);
-  const rest = people.filter(app => app !== removed && app !== other);
-  await eventually(() => expect(rest.map(app => groupOn(app, groupId).members)).toEqual(rest.map(() => rest.map(idOf))));
-});
+test.each(['removed', 'renamed'])(
+  'what somebody has %s is so also for who removes that one offline before he has heard of it',
+  async what => {
+    const { village, people, groupId } = await Village.of(5);
+    const [, other, removed, absent] = people as [App, App, App, App];
+    const { id } = groupOn(other, groupId);
+    village.leave(absent);
+    await (what === 'removed' ? other.removeGroupMember(id, idOf(removed)) : other.renameGroup(id, 'Examens'));
+    await village.quiet();
+    await new Promise(resolve => setTimeout(resolve, 1100)); // changes are dated up to a second ahead
+    await absent.removeGroupMember(id, idOf(other));
+    await village.comeBack(absent);
+    const rest = people.filter(app => app !== other && !(what === 'removed' && app === removed));
+    const expected = { name: what === 'removed' ? 'Classe' : 'Examens', members: rest.map(idOf) };
+    await eventually(() => {
+      for (const app of rest) expect(groupOn(app, groupId)).toMatchObject(expected);
+    });
+  },
+);
 
 test('who asks for a group at the moment he is removed is no longer told what has changed', async () => {
   const { village, people, groupId } = await Village.of(3);

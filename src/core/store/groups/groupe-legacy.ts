@@ -190,7 +190,7 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
       if (isOverruled) delete chat.changedAt; // the dates in it are those of whoever made the lists held
       chat.setAt = { ...chat.setAt, group: 0 };
     }
-    const known = tells(chat, self, fromId, update) ? app._etatLegacy(chat) : undefined;
+    const known = tells(chat, self, fromId, update) ? { ...app._etatLegacy(chat), avatar: undefined } : undefined;
     const isNewer = takesLists(chat, fromId, update);
     // He may have left after they were made, and before they came
     update.members = update.members?.filter(id => !((chat.leftAt?.[id] ?? 0) > (update.setAt ?? Infinity)));
@@ -298,10 +298,9 @@ function tellThrownOut(app: App, chat: Chat, fromId: UserId): void {
  * Somebody may have changed the group before he has heard of all that others had: when he was away for long, or had removed who did. What the
  * lists of whoever leads it undo he makes anew.
  */
-function tellMissed(app: App, id: UserId, known: GroupUpdateBody, { changedAt, members }: GroupUpdateBody): void {
-  const isMissed = ([key, at]: [string, number]) =>
-    at > (changedAt![key] ?? 0) && known.members!.includes(key) !== members!.includes(key);
-  if (!changedAt || !members || !Object.entries(known.changedAt!).some(isMissed)) return;
+function tellMissed(app: App, id: UserId, known: GroupUpdateBody, { changedAt }: GroupUpdateBody): void {
+  const isMissed = ([key, at]: [string, number]) => key !== id && at > (changedAt![key] ?? 0); // others date his own coming
+  if (!changedAt || !Object.entries(known.changedAt!).some(isMissed)) return;
   keepFromOwnDevices(app, known);
   void app._emit(id, T.GROUP_UPDATE, known);
 }
