@@ -111,7 +111,7 @@ test.each(['online', 'offline'])(
     await lost.page.waitForFunction(id => app.contacts.get(id)?.incomingRequest, stranger.id);
 
     const isOffline = state === 'offline';
-    if (isOffline) await lost.page.evaluate(() => app.net!.disconnect());
+    if (isOffline) await lost.page.evaluate(() => [app.net!.disconnect(), app.peers!.closeAll()]);
     if (isOffline) await lost.page.route('**/api/**', route => route.abort());
     await home.page.evaluate(id => app.removeDevice(id), await lost.page.evaluate(() => app.device!.id));
     if (!isOffline) await lost.page.waitForFunction(() => app.accessEnded);
@@ -131,6 +131,8 @@ test.each(['online', 'offline'])(
       const results = await Promise.allSettled([...changes, app.requestJoinGroup('autre', pupil)]);
       return results.filter(({ status }) => status === 'rejected').length;
     };
+    const removeDocument = (group: string) => app.retirerRessource(group, app.bibliothequeDe(group).entries[0]!.id);
+    if (isOffline) await lost.page.evaluate(removeDocument, groups[1]!);
     if (!isOffline) expect(await lost.page.evaluate(change, [pupil.id, groups] as [string, string[]])).toBe(7);
     if (isOffline) {
       await lost.page.unroute('**/api/**');
@@ -145,7 +147,8 @@ test.each(['online', 'offline'])(
     await lost.page.waitForFunction(() => app._mail.upToDate);
     for (const group of groups) await lost.send(group, 'Me revoilà');
     for (const group of groups) await eventually(async () => expect(await friend.conversation(group)).toContain('Me revoilà'));
-    for (const device of [lost, home, friend, pupil]) expect(await shown(device)).toEqual(sound);
+    await eventually(async () => expect(await shown(lost)).toEqual(sound));
+    for (const device of [home, friend, pupil]) expect(await shown(device)).toEqual(sound);
     const relations = (ids: string[]) =>
       ids.map(id => [app.contacts.get(id)?.added, !!app.contacts.get(id)?.blocked, !!app._ensureDmChat(id).ephemere].join());
     const before = ['true,false,false', 'true,false,false', 'false,false,false'];

@@ -901,7 +901,7 @@ export class App extends TypedEvents<AppEvents> {
     return waiting._forgetSending(this, what);
   }
 
-  _readUnsent(): Promise<Pick<OutboxEntry, 'peerId' | 'type' | 'refId'>[]> {
+  _readUnsent(): Promise<Omit<OutboxEntry, 'envelope' | 'corps'>[]> {
     return waiting._readUnsent(this);
   }
 

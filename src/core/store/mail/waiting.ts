@@ -188,7 +188,7 @@ export async function allWaiting(app: App): Promise<Omit<OutboxEntry, 'envelope'
 }
 
 /** All that has not reached the server, also what a former page was sending when it was closed. */
-export async function _readUnsent(app: App): Promise<Pick<OutboxEntry, 'peerId' | 'type' | 'refId'>[]> {
+export async function _readUnsent(app: App): Promise<Omit<OutboxEntry, 'envelope' | 'corps'>[]> {
   return [...(await notedDeliveries()), ...(await allWaiting(app))];
 }
 

@@ -1,9 +1,11 @@
 /** The devices that are signed into the account. */
+import { manifesteVide } from '../../groups/bibliotheque.ts';
 import type { Devices } from '../../transport/answers.ts';
 import { db } from '../../transport/db.ts';
 import type { ApiError } from '../../transport/net.ts';
 import { answered, isUnanswered } from '../../transport/net-traffic.ts';
 import { type EnvelopeType, T, type UserId } from '../../transport/protocol.ts';
+import { ARCHIVE_READ } from '../clocks.ts';
 import type { App } from '../store.ts';
 import type { LinkedDevice, Parting } from '../types.ts';
 import { PARTED } from './contact-requests.ts';
@@ -56,11 +58,11 @@ export async function revokeOtherDevices(app: App): Promise<Devices> {
 }
 
 /**
- * Takes back what was done here about people and the lifetime of messages, of which nobody has heard nor will, as this device has lost its
- * access: it would count once somebody signs in here anew. The server and the others tell then what holds.
+ * Takes back what was done here about people, the lifetime of messages and documents, of which nobody has heard nor will, as this device has
+ * lost its access: it would count once somebody signs in here anew. The server and the others tell then what holds.
  */
 export async function takeBackUnheard(app: App): Promise<void> {
-  const unsent = (await app._readUnsent()).filter(({ peerId }) => peerId !== app.me?.id);
+  const unsent = (await app._readUnsent()).filter(({ peerId, isForAbsent }) => peerId !== app.me?.id && !isForAbsent);
   const isUnheard = (id: UserId | undefined, ...types: EnvelopeType[]) =>
     unsent.some(({ peerId, type }) => peerId === id && types.includes(type));
   const isHeard = ({ who }: Parting) => !isUnheard(who, T.CONTACT_REMOVE, T.CONTACT_REJECT);
@@ -73,10 +75,14 @@ export async function takeBackUnheard(app: App): Promise<void> {
     if (isAccepted || blockUnsent) await app._putContact(contact);
   }
   const lifetimes = unsent.filter(({ type }) => type === T.EPHEMERAL);
+  const libraries = unsent.filter(({ type }) => type === T.GROUP_SYNC).map(({ chatId }) => chatId); // what else rules a group names none
   for (const chat of app.chats.values()) {
-    const { groupId = 'ephemere', peerId, setAt } = chat;
-    if (!lifetimes.some(told => told.refId === groupId && (!peerId || told.peerId === peerId))) continue;
-    Object.assign(chat, { ephemere: undefined, setAt: { ...setAt, ephemere: undefined } });
-    await app._persistChat(chat);
+    const { id, groupId = 'ephemere', peerId, setAt } = chat;
+    const isLifetime = lifetimes.some(told => told.refId === groupId && (!peerId || told.peerId === peerId));
+    const isLibrary = libraries.includes(id);
+    if (isLifetime) Object.assign(chat, { ephemere: undefined, setAt: { ...setAt, ephemere: undefined } });
+    if (isLibrary) Object.assign(chat, { library: manifesteVide(chat.groupId), listedAt: 0, listedOffline: 0 });
+    if (isLibrary) await db.kvSet(ARCHIVE_READ, true); // the others are asked then
+    if (isLifetime || isLibrary) await app._persistChat(chat);
   }
 }
