@@ -59,7 +59,9 @@ async function makeAmends(app: App, chat: Chat, noted: Amends): Promise<void> {
   const amends = { ...noted, admitted: only(noted.admitted, id => !chat.forgotten?.includes(id)) };
   chat.amends = amends; // what is left out would stay there for good once the rest is done
   try {
-    const published = await publish(app, chat, puttingRight(amends, app.me!.id), { above: amends.above });
+    const put = (what: Amends) => publish(app, chat, puttingRight(what, app.me!.id), { above: amends.above });
+    // Somebody may have let in more people than a group can have: that keeps nothing else from being put right
+    const published = await put(amends).catch(() => put({ ...amends, admitted: {} }));
     await published?.sent;
   } catch (error) {
     console.warn('[kelvo] état de groupe non rétabli', chat.id, error);

@@ -193,6 +193,28 @@ test('a removal holds against another admin who was away and renames the group s
   await agreed(group, rest, ({ name, members }) => expect([name, members.toSorted()]).toEqual(['C', ids(rest)]));
 });
 
+test('the same where a moderator brings an old version with more people than a group can have', async () => {
+  const group = await signedGroup(7);
+  const { people, village, chatId, founder, moderator, stateOn } = group;
+  const [, , admin, removed] = people as [App, App, App, App];
+  await founder.setRole(chatId, idOf(admin), 'admin');
+  await village.quiet();
+  village.leave(admin);
+  for (const name of ['Maths', 'Examens']) await admin.renameGroup(chatId, name);
+  await founder.removeGroupMember(chatId, idOf(removed));
+  await village.comeBack(admin);
+  const held = stateOn(moderator);
+  const crowd = Array.from({ length: 496 }, (_, n) => `kl-AAAA-${n + 3000}`);
+  const members = [...held.members.slice(0, 4), ...crowd];
+  const keys = Object.fromEntries(crowd.map(id => [id, '0'.repeat(64)]));
+  const roles = Object.fromEntries(members.map(id => [id, roleDe(held, id)]));
+  const etat = await forge(moderator, held, { members, roles, keys }, held.version - 1);
+  for (const to of [founder, admin])
+    await moderator._emit(idOf(to), T.GROUP_SYNC, { action: 'state', kind: 'group-sync', groupId: held.groupId, etat });
+  const rest = people.filter(app => app !== removed);
+  await agreed(group, rest, ({ name, members }) => expect([name, members.toSorted()]).toEqual(['Examens', ids(rest)]));
+});
+
 test.each<[string, (group: Group) => Promise<unknown>, (group: Group) => Promise<unknown>, number[]]>([
   [
     'had renamed the group after another one had removed somebody',
