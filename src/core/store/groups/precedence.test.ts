@@ -570,11 +570,14 @@ test.each<[string, (state: GroupState, group: Group) => Partial<GroupState>]>([
   expect(stateOn(people[2]!)).toEqual(held);
 });
 
-test('a member who passes on the founder’s version puts no long text into everybody’s record', async () => {
+test.each([
+  ['puts no long text into everybody’s record', ' '.repeat(700_000)],
+  ['parts nobody from the others by a letter behind its signature', '\n'],
+])('a member who passes on the founder’s version %s', async (_what, more) => {
   const group = await signedGroup(4);
   const { people, village, groupId, stateOn } = group;
   const held = stateOn(people[3]!);
-  const etat = { ...held, signature: held.signature + ' '.repeat(700_000) };
+  const etat = { ...held, signature: held.signature + more };
   for (const app of people) await app._receiveGroupSync(idOf(people[3]!), { kind: 'group-sync', action: 'state', groupId, etat });
   await village.quiet();
   expect(people.map(stateOn)).toEqual(people.map(() => held));

@@ -18,7 +18,16 @@ import {
   possibleDepartures,
   returnedIn,
 } from '../../groups/departure.ts';
-import { adminsDe, appliquerEtat, isState, isWithinRights, own, roleDe } from '../../groups/groupe.ts';
+import {
+  adminsDe,
+  appliquerEtat,
+  differing,
+  formeSigneeEtat,
+  isState,
+  isWithinRights,
+  own,
+  roleDe,
+} from '../../groups/groupe.ts';
 import { founderAmong, groupIdValide, isFoundedBy } from '../../groups/names.ts';
 import {
   baseAmong,
@@ -137,6 +146,7 @@ export async function _receiveGroupSync(app: App, fromId: UserId, body: Received
       if (body.isLater || !isInDoubt(app, chat)) hearOfLater(app, chat, fromId, body.held);
       return;
     case 'state': {
+      if (isCopy(chat, body.etat)) body.etat = chat.state;
       const isFirst = own && body.isDoubted && (!chat.state || chat.isUnproven);
       if (own && (await settleGenesis(app, chat, body))) return;
       if (await settleFounder(app, chat, fromId, body.etat)) return;
@@ -156,6 +166,15 @@ export async function _receiveGroupSync(app: App, fromId: UserId, body: Received
     case 'library-update':
       await app._recevoirBibliotheque(chat, fromId, body.manifest);
   }
+}
+
+/**
+ * Whether a version is the one held, with the signature in other letters: anybody can write it so. As versions of their own, several people
+ * would not bear each other out.
+ */
+function isCopy({ state }: Chat, etat: unknown): boolean {
+  const isSame = state && isState(etat) && etat.version === state.version && etat.signer === state.signer;
+  return isSame === true && etat.signature !== state.signature && formeSigneeEtat(etat) === formeSigneeEtat(state);
 }
 
 /**
@@ -828,7 +847,9 @@ export async function _recevoirEtat(
       else if (!settled && isUndone(etat, held) && (await isGenuine(chat, etat, key)))
         tellLater(app, chat, isContested(etat, held) ? etat.signer : held.owner, etat);
       const isMissed = chat.returned && (etat.reign ?? 0) > (chat.returned.held.reign ?? 0);
-      return chat.isUnproven || isMissed ? false : endPursuit(app, chat, fromId);
+      // Of a slow mode or pins a moderator may have told each something else: that says nothing against the group
+      const isOther = chat.isUnproven && differing(held, etat).some(field => field !== 'permissions' && field !== 'pins');
+      return isOther || isMissed ? false : endPursuit(app, chat, fromId);
     }
     // Whoever has signed it can show that he may
     if (listed) lookFurther(app, chat, held && !vouched() && isMember(held, etat.signer) ? etat.signer : fromId, etat);
