@@ -1042,7 +1042,9 @@ async function reconcile(
   for (const [id, { left }] of Object.entries(lost.lowered)) {
     if (left && isBackSince(app, chat, id, left)) delete lost.lowered[id];
   }
-  if (lost.above && !mayReassert(app, chat)) lost.above = null;
+  // A moderator can go on with it for ever: it matters to former applications alone
+  const mayRise = () => (isAdmin(held, signer) ? mayReassert(app, chat) : app._groups.objections.take(`${chat.id} ${signer}`));
+  if (lost.above && !mayRise()) lost.above = null;
   return noteLoss(app, chat, lost, signer);
 }
 
