@@ -421,7 +421,10 @@ function addUp(chat: Chat, update: GroupUpdateBody, isNewer: boolean): void {
   update.members = [...new Set([...chat.members, ...members])].filter(id => holding(id).members.includes(id));
   update.name = holding(NAME).name;
   const dates = Object.entries({ ...theirs, ...mine }).map(([key, at]) => [key, Math.max(at, theirs[key] ?? 0)] as const);
-  chat.changedAt = Object.fromEntries(dates.sort(([, a], [, b]) => b - a).slice(0, MEMBERS_MAX));
+  // Somebody may have invented the others, so that nobody knows any more when he was removed
+  const known = new Set([NAME, ...chat.members, ...(chat.formerMembers ?? [])]);
+  const rank = (key: string) => Number(known.has(key));
+  chat.changedAt = Object.fromEntries(dates.sort(([k, a], [l, b]) => rank(l) - rank(k) || b - a).slice(0, MEMBERS_MAX));
 }
 
 /** Older lists may bring what was not known here, or that this user is back: what he had changed while he was out gives way to them. */
