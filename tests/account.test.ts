@@ -128,12 +128,13 @@ test.each(['online', 'offline'])(
       const [club, classe] = groups;
       changes.push(app.retirerRessource(classe!, app.bibliothequeDe(classe!).entries[0]!.id).then(() => {}));
       changes.push(app.activerEtatV2(club!).then(() => {}));
+      changes.push(app.pinMessage(classe!).then(() => {}));
       const results = await Promise.allSettled([...changes, app.requestJoinGroup('autre', pupil)]);
       return results.filter(({ status }) => status === 'rejected').length;
     };
     const removeDocument = (group: string) => app.retirerRessource(group, app.bibliothequeDe(group).entries[0]!.id);
     if (isOffline) await lost.page.evaluate(removeDocument, groups[1]!);
-    if (!isOffline) expect(await lost.page.evaluate(change, [pupil.id, groups] as [string, string[]])).toBe(7);
+    if (!isOffline) expect(await lost.page.evaluate(change, [pupil.id, groups] as [string, string[]])).toBe(8);
     if (isOffline) {
       await lost.page.unroute('**/api/**');
       await lost.page.evaluate(() => void app.connect().catch(() => {}));

@@ -2,6 +2,7 @@
 import { messageExpire } from '../../extras/status-rule.ts';
 import { PINS_MAX } from '../../groups/groupe.ts';
 import type { ChatId } from '../../transport/protocol.ts';
+import { requireAccess } from '../errors.ts';
 import type { App } from '../store.ts';
 import type { Chat, Message, Pin } from '../types.ts';
 
@@ -28,6 +29,7 @@ export async function pinMessage(app: App, chatId: ChatId, msgId: string | null 
   // One that is pinned can be taken down though its message is not loaded.
   if (msgId && !isLoaded && !pinsOf(app, chat).some(pin => pin.msgId === msgId)) return null;
   if (chat.state) {
+    requireAccess(app);
     await app._publierEtat(chat, ({ pins }) => ({ pins: toggle(pins ?? []).slice(0, PINS_MAX) }), { capacite: 'pin' });
     return pinned;
   }

@@ -33,14 +33,13 @@ import {
   type UserId,
 } from '../../transport/protocol.ts';
 import { isListed, keepChat } from '../chats.ts';
-import { refusal } from '../errors.ts';
+import { refusal, requireAccess } from '../errors.ts';
 import { deleteFiles, keepFile, makeRoom } from '../files/storage.ts';
 import { surplus } from '../mail/early-actions.ts';
 import { nomDe } from '../people/contacts.ts';
 import type { App } from '../store.ts';
 import type { Chat, ResourceMeta, ResourceProgress } from '../types.ts';
 import { bibliothequeDe, inTurn, libraryOf, noteAddition, sendToAll } from './library.ts';
-import { requireAccess } from './own-invitations.ts';
 
 const PAUSE = 100;
 /** Documents that others may well have listed during a long absence. */

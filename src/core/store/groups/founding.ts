@@ -3,10 +3,9 @@ import { creerEtatGenesis } from '../../groups/genesis.ts';
 import { signerEtat, validerEtat } from '../../groups/groupe.ts';
 import type { GroupState } from '../../groups/types.ts';
 import type { ChatId } from '../../transport/protocol.ts';
-import { refusal } from '../errors.ts';
+import { refusal, requireAccess } from '../errors.ts';
 import type { App } from '../store.ts';
 import { isInDoubt } from './catching-up.ts';
-import { requireAccess } from './own-invitations.ts';
 import { adopt, greet, inTurn, thumbprintsOf } from './publishing.ts';
 
 export async function activerEtatV2(app: App, chatId: ChatId): Promise<GroupState> {

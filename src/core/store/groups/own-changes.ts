@@ -4,7 +4,7 @@ import { groupNameValide } from '../../groups/names.ts';
 import type { GroupRole, GroupState } from '../../groups/types.ts';
 import type { ChatId, UserId } from '../../transport/protocol.ts';
 import { AHEAD_MAX } from '../clocks.ts';
-import { refusal } from '../errors.ts';
+import { refusal, requireAccess } from '../errors.ts';
 import { welcomeAll } from '../mail/early-actions.ts';
 import type { App } from '../store.ts';
 import type { Chat } from '../types.ts';
@@ -13,7 +13,7 @@ import { overrule } from './documents.ts';
 import { announceAndSend, changeMembers, keepChange, leads, NAME, tell } from './groupe-legacy.ts';
 import { approvers, bringRequests, deny } from './invitations.ts';
 import { joined, left, renamed } from './notes.ts';
-import { refuseUninvited, requireAccess } from './own-invitations.ts';
+import { refuseUninvited } from './own-invitations.ts';
 import { adding, handOverLibrary, publish, removing, thumbprintsOf } from './publishing.ts';
 
 /** The conversation, when it is a group. */

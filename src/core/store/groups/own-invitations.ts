@@ -11,18 +11,13 @@ import { nextEpoch } from '../../groups/precedence.ts';
 import type { GroupState, JoinOutcome, JoinRequest } from '../../groups/types.ts';
 import { db } from '../../transport/db.ts';
 import { type ChatId, T, type UserId } from '../../transport/protocol.ts';
-import { refusal } from '../errors.ts';
+import { refusal, requireAccess } from '../errors.ts';
 import { isHandedOver } from '../mail/handover.ts';
 import { canonicalUserId } from '../people/contacts.ts';
 import type { App } from '../store.ts';
 import type { Chat, GroupUpdateBody } from '../types.ts';
 import { tellDeparture } from './after-leaving.ts';
 import { ASKED, approvers, bringersOf, broughtOf, deny, requireInvitation } from './invitations.ts';
-
-/** Nobody would hear of what is changed on a device that was removed, until its owner signs in there anew: then all would. */
-export function requireAccess({ accessEnded }: App): void {
-  if (accessEnded) throw refusal(accessEnded, '');
-}
 
 export async function creerJetonInvitation(
   app: App,
