@@ -30,6 +30,8 @@ import { isOnHisWord, isUnconfirmed } from './confirmation.ts';
 const AHEAD_MAX = 10_000;
 /** Files stand under the ids of documents. These begin so, and those of anything else do not. */
 const isDocument = (id: string) => id.startsWith('lib_') && id.length <= ID_MAX;
+/** A removal names the author after the id. */
+const isRemoval = (one: string) => isDocument(one.split(' ')[0]!) && one.length <= 2 * ID_MAX + 1;
 
 /** One change of a group's library at a time. */
 export const inTurn = <R>(app: App, chatId: ChatId, work: () => Promise<R>): Promise<R> =>
@@ -180,7 +182,7 @@ function keptForm({ v, groupId, version, signer, signature, ...given }: LibraryM
     updatedAt: Number.isFinite(given.updatedAt) ? given.updatedAt : 0,
     updatedBy: canonicalId(given.updatedBy),
     entries: [...new Map(documents.map(entry => [entry.id, entry])).values()],
-    removed: (given.removed ?? []).filter(isDocument),
+    removed: (given.removed ?? []).filter(isRemoval),
     removedBy: isRecord(given.removedBy) ? lastRemovers(given.removedBy) : undefined,
     // Nobody names himself, and takes the news from whoever will put him lower
     overruled: Array.isArray(given.overruled) ? given.overruled.filter(id => isText(id, ID_MAX) && id !== signer) : undefined,

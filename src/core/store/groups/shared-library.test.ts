@@ -727,12 +727,23 @@ test('a document that its author has removed on another device does not show whe
   expect(listed()[2]).toEqual([]); // nor are removals forgotten for removals of what nobody knows
   const rogue = people[4]!;
   for (let n = 0; n < 8; n++) {
-    const entries = Array.from({ length: 270 }, () => ({ ...entry(rogue, 'x'), id: newEntryId(idOf(rogue)) }));
+    const entries = Array.from({ length: 270 }, (_, at) => entry(rogue, `${n}-${at}`.padEnd(30, 'x')));
     await forge(rogue, { entries, version: 7 }, [away]);
     await forge(rogue, { entries: [], removed: entries.map(({ id }) => id), version: 7 }, [away]);
   }
   await forge(author, { entries: [notes], version: 8 }, [away]);
   expect(listed()[2]).toEqual([]); // or of what somebody has listed for that
+});
+
+test('a document whose id is as long as can be goes also for who was away when the founder removed it', async () => {
+  const { village, people, groupId, founder, add, listed } = await class5();
+  const [, rogue, absent] = people as [App, App, App];
+  const name = 'x'.repeat(60);
+  await add(rogue, name);
+  await village.quiet();
+  await missing({ village }, absent, () => founder.retirerRessource(chatIdForGroup(groupId), `lib_${name}`));
+  await add(founder, 'cours');
+  await eventually(() => expect(listed()).toEqual(Array(5).fill(['cours a'])));
 });
 
 test('after the holidays nobody is sent a library that he has, also where its founder has removed a document', async () => {
