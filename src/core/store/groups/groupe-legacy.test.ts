@@ -479,17 +479,23 @@ test.each([
   });
 });
 
-test('whom a newcomer lets in again, whom he does not know, is in the group as it is now', async () => {
-  const { village, people, groupId } = await Village.of(4, { outsiders: 1 });
-  const [founder, other, back, , newcomer] = people as [App, App, App, App, App];
-  const { id } = groupOn(founder, groupId);
-  await other.removeGroupMember(id, idOf(back));
-  await village.quiet();
-  await other.addGroupMembers(id, [idOf(newcomer)]);
-  await village.quiet();
-  await newcomer.addGroupMembers(id, [idOf(back)]);
-  await eventually(() => expect(groupOn(back, groupId).members.toSorted()).toEqual(ids(people)));
-});
+test.each([false, true])(
+  'whom a newcomer lets in again, whom he does not know, is in the group as it is now, also while the founder is asleep: %s',
+  async isAsleep => {
+    const { village, people, groupId } = await Village.of(5, { outsiders: 1 });
+    const [founder, other, back, removed, , newcomer] = people as [App, App, App, App, App, App];
+    const { id } = groupOn(founder, groupId);
+    await other.removeGroupMember(id, idOf(back));
+    await village.quiet();
+    await other.addGroupMembers(id, [idOf(newcomer)]);
+    await other.removeGroupMember(id, idOf(removed));
+    await village.quiet();
+    if (isAsleep) village.leave(founder);
+    await newcomer.addGroupMembers(id, [idOf(back)]);
+    const rest = people.filter(app => app !== removed);
+    await eventually(() => expect(groupOn(back, groupId).members.toSorted()).toEqual(ids(rest)));
+  },
+);
 
 test('what somebody has changed after his removal, of which nobody tells him, does not count once he is let in again', async () => {
   const random = vi.spyOn(Math, 'random').mockReturnValue(0); // no change is dated far ahead of the one before

@@ -146,7 +146,7 @@ export async function _receiveGroupUpdate(app: App, fromId: UserId, body: Receiv
     ((isHeard && (isRumour || (isExcluded && isFirstWord(held, fromId)))) || (named && isDisproved(app, held, fromId, update)));
   const isOverruled = isFirst || (held !== undefined && endsLists(app, held, fromId, update));
   if (!(held?.members.includes(fromId) || isOverruled || isExcluded || ((!held || unlisted) && named))) {
-    if (held && named) consultFounder(app, held, fromId, update);
+    if (held && named) consultOthers(app, held, fromId, update);
     return;
   }
   if (!held && !app._mail.newGroups.take(fromId)) return;
@@ -355,12 +355,17 @@ const isFirstWord = ({ groupId, listed }: Chat, id: UserId): boolean =>
 const isLetIn = ({ changedAt: known = {} }: Chat, self: UserId, { changedAt = {}, members }: GroupUpdateBody): boolean =>
   members?.includes(self) === true && (changedAt[self] ?? 0) > (known[self] ?? 0);
 
-/** Somebody whom the lists do not name has the user in the group: they may be old, or false where the founder has said nothing here yet. */
-function consultFounder(app: App, chat: Chat, fromId: UserId, update: GroupUpdateBody): void {
+/**
+ * Somebody whom the lists do not name has the user in the group: they may be old, or false where the founder has said nothing here yet. He may
+ * be asleep.
+ */
+function consultOthers(app: App, chat: Chat, fromId: UserId, update: GroupUpdateBody): void {
   const founder = founderAmong(update.groupId, update.members ?? []);
   const self = app.me!.id;
   if (!founder || founder === self || !(isLetIn(chat, self, update) || isFirstWord(chat, founder))) return;
-  if (app._groups.searches.take(fromId)) ask(app, chat, founder);
+  if (!app._groups.searches.take(fromId)) return;
+  ask(app, chat, founder);
+  askOthersThan(app, chat, founder);
 }
 
 /**
