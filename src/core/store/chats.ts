@@ -69,7 +69,7 @@ export async function keepChat(app: App, chat: Chat): Promise<boolean> {
 /** Conversations under way to the disk; true: they have changed since. */
 const writing = new WeakMap<Chat, boolean>();
 
-/** How long a record rests after a write that took 1 ms, and at most. */
+/** How long a record rests after a write that took 1 ms, twice as long each time while it goes on changing, and at most. */
 const REST = 6;
 const REST_MAX = 250;
 /** The longest rest of one that the database refuses: it is tried until it is stored. */
@@ -84,13 +84,14 @@ export async function keepChatSoon(app: App, chat: Chat): Promise<void> {
   writing.set(chat, true);
   if (isRunning) return;
   let refusals = 0;
+  let rest = 0;
   while (writing.get(chat) && app.chats.get(chat.id) === chat) {
     writing.set(chat, false);
     const begun = performance.now();
     refusals = (await keepChat(app, chat)) ? 0 : refusals + 1;
-    const rest = refusals
+    rest = refusals
       ? Math.min(REFUSED_REST_MAX, REST_MAX * 2 ** refusals)
-      : Math.min(REST_MAX, (performance.now() - begun) * REST);
+      : Math.min(REST_MAX, Math.max(rest * 2, (performance.now() - begun) * REST));
     await new Promise(resolve => setTimeout(resolve, rest));
   }
   writing.delete(chat);
