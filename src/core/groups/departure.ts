@@ -109,10 +109,17 @@ export function departuresNoted(
 
 /**
  * Who has left by himself and was let in again by `other`, with their keys: the author of `state` had heard of the one and not of the
- * other. Who came last and left may have his old place in `other`: he is back if he brings it himself (`fromId`).
+ * other. Who came last and left may have his old place in `other`: he is back if he brings it himself (`fromId`), or the one of these
+ * `versions` on which it was made lacks him.
  * Whom an admin has put lower since is not, whatever he writes of his departure.
  */
-export function returnedIn(other: GroupState, state: GroupState, heard: Departures = {}, fromId: UserId): GroupKeys {
+export function returnedIn(
+  other: GroupState,
+  state: GroupState,
+  heard: Departures = {},
+  fromId: UserId,
+  versions: readonly GroupState[] = [],
+): GroupKeys {
   // Somebody may have removed them since with a former application, which notes nothing: then `state` counts as many changes. Where no admin
   // has one, that tells nothing: a moderator may have counted ahead.
   const isNoted = adminsDe(state).every(id => hasCharter(state, id));
@@ -123,7 +130,7 @@ export function returnedIn(other: GroupState, state: GroupState, heard: Departur
       !isMember(state, id) &&
       (heard[id]!.was ?? loweredAt(state, id)) <= loweredAt(other, id) &&
       knowsOf(other, id, heard[id]!, state.members) &&
-      (id === fromId || isBehindLater(other, id)),
+      (id === fromId || isBehindLater(other, id) || isLetInAgain(other, id, heard[id]!, versions)),
   );
   return Object.fromEntries(back.map(id => [id, other.keys[id]!]));
 }

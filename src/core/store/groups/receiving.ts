@@ -1020,7 +1020,7 @@ async function reconcile(
   if (mayAdd(held, signer)) keepReturned(app, chat, etat);
   // Somebody who leads the group has changed it without this device's knowledge, or nobody has: what it holds is no answer to that.
   if (!isAdmin(held, signer) && (etat.reign ?? 0) > (held.reign ?? 0)) return false;
-  const returned = returnedIn(etat, held, chat.departures, fromId);
+  const returned = returnedIn(etat, held, chat.departures, fromId, app._groups.recent.get(chat.id));
   if (Object.keys(returned).length && isAdmin(held, app.me!.id) && mayAdd(held, signer))
     publishBehind(app, chat, adding(returned));
   // Those who were there all the time do it, unless nobody else was

@@ -118,6 +118,23 @@ test('who had left and is let in again stays in though another admin, who is off
   }
 });
 
+test('who came last, left and is let in again stays in though an admin shows the founder a version far ahead meanwhile', async () => {
+  const group = await signedGroup(4);
+  const { people, village, chatId, groupId, founder, moderator, stateOn } = group;
+  const [, , admin, back] = people as [App, App, App, App];
+  await founder.setRole(chatId, idOf(admin), 'admin');
+  await village.quiet();
+  await back.leaveGroup(chatId);
+  await village.quiet();
+  village.leave(moderator);
+  await moderator._ajouterMembres(groupOn(moderator, groupId), [idOf(back)], { capacite: 'approve' });
+  const { reign = 0, version } = stateOn(admin);
+  const etat = await forge(admin, stateOn(admin), { name: 'Examens', reign: reign + 500 }, version + 500);
+  await founder._receiveGroupSync(idOf(admin), { kind: 'group-sync', action: 'state', groupId, etat });
+  await village.comeBack(moderator);
+  await agreed(group, people, ({ name, members }) => expect([name, members.toSorted()]).toEqual(['Examens', ids(people)]));
+});
+
 test.each(['a moderator', 'the founder'])('who is let in again by %s and leaves stays outside', async by => {
   const group = await signedGroup(5);
   const { people, village, chatId, groupId, founder, moderator, stateOn } = group;
