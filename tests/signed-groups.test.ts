@@ -182,3 +182,20 @@ test.each([true, false])('who lets somebody in again reads what he has written m
   await ana.page.evaluate(([chatId, id]) => app.addGroupMembers(chatId!, [id!]), [chatId, noe.id]);
   for (const one of [lou, ana]) await eventually(async () => expect(await one.conversation(chatId)).toContain('Bonjour ?'));
 });
+
+test('who asked to be let in by a member who sleeps since reads what the group writes once its founder has accepted him', async () => {
+  const people = await Promise.all(['Ana', 'Noé', 'Lou'].map(name => Someone.join(lab, name)));
+  const [ana, noe, lou] = people as [Someone, Someone, Someone];
+  await befriend(ana, noe);
+  await befriend(noe, lou);
+  const { id: chatId, groupId } = await ana.page.evaluate(id => app.createGroupChat({ name: 'Classe', memberIds: [id] }), noe.id);
+  await ana.page.evaluate(chatId => app.activerEtatV2(chatId), chatId);
+  await agree([ana, noe], chatId, [ana, noe]);
+  const link = await noe.page.evaluate(chatId => app.creerJetonInvitation(chatId), chatId);
+  await lou.page.evaluate(([groupId, id, link]) => app.requestJoinGroup(groupId!, id!, link), [groupId!, noe.id, link]);
+  await ana.page.waitForFunction(() => app.pendingJoinRequestsCount() === 1);
+  await noe.reload(false);
+  await ana.page.evaluate(chatId => app.approuverAdhesion(chatId, app.pendingJoinRequests()[0]!.requestId), chatId);
+  await ana.send(chatId, 'Bienvenue');
+  await eventually(async () => expect(await lou.conversation(chatId)).toEqual(['Bienvenue']));
+});

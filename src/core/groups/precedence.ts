@@ -287,7 +287,8 @@ function loweredSince(base: GroupState | undefined, other: GroupState, state: Gr
 
 /** Nobody takes links back so often: an admin who writes such a number wants none to be left. It does not tell what is later. */
 const EPOCHS = 2 ** 32;
-const countedEpoch = ({ inviteEpoch }: GroupState) => (inviteEpoch < EPOCHS ? inviteEpoch : 0);
+/** Behind such a number comes one of the upper half: below it are the links that were taken back before. */
+const countedEpoch = ({ inviteEpoch }: GroupState) => (inviteEpoch < EPOCHS ? inviteEpoch : EPOCHS / 2);
 
 /** Takes all links back: each is good only while the group has the number that it names. */
 export const nextEpoch = (epoch: number): number => (epoch < EPOCHS ? epoch + 1 : Math.floor((EPOCHS / 2) * (1 + Math.random())));

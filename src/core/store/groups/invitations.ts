@@ -7,7 +7,7 @@ import { db } from '../../transport/db.ts';
 import { canonicalId, chatIdForGroup, randomId, T, type UserId } from '../../transport/protocol.ts';
 import { keepChat } from '../chats.ts';
 import { refusal } from '../errors.ts';
-import { surplus } from '../mail/early-actions.ts';
+import { ASKED, surplus } from '../mail/early-actions.ts';
 import { nomDe } from '../people/contacts.ts';
 import type { App } from '../store.ts';
 import type { Chat, GroupUpdateBody, Received } from '../types.ts';
@@ -16,9 +16,6 @@ import { handOverGroup } from './publishing.ts';
 const REQUESTS_MAX = 20;
 /** Twice the longest one. */
 const TOKEN_MAX = 512;
-/** Before the id of a group: whom this device has asked to be let in. */
-export const ASKED = 'demandes:';
-
 const INVITATION_REFUSALS: Partial<Record<string, string>> = { expire: 'invitation_expiree', revoque: 'invitation_revoquee' };
 
 type Brought = NonNullable<JoinRequest['others']>[number];

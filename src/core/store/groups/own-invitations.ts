@@ -12,12 +12,13 @@ import type { GroupState, JoinOutcome, JoinRequest } from '../../groups/types.ts
 import { db } from '../../transport/db.ts';
 import { type ChatId, T, type UserId } from '../../transport/protocol.ts';
 import { refusal, requireAccess } from '../errors.ts';
+import { ASKED } from '../mail/early-actions.ts';
 import { isHandedOver } from '../mail/handover.ts';
 import { canonicalUserId } from '../people/contacts.ts';
 import type { App } from '../store.ts';
 import type { Chat, GroupUpdateBody } from '../types.ts';
 import { tellDeparture } from './after-leaving.ts';
-import { ASKED, approvers, bringersOf, broughtOf, deny, requireInvitation } from './invitations.ts';
+import { approvers, bringersOf, broughtOf, deny, requireInvitation } from './invitations.ts';
 
 export async function creerJetonInvitation(
   app: App,

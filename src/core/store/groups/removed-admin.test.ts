@@ -549,6 +549,23 @@ test('links are taken back for everybody, and stay so, after an admin has used u
   expect(epochs.size).toBe(3);
 });
 
+test('links that were taken back stay so though an admin writes a number above all others, and then theirs again', async () => {
+  const group = await signedGroup(4);
+  const { people, village, chatId, founder, stateOn } = group;
+  const rogue = people[2]!;
+  await founder.setRole(chatId, idOf(rogue), 'admin');
+  const { inviteEpoch: former } = stateOn(founder);
+  await founder.revoquerInvitations(chatId);
+  await village.quiet();
+  for (const inviteEpoch of [2 ** 33, former]) {
+    const held = stateOn(rogue);
+    const etat = await forge(rogue, held, { reign: held.reign! + 1, inviteEpoch });
+    for (const app of people)
+      await app._receiveGroupSync(idOf(rogue), { kind: 'group-sync', action: 'state', groupId: held.groupId, etat });
+  }
+  await agreed(group, people, ({ inviteEpoch }) => expect(inviteEpoch).toBeGreaterThan(former + 1));
+});
+
 test('an admin who fills the group’s records with invented people can be removed by another one, and the group goes on', async () => {
   const group = await signedGroup(6, { outsiders: 1 });
   const { people, village, chatId, founder, moderator, stateOn } = group;

@@ -2,6 +2,7 @@
  * Who may write to this device: contacts, people who ask to become one, the members of a group held here, and whoever is in the
  * call.
  */
+import { isFoundedBy } from '../../groups/names.ts';
 import type { PublicJwk } from '../../transport/crypto.ts';
 import { type ChatId, chatIdForGroup, type EnvelopeType, isGroupChat, T, type UserId } from '../../transport/protocol.ts';
 import { type KeySet, sameKey } from '../../transport/trust.ts';
@@ -11,6 +12,7 @@ import { askDirectory, keepProfile } from '../people/directory.ts';
 import { serverContacts } from '../people/server-contacts.ts';
 import type { App } from '../store.ts';
 import type { Contact, DirectoryProfile } from '../types.ts';
+import { hasAsked } from './early-actions.ts';
 import { adoptHeritage } from './waiting.ts';
 
 const MEMBER_LOOKUP = 60_000;
@@ -49,6 +51,9 @@ export async function isAdmitted(
   const isPrivate = type === T.CALL && group && !app.chats.get(group)?.members.includes(app.me!.id);
   if (isPrivate && (await hasParted(app, from))) return false;
   if (isMember(app, group, from)) return knownMember(app, from, key);
+  // The group's id tells its founder: he may answer the user's request himself
+  if (group && type !== T.CALL && isFoundedBy(String(body.groupId), from) && (await hasAsked(group)))
+    return knownMember(app, from, key);
   const keys = (await serverContacts(app, arrival)).get(from);
   if (isMember(app, group, from)) return knownMember(app, from, key); // named only while the server was asked
   if (!keys || !sameKey(keys.ecdhPub, key) || (await isBroken(app, from))) return false;

@@ -146,6 +146,16 @@ export interface Unlisted {
   kept?: true;
 }
 
+/** Before the id of a group: whom this device has asked to be let in. */
+export const ASKED = 'demandes:';
+
+/**
+ * Whether the user has asked to be let into a group. Whoever has passed that on may be asleep, or keep the answer to himself, and the user need
+ * not know anybody else there.
+ */
+export const hasAsked = async (chatId: ChatId): Promise<boolean> =>
+  (await db.kvGet<UserId[]>(ASKED + chatId.replace(/^grp_/, ''), [])).length > 0;
+
 const isListed = (app: App, env: Envelope, chatId: ChatId) =>
   app.chats.get(chatId)?.members.includes(canonicalUserId(env.from)) ?? false;
 
@@ -174,7 +184,8 @@ export async function awaitLists(app: App, env: Envelope, chatId: ChatId): Promi
   if (isListed(app, env, chatId)) return;
   const from = canonicalUserId(env.from);
   const chat = app.chats.get(chatId);
-  const kept = chat?.state && !Object.hasOwn(chat.state.keys, from); // never a member, as far as this device knows
+  // Never a member, as far as this device knows
+  const kept = chat?.state ? !Object.hasOwn(chat.state.keys, from) : await hasAsked(chatId);
   const size = env.body.ct.length;
   if (!kept && size > SIZE_MAX) return;
   const unlisted = await unlistedOnes(app);
