@@ -106,6 +106,12 @@ test.each(['online', 'offline'])(
       }, groups);
     const sound = ['Club,3,false,0,false', 'Classe,3,true,1,false'];
     for (const device of [lost, friend]) await eventually(async () => expect(await shown(device)).toEqual(sound));
+    const sport = await friend.page.evaluate(async id => {
+      const chatId = app.createGroupChat({ name: 'Sport', memberIds: [id] }).id;
+      await app.activerEtatV2(chatId);
+      return chatId;
+    }, home.id);
+    await lost.page.waitForFunction(id => app.chats.get(id)?.state, sport);
     const stranger = await Someone.join(lab, 'Eve');
     await stranger.page.evaluate(id => app.requestContact(id), home.id);
     await lost.page.waitForFunction(id => app.contacts.get(id)?.incomingRequest, stranger.id);
@@ -134,6 +140,8 @@ test.each(['online', 'offline'])(
     };
     const removeDocument = (group: string) => app.retirerRessource(group, app.bibliothequeDe(group).entries[0]!.id);
     if (isOffline) await lost.page.evaluate(removeDocument, groups[1]!);
+    if (isOffline) await lost.page.evaluate(id => void app.leaveGroup(id), sport);
+    if (isOffline) await lost.page.waitForFunction(id => !app.chats.has(id), sport);
     if (!isOffline) expect(await lost.page.evaluate(change, [pupil.id, groups] as [string, string[]])).toBe(8);
     if (isOffline) {
       await lost.page.unroute('**/api/**');
@@ -146,7 +154,10 @@ test.each(['online', 'offline'])(
     await lost.page.evaluate(key => app.restoreBackup(key, 'mot de passe'), key);
     await lost.connect();
     await lost.page.waitForFunction(() => app._mail.upToDate);
-    for (const group of groups) await lost.send(group, 'Me revoilà');
+    await friend.send(sport, 'À samedi');
+    await eventually(async () => expect(await lost.conversation(sport)).toEqual(['À samedi']));
+    for (const group of [...groups, sport]) await lost.send(group, 'Me revoilà');
+    await eventually(async () => expect(await friend.conversation(sport)).toEqual(['À samedi', 'Me revoilà']));
     for (const group of groups) await eventually(async () => expect(await friend.conversation(group)).toContain('Me revoilà'));
     await eventually(async () => expect(await shown(lost)).toEqual(sound));
     for (const device of [home, friend, pupil]) expect(await shown(device)).toEqual(sound);

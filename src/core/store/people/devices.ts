@@ -5,6 +5,7 @@ import { db } from '../../transport/db.ts';
 import type { ApiError } from '../../transport/net.ts';
 import { answered, isUnanswered } from '../../transport/net-traffic.ts';
 import { type EnvelopeType, T, type UserId } from '../../transport/protocol.ts';
+import { DELETED_GROUPS } from '../chats.ts';
 import { ARCHIVE_READ } from '../clocks.ts';
 import type { App } from '../store.ts';
 import type { LinkedDevice, Parting } from '../types.ts';
@@ -58,8 +59,8 @@ export async function revokeOtherDevices(app: App): Promise<Devices> {
 }
 
 /**
- * Takes back what was done here about people, the lifetime of messages and documents, of which nobody has heard nor will, as this device has
- * lost its access: it would count once somebody signs in here anew. The server and the others tell then what holds.
+ * Takes back what was done here about people, the lifetime of messages and documents, and whether groups were left, of which nobody has heard
+ * nor will, as this device has lost its access: it would count once somebody signs in here anew. The server and the others tell then what holds.
  */
 export async function takeBackUnheard(app: App): Promise<void> {
   const unsent = (await app._readUnsent()).filter(({ peerId, isForAbsent }) => peerId !== app.me?.id && !isForAbsent);
@@ -75,7 +76,14 @@ export async function takeBackUnheard(app: App): Promise<void> {
     if (isAccepted || blockUnsent) await app._putContact(contact);
   }
   const lifetimes = unsent.filter(({ type }) => type === T.EPHEMERAL);
-  const libraries = unsent.filter(({ type }) => type === T.GROUP_SYNC).map(({ chatId }) => chatId); // what else rules a group names none
+  const rules = unsent.filter(({ type }) => type === T.GROUP_SYNC);
+  const libraries = rules.map(({ chatId }) => chatId); // what else rules a group names none
+  const untold = rules.flatMap(({ chatId, peerId }) => (chatId ? [] : peerId));
+  const left = [...app._deletedGroups].filter(
+    ([, { departures, members }]) => departures && members.some(id => untold.includes(id)),
+  );
+  for (const [id] of left) app._deletedGroups.delete(id); // with its next message it is back
+  if (left.length) await db.kvSet(DELETED_GROUPS, app._deletedGroups);
   for (const chat of app.chats.values()) {
     const { id, groupId = 'ephemere', peerId, setAt } = chat;
     const isLifetime = lifetimes.some(told => told.refId === groupId && (!peerId || told.peerId === peerId));
